@@ -1,0 +1,86 @@
+import type { Saga, Task } from "redux-saga";
+import { call, cancelled, fork, join, put, take } from "redux-saga/effects";
+import { UserCancelDialogueError } from "../errors.ts";
+import type { Action } from "./create-action.ts";
+import type { RequestFamily } from "./create-request.ts";
+
+/** Runs workflows on the store of the process it belongs to. */
+export interface WorkflowRunner {
+  run<Arguments extends unknown[]>(workflow: Saga<Arguments>, ...args: Arguments): Task;
+}
+
+/** What a workflow function gives back: effects on the way, a result at the end. */
+// biome-ignore lint/suspicious/noExplicitAny: the runner hands back whatever the last effect gave
+export type Workflow<Result = void> = Generator<any, Result, any>;
+
+type Handler<Payload, Result> = (
+  payload: Payload,
+  action: Action<Payload>,
+) => Result | Promise<Result> | Workflow<Result>;
+
+/** Asks for work from outside a workflow; settles with the answer's payload. */
+export function dispatchRequest<Payload, Result>(
+  runner: WorkflowRunner,
+  family: RequestFamily<Payload, Result>,
+  payload: Payload,
+): Promise<Result> {
+  return runner.run(callRequest<Payload, Result>, family, payload).toPromise();
+}
+
+/** Asks for work from inside a workflow, which waits for the answer. */
+export function* callRequest<Payload, Result>(
+  family: RequestFamily<Payload, Result>,
+  payload: Payload,
+): Workflow<Result> {
+  const request = family.request(payload);
+  // Listening starts before the request leaves: an answer may come back in the same turn.
+  const answer: Task = yield fork(awaitAnswer, family, request.meta.requestId);
+  yield put(request);
+  const { type, payload: outcome }: Action = yield join(answer);
+  if (type === family.failure.type) throw outcome;
+  return outcome as Result;
+}
+
+function* awaitAnswer(
+  family: { success: { type: string }; failure: { type: string } },
+  requestId: string,
+): Workflow<Action> {
+  return yield take(
+    (action: Action) =>
+      (action.type === family.success.type || action.type === family.failure.type) &&
+      action.meta?.requestId === requestId,
+  );
+}
+
+/** Does the work that one request asks for and answers it exactly once, also when it is cancelled. */
+export function* handleRequest<Payload, Result>(
+  family: RequestFamily<Payload, Result>,
+  handler: Handler<Payload, Result>,
+  request: Action<Payload>,
+): Workflow {
+  const requestId = request.meta?.requestId as string;
+  let answered = false;
+  try {
+    const result: Result = yield call(handler as Saga, request.payload, request);
+    answered = true;
+    yield put(family.success(result, requestId));
+  } catch (error) {
+    if (answered) throw error;
+    answered = true;
+    yield put(family.failure(error, requestId));
+  } finally {
+    const isAbandoned: boolean = yield cancelled();
+    if (isAbandoned && !answered) yield put(family.failure(new UserCancelDialogueError(), requestId));
+  }
+}
+
+/** Answers every request of a family, several at a time. */
+export function* serveRequests<Payload, Result>(
+  family: RequestFamily<Payload, Result>,
+  handler: Handler<Payload, Result>,
+): Workflow {
+  while (true) {
+    const request: Action<Payload> = yield take(family.request.type);
+    yield fork(handleRequest<Payload, Result>, family, handler, request);
+  }
+}

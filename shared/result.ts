@@ -1,0 +1,65 @@
+/** What a fallible operation gives where failing is an expected outcome, not an accident. */
+export type Result<Value, Failure = unknown> = Ok<Value> | Err<Failure>;
+export type Ok<Value> = { readonly ok: true; readonly value: Value };
+export type Err<Failure> = { readonly ok: false; readonly error: Failure };
+
+export type Option<Value> = { readonly some: true; readonly value: Value } | { readonly some: false };
+
+export const ok = <Value>(value: Value): Ok<Value> => ({ ok: true, value });
+export const err = <Failure>(error: Failure): Err<Failure> => ({ ok: false, error });
+export const some = <Value>(value: Value): Option<Value> => ({ some: true, value });
+export const none: Option<never> = { some: false };
+
+export const isOk = <Value, Failure>(result: Result<Value, Failure>): result is Ok<Value> => result.ok;
+export const isErr = <Value, Failure>(result: Result<Value, Failure>): result is Err<Failure> => !result.ok;
+
+/** The value; reading it off a failure is a mistake of the caller, whose error names what went wrong. */
+export function unwrap<Value>(result: Result<Value>): Value {
+  if (result.ok) return result.value;
+  throw new Error(`Read the value of a failed result: ${String(result.error)}`, { cause: result.error });
+}
+
+export function valueOr<Value>(result: Result<Value>, fallback: Value): Value {
+  return result.ok ? result.value : fallback;
+}
+
+export function mapValue<Value, Mapped, Failure>(
+  result: Result<Value, Failure>,
+  map: (value: Value) => Mapped,
+): Result<Mapped, Failure> {
+  return result.ok ? ok(map(result.value)) : result;
+}
+
+export function mapError<Value, Failure, Mapped>(
+  result: Result<Value, Failure>,
+  map: (error: Failure) => Mapped,
+): Result<Value, Mapped> {
+  return result.ok ? result : err(map(result.error));
+}
+
+export function attempt<Value>(work: () => Value): Result<Value> {
+  try {
+    return ok(work());
+  } catch (error) {
+    return err(error);
+  }
+}
+
+/** Never rejects. */
+export async function attemptAsync<Value>(work: () => Value | Promise<Value>): Promise<Result<Value>> {
+  try {
+    return ok(await work());
+  } catch (error) {
+    return err(error);
+  }
+}
+
+/** All values, or the first failure. */
+export function allOk<Value, Failure>(results: readonly Result<Value, Failure>[]): Result<Value[], Failure> {
+  return results.find(isErr) ?? ok(results.filter(isOk).map(({ value }) => value));
+}
+
+/** The first value, or all failures. */
+export function anyOk<Value, Failure>(results: readonly Result<Value, Failure>[]): Result<Value, Failure[]> {
+  return results.find(isOk) ?? err(results.filter(isErr).map(({ error }) => error));
+}

@@ -1,0 +1,52 @@
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import type { TestContext } from "node:test";
+import { freePort } from "./free-port.ts";
+import { temporaryFolder } from "./temporary-folder.ts";
+
+export interface Sshd {
+  port: number;
+  /** The server's public host key: type and base64. */
+  hostKey: string;
+  /** Every line that the server has logged. */
+  log: string[];
+}
+
+/** Starts a real OpenSSH server on a free port; `config` holds further lines of its configuration. */
+export async function startSshd(test: TestContext, config: string[] = []): Promise<Sshd> {
+  const folder = temporaryFolder(test);
+  const hostKeyFile = join(folder, "host-key");
+  execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", hostKeyFile]);
+  const port = await freePort();
+  const lines = [
+    ...config,
+    `Port ${port}`,
+    "ListenAddress 127.0.0.1",
+    `HostKey ${hostKeyFile}`,
+    `PidFile ${join(folder, "pid")}`,
+    "StrictModes no",
+    "LogLevel VERBOSE",
+    "Subsystem sftp internal-sftp",
+  ];
+  writeFileSync(join(folder, "config"), `${lines.join("\n")}\n`);
+  // The server refuses to start without this folder, which the system's own service would have made.
+  if (process.getuid?.() === 0) mkdirSync("/run/sshd", { recursive: true });
+
+  const server = spawn("/usr/sbin/sshd", ["-D", "-e", "-f", join(folder, "config")], {
+    stdio: ["ignore", "ignore", "pipe"],
+  });
+  test.after(() => server.kill());
+  const log: string[] = [];
+  await new Promise<void>((resolve, reject) => {
+    createInterface(server.stderr).on("line", (line) => {
+      log.push(line);
+      if (line.startsWith("Server listening")) resolve();
+    });
+    void once(server, "exit").then(() => reject(new Error(`sshd has ended: ${log.join("\n")}`)));
+  });
+  const hostKey = execFileSync("ssh-keygen", ["-y", "-f", hostKeyFile], { encoding: "utf8" });
+  return { port, hostKey: hostKey.split(" ").slice(0, 2).join(" ").trim(), log };
+}

@@ -1,0 +1,12 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+
+/** A folder that is gone once the test has ended. */
+export function temporaryFolder(test: Pick<TestContext, "after">): string {
+  // A short name: sockets below it have at most 108 bytes for their path.
+  const folder = mkdtempSync(join(tmpdir(), "v-"));
+  test.after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+  return folder;
+}
