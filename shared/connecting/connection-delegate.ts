@@ -1,0 +1,105 @@
+import type { HardwareKey } from "../records/hardware-key.ts";
+import type { Host } from "../records/host.ts";
+import type { SshKey } from "../records/ssh-key.ts";
+import type { Connection } from "./connection.ts";
+
+/**
+ * Whom connecting code asks and tells. Each `answer` is called once, with the user's reply, however long that
+ * takes. A session ends in exactly one of `onDisconnect`, `onError` or a choice of passkeys.
+ */
+export interface ConnectionDelegate {
+  /** The session ended as somebody wanted; a cancellation has the reason "Forced to close by user". */
+  onDisconnect(reason?: string): void;
+  /** Kept for callers that still implement it; nothing here calls it. */
+  onClosed(message?: string): void;
+  /** The attempt failed, or the session ended unasked. */
+  onError(failure: ConnectionFailure): void;
+  /** Comes after the end of the session. */
+  onSessionLogFinishedWriting(): void;
+  hostVerifier(
+    server: ServerAddress,
+    checkResult: HostKeyCheckResult,
+    hashedKey: string,
+    pubKey: string,
+    keyType: string,
+    answer: (isAccepted: boolean) => void,
+  ): void;
+  requestKeyboardInteractive(
+    name: string,
+    instruction: string,
+    interruptibleWithPublickey: boolean,
+    prompts: KeyboardInteractivePrompt[],
+    onContinue: (answers: KeyboardInteractiveAnswer[]) => void,
+    onCancel: () => void,
+  ): void;
+  /** Signs with a key that only the window can reach. */
+  requestSignature(
+    publicKey: string,
+    storage: string,
+    credentialId: string,
+    data: Uint8Array,
+    options: SignatureOptions,
+  ): Promise<Uint8Array>;
+  /** Rejects when the user cancels. */
+  askUserNecessaryFields(host: Host): Promise<Host>;
+  requestPassphrase(answer: (passphrase: string) => void): void;
+  handleHostChainConnection(connection: Connection): void;
+  onLogMessage(line: string): void;
+  requestSKPresence(isTouchRequired: boolean): void;
+  /** The security key is busy with the connection of this name; `null` once it is free. */
+  updateSKPresence(name: string | null): void;
+  requestPIN(answer: (pin: string) => void): void;
+  onHostOSDetected(os: string | null): void;
+  requestChooseKey(answer: (choice?: KeyChoice | null) => void): void;
+  requestAuthMethod(
+    methods: string[],
+    answer: (method: AuthMethodAnswer, preselectedKey?: KeyChoice | null) => void,
+  ): void;
+  requestDiscoverableSKKeys(keys: unknown[], answer: (key: unknown) => void): void;
+  connectingWithKeyloom(): void;
+  chooseKeyloomRegularPasskeys(passkeys: unknown[], failure: ConnectionFailure): void;
+  chooseKeyloomSecurityPasskeys(
+    passkeys: unknown[],
+    failure: ConnectionFailure | null,
+    updatedBiometricPasskeys: unknown[],
+  ): void;
+  connectedWithKeyloomPasskey(passkey: unknown, host: Host): void;
+}
+
+export interface ConnectionFailure {
+  message: string;
+  title: string;
+  /** 1: no or a lost connection; 2: the server answered; -1: the Mosh server could not be started. */
+  errorType?: number;
+  errorCode?: number;
+  softwareVersion?: string;
+  numberOfFailedKeyloomKeys?: number;
+}
+
+export interface ServerAddress {
+  host: string;
+  port: number;
+}
+
+export type HostKeyCheckResult = "notfound" | "mismatch" | "failure";
+
+export interface KeyboardInteractivePrompt {
+  prompt: string;
+  echo: boolean;
+}
+
+export type KeyboardInteractiveAnswer = { text: string } | { key: KeyChoice };
+
+/** "SEP" marks a biometric key. */
+export type KeyChoice = { type: "SEP"; item: HardwareKey } | { type?: "SSH"; item: SshKey };
+
+export interface AuthMethodAnswer {
+  method: string;
+  password?: string;
+  key?: { publicKey: string; privateKey: string; passphrase: string };
+}
+
+export interface SignatureOptions {
+  /** The way of choosing keys that the signature belongs to, such as "regular". */
+  flow: string;
+}

@@ -1,0 +1,130 @@
+import type { Connection } from "./connection.ts";
+
+/**
+ * Runs sessions for whoever holds a `Connection`. Questions and reports go through the connection's delegate.
+ *
+ * The promises of `shell`, `portForwarding` and `fs` settle when all has been said about the session: its end
+ * is reported, its log is on disk, and nobody asks through this connection's delegate any more. A failed or
+ * cancelled session fulfils them too; they reject only when the provider itself is at fault.
+ */
+export interface ServiceProvider {
+  /** Runs one command. A cancelled attempt rejects with `ConnectionAborted`, a failed one with `ConnectionError`. */
+  exec(connection: Connection, command: string): Promise<ExecResult>;
+  shell(connection: Connection, options: PtyOptions, callbacks: ShellCallbacks): Promise<void>;
+  portForwarding(
+    connection: Connection,
+    rule: PortForwarding,
+    callbacks: PortForwardingCallbacks,
+  ): Promise<void>;
+  fs(connection: Connection, callbacks: FileSystemCallbacks): Promise<void>;
+  closeAllServices(): void;
+}
+
+/** A provider whose sessions can be recorded: output is held back until one of these decides. */
+export interface RecordingProvider {
+  keepSessionLog(connection: Connection): void;
+  discardSessionLog(connection: Connection): void;
+}
+
+export interface ExecResult {
+  exitCode: number;
+  /** Standard output; after a failure, standard error follows it. */
+  data: string;
+}
+
+export interface PtyOptions {
+  rows: number;
+  columns: number;
+  /** Name of the terminal type, such as "xterm-256color". */
+  term: string;
+}
+
+export interface ShellCallbacks {
+  onReady(shell: Shell, information: ShellInformation): void;
+  onShellIntegrationStatus(status: ShellIntegrationStatus): void;
+  /** A promise makes the provider stop reading its source until it has settled. */
+  onOutput(text: string): void | Promise<void>;
+  onExit(status: number): void;
+  onFinished(): void;
+}
+
+/** An open shell. Whatever is sent after its end is dropped. */
+export interface Shell {
+  getType(): Promise<ShellType | null>;
+  sendData(text: string): void;
+  sendBinary(bytes: Uint8Array): void;
+  sendSize(columns: number, rows: number): void;
+  close(): void;
+  /** Installs shell integration in a shell that runs already; the outcome comes as a status. */
+  setupShellIntegration(): Promise<boolean>;
+}
+
+export interface ShellType {
+  /** Name of the program without its path, such as "bash". */
+  name: string;
+  /** False for consoles of network devices, which know no `echo`. */
+  echoSupported: boolean;
+}
+
+/** How an SSH server has introduced itself; `softwareVersion` is its whole identification line. */
+export type ShellInformation =
+  { status: "unknown" } | { status: "received"; softwareVersion: string; protocolVersion: string };
+
+export type ShellIntegrationStatus =
+  | { type: "skipped" }
+  | { type: "started" }
+  | { type: "succeeded" }
+  | { type: "failed"; reason: ShellIntegrationFailure };
+
+export type ShellIntegrationFailure =
+  | "unsupported shell"
+  | "response timeout"
+  | "output stream broken"
+  | "output stream completed"
+  | "data timeout";
+
+export interface PortForwarding {
+  type: "local" | "remote" | "dynamic";
+  /** The port to listen on; 0 lets the system choose. */
+  port: number;
+  /** Where to listen; empty means the loopback address. */
+  bindAddress?: string | null;
+  /** Where to connect to; unused by dynamic forwarding. */
+  host?: string | null;
+  hostPort?: number | null;
+}
+
+export interface PortForwardingCallbacks {
+  onStarted(forwarding: PortForwardingHandle): void;
+  onStopped(): void;
+}
+
+export interface PortForwardingHandle {
+  getBindAddress(): string;
+  getBindPort(): number;
+  close(): void;
+}
+
+export interface FileSystemCallbacks<Files extends FileSystem = FileSystem> {
+  onReady(files: Files): void;
+  onFinished(): void;
+}
+
+/** The files of a host. Every further operation takes and gives plain data and is awaited. */
+export interface FileSystem {
+  end(): void;
+}
+
+/** A login that stays as long as somebody holds it. */
+export interface SshLogin {
+  /** The numeric address that the connection has reached. */
+  readonly address: string;
+  exec(command: string): Promise<ExecResult>;
+  /** The last holder's release closes the connection. */
+  release(): void;
+}
+
+/** What a Mosh session needs of SSH: a login to start its server with, kept while the session runs. */
+export interface SshLoginProvider {
+  login(connection: Connection): Promise<SshLogin>;
+}
