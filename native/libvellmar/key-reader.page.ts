@@ -1,0 +1,14 @@
+import * as keyReader from "./key-reader.ts";
+
+declare global {
+  var describeKeyText: (text: string) => unknown[];
+}
+
+/** Every answer about one text, in a fixed order. */
+globalThis.describeKeyText = (text) => [
+  keyReader.getKeyTypeFromPrivateKey(text),
+  keyReader.checkPrivateKeyEncrypted(text),
+  keyReader.validatePrivateKeyFormat(text),
+  keyReader.validatePublicKeyFormat(text),
+  keyReader.checkPublicKeyIsCertificate(text),
+];
