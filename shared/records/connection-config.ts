@@ -1,0 +1,59 @@
+import { deepEqual } from "../deep-equal.ts";
+import { BaseEntity, type BaseFields, isField } from "./base-entity.ts";
+import { type CopiedRecord, replaceRelated } from "./copied-record.ts";
+import { entityComparator } from "./entity-comparator.ts";
+import type { Identity } from "./identity.ts";
+import type { Snippet } from "./snippet.ts";
+
+/**
+ * What the SSH and the Telnet settings of a host or group have in common. A setting that is null is inherited
+ * from the groups above.
+ */
+export abstract class ConnectionConfig<Fields extends BaseFields> extends BaseEntity<Fields> {
+  abstract identity: Identity | null;
+  abstract port: number | null;
+  abstract startup_snippet: Snippet | null;
+
+  /** Whether nothing but the identity differs, which is saved apart. */
+  static areSame<Fields extends object>(
+    this: new (
+      fields: Fields,
+    ) => object,
+    a?: Fields | null,
+    b?: Fields | null,
+  ): boolean {
+    if (!a || !b) return !a && !b;
+    return deepEqual(new this({ ...a, identity: null }), new this({ ...b, identity: null }));
+  }
+
+  isPotentialDuplicate(other: { port: number | null; identity: Identity | null }): boolean {
+    return this.port === other.port && entityComparator(this.identity, other.identity);
+  }
+
+  /** An identity of the keychain stays shared; one of these settings' own is duplicated with them. */
+  prepareForDuplicate(): void {
+    this.local_id = null;
+    this.id = null;
+    if (!this.identity?.is_visible) this.identity?.prepareForDuplicate();
+  }
+
+  replaceIdentity(pair: CopiedRecord<Identity>): boolean {
+    return replaceRelated(this, "identity", pair);
+  }
+
+  replaceStartupSnippet(pair: CopiedRecord<Snippet>): boolean {
+    return replaceRelated(this, "startup_snippet", pair);
+  }
+
+  isEmpty(): boolean {
+    return Object.entries(this).every(([name, value]) => value === null || !isSetting(name));
+  }
+
+  stripEmptyIdentity(): void {
+    if (this.identity?.isEmpty()) this.identity = null;
+  }
+}
+
+function isSetting(name: string): boolean {
+  return !isField(name) && name !== "changedFields" && name !== "entityName";
+}

@@ -1,0 +1,26 @@
+interface Nested<Group> {
+  readonly local_id?: number | null;
+  readonly parent_group?: Group | null;
+}
+
+/**
+ * The group and those above it, nearest first. Two devices can nest two groups into each other, so the walk
+ * ends before a group that it has already passed.
+ */
+export function groupChain<Group extends Nested<Group>>(group: Group | null | undefined): Group[] {
+  const chain: Group[] = [];
+  for (let next = group; next && !hasPassed(chain, next); next = next.parent_group) chain.push(next);
+  return chain;
+}
+
+/** By id, since each record brings its own copy of the groups above it; a group without one is known as itself. */
+function hasPassed<Group extends Nested<Group>>(chain: readonly Group[], group: Group): boolean {
+  for (const passed of chain) {
+    if (passed === group || (isStored(group) && passed.local_id === group.local_id)) return true;
+  }
+  return false;
+}
+
+function isStored({ local_id }: { readonly local_id?: number | null }): boolean {
+  return local_id !== null && local_id !== undefined;
+}

@@ -1,0 +1,48 @@
+import type { Init } from "./base-entity.ts";
+import type { CopiedRecord } from "./copied-record.ts";
+
+/** What a chain or a snippet keeps of a host that it names. */
+export interface HostReferenceFields {
+  local_id: number | null;
+  id: number | null;
+  address: string;
+  label: string;
+  os_name: string;
+  is_shared: boolean;
+  encrypted_with: number | null;
+}
+
+export class HostReference implements HostReferenceFields {
+  local_id: number | null;
+  id: number | null;
+  address: string;
+  label: string;
+  os_name: string;
+  is_shared: boolean;
+  encrypted_with: number | null;
+
+  constructor(fields: Init<HostReferenceFields> = {}) {
+    this.local_id = fields.local_id ?? null;
+    this.id = fields.id ?? null;
+    this.address = fields.address ?? "";
+    this.label = fields.label ?? "";
+    this.os_name = fields.os_name ?? "";
+    this.is_shared = Boolean(fields.is_shared);
+    this.encrypted_with = fields.encrypted_with ?? null;
+  }
+
+  get displayLabel(): string {
+    return this.label || this.address;
+  }
+}
+
+/** The list with the first reference to the original replaced by one to its copy; null when there is none. */
+export function replaceReference<Reference extends HostReferenceFields>(
+  references: readonly Reference[],
+  { original, copy }: CopiedRecord<HostReferenceFields>,
+): (Reference | HostReference)[] | null {
+  const index = references.findIndex(({ local_id }) => local_id === original.local_id);
+  return index < 0
+    ? null
+    : references.toSpliced(index, 1, new HostReference(copy) as HostReference & Reference);
+}

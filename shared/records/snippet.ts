@@ -1,0 +1,78 @@
+import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
+import { type CopiedRecord, replaceRelated } from "./copied-record.ts";
+import { type HostReferenceFields, replaceReference } from "./host-reference.ts";
+import { isKind } from "./is-kind.ts";
+import { SnippetsPackage, type SnippetsPackageFields } from "./snippets-package.ts";
+
+export interface SnippetFields extends BaseFields {
+  entityName: "snippet";
+  label: string;
+  script: string;
+  package: SnippetsPackageFields | null;
+  targetHosts: readonly HostReferenceFields[] | null;
+  aianalyticsID: string | null;
+  isTargetHostModified: boolean;
+}
+
+/** A named script that the user runs on hosts. */
+export class Snippet extends BaseEntity<SnippetFields> implements SnippetFields {
+  readonly entityName = "snippet";
+  label: string;
+  script: string;
+  package: SnippetsPackage | null;
+  /** The same list as in the record that this one was built from. */
+  targetHosts: readonly HostReferenceFields[] | null;
+  aianalyticsID: string | null;
+  /** A target was replaced by a copy with another local id; nothing that a snippet is built from sets it. */
+  isTargetHostModified = false;
+
+  constructor(fields: Init<SnippetFields> = {}) {
+    super(fields);
+    this.label = fields.label ?? "";
+    this.script = fields.script ?? "";
+    this.package = fields.package ? new SnippetsPackage(fields.package) : null;
+    this.targetHosts = (fields.targetHosts as readonly HostReferenceFields[] | undefined) ?? null;
+    this.aianalyticsID = fields.aianalyticsID ?? null;
+  }
+
+  static override is(value: unknown): value is SnippetFields {
+    return isKind(value, "snippet");
+  }
+
+  get nameInAnalytic() {
+    return "Snippet";
+  }
+
+  get displayLabel(): string {
+    return this.label || firstLineWithRegularCharacters(this.script);
+  }
+
+  /** Package and targets stay: the duplicate refers to the same ones. */
+  prepareForDuplicate(): void {
+    this.local_id = null;
+    this.id = null;
+  }
+
+  resetPackage(): void {
+    this.package = null;
+  }
+
+  replacePackage(pair: CopiedRecord<SnippetsPackage>): boolean {
+    return replaceRelated(this, "package", pair);
+  }
+
+  replaceHostInTargets(pair: CopiedRecord<HostReferenceFields>): void {
+    const targets = replaceReference(this.targetHosts ?? [], pair);
+    if (targets && pair.copy.local_id !== pair.original.local_id) this.isTargetHostModified = true;
+    this.targetHosts = targets ?? [...(this.targetHosts ?? [])];
+  }
+
+  resetTargetHostModified(): void {
+    this.isTargetHostModified = false;
+  }
+}
+
+/** The first line that shows anything, as it stands; empty text when there is none. */
+export function firstLineWithRegularCharacters(script: string): string {
+  return script.split("\n").find((line) => line.trim() !== "") ?? "";
+}

@@ -1,0 +1,26 @@
+/** How a stored record stands to the server's copy. */
+export const EntitySyncStatus = {
+  SYNCHRONIZED: "SYNCHRONIZED",
+  /** Made on this device and not yet accepted by the server. */
+  CREATE_FAILED: "CREATE_FAILED",
+  /** Changed on this device and not yet sent. */
+  UPDATE_FAILED: "UPDATE_FAILED",
+  /** Deleted on this device; kept until the server knows. */
+  DELETE_FAILED: "DELETE_FAILED",
+} as const;
+export type EntitySyncStatus = keyof typeof EntitySyncStatus;
+
+/** What has become of the session log of a connection. */
+export const SessionLogStatus = {
+  UNKNOWN: "UNKNOWN",
+  WRITING: "WRITING",
+  /** The connection failed, so there is no log. */
+  LOG_CREATE_FAILED: "LOG_CREATE_FAILED",
+  UPLOADING: "UPLOADING",
+  UPLOAD_FAILED: "UPLOAD_FAILED",
+  UPLOAD_COMPLETE: "UPLOAD_COMPLETE",
+  /** The server knows the log. */
+  LOG_SYNCHRONIZED: "LOG_SYNCHRONIZED",
+  DELETED: "DELETED",
+} as const;
+export type SessionLogStatus = keyof typeof SessionLogStatus;
