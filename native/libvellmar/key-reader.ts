@@ -155,7 +155,7 @@ function readPublicBlob(bytes: Uint8Array): PublicKeyBlob | undefined {
  * Reads SSH's wire format. Past the end it gives nothing but empty values, so that a caller checks once, at the
  * end, whether everything was there.
  */
-class WireReader {
+export class WireReader {
   isBroken = false;
   #bytes: Uint8Array;
   #at = 0;
