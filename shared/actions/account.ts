@@ -1,0 +1,211 @@
+import { createAction } from "./create-action.ts";
+import { createRequest } from "./create-request.ts";
+
+/** What the account requests fail with; `message` is fit for the user. */
+export interface AccountFailure {
+  status: number;
+  message: string;
+  code: string;
+}
+
+/** The account as the cloud service describes it; further fields are carried along. */
+export interface UserProfile {
+  username?: string;
+  account: {
+    user_id?: number | null;
+    email?: string;
+    team?: boolean;
+    full_name?: string;
+    two_factor_auth?: boolean;
+    [field: string]: unknown;
+  };
+  team?: { id?: number; is_owner?: boolean; [field: string]: unknown } | null;
+  [field: string]: unknown;
+}
+
+export interface UserDevice {
+  id: number;
+  name: string;
+  mobile_type: string;
+  [field: string]: unknown;
+}
+
+/** A password together with the one-time code that a protected account asks for. */
+interface Confirmation {
+  password: string;
+  authyToken?: string;
+}
+
+export const refreshUserProfile = createRequest<void, UserProfile, AccountFailure>("REFRESH_USER_PROFILE");
+export const setUserProfile = createAction<UserProfile>("SET_USER_PROFILE");
+export const updateUserFullName = createRequest<
+  { firstName: string; lastName: string },
+  unknown,
+  AccountFailure
+>("UPDATE_USER_FULL_NAME");
+
+export const login = createRequest<
+  {
+    username: string;
+    password: string;
+    rememberPassword: boolean;
+    accessToken?: string;
+    firebaseToken?: string;
+    authyToken?: string;
+    isReLogin?: boolean;
+    authMethod?: string;
+  },
+  unknown,
+  AccountFailure
+>("LOGIN");
+export const loggedIn = createAction<{
+  userId: number;
+  email: string;
+  isReLogin?: boolean;
+  authMethod?: string;
+}>("LOGGED_IN");
+export const signedIn = createAction<unknown>("SIGNED_IN");
+/** Biometric keys live on this device only; `keepSepKeys` spares them. */
+export const logout = createRequest<{ keepSepKeys?: boolean } | undefined, unknown, unknown>("LOGOUT");
+
+export const emailSignUp = createRequest<
+  {
+    email: string;
+    password: string;
+    recaptcha?: string;
+    emailVerificationCode?: string;
+    rememberPassword?: boolean;
+    authMethod?: string;
+  },
+  unknown,
+  AccountFailure
+>("EMAIL_SIGN_UP");
+export const ssoSignUp = createRequest<
+  {
+    firebaseToken: string;
+    password: string;
+    email: string;
+    rememberPassword?: boolean;
+    authMethod?: string;
+  },
+  unknown,
+  AccountFailure
+>("SSO_SIGN_UP");
+export const detectSsoAction = createRequest<
+  { firebase_token?: string; apple_id_token?: string },
+  { action: string; email: string; firebase_token: string },
+  AccountFailure
+>("DETECT_SSO_ACTION");
+
+export const changeUsername = createRequest<
+  { username: string; password: string; authyToken?: string },
+  unknown,
+  AccountFailure
+>("CHANGE_USERNAME");
+export const changePassword = createRequest<
+  { oldPassword: string; newPassword: string; authyToken?: string },
+  unknown,
+  AccountFailure
+>("CHANGE_PASSWORD");
+export const deleteAccount = createRequest<Confirmation, unknown, AccountFailure>("DELETE_ACCOUNT");
+export const recoverAccount = createRequest<
+  { securityToken: string; newPassword: string; authyToken?: string },
+  unknown
+>("RECOVER_ACCOUNT");
+export const resetPassword = createRequest<string, unknown, AccountFailure>("RESET_PASSWORD");
+export const confirmEmail = createRequest<void, unknown, AccountFailure>("CONFIRM_EMAIL");
+export const sendVerificationCode = createRequest<void, { now: string; next_retry_available_at: string }>(
+  "SEND_VERIFICATION_CODE",
+);
+
+export const securityToken = createRequest<string, string, AccountFailure>("SECURITY_TOKEN");
+export const securityTokenCacheStatus = createRequest<void, { shouldRetrieveToken: boolean }>(
+  "SECURITY_TOKEN_CACHE_STATUS",
+);
+export const refreshSecurityToken = createRequest<
+  { password: string },
+  { token: string } | null,
+  AccountFailure
+>("REFRESH_SECURITY_TOKEN");
+export const getSecurityTokenFromCache = createRequest<void, { token: string } | null>(
+  "GET_SECURITY_TOKEN_FROM_CACHE",
+);
+
+interface OneTimeCode {
+  security_token: string;
+  otp_token: string;
+}
+
+export const enable2FA = createRequest<OneTimeCode, unknown, AccountFailure>("ENABLE_2FA");
+export const disable2FA = createRequest<OneTimeCode, unknown, AccountFailure>("DISABLE_2FA");
+export const otpRegisterProviderAuthy = createRequest<string, unknown, AccountFailure>(
+  "OTP_REGISTER_PROVIDER_AUTHY",
+);
+export const otpRegisterProviderTotp = createRequest<
+  void,
+  { secret: string; [field: string]: unknown },
+  AccountFailure
+>("OTP_REGISTER_PROVIDER_TOTP");
+
+export const migrateToNewCryptoSystem = createRequest<{ password: string }, unknown>(
+  "MIGRATE_TO_NEW_CRYPTO_SYSTEM",
+);
+export const resetPasswordAndMigrateToNewCryptoSystem = createRequest<
+  { code: string; newPassword: string; authyToken?: string },
+  unknown
+>("RESET_PASSWORD_AND_MIGRATE_TO_NEW_CRYPTO_SYSTEM");
+export const getStaleEncryptionDevicesList = createRequest<
+  void,
+  { objects: { id: number; name: string; latest_activity: string }[] }
+>("GET_STALE_ENCRYPTION_DEVICES_LIST");
+export const getTeamMemberStaleEncryptionList = createRequest<
+  void,
+  { objects: { email: string; user_id: number; full_name: string }[] }
+>("GET_TEAM_MEMBER_STALE_ENCRYPTION_LIST");
+
+export const getUserDevices = createRequest<void, UserDevice[]>("GET_USER_DEVICES");
+export const setUserDevices = createAction<UserDevice[]>("SET_USER_DEVICES");
+export const newDeviceAdded = createAction<unknown>("NEW_DEVICE_ADDED");
+export const logoutDevice = createRequest<UserDevice, unknown>("LOGOUT_DEVICE");
+
+export const modifyTeam = createRequest<{ name?: string; two_factor_auth?: boolean }, unknown>("MODIFY_TEAM");
+export const inviteTeamMember = createRequest<{ email: string; role: string }, unknown>("INVITE_TEAM_MEMBER");
+
+/** Sign-ins that end in the browser: main opens the page, the link that it sends back continues them. */
+export const signInWithSso = createAction<{ provider: string; requestId: string }>("SIGN_IN_WITH_SSO");
+export const signInWithEnterpriseSso = createAction<{ email: string; requestId: string }>(
+  "SIGN_IN_WITH_ENTERPRISE_SSO",
+);
+export const continueSso = createAction<{ email: string; firebaseToken: string; requestId: string }>(
+  "CONTINUE_SSO",
+);
+export const continueEnterpriseSso = createAction<{ accessToken: string; requestId: string }>(
+  "CONTINUE_ENTERPRISE_SSO",
+);
+
+// What these carry is settled by the workflows that serve them; give them their types there.
+export const cleanDatabase = createRequest<unknown, unknown>("CLEAN_DATABASE");
+export const removeLocalData = createRequest<unknown, unknown>("REMOVE_LOCAL_DATA");
+export const resendTeamInvite = createRequest<unknown, unknown>("RESEND_TEAM_INVITE");
+export const getTeamMembersList = createRequest<unknown, unknown>("GET_TEAM_MEMBERS_LIST");
+export const getTeamInvitesList = createRequest<unknown, unknown>("GET_TEAM_INVITES_LIST");
+export const teamUpdated = createAction<unknown>("TEAM_UPDATED");
+export const leaveTeam = createRequest<unknown, unknown>("LEAVE_TEAM");
+export const generateInvitationLink = createRequest<unknown, unknown>("GENERATE_INVITATION_LINK");
+export const grantAccessToVaults = createRequest<unknown, unknown>("GRANT_ACCESS_TO_VAULTS");
+export const rejectAccessToVaults = createRequest<unknown, unknown>("REJECT_ACCESS_TO_VAULTS");
+export const getOnlySharedEntities = createRequest<unknown, unknown>("GET_ONLY_SHARED_ENTITIES");
+export const queryWhetherUserEnterpriseSso = createRequest<unknown, unknown>(
+  "QUERY_WHETHER_USER_ENTERPRISE_SSO",
+);
+export const queryWhetherEmailIsAvailable = createRequest<unknown, unknown>(
+  "QUERY_WHETHER_EMAIL_IS_AVAILABLE",
+);
+export const sendEmailVerificationCode = createRequest<unknown, unknown>("SEND_EMAIL_VERIFICATION_CODE");
+export const queryWhetherEmailVerificationCodeIsValid = createRequest<unknown, unknown>(
+  "QUERY_WHETHER_EMAIL_VERIFICATION_CODE_IS_VALID",
+);
+export const setEmailPreferences = createRequest<unknown, unknown>("SET_EMAIL_PREFERENCES");
+export const closeCreateIdentityDialog = createAction<unknown>("CLOSE_CREATE_IDENTITY_DIALOG");
+export const linkIdentity = createRequest<unknown, unknown>("LINK_IDENTITY");
+export const unlinkIdentity = createRequest<unknown, unknown>("UNLINK_IDENTITY");

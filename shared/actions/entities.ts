@@ -1,0 +1,148 @@
+import type { GroupFields } from "../records/group.ts";
+import type { HardwareKeyFields } from "../records/hardware-key.ts";
+import type { HistoryFields } from "../records/history.ts";
+import type { HistoryCommandFields } from "../records/history-command.ts";
+import type { HostFields } from "../records/host.ts";
+import type { HostLatestActivityFields } from "../records/host-latest-activity.ts";
+import type { IdentityFields } from "../records/identity.ts";
+import type { KnownHostFields } from "../records/known-host.ts";
+import type { PortForwardingRuleFields } from "../records/port-forwarding-rule.ts";
+import type { SnippetFields } from "../records/snippet.ts";
+import type { SnippetsPackageFields } from "../records/snippets-package.ts";
+import type { SshKeyFields } from "../records/ssh-key.ts";
+import { createAction } from "./create-action.ts";
+import { createRequest } from "./create-request.ts";
+
+/** `code` is the type of the failure action itself. */
+export interface EntityFailure {
+  code: string;
+}
+
+/** A request that changes stored records; most give back what was stored. */
+const changeRecords = <Payload, Result = void>(name: string) =>
+  createRequest<Payload, Result, EntityFailure>(name);
+
+// Snippets
+export const setSnippet = changeRecords<SnippetFields, SnippetFields>("SET_SNIPPET");
+export const deleteSnippets = changeRecords<SnippetFields[]>("DELETE_SNIPPETS");
+export const duplicateSnippets = createAction<SnippetFields[]>("DUPLICATE_SNIPPETS");
+export const moveSnippetToSnippetsPackage = changeRecords<unknown, unknown>(
+  "MOVE_SNIPPET_TO_SNIPPETS_PACKAGE",
+);
+export const setSnippetsPackage = changeRecords<SnippetsPackageFields, SnippetsPackageFields>(
+  "SET_SNIPPETS_PACKAGE",
+);
+export const deleteSnippetsPackages = changeRecords<unknown, unknown>("DELETE_SNIPPETS_PACKAGES");
+export const generateScript = createRequest<
+  {
+    prompt: string;
+    meta?: { os_name?: string; tags?: string[]; shell_type?: string; connection_type?: string };
+  },
+  { id: number; result: string; risk_level: string; execution_counter: number }
+>("GENERATE_SCRIPT");
+export const setCommandExecuted = createRequest<{ id: number }>("SET_COMMAND_EXECUTED");
+
+// Keychain
+export const setHardwareKeys = changeRecords<HardwareKeyFields[], HardwareKeyFields[]>("SET_HARDWARE_KEYS");
+export const generateSepKey = changeRecords<{ label: string }, HardwareKeyFields>("GENERATE_SEP_KEY");
+export const cleanupSepKeys = createAction("CLEANUP_SEP_KEYS");
+export const setSshKey = changeRecords<
+  { entity: SshKeyFields; context?: { wizardID?: string; keySource?: string; connectionID?: string } },
+  SshKeyFields
+>("SET_SSHKEY");
+export const generateKey = changeRecords<{ keygenOptions: unknown; entity: SshKeyFields }, SshKeyFields>(
+  "GENERATE_KEY",
+);
+export const deleteSshKeysAndIdentities = createRequest<{
+  sshKeys: SshKeyFields[];
+  identities: IdentityFields[];
+  hardwareKeys: HardwareKeyFields[];
+}>("DELETE_SSHKEYS_AND_IDENTITIES");
+export const setIdentity = changeRecords<IdentityFields, IdentityFields>("SET_IDENTITY");
+
+// Port forwarding
+export const savePortForwardingRule = changeRecords<PortForwardingRuleFields, PortForwardingRuleFields>(
+  "SAVE_PORT_FORWARDING_RULE",
+);
+export const savePortForwardingRuleInteraction = changeRecords<unknown, unknown>(
+  "SAVE_PORT_FORWARDING_RULE_INTERACTION",
+);
+export const deletePortForwardingRules = changeRecords<PortForwardingRuleFields[]>(
+  "DELETE_PORT_FORWARDING_RULES",
+);
+export const duplicatePortForwardingRules = changeRecords<PortForwardingRuleFields[]>(
+  "DUPLICATE_PORT_FORWARDING_RULES",
+);
+
+// Hosts and groups
+export const deleteHostsAndGroups = changeRecords<{ hosts: HostFields[]; groups: GroupFields[] }>(
+  "DELETE_HOSTS_AND_GROUPS",
+);
+export const saveGroup = changeRecords<GroupFields, GroupFields>("SAVE_GROUP");
+export const saveHostWithGroup = changeRecords<unknown, unknown>("SAVE_HOST_WITH_GROUP");
+export const saveHost = changeRecords<{ host: HostFields }, HostFields>("SAVE_HOST");
+export const duplicateHosts = changeRecords<HostFields[], unknown>("DUPLICATE_HOSTS");
+export const resolveDuplicates = createAction<unknown>("RESOLVE_DUPLICATES");
+export const saveHostOS = createAction<{ host: HostFields; os: string; terminalId: string }>("SAVE_HOST_OS");
+export const moveHostsAndGroupsToGroup = changeRecords<{
+  hosts: HostFields[];
+  groups: GroupFields[];
+  targetGroup: GroupFields | null;
+  cancelable?: boolean;
+}>("MOVE_HOSTS_AND_GROUPS_TO_GROUP");
+export const saveHostLatestActivity =
+  changeRecords<Partial<HostLatestActivityFields>>("SAVE_HOST_LATEST_ACTIVITY");
+export const deleteHostLatestActivity = changeRecords<unknown, unknown>("DELETE_HOST_LATEST_ACTIVITY");
+export const saveTag = changeRecords<{ previousValue: string; newValue: string }>("SAVE_TAG");
+export const deleteTag = changeRecords<string>("DELETE_TAG");
+
+// Known hosts
+export const replaceKnownHost = createAction<KnownHostFields>("REPLACE_KNOWN_HOST");
+export const addKnownHost = createAction<KnownHostFields>("ADD_KNOWN_HOST");
+/** Only stored known hosts: each has a numeric local id. */
+export const deleteKnownHosts =
+  createAction<(KnownHostFields & { local_id: number })[]>("DELETE_KNOWN_HOSTS");
+
+// Workspaces
+export const saveWorkspaceTemplate = changeRecords<{ workspaceTemplate: unknown; tabId: string }, unknown>(
+  "SAVE_WORKSPACE_TEMPLATE",
+);
+export const deleteWorkspaceTemplate = changeRecords<unknown, unknown>("DELETE_WORKSPACE_TEMPLATE");
+
+// History and session logs
+export const updateHistoryEntities = changeRecords<void>("UPDATE_HISTORY_ENTITIES");
+export const pushHistory = changeRecords<HistoryFields, number>("PUSH_HISTORY");
+export const deactivateHistory = changeRecords<{ localIds: number[]; prepareLog: boolean }>(
+  "DEACTIVATE_HISTORY",
+);
+/** The payload is the id of a window that closes. */
+export const deactivateHistoryByWindowId = createAction<number>("DEACTIVATE_HISTORY_BY_WINDOW_ID");
+export const startSessionLogWriting = changeRecords<unknown>("START_SESSION_LOG_WRITING");
+export const prepareSessionLogsUpload = changeRecords<number[]>("PREPARE_SESSION_LOGS_UPLOAD");
+export const saveHistoryCommands = changeRecords<HistoryCommandFields[]>("SAVE_HISTORY_COMMANDS");
+export const deleteHistoryCommands = changeRecords<void>("DELETE_HISTORY_COMMANDS");
+export const deleteSessionLogsByVault = changeRecords<{ vaultId: number | null; statuses?: string[] }>(
+  "DELETE_SESSION_LOGS_BY_VAULT",
+);
+export const deleteAllSessionLogs = changeRecords<void>("DELETE_ALL_SESSION_LOGS");
+
+// All kinds
+export const hasSyncableEntities = changeRecords<void, boolean>("HAS_SYNCABLE_ENTITIES");
+export const importEntities = changeRecords<
+  {
+    wizardID: string;
+    entities: {
+      groups: unknown[];
+      hosts: unknown[];
+      snippets: unknown[];
+      tags: unknown[];
+      knownHosts: unknown[];
+      keyPaths: string[];
+    };
+    group: GroupFields | null;
+    targetState: { is_shared: boolean; encrypted_with: number | null };
+  },
+  { numberOfPFRules: number; numberOfKeys: number; numberOfIgnoredKeys: number }
+>("IMPORT_ENTITIES");
+/** Names the removed records by their local paths, such as "host/12". */
+export const entitiesRemoved = createAction<{ entitiesLocalPath: string[] }>("ENTITIES_REMOVED");

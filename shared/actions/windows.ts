@@ -1,0 +1,16 @@
+import { createAction } from "./create-action.ts";
+
+/** The first action of a run; everything that must know when the program started takes `meta.startedAt`. */
+export const appStarted = createAction(
+  "APP_STARTED",
+  (payload: { userDataPath: string; version: string }) => ({ payload, meta: { startedAt: Date.now() } }),
+);
+
+/** A platform window gained or lost the focus; the payload is its id. */
+export const windowFocused = createAction<number>("WINDOW_FOCUSED");
+export const windowBlurred = createAction<number>("WINDOW_BLURRED");
+
+export const windowCreated = createAction<number>("WINDOW_CREATED");
+export const windowDestroyed = createAction<number>("WINDOW_DESTROYED");
+
+export const windowTitleChanged = createAction<{ title: string; windowId: number }>("WINDOW_TITLE_CHANGED");
