@@ -1,8 +1,109 @@
-import { combineReducers } from "@reduxjs/toolkit";
+import { combineReducers, type Reducer, type StateFromReducersMapObject } from "@reduxjs/toolkit";
+import { apiCertificate } from "./api-certificate.ts";
+import { app } from "./app.ts";
+import { appUpdate } from "./app-update.ts";
+import { authorized } from "./authorized.ts";
+import { avatars } from "./avatars.ts";
+import { customerExperience } from "./customer-experience.ts";
+import { entities } from "./entities.ts";
+import { experiments } from "./experiments.ts";
+import { history } from "./history.ts";
+import { identitySuggestions } from "./identity-suggestions.ts";
+import { inAppMessages } from "./in-app-messages.ts";
+import { layout } from "./layout.ts";
+import { lifecycle, rehydrate } from "./lifecycle.ts";
+import { localTerminalPath } from "./local-terminal-path.ts";
+import { multiKey } from "./multi-key.ts";
+import { multiplayer } from "./multiplayer.ts";
+import { nativeTheme } from "./native-theme.ts";
+import { navigation } from "./navigation.ts";
+import { onboardings } from "./onboardings.ts";
+import { type PersistedState, persistedKeys } from "./persisted-keys.ts";
+import { presence } from "./presence.ts";
+import { quickConnectSettings } from "./quick-connect-settings.ts";
+import { reconnect } from "./reconnect.ts";
+import { runSnippet } from "./run-snippet.ts";
+import { shortcuts } from "./shortcuts.ts";
+import { sidepanel } from "./sidepanel.ts";
+import { snacks } from "./snacks.ts";
+import { sorting } from "./sorting.ts";
+import { stats } from "./stats.ts";
+import { syncReducer as sync } from "./sync.ts";
+import { tagsFilter } from "./tags-filter.ts";
+import { globalTerminalSettings } from "./terminal-settings.ts";
+import { ui } from "./ui.ts";
+import { windows } from "./windows.ts";
 
-/** Every slice that all processes hold a replica of. */
-export const rootReducer = combineReducers({
-  authorized: (isAuthorized: boolean = false) => isAuthorized,
-});
+/** Every slice that all processes hold a replica of. What concerns one window only stays in that window. */
+const replicatedSlices = {
+  apiCertificate,
+  app,
+  appUpdate,
+  authorized,
+  avatars,
+  customerExperience,
+  entities,
+  experiments,
+  globalTerminalSettings,
+  history,
+  identitySuggestions,
+  inAppMessages,
+  layout,
+  lifecycle,
+  localTerminalPath,
+  multiKey,
+  multiplayer,
+  nativeTheme,
+  navigation,
+  onboardings,
+  presence,
+  quickConnectSettings,
+  reconnect,
+  runSnippet,
+  shortcuts,
+  sidepanel,
+  snacks,
+  sorting,
+  stats,
+  sync,
+  tagsFilter,
+  ui,
+  windows,
+};
 
-export type RootState = ReturnType<typeof rootReducer>;
+export type RootState = StateFromReducersMapObject<typeof replicatedSlices>;
+
+type Slices = Record<string, Reducer>;
+
+/** The reducer of a process; a page adds the slices that are its own. */
+export function createRootReducer<Own extends Slices = Record<never, never>>(
+  ownSlices: Own = {} as Own,
+): Reducer<RootState & StateFromReducersMapObject<Own>> {
+  const slices: Slices = { ...replicatedSlices, ...ownSlices };
+  const reduce = combineReducers(slices);
+  const initialState = reduce(undefined, { type: "INITIAL_STATE" });
+  return ((state, action) =>
+    reduce(
+      rehydrate.match(action) ? restore(state, initialState, action.payload) : state,
+      action,
+    )) as Reducer<RootState & StateFromReducersMapObject<Own>>;
+}
+
+export const rootReducer = createRootReducer();
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/**
+ * Lays each stored part over its initial value, so that a setting which is newer than the stored file has its
+ * default. All else stays: windows may be in use by now.
+ */
+function restore<State>(state: State, initialState: Record<string, unknown>, stored: PersistedState): State {
+  const restored = Object.entries(stored).flatMap(([key, value]) => {
+    const initial = initialState[key];
+    return key in persistedKeys && isRecord(initial) && isRecord(value)
+      ? [[key, { ...initial, ...value }]]
+      : [];
+  });
+  return { ...state, ...Object.fromEntries(restored) };
+}

@@ -1,0 +1,21 @@
+import { createReducer } from "@reduxjs/toolkit";
+import { createAction } from "../actions/create-action.ts";
+import { initPresenceEffect } from "./presence.ts";
+import type { RootState } from "./root-reducer.ts";
+
+/** A teammate's picture, by user id. */
+export interface Avatar {
+  id: number;
+  base64: string;
+}
+
+export const updateAvatars = createAction<Avatar[]>("UPDATE_AVATARS");
+export const downloadAvatars = createAction<unknown>("DOWNLOAD_AVATARS");
+
+export const avatars = createReducer<Avatar[]>([], (builder) =>
+  builder
+    .addCase(initPresenceEffect.success, (_, { payload }) => payload.avatars)
+    .addCase(updateAvatars, (_, { payload }) => payload),
+);
+
+export const avatarsSelector = (state: RootState) => state.avatars;

@@ -1,0 +1,71 @@
+import { createSlice, type PayloadAction } from "@reduxjs/toolkit";
+import { logout } from "../actions/account.ts";
+import { createRequest } from "../actions/create-request.ts";
+
+/** By the local id of the history record: whether its session log is on this device. */
+export type LogFileStatuses = Record<string, "available" | "not available">;
+
+export interface HistoryState {
+  isShowing: boolean;
+  /** Whether the session log that was last asked about can be had from the cloud. */
+  sessionLogFileDownloadable: boolean;
+  sessionLogsFilesStatus: LogFileStatuses | null;
+  /** Bytes. */
+  sessionLogsStorageSize: number;
+  /** By the local id of the history record: the user's comment on its session log. */
+  bookmarksMap: Record<string, string>;
+}
+
+export const canDownloadSessionLogFile = createRequest<unknown, unknown>("CAN_DOWNLOAD_SESSION_LOG_FILE");
+export const getLogFileStatuses = createRequest<void, LogFileStatuses>("GET_LOG_FILE_STATUSES");
+export const getBookmarksMap = createRequest<void, HistoryState["bookmarksMap"]>("GET_BOOKMARKS_MAP");
+export const setBookmark = createRequest<unknown, unknown>("SET_BOOKMARK");
+export const removeBookmark = createRequest<unknown, unknown>("REMOVE_BOOKMARK");
+export const validateSessionLogFileExists = createRequest<string, unknown>("VALIDATE_SESSION_LOG_FILE_EXIST");
+export const downloadSessionLog = createRequest<unknown, unknown, true>("DOWNLOAD_SESSION_LOG_FILE");
+export const syncHistory = createRequest<void, unknown>("SYNC_HISTORY");
+
+const initialState: HistoryState = {
+  isShowing: true,
+  sessionLogFileDownloadable: false,
+  sessionLogsFilesStatus: null,
+  sessionLogsStorageSize: 0,
+  bookmarksMap: {},
+};
+
+const mergeStatuses = (state: HistoryState, { payload }: { payload: LogFileStatuses }) => {
+  state.sessionLogsFilesStatus = { ...state.sessionLogsFilesStatus, ...payload };
+};
+
+const setDownloadable = (isDownloadable: boolean) => (state: HistoryState) => {
+  state.sessionLogFileDownloadable = isDownloadable;
+};
+
+const slice = createSlice({
+  name: "history",
+  initialState,
+  reducers: {
+    setSessionLogsStorageSize: (state, { payload }: PayloadAction<number>) => {
+      state.sessionLogsStorageSize = payload;
+    },
+    setLogFileStatusForItems: mergeStatuses,
+    resetSessionLogsFilesStatus: (state) => {
+      state.sessionLogsFilesStatus = null;
+    },
+  },
+  extraReducers: (builder) =>
+    builder
+      .addCase(canDownloadSessionLogFile.request, setDownloadable(false))
+      .addCase(canDownloadSessionLogFile.success, setDownloadable(true))
+      .addCase(canDownloadSessionLogFile.failure, setDownloadable(false))
+      .addCase(getLogFileStatuses.success, mergeStatuses)
+      .addCase(getBookmarksMap.success, (state, { payload }) => {
+        state.bookmarksMap = payload;
+      })
+      // The comments are the user's own and must not outlast the session.
+      .addCase(logout.success, () => initialState),
+});
+
+export const { setSessionLogsStorageSize, setLogFileStatusForItems, resetSessionLogsFilesStatus } =
+  slice.actions;
+export const history = slice.reducer;

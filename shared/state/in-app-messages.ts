@@ -1,0 +1,80 @@
+import { createReducer } from "@reduxjs/toolkit";
+import { createAction } from "../actions/create-action.ts";
+import { createRequest } from "../actions/create-request.ts";
+
+/** A notice of the bell list, under the names that the cloud service uses. */
+export interface InAppMessage {
+  id: string | number;
+  is_seen: boolean;
+  title?: string;
+  body?: string;
+  button_name?: string;
+  action?: string;
+  type?: string;
+  is_dismissible?: boolean;
+  force_to_do_action?: boolean;
+  created_at?: Date;
+  source?: "local" | "server";
+  local_id?: number;
+  [field: string]: unknown;
+}
+
+export interface InAppMessagesState {
+  objects: InAppMessage[];
+  meta: { dot_type: string | null };
+}
+
+type MessageId = InAppMessage["id"];
+type Failure = { message: string; code: string };
+
+export const initInAppMessages = createRequest<void, Partial<InAppMessagesState>, Failure>(
+  "INIT_IN_APP_MESSAGES",
+);
+export const getInAppMessages = createRequest<void, Partial<InAppMessagesState>, Failure>(
+  "GET_IN_APP_MESSAGES",
+);
+/** A message with the id of a listed one takes its place, so a repeated notice is listed once. */
+export const addLocalInAppMessage = createRequest<InAppMessage, InAppMessage, Failure>(
+  "ADD_LOCAL_IN_APP_MESSAGE",
+);
+export const markAsSeen = createRequest<MessageId, MessageId, Failure>("MARK_AS_READ");
+export const updateInAppMessages = createRequest<InAppMessage[], InAppMessage[], Failure>(
+  "UPDATE_IN_APP_MESSAGES",
+);
+export const removeInAppMessages = createRequest<MessageId[], MessageId[], Failure>("REMOVE_IN_APP_MESSAGES");
+export const dismissInAppMessage = createRequest<unknown, unknown, Failure>("DISMISS_IN_APP_MESSAGE");
+export const inAppMessageDetailsPressed = createAction<{
+  teamMemberID?: number;
+  messageAction?: string;
+  auto?: boolean;
+}>("IN_APP_MESSAGE_DETAILS_PRESSED");
+export const inAppMessageListScreenOpened = createAction("IN_APP_MESSAGE_LIST_SCREEN_OPENED");
+export const getInAppMessagesOnPushNotification = createAction("GET_IN_APP_MESSAGES_ON_PUSH_NOTIFICATION");
+export const showFullScreenInAppMessages = createAction<unknown>("SHOW_FULL_SCREEN_IN_APP_MESSAGES");
+
+const initialState: InAppMessagesState = { objects: [], meta: { dot_type: null } };
+
+const merge = (state: InAppMessagesState, { payload }: { payload: Partial<InAppMessagesState> }) => ({
+  objects: payload.objects ?? state.objects,
+  meta: payload.meta ?? state.meta,
+});
+
+export const inAppMessages = createReducer(initialState, (builder) =>
+  builder
+    .addCase(initInAppMessages.success, merge)
+    .addCase(getInAppMessages.success, merge)
+    .addCase(addLocalInAppMessage.success, (state, { payload: message }) => {
+      const index = state.objects.findIndex(({ id }) => id === message.id);
+      if (index === -1) state.objects.push(message);
+      else state.objects[index] = message;
+    })
+    .addCase(markAsSeen.success, (state, { payload: id }) => {
+      for (const message of state.objects) if (message.id === id) message.is_seen = true;
+    })
+    .addCase(updateInAppMessages.success, (state, { payload }) => {
+      state.objects = payload;
+    })
+    .addCase(removeInAppMessages.success, (state, { payload: ids }) => {
+      state.objects = state.objects.filter(({ id }) => !ids.includes(id));
+    }),
+);

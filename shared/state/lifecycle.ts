@@ -1,0 +1,12 @@
+import { createReducer } from "@reduxjs/toolkit";
+import { createAction } from "../actions/create-action.ts";
+import { createRequest } from "../actions/create-request.ts";
+import type { PersistedState } from "./persisted-keys.ts";
+
+/** Brings what earlier runs have stored, once in every run; nothing on a first start. */
+export const rehydrate = createAction<PersistedState>("lifecycle/REHYDRATE");
+export const initDataBase = createRequest<unknown, unknown>("lifecycle/INIT_DATA_BASE");
+
+export const lifecycle = createReducer({ hydrated: false }, (builder) =>
+  builder.addCase(rehydrate, () => ({ hydrated: true })),
+);

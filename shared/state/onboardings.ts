@@ -1,0 +1,115 @@
+import { createSelector, createSlice, type PayloadAction } from "@reduxjs/toolkit";
+import { logout, refreshUserProfile } from "../actions/account.ts";
+import { createAction } from "../actions/create-action.ts";
+import type { RootState } from "./root-reducer.ts";
+
+export type TransitionToTeamStatus = "idle" | "pending_access" | "access_granted";
+
+/** What the cloud service remembers of a user's first steps. */
+export interface OnboardingAttributes {
+  type: string;
+  steps: { codename: string; value: boolean }[];
+}
+
+export interface OnboardingsState {
+  teamOwnerOnboarding: {
+    userShouldSeeTeamOnboarding: boolean;
+    teamEntryAnimationFinished: boolean;
+    teamSuccessAnimationFinished: boolean;
+    userClosedTeamOnboarding: boolean;
+  };
+  teamMemberOnboarding: { transitionToTeamStatus: TransitionToTeamStatus };
+  onboardingAttributes: OnboardingAttributes[];
+}
+
+type OwnerFlag = keyof OnboardingsState["teamOwnerOnboarding"];
+
+export const onboardingUpdated = createAction<unknown>("ONBOARDING_UPDATED");
+export const updateOnboardingIfTeamWasDeleted = createAction<unknown>(
+  "UPDATE_ONBOARDING_IF_TEAM_WAS_DELETED",
+);
+
+const initialState: OnboardingsState = {
+  teamOwnerOnboarding: {
+    userShouldSeeTeamOnboarding: false,
+    teamEntryAnimationFinished: false,
+    teamSuccessAnimationFinished: false,
+    userClosedTeamOnboarding: false,
+  },
+  teamMemberOnboarding: { transitionToTeamStatus: "idle" },
+  onboardingAttributes: [],
+};
+
+const setOwnerFlag =
+  (flag: OwnerFlag) =>
+  (state: OnboardingsState, { payload }: PayloadAction<boolean>) => {
+    state.teamOwnerOnboarding[flag] = payload;
+  };
+
+const findStep = (records: OnboardingAttributes[], type: string, codename: string) =>
+  records.find((record) => record.type === type)?.steps.find((step) => step.codename === codename);
+
+const slice = createSlice({
+  name: "onboardings",
+  initialState,
+  reducers: {
+    setOnboardingAttributes: (state, { payload }: PayloadAction<OnboardingAttributes[]>) => {
+      state.onboardingAttributes = payload;
+    },
+    setUserHasNoTeam: (state) => {
+      const step = findStep(state.onboardingAttributes, "personal", "invite_members");
+      if (step) step.value = true;
+    },
+    setUserShouldSeeTeamOnboarding: setOwnerFlag("userShouldSeeTeamOnboarding"),
+    setTeamEntryAnimationFinished: setOwnerFlag("teamEntryAnimationFinished"),
+    setTeamSuccessAnimationFinished: setOwnerFlag("teamSuccessAnimationFinished"),
+    setUserClosedTeamOnboarding: setOwnerFlag("userClosedTeamOnboarding"),
+    setTeamOnboardingFlagsToInitialState: (state) => {
+      state.teamOwnerOnboarding = initialState.teamOwnerOnboarding;
+    },
+    setTransitionToTeamStatus: (state, { payload }: PayloadAction<TransitionToTeamStatus>) => {
+      state.teamMemberOnboarding.transitionToTeamStatus = payload;
+    },
+  },
+  extraReducers: (builder) =>
+    builder
+      .addCase(logout.success, () => initialState)
+      .addCase(refreshUserProfile.success, (state, { payload: profile }) => {
+        if (!profile.account.team) state.teamMemberOnboarding = initialState.teamMemberOnboarding;
+      }),
+});
+
+export const {
+  setOnboardingAttributes,
+  setUserHasNoTeam,
+  setUserShouldSeeTeamOnboarding,
+  setTeamEntryAnimationFinished,
+  setTeamSuccessAnimationFinished,
+  setUserClosedTeamOnboarding,
+  setTeamOnboardingFlagsToInitialState,
+  setTransitionToTeamStatus,
+} = slice.actions;
+export const onboardings = slice.reducer;
+
+const recordsSelector = (state: RootState) => state.onboardings.onboardingAttributes;
+const stepSelector = (type: string, codename: string) => (state: RootState) =>
+  findStep(recordsSelector(state), type, codename)?.value === true;
+
+export const teamOnboardingObj = createSelector(recordsSelector, (records) =>
+  records.find(({ type }) => type === "team"),
+);
+export const isTeamOwnerStepEnabled = (state: RootState, codename: string) =>
+  stepSelector("team", codename)(state);
+export const teamUserHasInvited = stepSelector("team", "has_invited_members");
+export const teamUserHasShared = stepSelector("team", "has_shared_data");
+export const userHasNoTeamSelector = stepSelector("personal", "invite_members");
+export const userHasSecondDevice = stepSelector("personal", "add_second_device");
+
+export const userShouldSeeTeamOnboarding = (state: RootState) =>
+  state.onboardings.teamOwnerOnboarding.userShouldSeeTeamOnboarding;
+export const teamEntryAnimationFinished = (state: RootState) =>
+  state.onboardings.teamOwnerOnboarding.teamEntryAnimationFinished;
+export const teamSuccessAnimationFinished = (state: RootState) =>
+  state.onboardings.teamOwnerOnboarding.teamSuccessAnimationFinished;
+export const selectIsTransitioningToTeam = (state: RootState) =>
+  state.onboardings.teamMemberOnboarding.transitionToTeamStatus === "pending_access";

@@ -1,0 +1,30 @@
+/**
+ * The parts of the state that outlast a run, each with the fields that must not: secrets, and what is only
+ * true while the program runs.
+ */
+export const persistedKeys = {
+  globalTerminalSettings: [],
+  localTerminalPath: [],
+  sidepanel: [],
+  sorting: [],
+  sftp: [],
+  experiments: [],
+  ui: ["isSettingsOpened"],
+  layout: [],
+  history: [],
+  controlCenter: [],
+  user: [],
+  quickConnectSettings: [],
+  connectionFlow: [],
+  stats: [],
+  customerExperience: [],
+  onboardings: [],
+  terminalTheme: [],
+  runSnippet: [],
+  vault: [],
+  appUpdate: ["phase", "downloadProgress"],
+  enterprisePlan: [],
+} as const satisfies Record<string, readonly string[]>;
+
+export type PersistedKey = keyof typeof persistedKeys;
+export type PersistedState = { [Key in PersistedKey]?: unknown };
