@@ -4,6 +4,9 @@ import { type CopiedRecord, replaceRelated } from "./copied-record.ts";
 import type { CredentialsMode } from "./credentials-mode.ts";
 import { groupChain } from "./group-chain.ts";
 import { isKind } from "./is-kind.ts";
+import { mergeOverGroups } from "./merged-entity.ts";
+import { MergedSshConfig } from "./merged-ssh-config.ts";
+import { MergedTelnetConfig } from "./merged-telnet-config.ts";
 import { isNonNullable } from "./non-nullable.ts";
 import { SshConfig, type SshConfigFields } from "./ssh-config.ts";
 import { TelnetConfig, type TelnetConfigFields } from "./telnet-config.ts";
@@ -66,6 +69,28 @@ export class Group extends BaseEntity<GroupFields> implements GroupFields {
 
   get rootGroup(): Group {
     return groupChain<Group>(this).at(-1) ?? this;
+  }
+
+  /** Whether the record or a group above it has SSH settings. */
+  get hasMergedSshConfig(): boolean {
+    return this.ssh_config !== null || this.parentGroups.some(({ ssh_config }) => ssh_config !== null);
+  }
+
+  get hasMergedTelnetConfig(): boolean {
+    return (
+      this.telnet_config !== null || this.parentGroups.some(({ telnet_config }) => telnet_config !== null)
+    );
+  }
+
+  getMergedSshConfig(): MergedSshConfig {
+    return mergeOverGroups<MergedSshConfig>(this, (entity, parent) => new MergedSshConfig(entity, parent));
+  }
+
+  getMergedTelnetConfig(): MergedTelnetConfig {
+    return mergeOverGroups<MergedTelnetConfig>(
+      this,
+      (entity, parent) => new MergedTelnetConfig(entity, parent),
+    );
   }
 
   getSshConfigWithCredentialsMode(): {

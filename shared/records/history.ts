@@ -35,6 +35,13 @@ export interface HistoryFields {
   actorId: number | null;
 }
 
+interface StartingConnection {
+  host: Host;
+  protocol?: string | null;
+  errorMsg?: string | null;
+  sessionLogData?: SessionLogData | null;
+}
+
 /** One connection: where to, as whom, when, and how it ended. */
 export class History implements HistoryFields {
   local_id: number | null;
@@ -84,4 +91,33 @@ export class History implements HistoryFields {
     this.disconnectedAt = fields.disconnectedAt ?? null;
     this.actorId = fields.actorId ?? null;
   }
+
+  /** The record of a connection that starts now, with the settings that are in effect. */
+  static createFromConnection(connection: StartingConnection, now: Date): History {
+    const { host, errorMsg, protocol, sessionLogData } = connection;
+    const settings = protocol === "telnet" ? host.getMergedTelnetConfig() : host.getMergedSshConfig();
+    const { identity, port, startup_snippet } = settings;
+    return new History({
+      address: host.address,
+      connected_at: new Date(now).setMilliseconds(0),
+      errorMsg,
+      encrypted_with: host.encrypted_with,
+      host,
+      label: host.label,
+      log_status: initialLogStatus(connection),
+      password: identity.password,
+      port,
+      ssh_key: identity.ssh_key,
+      startup_snippet,
+      username: identity.username,
+      active: !errorMsg,
+      protocol,
+      session_log_data: sessionLogData,
+    });
+  }
+}
+
+function initialLogStatus({ sessionLogData, errorMsg }: StartingConnection): SessionLogStatus {
+  if (sessionLogData) return "WRITING";
+  return errorMsg ? "LOG_CREATE_FAILED" : "UNKNOWN";
 }

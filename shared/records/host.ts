@@ -5,6 +5,10 @@ import { entityComparator } from "./entity-comparator.ts";
 import { Group, type GroupFields } from "./group.ts";
 import { groupChain } from "./group-chain.ts";
 import { isKind } from "./is-kind.ts";
+import { mergeOverGroups } from "./merged-entity.ts";
+import { MergedSshConfig } from "./merged-ssh-config.ts";
+import { MergedTelnetConfig } from "./merged-telnet-config.ts";
+import { getAllowedConfigName, type Protocol } from "./protocols.ts";
 import { SshConfig, type SshConfigFields } from "./ssh-config.ts";
 import { TelnetConfig, type TelnetConfigFields } from "./telnet-config.ts";
 
@@ -108,6 +112,48 @@ export class Host extends BaseEntity<HostFields> implements HostFields {
 
   get rootGroup(): Group | null {
     return this.parentGroups.at(-1) ?? null;
+  }
+
+  /** Whether the record or a group above it has SSH settings. */
+  get hasMergedSshConfig(): boolean {
+    return this.ssh_config !== null || this.parentGroups.some(({ ssh_config }) => ssh_config !== null);
+  }
+
+  get hasMergedTelnetConfig(): boolean {
+    return (
+      this.telnet_config !== null || this.parentGroups.some(({ telnet_config }) => telnet_config !== null)
+    );
+  }
+
+  /** The kinds of connection that the host itself is set up for. */
+  get actions(): Protocol[] {
+    const actions: Protocol[] = [];
+    if (this.ssh_config)
+      actions.push(...(this.getMergedSshConfig().use_mosh ? (["mosh", "ssh"] as const) : (["ssh"] as const)));
+    if (this.telnet_config) actions.push("telnet");
+    return actions;
+  }
+
+  get description(): string {
+    const users = [this.ssh_config?.identity?.username, this.telnet_config?.identity?.username];
+    return [...this.actions, ...users.filter(Boolean), ...new Set(this.tags)].join(", ");
+  }
+
+  getMergedSshConfig(): MergedSshConfig {
+    return mergeOverGroups<MergedSshConfig>(this, (entity, parent) => new MergedSshConfig(entity, parent));
+  }
+
+  getMergedTelnetConfig(): MergedTelnetConfig {
+    return mergeOverGroups<MergedTelnetConfig>(
+      this,
+      (entity, parent) => new MergedTelnetConfig(entity, parent),
+    );
+  }
+
+  getMergedConfigFor(protocol: string | null | undefined): MergedSshConfig | MergedTelnetConfig | null {
+    const name = getAllowedConfigName(protocol);
+    if (!name) return null;
+    return name === "ssh_config" ? this.getMergedSshConfig() : this.getMergedTelnetConfig();
   }
 
   /** How many hosts a connection passes through before it reaches this one. */

@@ -1,0 +1,155 @@
+import type { HardwareKey } from "./hardware-key.ts";
+import { Identity, isEmptyIdentity } from "./identity.ts";
+import { MergedEntity, type MergedValue, notFound, type SettingSource } from "./merged-entity.ts";
+import type { SshKey } from "./ssh-key.ts";
+
+/** What to log in with beside the password. */
+export type AuthMethod =
+  | { type: "keyloomId"; keyloom_mode: string }
+  | { type: "hardwareKey"; hardware_key: HardwareKey }
+  | { type: "sshKey"; ssh_key: SshKey }
+  | { type: "none" };
+
+/**
+ * The credentials that a host or group is reached with. An identity of the keychain is taken whole and hides
+ * all that is above it; one that belongs to a single record is filled up from the groups above.
+ */
+export class MergedIdentity extends MergedEntity<Identity> {
+  getMergedValue<Value>(
+    pick: (identity: Identity) => Value,
+    options: { skipNotVisible?: boolean } = {},
+  ): MergedValue<NonNullable<Value>> {
+    const { current, parent, associatedEntity } = this;
+    const value = current && pick(current);
+    if (this.#inherits(value)) {
+      const inherited = parent?.getMergedValue(pick, options);
+      return inherited && inherited.source !== "global" ? { ...inherited, source: "parent" } : notFound;
+    }
+    if (value && (!options.skipNotVisible || current?.is_visible)) {
+      return { value, source: "me", associatedEntity };
+    }
+    return { value: null, source: "me", associatedEntity: null };
+  }
+
+  /** On each level the identity service comes first, then a hardware key, then an SSH key. */
+  getAuthMethod(): MergedValue<AuthMethod> & { value: AuthMethod } {
+    const { current, parent, associatedEntity } = this;
+    const value = current && ownAuthMethod(current);
+    if (value) return { value, source: "me", associatedEntity };
+    const inherited = this.#inherits(null) && parent?.getAuthMethod();
+    if (inherited && inherited.value.type !== "none") return { ...inherited, source: "parent" };
+    return { value: { type: "none" }, source: "me", associatedEntity };
+  }
+
+  /** Whether a level leaves a member to the level above. `parent` is the identity of that level, if it has one. */
+  shouldTakeValueFromParent(current: Identity | null, parent: Identity | null, value: unknown): boolean {
+    if (value || current?.is_visible) return false;
+    if (!current || current.isEmpty()) return true;
+    return !parent?.is_visible;
+  }
+
+  /** The keychain identity in effect; none when the credentials belong to a host or group. */
+  get id(): number | null {
+    return this.getMergedValue(({ id }) => id, { skipNotVisible: true }).value;
+  }
+
+  get local_id(): number | null {
+    return this.getMergedValue(({ local_id }) => local_id, { skipNotVisible: true }).value;
+  }
+
+  get updated_at(): string | null {
+    return this.getMergedValue(({ updated_at }) => updated_at, { skipNotVisible: true }).value;
+  }
+
+  get is_visible(): boolean {
+    return this.getMergedValue(({ is_visible }) => is_visible, { skipNotVisible: true }).value ?? false;
+  }
+
+  get label(): string {
+    return this.getMergedValue(({ label }) => label).value ?? "";
+  }
+
+  get username(): string {
+    return this.getMergedValue(({ username }) => username).value ?? "";
+  }
+
+  get password(): string {
+    return this.getMergedValue(({ password }) => password).value ?? "";
+  }
+
+  get keyloom_mode(): string | null {
+    const { value } = this.getAuthMethod();
+    return value.type === "keyloomId" ? value.keyloom_mode : null;
+  }
+
+  get hardware_key(): HardwareKey | null {
+    const { value } = this.getAuthMethod();
+    return value.type === "hardwareKey" ? value.hardware_key : null;
+  }
+
+  get ssh_key(): SshKey | null {
+    const { value } = this.getAuthMethod();
+    return value.type === "sshKey" ? value.ssh_key : null;
+  }
+
+  get merged_keyloom_mode(): boolean {
+    return this.#isInherited("keyloom_mode");
+  }
+
+  get merged_hardware_key(): boolean {
+    return this.#isInherited("hardware_key");
+  }
+
+  get merged_ssh_key(): boolean {
+    return this.#isInherited("ssh_key");
+  }
+
+  get merged_username(): boolean {
+    return this.#isInherited("username");
+  }
+
+  get merged_password(): boolean {
+    return this.#isInherited("password");
+  }
+
+  get usernameSource(): SettingSource {
+    return this.getMergedValue(({ username }) => username).source;
+  }
+
+  get hasSharedCredentials(): boolean {
+    return this.credentialsMode === "credentials_sharing";
+  }
+
+  isEmpty(): boolean {
+    return isEmptyIdentity(this);
+  }
+
+  asIdentity(): Identity {
+    return new Identity({
+      local_id: this.local_id,
+      id: this.id,
+      label: this.label,
+      is_visible: this.is_visible,
+      updated_at: this.updated_at,
+      is_shared: this.current?.is_shared,
+      local_updated_at: this.getMergedValue(({ local_updated_at }) => local_updated_at).value,
+      username: this.username,
+      password: this.password,
+      ...this.getAuthMethod().value,
+    });
+  }
+
+  #inherits(value: unknown): boolean {
+    return this.shouldTakeValueFromParent(this.current, this.parent?.current ?? null, value);
+  }
+
+  #isInherited(name: "keyloom_mode" | "hardware_key" | "ssh_key" | "username" | "password"): boolean {
+    return this.getMergedValue((identity) => identity[name]).source === "parent";
+  }
+}
+
+function ownAuthMethod({ keyloom_mode, hardware_key, ssh_key }: Identity): AuthMethod | null {
+  if (keyloom_mode) return { type: "keyloomId", keyloom_mode };
+  if (hardware_key) return { type: "hardwareKey", hardware_key };
+  return ssh_key && { type: "sshKey", ssh_key };
+}

@@ -1,0 +1,64 @@
+import type { Group } from "./group.ts";
+import type { Host } from "./host.ts";
+import { MergedConfig } from "./merged-config.ts";
+import type { TelnetConfig } from "./telnet-config.ts";
+
+/** The Telnet settings that are in effect for a host or group. */
+export class MergedTelnetConfig extends MergedConfig<TelnetConfig> {
+  constructor(entity: Host | Group, parent: MergedTelnetConfig | null) {
+    super(entity, entity.telnet_config, parent);
+  }
+
+  get charset() {
+    return this.find("charset").value ?? "UTF-8";
+  }
+
+  get charsetSource() {
+    return this.find("charset").source;
+  }
+
+  get color_scheme() {
+    return this.find("color_scheme").value;
+  }
+
+  get colorSchemeSource() {
+    return this.find("color_scheme").source;
+  }
+
+  get cursor_blink() {
+    return this.find("cursor_blink").value;
+  }
+
+  get font_size() {
+    return this.find("font_size").value;
+  }
+
+  get keep_alive_packages() {
+    return this.find("keep_alive_packages").value;
+  }
+
+  get port() {
+    return this.find("port").value ?? 23;
+  }
+
+  get portSource() {
+    return this.find("port").source;
+  }
+
+  get startup_snippet() {
+    return this.find("startup_snippet").value;
+  }
+
+  get timeout() {
+    return this.find("timeout").value ?? 1500;
+  }
+
+  get is_shared() {
+    return this.find("is_shared").value ?? false;
+  }
+
+  /** Unlike in SSH settings, empty text is a value that hides the group's. */
+  protected isSet(): boolean {
+    return true;
+  }
+}
