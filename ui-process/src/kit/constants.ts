@@ -1,0 +1,8 @@
+/** Width of the panels that bring a form in from the right, in pixels. */
+export const sliderWidth = 320;
+
+/** Milliseconds that a panel takes to open or close. */
+export const sliderAnimationDuration = 200;
+
+/** Milliseconds that a spinner which plays only once is seen. */
+export const AUTO_ANIMATION_DURATION = 2000;

@@ -1,0 +1,173 @@
+import {
+  mdiAlert,
+  mdiAlertCircleOutline,
+  mdiArrowLeft,
+  mdiCheckCircle,
+  mdiCloseCircle,
+  mdiCloudOffOutline,
+  mdiContentCopy,
+  mdiDotsHorizontal,
+  mdiEyeOffOutline,
+  mdiEyeOutline,
+  mdiInformation,
+  mdiMagnify,
+  mdiOpenInNew,
+  mdiPencil,
+  mdiServer,
+  mdiTrashCanOutline,
+} from "@mdi/js";
+import { createIcon, createPathIcon, type Icon } from "./create-icon.tsx";
+
+/** Lines of an even width on whole pixels, for the marks that stand in nearly every control. */
+const line = {
+  stroke: "currentColor",
+  strokeWidth: 1.5,
+  strokeLinecap: "round",
+  strokeLinejoin: "round",
+} as const;
+
+export const PlusIcon = createIcon(
+  "PlusIcon",
+  { width: 12, height: 12 },
+  <path d="M6 1v10M1 6h10" {...line} strokeWidth={2} />,
+);
+export const CloseIcon = createIcon(
+  "CloseIcon",
+  { width: 10, height: 10 },
+  <path d="M1 1l8 8M9 1l-8 8" {...line} />,
+);
+export const DownArrowIcon = createIcon(
+  "DownArrowIcon",
+  { width: 10, height: 6 },
+  <path d="M1 1l4 4 4-4" {...line} />,
+);
+export const CheckIcon = createIcon(
+  "CheckIcon",
+  { width: 14, height: 14 },
+  <path d="M2 7.5l3.5 3.5L12 3.5" {...line} strokeWidth={2} />,
+);
+export const BackArrowIcon = createPathIcon("BackArrowIcon", mdiArrowLeft);
+export const EyeIcon = createPathIcon("EyeIcon", mdiEyeOutline);
+export const EyeOffIcon = createPathIcon("EyeOffIcon", mdiEyeOffOutline);
+export const ExternalLinkIcon = createPathIcon("ExternalLinkIcon", mdiOpenInNew);
+export const PencilIcon = createPathIcon("PencilIcon", mdiPencil);
+export const TrashIcon = createPathIcon("TrashIcon", mdiTrashCanOutline);
+export const CopyIcon = createPathIcon("CopyIcon", mdiContentCopy);
+export const MoreIcon = createPathIcon("MoreIcon", mdiDotsHorizontal);
+export const SearchIcon = createPathIcon("SearchIcon", mdiMagnify);
+export const InfoIcon = createPathIcon("InfoIcon", mdiInformation);
+export const WarningIcon = createPathIcon("WarningIcon", mdiAlert);
+export const CloudErrorIcon = createPathIcon("CloudErrorIcon", mdiCloudOffOutline);
+export const DismissIcon = createPathIcon("DismissIcon", mdiCloseCircle);
+export const WarningCircleIcon = createPathIcon("WarningCircleIcon", mdiAlertCircleOutline, 24);
+export const CircleCheckIcon = createPathIcon("CircleCheckIcon", mdiCheckCircle, 20);
+export const HostsIcon = createPathIcon("HostsIcon", mdiServer, 20);
+
+export const ListViewIcon = createIcon(
+  "ListViewIcon",
+  { width: 14, height: 14, fill: "currentColor" },
+  [0, 5.33, 10.67].map((y) => (
+    <g key={y}>
+      <rect y={y} width={3.33} height={3.33} rx={1} />
+      <rect x={5.33} y={y} width={8.67} height={3.33} rx={1} />
+    </g>
+  )),
+);
+
+export const WarningDotIcon = createIcon(
+  "WarningDotIcon",
+  { width: 10, height: 10 },
+  <>
+    <circle cx={5} cy={5} r={5} fill="#F25E61" />
+    <path d="M5 2.25v3" stroke="white" strokeWidth={1.25} strokeLinecap="round" />
+    <circle cx={5} cy={7.4} r={0.75} fill="white" />
+  </>,
+);
+
+export const InfoCircleOutlineIcon = createIcon(
+  "InfoCircleOutlineIcon",
+  { width: 19, height: 19 },
+  <>
+    <circle cx={9.5} cy={9.5} r={8.5} stroke="currentColor" strokeWidth={2} />
+    <circle cx={9.5} cy={5.5} r={1.25} fill="currentColor" />
+    <path d="M9.5 8.75v5" stroke="currentColor" strokeWidth={2} strokeLinecap="round" />
+  </>,
+);
+
+export const RadioDotIcon = createIcon("RadioDotIcon", { width: 16, height: 17 }, (id) => (
+  <>
+    <mask id={id("dot")}>
+      <circle cx={8} cy={8.5} r={4} fill="white" />
+    </mask>
+    <rect width={16} height={17} fill="currentColor" mask={`url(#${id("dot")})`} />
+  </>
+));
+
+export const TimeIcon = createIcon("TimeIcon", { width: 20, height: 20 }, (id) => (
+  <>
+    <mask id={id("hands")}>
+      <rect width={20} height={20} fill="white" />
+      <path
+        d="M10 5v5.5l3.5 2"
+        stroke="black"
+        strokeWidth={2}
+        strokeLinecap="round"
+        strokeLinejoin="round"
+        fill="none"
+      />
+    </mask>
+    <circle cx={10} cy={10} r={9} fill="currentColor" mask={`url(#${id("hands")})`} />
+  </>
+));
+
+export const KeyExportIcon = createIcon(
+  "KeyExportIcon",
+  { width: 14, height: 16 },
+  <path
+    d="M9 4V3a1.5 1.5 0 0 0-1.5-1.5h-5A1.5 1.5 0 0 0 1 3v10a1.5 1.5 0 0 0 1.5 1.5h5A1.5 1.5 0 0 0 9 13v-1M5 8h8M10.5 5.5 13 8l-2.5 2.5"
+    {...line}
+  />,
+);
+
+export const PrivateCredentialsIcon = createIcon(
+  "PrivateCredentialsIcon",
+  { width: 24, height: 24 },
+  (id) => (
+    <>
+      <mask id={id("keyhole")}>
+        <rect width={24} height={24} fill="white" />
+        <circle cx={12} cy={14.5} r={1.75} fill="black" />
+        <path d="M12 15v2.75" stroke="black" strokeWidth={1.5} strokeLinecap="round" />
+      </mask>
+      <path d="M7.5 10V7a4.5 4.5 0 0 1 9 0v3" stroke="currentColor" strokeWidth={2} />
+      <rect
+        x={4}
+        y={10}
+        width={16}
+        height={12}
+        rx={2.5}
+        fill="currentColor"
+        mask={`url(#${id("keyhole")})`}
+      />
+    </>
+  ),
+);
+
+export const ReconnectIcon = createIcon(
+  "ReconnectIcon",
+  { width: 24, height: 24 },
+  <>
+    <rect width={24} height={24} rx={5} fill="transparent" />
+    <path d="M17.5 12a5.5 5.5 0 1 1-1.7-4M16.25 4.5v3.75H12.5" {...line} strokeWidth={1.75} />
+  </>,
+);
+
+/** Icons that are asked for by name. */
+export const kitIcons: Record<string, Icon> = {
+  info: InfoIcon,
+  warning: WarningIcon,
+  error: WarningCircleIcon,
+  success: CircleCheckIcon,
+  time: TimeIcon,
+  search: SearchIcon,
+};

@@ -1,0 +1,13 @@
+/** What shows where the keyboard is: for elements that change too little of themselves when focused. */
+export const focusRing = { outline: "2px solid var(--border-accent)", outlineOffset: 1 };
+
+/** The same for elements whose frame must not be left, as rows of a list that clips. */
+export const innerFocusRing = { outline: "2px solid var(--border-accent)", outlineOffset: -2 };
+
+/** Selects an element by the dark class on an ancestor. */
+export const inDark = ".vellmar-dark-theme &";
+
+/** Takes an element out of the area by which the window is dragged. */
+export const noDrag = { WebkitAppRegion: "no-drag" } as object;
+
+export const ellipsis = { overflow: "hidden", textOverflow: "ellipsis", whiteSpace: "nowrap" } as const;
