@@ -108,6 +108,16 @@ export class UserCancelDialogueError extends Error {
   }
 }
 
+/** The abort signal fired while a session was still opening. Callers end without a word to the user. */
+export class ConnectionAborted extends Error {
+  override name = "Aborted Connection";
+}
+
+/** The user's profile could not be refreshed when a sync started; the sync fails with this name as its reason. */
+export class FailedToFetchUser extends Error {
+  override name = "FailedToFetchUser";
+}
+
 for (const errorClass of [
   HttpError,
   SyncTransportError,
@@ -115,6 +125,8 @@ for (const errorClass of [
   DialogAlreadyOpened,
   SafeToLogError,
   UserCancelDialogueError,
+  ConnectionAborted,
+  FailedToFetchUser,
 ]) {
   registerIpcError(errorClass);
 }

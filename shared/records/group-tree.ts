@@ -1,0 +1,60 @@
+import type { GroupWithChildren } from "./group-with-children.ts";
+import type { Host } from "./host.ts";
+
+interface GroupNode {
+  readonly local_id: number | null;
+  readonly parent_group: { readonly local_id: number | null } | null;
+}
+
+interface HostNode {
+  readonly group: { readonly local_id: number | null } | null;
+}
+
+/**
+ * The group and all groups below it, level by level, in the order of the list. Only the id of the first
+ * argument counts; the result holds the list's own objects.
+ */
+export function getAllChildrenGroups<Group extends GroupNode>(
+  { local_id }: { readonly local_id: number | null },
+  groups: readonly Group[],
+): Group[] {
+  const root = local_id === null ? undefined : groups.find((group) => group.local_id === local_id);
+  if (!root) return [];
+  const childrenOf = Map.groupBy(groups, ({ parent_group }) => parent_group?.local_id ?? null);
+  childrenOf.delete(null);
+  // A set is walked in the order in which it grows, and holds a group once even when two are nested in each other.
+  const subtree = new Set([root]);
+  for (const group of subtree) for (const child of childrenOf.get(group.local_id) ?? []) subtree.add(child);
+  return [...subtree];
+}
+
+export function getDirectChildrenHosts<Kind extends HostNode>(
+  groups: readonly { readonly local_id: number | null }[],
+  hosts: readonly Kind[],
+): Kind[] {
+  const ids = new Set(groups.map(({ local_id }) => local_id));
+  return hosts.filter(({ group }) => group && ids.has(group.local_id));
+}
+
+/** Gives every group the hosts that lie in it or anywhere below it. */
+export function attachChildrenHosts(
+  groups: readonly GroupWithChildren[],
+  hosts: readonly Host[],
+  parentIds: ReadonlyMap<number, number | null | undefined>,
+): void {
+  const lists = new Map<number, Host[]>();
+  for (const group of groups) {
+    if (group.local_id === null) continue;
+    group.children_hosts = [];
+    lists.set(group.local_id, group.children_hosts);
+  }
+  for (const host of hosts) {
+    const visited = new Set<number>();
+    let id = host.group?.local_id;
+    while (typeof id === "number" && !visited.has(id)) {
+      visited.add(id);
+      lists.get(id)?.push(host);
+      id = parentIds.get(id);
+    }
+  }
+}
