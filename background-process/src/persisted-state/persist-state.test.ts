@@ -1,0 +1,203 @@
+import assert from "node:assert/strict";
+import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { configureStore } from "@reduxjs/toolkit";
+import { decode, encode } from "#shared/codec/codec.ts";
+import type { CrashReport } from "#shared/logger/crash-reporting.ts";
+import { crashReporting } from "#shared/logger/logger.ts";
+import { rehydrate } from "#shared/state/lifecycle.ts";
+import { type RootState, rootReducer } from "#shared/state/root-reducer.ts";
+import { addSnackNotification } from "#shared/state/snacks.ts";
+import { setSorting } from "#shared/state/sorting.ts";
+import { changeFontSize } from "#shared/state/terminal-settings.ts";
+import { changeTheme, setSettingsOpenState } from "#shared/state/ui.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import type { LegacySettings, StoredRecord } from "./migrations.ts";
+import { persistState } from "./persist-state.ts";
+
+const noLegacySettings: LegacySettings = {
+  takeDarkMode: () => null,
+  takeColorScheme: () => null,
+  takeFontFamily: () => null,
+  takeFontSize: () => null,
+  wasDeprecatedSidePanelShortcutHintShown: () => false,
+};
+
+function startProgram(userDataPath: string, options: { state?: RootState; legacy?: LegacySettings } = {}) {
+  let restored: StoredRecord | undefined;
+  const store = configureStore({
+    reducer: (state: RootState | undefined, action) => {
+      if (rehydrate.match(action)) restored = action.payload;
+      return rootReducer(state, action);
+    },
+    preloadedState: options.state,
+    middleware: (standard) => standard({ serializableCheck: false, immutableCheck: false }),
+  });
+  const stop = persistState(store, userDataPath, options.legacy ?? noLegacySettings);
+  return { store, stop, restored };
+}
+
+const filePath = (folder: string) => join(folder, "application-state");
+const readFile = (folder: string) => decode(readFileSync(filePath(folder))) as StoredRecord;
+
+test("settings outlast a run, what only concerns the run does not", (t) => {
+  const folder = temporaryFolder(t);
+  const first = startProgram(folder);
+  first.store.dispatch(changeTheme({ theme: "dark", selectedThemeValue: "auto" }));
+  first.store.dispatch(setSettingsOpenState(true));
+  first.store.dispatch(addSnackNotification({ id: "1", variant: "process" }));
+  first.store.dispatch(changeFontSize(20));
+  first.stop();
+
+  assert.equal(statSync(filePath(folder)).mode & 0o777, 0o600);
+  assert.ok(!("snacks" in readFile(folder)), "only listed parts are stored");
+
+  const second = startProgram(folder);
+  const { ui, globalTerminalSettings, snacks, lifecycle } = second.store.getState();
+  assert.deepEqual([ui.theme, ui.selectedThemeValue, ui.isSettingsOpened], ["dark", "auto", false]);
+  assert.equal(globalTerminalSettings.fontSize, 20);
+  assert.deepEqual([snacks, lifecycle], [[], { hydrated: true }]);
+  second.stop();
+});
+
+test("a setting that the stored file does not know has its default", (t) => {
+  const folder = temporaryFolder(t);
+  writeFileSync(filePath(folder), encode({ ui: { theme: "dark" }, _persist: { version: 65 } }));
+  const { store, stop } = startProgram(folder);
+  assert.equal(store.getState().ui.theme, "dark");
+  assert.equal(store.getState().ui.isPortForwardingWizardEnabled, true);
+  stop();
+});
+
+test("a process that takes the place of a dead one stores the state it finds", (t) => {
+  const folder = temporaryFolder(t);
+  const first = startProgram(folder);
+  first.store.dispatch(setSorting({ tab: "hosts", sort: "date", reverse: true }));
+  const laterState = rootReducer(first.store.getState(), changeFontSize(33));
+
+  const second = startProgram(folder, { state: laterState });
+  assert.equal(second.restored, undefined);
+  assert.equal(readFile(folder).globalTerminalSettings.fontSize, 33);
+  assert.deepEqual(second.store.getState().sorting.hosts, { by: "date", reverse: true });
+  second.stop();
+  first.stop();
+});
+
+test("a file that cannot be read gives the defaults and is kept", async (t) => {
+  const whole = encode({ ui: { theme: "dark" }, stats: { connectionsAmount: 7 }, _persist: { version: 65 } });
+  const reports = collectReports(t);
+  for (const damaged of [whole.slice(0, 5), whole.slice(0, -3), new Uint8Array(), encode(7)]) {
+    const folder = temporaryFolder(t);
+    writeFileSync(filePath(folder), damaged);
+    const { store, stop } = startProgram(folder);
+    assert.equal(store.getState().ui.theme, "light");
+    store.dispatch(changeFontSize(20));
+    stop();
+
+    const copy = readdirSync(folder).find((name) => name.startsWith("application-state.unreadable-"));
+    assert.deepEqual(new Uint8Array(readFileSync(join(folder, copy!))), new Uint8Array(damaged));
+    assert.equal(readFile(folder).globalTerminalSettings.fontSize, 20);
+  }
+  assert.equal(reports.length, 4);
+});
+
+test("records of every age are brought up to date", (t) => {
+  const sidepanel = { interacted: true, screen: "snippets", hintWasShown: false, windows: {} };
+  const legacy: LegacySettings = {
+    takeDarkMode: () => true,
+    takeColorScheme: () => "Dracula",
+    takeFontFamily: () => "Fira Code",
+    takeFontSize: () => 18,
+    wasDeprecatedSidePanelShortcutHintShown: () => true,
+  };
+  const cases: { version?: number; stored: StoredRecord; restored: StoredRecord; missing?: string[] }[] = [
+    {
+      stored: { experiments: { treatments: { password_strength: "Exp_1_Disabled" } }, snippetsPanel: {} },
+      restored: {
+        ui: { theme: "dark", selectedThemeValue: "light" },
+        globalTerminalSettings: { colorScheme: "dracula", fontFamily: "Fira Code", fontSize: 18 },
+        experiments: {
+          treatments: { password_strength: "disabled", new_connection_flow_desktop: "disabled" },
+        },
+        sidepanel: { screen: "history", hintWasShown: true },
+        user: { username: "", isTeamDataStale: true, access_objects: [] },
+      },
+      missing: ["snippetsPanel"],
+    },
+    {
+      version: 2,
+      stored: {
+        experiments: { treatments: { password_strength: "Exp_1_Disabled" } },
+        ui: { layout: "grid" },
+      },
+      restored: {
+        experiments: { treatments: { password_strength: "Exp_1_Disabled" } },
+        ui: { theme: "dark" },
+      },
+      missing: ["ui.layout", "experiments.treatments.new_connection_flow_desktop"],
+    },
+    {
+      version: 20,
+      stored: { ui: { currentWelcomeFlowStepIndex: [3, 10, 12], theme: "light" }, user: { username: "a" } },
+      restored: {
+        ui: { theme: "light", identityPromo: { variant: "banner" } },
+        user: { username: "a", account: { team_display_name: "" } },
+      },
+      missing: ["ui.currentWelcomeFlowStepIndex", "ui.isTerminalSharingVisible"],
+    },
+    ...[0, 5].map((autocompleteDisabled) => ({
+      version: 25,
+      stored: {
+        controlCenter: { autocompleteDisabled },
+        globalTerminalSettings: {
+          autocompleteForDirectories: true,
+          autocompleteForPasswords: true,
+          autocompleteForShellHistory: true,
+        },
+      },
+      restored: {
+        globalTerminalSettings: {
+          autocompleteDisabledUntilTimestamp: autocompleteDisabled === 0 ? 0 : 1,
+          enableShellHistoryImport: true,
+        },
+      },
+      missing: ["controlCenter", "globalTerminalSettings.autocompleteForPasswords"],
+    })),
+    {
+      version: 37,
+      stored: { snippetsPanel: { ...sidepanel, windows: [1], width: 300 } },
+      restored: { sidepanel },
+      missing: ["sidepanel.startSharing", "sidepanel.width", "snippetsPanel"],
+    },
+    {
+      version: 63,
+      stored: { globalTerminalSettings: { terminalEmulationType: "xterm-16color" } },
+      restored: { globalTerminalSettings: { terminalEmulationType: "xterm-256color" } },
+    },
+    {
+      version: 65,
+      stored: { globalTerminalSettings: { terminalEmulationType: "xterm-16color" } },
+      restored: { globalTerminalSettings: { terminalEmulationType: "xterm-16color" } },
+    },
+  ];
+  for (const { version, stored, restored, missing = [] } of cases) {
+    const folder = temporaryFolder(t);
+    const _persist = version === undefined ? undefined : { version };
+    writeFileSync(filePath(folder), encode({ ...stored, _persist }));
+    const program = startProgram(folder, { legacy });
+    program.stop();
+    assert.partialDeepStrictEqual(program.restored, restored, `from version ${version}`);
+    for (const path of missing) {
+      const value = path.split(".").reduce((record, key) => record?.[key], program.restored as StoredRecord);
+      assert.equal(value, undefined, `${path} from version ${version}`);
+    }
+    assert.ok(!("_persist" in program.restored!));
+  }
+});
+
+function collectReports(t: TestContext): CrashReport[] {
+  const reports: CrashReport[] = [];
+  t.after(crashReporting.start((report: CrashReport) => void reports.push(report)));
+  return reports;
+}

@@ -1,0 +1,65 @@
+import type { Store } from "@reduxjs/toolkit";
+import type { Dispose } from "#shared/dispose.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { rehydrate } from "#shared/state/lifecycle.ts";
+import { type PersistedKey, type PersistedState, persistedKeys } from "#shared/state/persisted-keys.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import type { LegacySettings } from "./migrations.ts";
+import { StateFile } from "./state-file.ts";
+
+/**
+ * Brings back what the last run has stored, for every process, and from then on stores each change. Called once,
+ * when the store follows the main process.
+ */
+export function persistState(
+  store: Store<RootState>,
+  userDataPath: string,
+  legacySettings: LegacySettings,
+): Dispose {
+  const file = new StateFile(userDataPath);
+  let stored: PersistedState = {};
+
+  const storeChanges = () => {
+    const state = store.getState();
+    if (!state.lifecycle.hydrated) return;
+    const current = pickPersisted(state);
+    if (keys.every((key) => current[key] === stored[key])) return;
+    stored = current;
+    file.save(withoutPassingFields(current));
+  };
+
+  const unsubscribe = store.subscribe(storeChanges);
+  // In a process that took the place of a dead one the state is already there, and may be newer than the file.
+  if (store.getState().lifecycle.hydrated) storeChanges();
+  else store.dispatch(rehydrate(readStoredState(file, legacySettings)));
+
+  return () => {
+    unsubscribe();
+    file.flush();
+  };
+}
+
+function readStoredState(file: StateFile, legacySettings: LegacySettings): PersistedState {
+  try {
+    return pickPersisted(file.read(legacySettings));
+  } catch (error) {
+    logger.exception("Failed to restore the persisted state", error);
+    return {};
+  }
+}
+
+const keys = Object.keys(persistedKeys) as PersistedKey[];
+
+function pickPersisted(state: Partial<Record<string, unknown>>): PersistedState {
+  return Object.fromEntries(keys.flatMap((key) => (key in state ? [[key, state[key]]] : [])));
+}
+
+function withoutPassingFields(state: PersistedState): PersistedState {
+  return Object.fromEntries(
+    Object.entries(state).map(([key, value]) => {
+      const kept = { ...(value as Record<string, unknown>) };
+      for (const field of persistedKeys[key as PersistedKey]) delete kept[field];
+      return [key, kept];
+    }),
+  );
+}

@@ -1,0 +1,71 @@
+import { closeSync, fsyncSync, openSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { decode, encode } from "#shared/codec/codec.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { CURRENT_VERSION, type LegacySettings, migrate, type StoredRecord } from "./migrations.ts";
+
+const SHORTEST_TIME_BETWEEN_WRITES_MS = 1000;
+
+/** The file in which a part of the application state outlasts a run. It is always whole. */
+export class StateFile {
+  readonly #path: string;
+  #waiting: StoredRecord | undefined;
+  #pause: NodeJS.Timeout | undefined;
+  #hasFailed = false;
+
+  constructor(userDataPath: string) {
+    this.#path = join(userDataPath, "application-state");
+  }
+
+  /**
+   * What the last run has left, in today's form; nothing on a first start. A file that cannot be used is put
+   * aside before the reason is thrown, so that the next write leaves it alone.
+   */
+  read(legacy: LegacySettings): StoredRecord {
+    try {
+      const stored = decode(readFileSync(this.#path));
+      if (typeof stored !== "object" || stored === null) throw new Error("The file holds no record.");
+      const { _persist: bookkeeping, ...state } = stored as StoredRecord;
+      return migrate(state, legacy, bookkeeping?.version);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") return {};
+      renameSync(this.#path, `${this.#path}.unreadable-${Date.now()}`);
+      throw error;
+    }
+  }
+
+  /** Writes at once, or a little later when the last write was only just. */
+  save(state: StoredRecord): void {
+    this.#waiting = state;
+    if (!this.#pause) this.flush();
+  }
+
+  /** Writes what still waits, so that the process may end. What cannot be written is tried again. */
+  flush(): void {
+    clearTimeout(this.#pause);
+    this.#pause = undefined;
+    if (!this.#waiting) return;
+    try {
+      this.#write(this.#waiting);
+      this.#waiting = undefined;
+      this.#hasFailed = false;
+    } catch (error) {
+      if (!this.#hasFailed) logger.exception("Failed to store the application state", error);
+      this.#hasFailed = true;
+    }
+    this.#pause = setTimeout(() => this.flush(), SHORTEST_TIME_BETWEEN_WRITES_MS).unref();
+  }
+
+  #write(state: StoredRecord): void {
+    const newPath = `${this.#path}.new`;
+    const file = openSync(newPath, "w", 0o600);
+    try {
+      writeFileSync(file, encode({ ...state, _persist: { version: CURRENT_VERSION } }));
+      // Else a power failure could leave the new name with nothing behind it.
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    renameSync(newPath, this.#path);
+  }
+}
