@@ -1,0 +1,94 @@
+import type { RootState } from "./state/root-reducer.ts";
+
+interface ToggleSettings {
+  /** Where this device keeps the values. */
+  storage: Pick<Storage, "getItem" | "setItem">;
+  /** Developers and the page of components may change every toggle; users only those meant for them. */
+  isDeveloperMode: boolean;
+}
+
+let settings: ToggleSettings | undefined;
+
+/** Each process says once, at its start, when stored values count there. Until then toggles have their defaults. */
+export function setUpFeatureToggles(processSettings: ToggleSettings): void {
+  settings = processSettings;
+}
+
+/** A switch by which developers try something out on one device. */
+export class FeatureToggle<Value = boolean> {
+  readonly label: string;
+  readonly defaultValue: Value;
+  readonly isProdAvailable: boolean;
+
+  constructor(label: string, defaultValue: Value, isProdAvailable = false) {
+    this.label = label;
+    this.defaultValue = defaultValue;
+    this.isProdAvailable = isProdAvailable;
+  }
+
+  get keyForStorage(): string {
+    return `feature_toggle:${this.label}`;
+  }
+
+  value(): Value {
+    const stored = this.#storage?.getItem(this.keyForStorage);
+    if (!stored) return this.defaultValue;
+    try {
+      return JSON.parse(stored) as Value;
+    } catch {
+      return this.defaultValue;
+    }
+  }
+
+  update(value: Value): void {
+    const text = JSON.stringify(value) as string | undefined;
+    if (text !== undefined) this.#storage?.setItem(this.keyForStorage, text);
+  }
+
+  get #storage() {
+    return settings?.isDeveloperMode || this.isProdAvailable ? settings?.storage : undefined;
+  }
+}
+
+const automatic = "auto";
+
+/** Forces one variant of a remote experiment on this device. */
+export class ExperimentToggle<Variant extends string = string> extends FeatureToggle<Variant | "auto"> {
+  readonly availableValues: readonly (Variant | "auto")[];
+
+  constructor(name: string, variants: readonly Variant[]) {
+    super(name, automatic);
+    this.availableValues = [automatic, ...variants];
+  }
+
+  get name(): string {
+    return this.label;
+  }
+
+  /** Empty while the experiment itself decides. */
+  get variant(): Variant | "" {
+    const value = this.value();
+    return value === automatic ? "" : value;
+  }
+}
+
+/** Whether the certificate of the cloud service must be one of those that the program knows. */
+export const CertificatePinningToggle = new FeatureToggle("certificate_pinning", false);
+
+/** Whether host forms offer the choice between IPv4 and IPv6. */
+export const IpVersionToggle = new FeatureToggle("ip_version", false);
+
+export const featureToggles = [CertificatePinningToggle, IpVersionToggle];
+
+export const SignUpEmailVerificationToggle = new ExperimentToggle("sign_up_email_verification", [
+  "baseline",
+  "email_verification",
+  "control_segment",
+  "disabled",
+]);
+
+export const experimentToggles = [SignUpEmailVerificationToggle];
+
+/** How sign-up verifies the e-mail address. */
+export const signUpEmailVerificationTreatmentSelector = ({ experiments }: RootState): string | undefined =>
+  SignUpEmailVerificationToggle.variant || experiments.treatments[SignUpEmailVerificationToggle.name];

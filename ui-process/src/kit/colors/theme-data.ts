@@ -1,0 +1,43 @@
+/** What a preview card of a terminal's colour scheme needs. */
+export interface ThemeData {
+  /** The name under which the scheme is registered. */
+  schemeName: string;
+  themeTitle: string;
+  backgroundColor: string;
+  cursorColor: string;
+  defaultTextColor: string;
+  selectionColor: string;
+  redColor: string;
+  greenColor: string;
+  yellowColor: string;
+  blueColor: string;
+  magentaColor: string;
+  cyanColor: string;
+}
+
+interface SchemeRecord {
+  name: string;
+  backgroundColor: string;
+  cursorColor: string;
+  foregroundColor: string;
+  selectionColor: string;
+  colorPaletteOverrides: readonly string[];
+}
+
+export function mapSchemeToThemeData(scheme: SchemeRecord): ThemeData {
+  const [, red, green, yellow, blue, magenta, cyan] = scheme.colorPaletteOverrides as string[];
+  return {
+    schemeName: scheme.name.toLowerCase(),
+    themeTitle: scheme.name,
+    backgroundColor: scheme.backgroundColor,
+    cursorColor: scheme.cursorColor,
+    defaultTextColor: scheme.foregroundColor,
+    selectionColor: scheme.selectionColor,
+    redColor: red!,
+    greenColor: green!,
+    yellowColor: yellow!,
+    blueColor: blue!,
+    magentaColor: magenta!,
+    cyanColor: cyan!,
+  };
+}
