@@ -11,12 +11,13 @@ export interface ActionMeta {
   [detail: string]: unknown;
 }
 
-export interface Action<Payload = unknown> {
+/** No interface: the store takes only records that may have further fields. */
+export type Action<Payload = unknown> = {
   type: string;
   payload?: Payload;
   error?: unknown;
   meta?: ActionMeta;
-}
+};
 
 export const createAction = createActionMaker;
 
