@@ -1,0 +1,135 @@
+import { EventEmitter } from "node:events";
+import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
+import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
+import { analytics } from "#shared/actions/analytics.ts";
+import type { BootData } from "#shared/boot-data.ts";
+import { isAuthorizedSelector } from "#shared/state/authorized.ts";
+import { ActionRetranslator } from "../relay/action-retranslator.ts";
+import { AppWindow } from "../windows/app-window.ts";
+import { placeByFocusedWindow } from "../windows/placement.ts";
+import { minimumPrimarySize, primaryWindowOptions } from "../windows/primary-window-options.ts";
+import { WindowStateKeeper } from "../windows/window-state-keeper.ts";
+import { createMainStore } from "./main-store.ts";
+
+export interface ApplicationOptions {
+  version: string;
+  userDataPath: string;
+  /** The link with which the program was started. */
+  deeplink: string | null;
+}
+
+export type NewWindowOrigin = "SystemMenu" | "Shortcut" | "Dock";
+
+/** Commands of the menu and the dock. */
+export interface ApplicationEvents {
+  "menu:vaults": [];
+  "menu:sftp": [];
+  "menu:check-for-update": [];
+  "menu:about": [];
+  "menu:show-windows": [];
+  "dock:show-windows": [];
+  "menu:preferences": [];
+  "menu:open-local-terminal": [];
+  "menu:open-serial-terminal": [];
+  "menu:new-window": [isTriggeredByShortcut: boolean];
+  "dock:new-window": [];
+}
+
+/** Owns the authoritative state and the primary windows. */
+export class MainApplication extends EventEmitter<ApplicationEvents> {
+  readonly options: ApplicationOptions;
+  readonly shell: DesktopShell;
+  readonly actionRetranslator = new ActionRetranslator();
+  readonly store;
+  readonly runner;
+  /** The primary windows in the order in which they were made. */
+  windows: AppWindow[] = [];
+  /** Set by a guard that closes the program: no new window opens from then on. */
+  isClosing = false;
+  readonly #stateKeeper: WindowStateKeeper;
+
+  constructor(shell: DesktopShell, options: ApplicationOptions) {
+    super();
+    this.options = options;
+    this.shell = shell;
+    this.#stateKeeper = new WindowStateKeeper(options.userDataPath);
+    const { store, runner } = createMainStore(this.actionRetranslator);
+    this.store = store;
+    this.runner = runner;
+  }
+
+  getBootData(windowId: number): Omit<BootData, "state"> {
+    return { windowId, environment: {}, deviceSettings: {} };
+  }
+
+  /** Gives the window once its page can be used, and none when there is to be none or its page failed. */
+  async makeNewPrimaryWindow(): Promise<AppWindow | undefined> {
+    const isSecondWithoutUser = this.windows.length === 1 && !isAuthorizedSelector(this.store.getState());
+    if (this.isClosing || isSecondWithoutUser) return undefined;
+    const bounds =
+      this.windows.length === 0
+        ? this.#stateKeeper.savedBounds
+        : placeByFocusedWindow(this.shell.focusedWindow, minimumPrimarySize);
+    return this.addPrimaryWindow(this.shell.openWindow(primaryWindowOptions(bounds)));
+  }
+
+  async addPrimaryWindow(shellWindow: ShellWindow): Promise<AppWindow | undefined> {
+    const window = new AppWindow(shellWindow, {
+      type: "primary",
+      store: this.store,
+      actionRetranslator: this.actionRetranslator,
+      getBootData: (id) => this.getBootData(id),
+    });
+    this.#stateKeeper.manage(shellWindow);
+    this.windows.push(window);
+    void window.closed.then(() => {
+      this.windows = this.windows.filter((other) => other !== window);
+    });
+    try {
+      await window.load();
+      return window;
+    } catch {
+      window.destroy();
+      return undefined;
+    }
+  }
+
+  getFocusedWindow(): AppWindow | undefined {
+    return this.windows.find(({ id }) => id === this.shell.focusedWindow?.id);
+  }
+
+  getPrimaryWindowForAnAction(): AppWindow | undefined {
+    return this.getFocusedWindow() ?? this.windows.at(-1);
+  }
+
+  async showPrimaryWindowForAnAction(): Promise<AppWindow | undefined> {
+    const window = this.getPrimaryWindowForAnAction() ?? (await this.makeNewPrimaryWindow());
+    window?.show();
+    return window;
+  }
+
+  async handleInPrimaryWindow(work: (windowId: number) => void): Promise<void> {
+    const window = await this.showPrimaryWindowForAnAction();
+    if (window) work(window.id);
+  }
+
+  /** Gives the id of the window made most recently. */
+  showLastFocusedWindow(): number {
+    const window = this.windows.at(-1);
+    if (!window) throw new Error("There is no primary window.");
+    window.show();
+    return window.id;
+  }
+
+  showAllWindows(): void {
+    for (const window of this.windows) window.show();
+    if (this.windows.length === 0) void this.makeNewPrimaryWindow();
+  }
+
+  openNewPrimaryWindow(newWindowOrigin: NewWindowOrigin): void {
+    if (!isAuthorizedSelector(this.store.getState())) return;
+    const windowsCount = this.windows.length + 1;
+    this.store.dispatch(analytics("newMainWindowOpened", { newWindowOrigin, windowsCount }));
+    void this.makeNewPrimaryWindow();
+  }
+}

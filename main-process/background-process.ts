@@ -1,0 +1,73 @@
+import { type ChildProcess, fork } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import type { Action } from "#shared/actions/create-action.ts";
+import type { BootData } from "#shared/boot-data.ts";
+import { Link } from "#shared/link/link.ts";
+import { processChannel } from "#shared/link/process-channel.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { backgroundProcessId } from "#shared/window-ids.ts";
+import type { MainApplication } from "./application/main-application.ts";
+import type { MainStore } from "./application/main-store.ts";
+import type { ActionTarget } from "./relay/action-retranslator.ts";
+import { ReplicaFeed } from "./relay/replica-feed.ts";
+
+const script = join(import.meta.dirname, "../background-process/src/start-background.ts");
+/** What the background process gets to save what it holds when the program ends. */
+const STOP_PATIENCE_MS = 5000;
+/** A process that ends sooner than this would only end again. */
+const RESTART_AFTER_MS = 1000;
+
+export function startBackgroundProcess(app: MainApplication): void {
+  const background = new BackgroundProcess(app.store, () => app.getBootData(backgroundProcessId), []);
+  app.actionRetranslator.subscribe(background);
+  app.shell.beforeExit(() => background.stop());
+}
+
+/** Runs the process that owns the user's data, and starts it again should it end by itself. */
+class BackgroundProcess implements ActionTarget {
+  readonly #feed: ReplicaFeed;
+  readonly #args: string[];
+  #process: ChildProcess;
+  #isStopping = false;
+
+  constructor(store: MainStore, getBootData: () => Omit<BootData, "state">, args: string[]) {
+    this.#feed = new ReplicaFeed(store, getBootData);
+    this.#args = args;
+    this.#process = this.#start();
+  }
+
+  sendAction(action: Action): void {
+    this.#feed.sendAction(action);
+  }
+
+  /** Gives it the time to save, then makes sure that it is gone. */
+  async stop(): Promise<void> {
+    this.#isStopping = true;
+    const { exitCode, signalCode } = this.#process;
+    if (exitCode !== null || signalCode !== null) return;
+    const ended = once(this.#process, "exit");
+    this.#process.disconnect();
+    const patience = setTimeout(() => this.#process.kill("SIGKILL"), STOP_PATIENCE_MS);
+    await ended;
+    clearTimeout(patience);
+    logger.info("background process has been closed");
+  }
+
+  #start(): ChildProcess {
+    logger.info("background process has started loading");
+    const startedAt = Date.now();
+    const child = fork(script, this.#args, { serialization: "advanced" });
+    this.#feed.connect(new Link(processChannel(child)));
+    child.on("error", (error) => logger.exception("background process has failed to load", error));
+    child.on("exit", (code, signal) => {
+      if (this.#isStopping) return;
+      logger.exception(`The background process has ended by itself: ${signal ?? code}`);
+      const wait = Math.max(0, startedAt + RESTART_AFTER_MS - Date.now());
+      setTimeout(() => {
+        if (!this.#isStopping) this.#process = this.#start();
+      }, wait);
+    });
+    return child;
+  }
+}

@@ -1,0 +1,70 @@
+import type { Dispatch } from "@reduxjs/toolkit";
+import { continueEnterpriseSso, continueSso } from "#shared/actions/account.ts";
+import { analytics } from "#shared/actions/analytics.ts";
+import {
+  openKeyloomFromDeepLink,
+  openMultiplayerTerminalFromDeepLink,
+  openSharedHostFromDeepLink,
+  openSshAddressFromDeepLink,
+} from "#shared/actions/deep-links.ts";
+import {
+  parseDeeplink,
+  parseLiveTerminalLink,
+  parseSharedHostLink,
+  parseSshLink,
+} from "#shared/links/deeplink.ts";
+
+export interface DeeplinkContext {
+  dispatch: Dispatch;
+  /** Gives the window's id; throws when there is none. */
+  showLastFocusedWindow(): number;
+}
+
+/**
+ * Turns a link into what it asks for. A bad one does nothing, and nothing is said about it: a link can hold an
+ * address, a name or a key to somebody's account.
+ */
+export function tryHandleDeeplink(link: string | null, context: DeeplinkContext): void {
+  try {
+    handleDeeplink(link, context);
+  } catch {}
+}
+
+function handleDeeplink(link: string | null, { dispatch, showLastFocusedWindow }: DeeplinkContext): void {
+  const { url, protocol } = parseDeeplink(link);
+  // Counted before the parameters are read: a link that then fails was used all the same.
+  const count = (featureName: string) =>
+    dispatch(analytics("Deep Link Handled", { urlscheme: protocol, featureName }));
+
+  if (url.pathname === "/continue-sso") {
+    count("SSO");
+    const { email, firebaseToken, requestId } = Object.fromEntries(url.searchParams);
+    if (!email || !firebaseToken || !requestId) throw new Error("missing argument");
+    dispatch(continueSso({ email, firebaseToken, requestId }));
+  }
+  if (url.pathname === "/continue-enterprise-sso") {
+    count("SSO");
+    const { accessToken, requestId } = Object.fromEntries(url.searchParams);
+    if (!accessToken || !requestId) return;
+    dispatch(continueEnterpriseSso({ accessToken, requestId }));
+  }
+  if (url.pathname === "/host-sharing") {
+    count("Connect via link");
+    const windowId = showLastFocusedWindow();
+    dispatch(openSharedHostFromDeepLink({ windowId, ...parseSharedHostLink(url) }));
+  }
+  if (url.hostname === "live-terminals") {
+    count("Terminal Sharing");
+    const windowId = showLastFocusedWindow();
+    const connectionOrigin = "Live Terminal Link";
+    dispatch(
+      openMultiplayerTerminalFromDeepLink({ windowId, connectionOrigin, ...parseLiveTerminalLink(url) }),
+    );
+  }
+  if (url.protocol === "ssh:") {
+    count("Connect via link");
+    const windowId = showLastFocusedWindow();
+    dispatch(openSshAddressFromDeepLink({ windowId, ...parseSshLink(url) }));
+  }
+  if (url.pathname === "/keyloom") dispatch(openKeyloomFromDeepLink());
+}

@@ -1,0 +1,49 @@
+import type { Action } from "#shared/actions/create-action.ts";
+import type { BootData } from "#shared/boot-data.ts";
+import { ACTION_CHANNEL, BOOT_CHANNEL, REPLICA_READY_CHANNEL } from "#shared/channels.ts";
+import type { Link } from "#shared/link/link.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import type { MainStore } from "../application/main-store.ts";
+import type { ActionTarget } from "./action-retranslator.ts";
+
+/**
+ * Keeps one replica equal to the main store: a snapshot, then every action after it, each once and in order. It
+ * starts over whenever the other side does, so nothing is lost between two loads of a page.
+ */
+export class ReplicaFeed implements ActionTarget {
+  readonly #store: MainStore;
+  readonly #getBootData: () => Omit<BootData, "state">;
+  #link: Link | undefined;
+  /** Armed until the replica has taken its snapshot and listens. */
+  #handOver: { initialState: RootState; actionBuffer: Action[] } | undefined;
+
+  constructor(store: MainStore, getBootData: () => Omit<BootData, "state">) {
+    this.#store = store;
+    this.#getBootData = getBootData;
+    this.#arm();
+  }
+
+  connect(link: Link): void {
+    if (!this.#handOver) this.#arm();
+    this.#link = link;
+    link.on<Action>(ACTION_CHANNEL, (action) => void this.#store.dispatch(action));
+    link.on(REPLICA_READY_CHANNEL, () => {
+      const { actionBuffer } = this.#handOver!;
+      this.#handOver = undefined;
+      for (const action of actionBuffer) link.emit(ACTION_CHANNEL, action);
+    });
+    void link.closed.then(() => {
+      if (this.#link === link && !this.#handOver) this.#arm();
+    });
+    link.emit(BOOT_CHANNEL, { ...this.#getBootData(), state: this.#handOver!.initialState });
+  }
+
+  sendAction(action: Action): void {
+    if (this.#handOver) this.#handOver.actionBuffer.push(action);
+    else this.#link?.emit(ACTION_CHANNEL, action);
+  }
+
+  #arm(): void {
+    this.#handOver = { initialState: this.#store.getState(), actionBuffer: [] };
+  }
+}

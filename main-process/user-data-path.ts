@@ -1,0 +1,21 @@
+import { mkdirSync } from "node:fs";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { parseArgs } from "node:util";
+
+const folderName = "Vellmar";
+
+/** Where this instance keeps everything of its own; a folder named at the start gives a separate instance. */
+export function takeUserDataPath(args: string[]): string {
+  const { values } = parseArgs({ args, options: { "user-data-dir": { type: "string" } }, strict: false });
+  const named = values["user-data-dir"] ?? process.env.VELLMAR_USER_DATA_DIR;
+  const path = typeof named === "string" && named ? resolve(named) : join(applicationsFolder(), folderName);
+  mkdirSync(path, { recursive: true, mode: 0o700 });
+  return path;
+}
+
+function applicationsFolder(): string {
+  if (process.platform === "win32") return process.env.APPDATA ?? join(homedir(), "AppData/Roaming");
+  if (process.platform === "darwin") return join(homedir(), "Library/Application Support");
+  return process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
+}

@@ -1,0 +1,71 @@
+import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
+import type { Action } from "#shared/actions/create-action.ts";
+import { windowCreated, windowDestroyed } from "#shared/actions/windows.ts";
+import type { BootData, WindowType } from "#shared/boot-data.ts";
+import { logger } from "#shared/logger/logger.ts";
+import type { MainStore } from "../application/main-store.ts";
+import type { ActionRetranslator, ActionTarget } from "../relay/action-retranslator.ts";
+import { ReplicaFeed } from "../relay/replica-feed.ts";
+
+export interface AppWindowOptions {
+  type: WindowType;
+  store: MainStore;
+  actionRetranslator: ActionRetranslator;
+  getBootData(windowId: number): Omit<BootData, "state">;
+}
+
+/** A window that shows a page of the program and keeps that page's replica of the state. */
+export class AppWindow implements ActionTarget {
+  readonly id: number;
+  readonly type: WindowType;
+  readonly closed: Promise<void>;
+  readonly shellWindow: ShellWindow;
+  readonly #feed: ReplicaFeed;
+
+  constructor(shellWindow: ShellWindow, options: AppWindowOptions) {
+    const { type, store, actionRetranslator, getBootData } = options;
+    const { id, closed } = shellWindow;
+    this.id = id;
+    this.type = type;
+    this.closed = closed;
+    this.shellWindow = shellWindow;
+    this.#feed = new ReplicaFeed(store, () => getBootData(id));
+    shellWindow.onConnected((link) => this.#feed.connect(link));
+
+    const unsubscribe = actionRetranslator.subscribe(this);
+    shellWindow.loaded.then(
+      () => void store.dispatch(windowCreated(id)),
+      () => {},
+    );
+    void closed.then(() => {
+      unsubscribe();
+      store.dispatch(windowDestroyed(id));
+    });
+  }
+
+  /** Settles once the page can be used. */
+  async load(): Promise<void> {
+    const label = `${this.type} (id: ${this.id})`;
+    void this.closed.then(() => logger.info(`${label} process has been closed`));
+    logger.info(`${label} process has started loading`);
+    try {
+      await this.shellWindow.loaded;
+      logger.info(`${label} process has finished loading`);
+    } catch (error) {
+      logger.exception(`${label} process has failed to load`, error);
+      throw error;
+    }
+  }
+
+  sendAction(action: Action): void {
+    this.#feed.sendAction(action);
+  }
+
+  show(): void {
+    void this.shellWindow.show();
+  }
+
+  destroy(): void {
+    void this.shellWindow.close();
+  }
+}

@@ -1,0 +1,34 @@
+import type { Area, Bounds } from "#native/desktop-shell/browser/browser.ts";
+import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
+
+type Size = Pick<Area, "width" | "height">;
+
+/** So far a new window is moved away from the one it comes from: the title bars of both can be seen. */
+const STEP = 32;
+
+/** Places a window by the one that has the focus; nothing when none has it. */
+export function placeByFocusedWindow(
+  focused: Pick<ShellWindow, "place" | "workArea"> | undefined,
+  minimum: Partial<Size> = {},
+  maximum: Partial<Size> = {},
+): Bounds | undefined {
+  if (!focused?.place || !focused.workArea) return undefined;
+  const { bounds } = focused.place;
+  const area = focused.workArea;
+  const within = (size: number, least = 0, most = Number.POSITIVE_INFINITY) =>
+    Math.min(Math.max(size, least), most);
+  const width = within(bounds.width, minimum.width, maximum.width);
+  const height = within(bounds.height, minimum.height, maximum.height);
+  return {
+    x: placeOnAxis(bounds.x, width, area.x, area.width),
+    y: placeOnAxis(bounds.y, height, area.y, area.height),
+    width,
+    height,
+  };
+}
+
+/** A step further than the focused window; back at the start of the screen when it would stick out. */
+function placeOnAxis(focusedStart: number, size: number, areaStart: number, areaSize: number): number {
+  const start = Math.max(focusedStart, areaStart) + STEP;
+  return start + size <= areaStart + areaSize ? start : areaStart;
+}

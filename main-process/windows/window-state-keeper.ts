@@ -1,0 +1,38 @@
+import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Area, Bounds } from "#native/desktop-shell/browser/browser.ts";
+import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
+
+const defaultSize: Bounds = { width: 1280, height: 800 };
+
+/** Remembers where the primary windows stood, for the next start. */
+export class WindowStateKeeper {
+  readonly #file: string;
+
+  constructor(userDataPath: string) {
+    this.#file = join(userDataPath, "window-state.json");
+  }
+
+  get savedBounds(): Bounds {
+    try {
+      const { x, y, width, height } = JSON.parse(readFileSync(this.#file, "utf8"));
+      const isWhole = [x, y, width, height].every(Number.isFinite);
+      return isWhole ? { x, y, width, height } : defaultSize;
+    } catch {
+      // The first start, or a file that somebody else has written.
+      return defaultSize;
+    }
+  }
+
+  manage(window: ShellWindow): void {
+    window.on("moved", ({ bounds, state }) => {
+      if (state === "normal") this.#save(bounds);
+    });
+  }
+
+  #save(bounds: Area): void {
+    const unfinished = `${this.#file}.new`;
+    writeFileSync(unfinished, JSON.stringify(bounds));
+    renameSync(unfinished, this.#file);
+  }
+}

@@ -1,0 +1,38 @@
+import { existsSync } from "node:fs";
+import { delimiter, join } from "node:path";
+
+const usualPlaces: Partial<Record<NodeJS.Platform, string[]>> = {
+  darwin: [
+    "/Applications/Chromium.app/Contents/MacOS/Chromium",
+    "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
+    "/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge",
+  ],
+  win32: [process.env.ProgramFiles, process.env["ProgramFiles(x86)"], process.env.LocalAppData].flatMap(
+    (folder) =>
+      folder
+        ? [
+            join(folder, "Google\\Chrome\\Application\\chrome.exe"),
+            join(folder, "Chromium\\Application\\chrome.exe"),
+            join(folder, "Microsoft\\Edge\\Application\\msedge.exe"),
+          ]
+        : [],
+  ),
+};
+
+const commands = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
+
+/** The browser that draws the program's windows: the one that the user named, or the first one found. */
+export function findBrowser(): string {
+  const chosen = process.env.VELLMAR_BROWSER;
+  if (chosen) return chosen;
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  const candidates = [
+    ...commands.flatMap((command) => folders.map((folder) => join(folder, command))),
+    ...(usualPlaces[process.platform] ?? []),
+  ];
+  const found = candidates.find((path) => existsSync(path));
+  if (found) return found;
+  throw new Error(
+    "No browser was found to show the windows. Install Chromium, or name a browser in VELLMAR_BROWSER.",
+  );
+}

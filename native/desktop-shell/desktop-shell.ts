@@ -1,0 +1,187 @@
+import { EventEmitter } from "node:events";
+import { join } from "node:path";
+import { type Bounds, Browser, type PageCrash } from "./browser/browser.ts";
+import { PageServer } from "./pages/page-server.ts";
+import { ShellWindow } from "./shell-window.ts";
+import { type InstanceLock, takeInstanceLock } from "./single-instance.ts";
+
+export interface ShellOptions {
+  userDataPath: string;
+  /** What a running instance gets instead of a second start. */
+  args: string[];
+  /** The folder of the built pages; asked for before each page is served. */
+  pagesFolder: () => Promise<string>;
+  /** The id of the first window: lower ones belong to processes without one. */
+  firstWindowId: number;
+  /** Lets a test click through the windows. */
+  hasDebuggingPort: boolean;
+}
+
+export interface WindowOptions {
+  /** Path of the page, without its query. */
+  page: string;
+  query?: Record<string, string>;
+  bounds: Bounds;
+  /** Counted on by the shell unless the window has a fixed one. */
+  id?: number;
+}
+
+/** Given to listeners of "will-quit", which may stop the quitting there. */
+export class QuitEvent {
+  isPrevented = false;
+
+  preventDefault(): void {
+    this.isPrevented = true;
+  }
+}
+
+/**
+ * What a desktop gives a program: one instance, windows, and an orderly end. The windows are pages of the
+ * browser that is installed.
+ */
+export class DesktopShell extends EventEmitter<{
+  windowCreated: [window: ShellWindow];
+  windowFocused: [id: number];
+  windowBlurred: [id: number];
+  /** A page's process has ended by itself. */
+  pageGone: [window: ShellWindow, crash: PageCrash];
+  /** The browser has ended by itself, and every window with it. */
+  browserGone: [];
+  beforeQuit: [];
+  willQuit: [event: QuitEvent];
+  quit: [];
+}> {
+  readonly pages: PageServer;
+  readonly #options: ShellOptions;
+  readonly #lock: InstanceLock;
+  readonly #windows = new Map<number, ShellWindow>();
+  readonly #windowsByTarget = new Map<string, ShellWindow>();
+  readonly #finalTasks = new Set<() => Promise<void>>();
+  #browser: Browser | undefined;
+  #nextWindowId: number;
+  #focusedId: number | undefined;
+  #isQuitting = false;
+
+  /** Nothing when another instance runs; it has the arguments then. */
+  static async start(options: ShellOptions): Promise<DesktopShell | undefined> {
+    const lock = await takeInstanceLock(options.userDataPath, options.args);
+    return lock && new DesktopShell(options, lock, await PageServer.listen(options.pagesFolder));
+  }
+
+  private constructor(options: ShellOptions, lock: InstanceLock, pages: PageServer) {
+    super();
+    this.#options = options;
+    this.#lock = lock;
+    this.#nextWindowId = options.firstWindowId;
+    this.pages = pages;
+    pages.onConnection("link", (id, channel) => {
+      const window = this.#windows.get(Number(id));
+      if (window) window.connect(channel);
+      else channel.close();
+    });
+  }
+
+  /** Tells the arguments of every further start of the program, those before this call too. */
+  onSecondInstance(listener: (args: string[]) => void): void {
+    this.#lock.onSecondInstance(listener);
+  }
+
+  get windows(): ShellWindow[] {
+    return [...this.#windows.values()];
+  }
+
+  get focusedWindow(): ShellWindow | undefined {
+    return this.#focusedId === undefined ? undefined : this.#windows.get(this.#focusedId);
+  }
+
+  /** Gives the window at once; the browser makes it meanwhile. */
+  openWindow({ page, query = {}, bounds, id = this.#nextWindowId++ }: WindowOptions): ShellWindow {
+    const address = `${this.pages.origin}/${page}?${new URLSearchParams({ ...query, id: String(id) })}`;
+    const hasRunningBrowser = this.#browser?.hasPages;
+    const browser = hasRunningBrowser ? this.#browser! : this.#startBrowser(address, bounds);
+    const opened = hasRunningBrowser
+      ? this.#giveKey(browser).then(() => browser.openPage(address, bounds))
+      : browser.page(address);
+
+    const window = new ShellWindow(id, browser, opened);
+    this.#windows.set(id, window);
+    opened.then(
+      ({ targetId }) => this.#windowsByTarget.set(targetId, window),
+      () => this.#forget(window),
+    );
+    window.on("focus", () => {
+      this.#focusedId = id;
+      this.emit("windowFocused", id);
+    });
+    window.on("blur", () => {
+      if (this.#focusedId === id) this.#focusedId = undefined;
+      this.emit("windowBlurred", id);
+    });
+    this.emit("windowCreated", window);
+    return window;
+  }
+
+  /** What must be finished before the process may end, such as saving. */
+  beforeExit(task: () => Promise<void>): void {
+    this.#finalTasks.add(task);
+  }
+
+  /** Closes every window, then ends the program, unless a listener holds it back at that point. */
+  async quit(): Promise<void> {
+    if (this.#isQuitting) return;
+    this.#isQuitting = true;
+    this.emit("beforeQuit");
+    await Promise.all(this.windows.map((window) => window.close()));
+    const event = new QuitEvent();
+    this.emit("willQuit", event);
+    if (event.isPrevented) {
+      this.#isQuitting = false;
+      return;
+    }
+    this.emit("quit");
+    await this.exit(0);
+  }
+
+  async exit(code: number): Promise<never> {
+    this.#isQuitting = true;
+    await Promise.allSettled([...this.#finalTasks].map((task) => task()));
+    await this.#browser?.close();
+    this.#lock.release();
+    process.exit(code);
+  }
+
+  #startBrowser(address: string, bounds: Bounds): Browser {
+    const browser = new Browser({
+      profileFolder: join(this.#options.userDataPath, "browser"),
+      address,
+      bounds,
+      hasDebuggingPort: this.#options.hasDebuggingPort,
+    });
+    this.#browser = browser;
+    void this.#giveKey(browser).then(() => this.pages.keyWasGiven());
+    browser.on("pageClosed", (targetId) => this.#forget(this.#windowsByTarget.get(targetId)));
+    browser.on("pageCrashed", (targetId, crash) => {
+      const window = this.#windowsByTarget.get(targetId);
+      if (!window) return;
+      window.emit("crashed", crash);
+      this.emit("pageGone", window, crash);
+    });
+    browser.on("exit", () => {
+      const wasNeeded = this.#windows.size > 0 && !browser.isClosing && !this.#isQuitting;
+      if (wasNeeded) this.emit("browserGone");
+      for (const window of this.windows) this.#forget(window);
+    });
+    return browser;
+  }
+
+  async #giveKey(browser: Browser): Promise<void> {
+    // A browser that is gone needs no key; its end is told elsewhere.
+    await browser.send(undefined, "Storage.setCookies", { cookies: [this.pages.cookie] }).catch(() => {});
+  }
+
+  #forget(window: ShellWindow | undefined): void {
+    if (!window || !this.#windows.delete(window.id)) return;
+    if (this.#focusedId === window.id) this.#focusedId = undefined;
+    window.markClosed();
+  }
+}

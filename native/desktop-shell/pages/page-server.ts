@@ -1,0 +1,164 @@
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import { once } from "node:events";
+import { readFile } from "node:fs/promises";
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { AddressInfo, Socket } from "node:net";
+import { extname, join, normalize } from "node:path";
+import { WebSocketServer } from "ws";
+import type { Channel } from "#shared/link/channel.ts";
+import { webSocketChannel } from "#shared/link/web-socket-channel.ts";
+
+const COOKIE = "key";
+/** Stands in the built pages wherever a nonce belongs. */
+const NONCE_PLACEHOLDER = "__NONCE__";
+
+const contentTypes: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".json": "application/json",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".woff2": "font/woff2",
+  ".wasm": "application/wasm",
+};
+
+const contentPolicy = (nonce: string) =>
+  [
+    "default-src 'none'",
+    "script-src 'self' 'wasm-unsafe-eval'",
+    `style-src 'self' 'nonce-${nonce}'`,
+    "style-src-attr 'unsafe-inline'",
+    "img-src 'self' data: blob:",
+    "font-src 'self' data:",
+    "connect-src 'self'",
+    "worker-src 'self' blob:",
+    "base-uri 'none'",
+    "form-action 'none'",
+    "frame-ancestors 'none'",
+  ].join("; ");
+
+/** Takes a connection that a page has opened; the request has been checked. */
+export type UpgradeHandler = (name: string, request: IncomingMessage, socket: Socket, head: Buffer) => void;
+
+/**
+ * Serves the program's pages and their connections, to our own browser alone: it listens on this machine only,
+ * under a host name nobody knows, and answers nobody who lacks the key that the browser was given.
+ */
+export class PageServer {
+  readonly origin: string;
+  readonly #host: string;
+  readonly #key = randomBytes(32).toString("base64url");
+  readonly #server: Server;
+  readonly #pagesFolder: () => Promise<string>;
+  #isFirstVisitOver = false;
+  readonly #keyGiven = Promise.withResolvers<void>();
+  readonly #upgrades = new Map<string, UpgradeHandler>();
+  readonly #webSockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 31 - 1 });
+
+  static async listen(pagesFolder: () => Promise<string>): Promise<PageServer> {
+    const server = createServer().listen(0, "127.0.0.1");
+    await once(server, "listening");
+    return new PageServer(server, pagesFolder);
+  }
+
+  private constructor(server: Server, pagesFolder: () => Promise<string>) {
+    this.#server = server;
+    this.#pagesFolder = pagesFolder;
+    this.#host = `${randomBytes(16).toString("hex")}.localhost:${(server.address() as AddressInfo).port}`;
+    this.origin = `http://${this.#host}`;
+    server.on("request", (request, response) => {
+      this.#answer(request, response).catch(() => response.destroy());
+    });
+    server.on("upgrade", (request, socket: Socket, head) => this.#upgrade(request, socket, head));
+    // A page that closes may break a request off at any moment.
+    server.on("clientError", (_, socket) => socket.destroy());
+  }
+
+  /** The key in the form in which the browser takes it. It forgets it with its last window. */
+  get cookie(): object {
+    return { name: COOKIE, value: this.#key, url: this.origin, httpOnly: true, sameSite: "Strict" };
+  }
+
+  /** From now on the browser has the key. */
+  keyWasGiven(): void {
+    this.#keyGiven.resolve();
+  }
+
+  /** Connections to `/<kind>/<name>` go to the handler. */
+  onUpgrade(kind: string, handler: UpgradeHandler): void {
+    this.#upgrades.set(kind, handler);
+  }
+
+  /** As `onUpgrade`, for connections that end here. */
+  onConnection(kind: string, listener: (name: string, channel: Channel) => void): void {
+    this.onUpgrade(kind, (name, request, socket, head) => {
+      this.#webSockets.handleUpgrade(request, socket, head, (webSocket) =>
+        listener(name, webSocketChannel(webSocket)),
+      );
+    });
+  }
+
+  close(): void {
+    this.#server.close();
+    this.#server.closeAllConnections();
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const isForUs = request.headers.host === this.#host && this.#isFromOurPage(request);
+    if (!isForUs) return refuse(response);
+    if (!this.#hasKey(request)) {
+      // The first window is asked for on the browser's command line, before the browser can be given the key.
+      if (this.#isFirstVisitOver) return refuse(response);
+      this.#isFirstVisitOver = true;
+      await this.#keyGiven.promise;
+      response.writeHead(307, { location: request.url }).end();
+      return;
+    }
+    if (request.method !== "GET") return refuse(response);
+
+    const path = normalize(decodeURIComponent(new URL(request.url!, this.origin).pathname));
+    const type = contentTypes[extname(path)];
+    const content = type && (await readFile(join(await this.#pagesFolder(), path)).catch(() => undefined));
+    if (!content) {
+      response.writeHead(404).end();
+      return;
+    }
+    response.setHeader("content-type", type);
+    response.setHeader("x-content-type-options", "nosniff");
+    response.setHeader("referrer-policy", "no-referrer");
+    if (extname(path) !== ".html") {
+      response.end(content);
+      return;
+    }
+    const nonce = randomBytes(16).toString("base64");
+    response.setHeader("content-security-policy", contentPolicy(nonce));
+    response.setHeader("cache-control", "no-store");
+    response.end(content.toString().replaceAll(NONCE_PLACEHOLDER, nonce));
+  }
+
+  #upgrade(request: IncomingMessage, socket: Socket, head: Buffer): void {
+    socket.on("error", () => socket.destroy());
+    const [, kind = "", name = ""] = (request.url ?? "").split("/");
+    const handler = this.#upgrades.get(kind);
+    const isAllowed =
+      request.headers.host === this.#host && request.headers.origin === this.origin && this.#hasKey(request);
+    if (handler && isAllowed) handler(name, request, socket, head);
+    else socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+  }
+
+  /** The browser names the origin where it matters; a plain visit has none. */
+  #isFromOurPage({ headers }: IncomingMessage): boolean {
+    return headers.origin === undefined || headers.origin === this.origin;
+  }
+
+  #hasKey({ headers }: IncomingMessage): boolean {
+    const given = Buffer.from(headers.cookie ?? "");
+    const expected = Buffer.from(`${COOKIE}=${this.#key}`);
+    return given.length === expected.length && timingSafeEqual(given, expected);
+  }
+}
+
+function refuse(response: ServerResponse): void {
+  response.writeHead(403).end();
+}

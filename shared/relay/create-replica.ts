@@ -1,0 +1,37 @@
+import { configureStore } from "@reduxjs/toolkit";
+import createSagaMiddleware from "redux-saga";
+import type { Action } from "../actions/create-action.ts";
+import type { BootData } from "../boot-data.ts";
+import { ACTION_CHANNEL, REPLICA_READY_CHANNEL } from "../channels.ts";
+import type { Link } from "../link/link.ts";
+import { rootReducer } from "../state/root-reducer.ts";
+import { reportUnhandledWorkflowError } from "../workflow-errors.ts";
+import { assignWindowIdToActions } from "./assign-window-id.ts";
+import { forwardToMain } from "./forward-to-main.ts";
+
+/** The store of a page or of the background process: a copy of the main state that follows every action. */
+export function createReplica(link: Link, { windowId, state }: Pick<BootData, "windowId" | "state">) {
+  const runner = createSagaMiddleware({ onError: reportUnhandledWorkflowError });
+  const store = configureStore({
+    reducer: rootReducer,
+    preloadedState: state,
+    devTools: false,
+    middleware: (standard) =>
+      standard({ serializableCheck: false, immutableCheck: false }).concat(
+        assignWindowIdToActions(windowId),
+        forwardToMain(link),
+        runner,
+      ),
+  });
+  return {
+    store,
+    runner,
+    /** Takes the actions since the snapshot. Workflows that must not miss one are started before. */
+    follow(): void {
+      link.on<Action>(ACTION_CHANNEL, (action) => void store.dispatch(action));
+      link.emit(REPLICA_READY_CHANNEL);
+    },
+  };
+}
+
+export type Replica = ReturnType<typeof createReplica>;
