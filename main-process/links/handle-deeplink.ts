@@ -34,18 +34,20 @@ function handleDeeplink(link: string | null, { dispatch, showLastFocusedWindow }
   const { url, protocol } = parseDeeplink(link);
   // Counted before the parameters are read: a link that then fails was used all the same.
   const count = (featureName: string) =>
-    dispatch(analytics("Deep Link Handled", { urlscheme: protocol, featureName }));
+    dispatch(analytics("deepLinkHandled", { urlscheme: protocol, featureName }));
 
   if (url.pathname === "/continue-sso") {
     count("SSO");
     const { email, firebaseToken, requestId } = Object.fromEntries(url.searchParams);
-    if (!email || !firebaseToken || !requestId) throw new Error("missing argument");
+    if (email === undefined || firebaseToken === undefined || requestId === undefined) {
+      throw new Error("missing argument");
+    }
     dispatch(continueSso({ email, firebaseToken, requestId }));
   }
   if (url.pathname === "/continue-enterprise-sso") {
     count("SSO");
     const { accessToken, requestId } = Object.fromEntries(url.searchParams);
-    if (!accessToken || !requestId) return;
+    if (accessToken === undefined || requestId === undefined) return;
     dispatch(continueEnterpriseSso({ accessToken, requestId }));
   }
   if (url.pathname === "/host-sharing") {

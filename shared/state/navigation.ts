@@ -69,7 +69,7 @@ export const openSerialConnection = createAction<{ windowId: number; source?: st
 );
 export const openSettingsWindow = createAction<string | undefined>("OPEN_SETTINGS");
 export const navigateSettings = createAction<string | undefined>("NAVIGATE_SETTINGS");
-export const openKeychainAndEditMultiKeyForm = createAction(
+export const openKeychainAndEditMultikeyForm = createAction(
   "@MULTI_KEY/OPEN_KEYCHAIN_AND_EDIT_MULTIKEY_FORM",
 );
 export const recoverFromDecryptionError = createAction("RECOVER_FROM_DECRYPTION_ERROR");

@@ -1,0 +1,15 @@
+import type { LiveTerminalLink, SharedHostLink, SshLink } from "../links/deeplink.ts";
+import { createAction } from "./create-action.ts";
+
+/** Each names the window that shall open what the link stands for. */
+export const openSharedHostFromDeepLink = createAction<{ windowId: number } & SharedHostLink>(
+  "OPEN_SHARED_HOST_FROM_DEEP_LINK",
+);
+export const openSshAddressFromDeepLink = createAction<{ windowId: number } & SshLink>(
+  "OPEN_SSH_ADDRESS_FROM_DEEP_LINK",
+);
+export const openMultiplayerTerminalFromDeepLink = createAction<
+  { windowId: number; connectionOrigin: string } & LiveTerminalLink
+>("OPEN_MULTIPLAYER_TERMINAL_FROM_DEEP_LINK");
+
+export const openKeyloomFromDeepLink = createAction("OPEN_KEYLOOM_FROM_DEEP_LINK");
