@@ -1,0 +1,77 @@
+import { builtInColorSchemes, type ColorSchemeRecord } from "./built-in-color-schemes.ts";
+import { defaultColorScheme, maxFontSize, minFontSize } from "./defaults.ts";
+import { fontFamilies } from "./fonts.ts";
+
+/** Not a scheme, but the wish to follow the window: the default dark scheme, or the default light one. */
+const AUTO_SCHEME = "auto";
+const defaultLightColorScheme = "vellmar light";
+
+/** By key, in the order of the table. Without a prototype, so that no name finds anything but a scheme. */
+const schemeMap: Readonly<Record<string, ColorSchemeRecord>> = Object.freeze(
+  Object.assign(
+    Object.create(null),
+    Object.fromEntries(builtInColorSchemes.map((scheme) => [scheme.name.toLowerCase(), scheme])),
+  ),
+);
+
+/** Knows the schemes by name, and the fonts and sizes that go with them. */
+export class ColorScheme {
+  /**
+   * Always gives a scheme. "auto" counts only as the fallback of a missing name; to draw a terminal that
+   * follows the window, ask for it that way.
+   */
+  get(
+    name: string | null | undefined,
+    fallback: string | null | undefined,
+    isDark: boolean,
+  ): ColorSchemeRecord {
+    if (!name && fallback === AUTO_SCHEME) return this.getAutoScheme(isDark);
+    return (
+      schemeMap[name?.toLowerCase() ?? ""] ?? schemeMap[fallback ?? ""] ?? schemeMap[defaultColorScheme]!
+    );
+  }
+
+  getAutoScheme(isDark: boolean): ColorSchemeRecord {
+    return schemeMap[isDark ? defaultColorScheme : defaultLightColorScheme]!;
+  }
+
+  getMinFontSize(): number {
+    return minFontSize;
+  }
+
+  getMaxFontSize(): number {
+    return maxFontSize;
+  }
+
+  getFontFamilies(): readonly string[] {
+    return fontFamilies;
+  }
+
+  getAllSchemeNames(): string[] {
+    return [...Object.keys(schemeMap), AUTO_SCHEME];
+  }
+
+  getAllSchemeObjects(): Readonly<Record<string, ColorSchemeRecord>> {
+    return schemeMap;
+  }
+
+  getValidForBackendSchemesValues(): ColorSchemeRecord[] {
+    return Object.values(schemeMap);
+  }
+
+  isValidColorSchemeName(name: string | null | undefined): boolean {
+    return name === AUTO_SCHEME || isColorSchemeName(name);
+  }
+}
+
+export const colorSchemes = new ColorScheme();
+
+/** Whether the name is exactly a scheme's key; "auto" is none. */
+export function isColorSchemeName(name: string | null | undefined): boolean {
+  return typeof name === "string" && name in schemeMap;
+}
+
+/** What people call the scheme of a key; nothing for "auto" and for what is no key. */
+export function terminalColorName(key: string | null | undefined): string | undefined {
+  return schemeMap[key ?? ""]?.name;
+}
