@@ -1,0 +1,37 @@
+import { registerIpcError } from "../codec/errors.ts";
+
+/** The reason of every end that the user asked for. */
+export const FORCED_TO_CLOSE_BY_USER = "Forced to close by user";
+
+/** A connection that could not be made, or was lost. */
+export class ConnectionError extends Error {
+  override name = "ConnectionError";
+  ignorable = true;
+  code: number | undefined;
+  /** 1: no or a lost connection; 2: the server answered; others unknown. */
+  type: number | undefined;
+
+  constructor(message?: string, { code, type }: { code?: number; type?: number } = {}) {
+    super(message);
+    this.code = code;
+    this.type = type;
+  }
+
+  isCancelError(): boolean {
+    return this.message === "operation cancelled";
+  }
+
+  static isCanceledByUser(reason?: string | null): boolean {
+    return reason === FORCED_TO_CLOSE_BY_USER;
+  }
+
+  /** A refused login would only be refused again; `logs` are the lines of the connection log. */
+  possibleToReconnect({ logs }: { logs: readonly string[] }): boolean {
+    return !(
+      logs.at(-2)?.includes("Authentication that can continue") ||
+      logs.at(-1)?.includes("No more authentication methods to try")
+    );
+  }
+}
+
+registerIpcError(ConnectionError);

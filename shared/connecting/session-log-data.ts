@@ -1,0 +1,60 @@
+import { supportsSessionLogs } from "../records/protocols.ts";
+import { vaultKeyOf } from "../records/vault.ts";
+import type { Connection } from "./connection.ts";
+
+/** Says that a session is recorded, and how its log is opened again. */
+export interface SessionLogData {
+  /** File name of the log. */
+  name: string;
+  /** The log's own key, in base64. */
+  secretKey: string;
+  /** The history record of a log that is opened for replay. */
+  localId?: number | null;
+}
+
+/** Whether the sessions of one vault are recorded. */
+export interface SessionLogSetting {
+  encryptionKeyId: number | null;
+  enabled: boolean;
+}
+
+const KEY_BYTES = 32;
+
+export function hasSessionLogData(
+  connection: Connection,
+): connection is Connection & { sessionLogData: SessionLogData } {
+  return connection.sessionLogData !== null;
+}
+
+export function createSessionLogData({ id }: { id: string }): SessionLogData {
+  const key = crypto.getRandomValues(new Uint8Array(KEY_BYTES));
+  return { name: `${id}.log`, secretKey: btoa(String.fromCharCode(...key)) };
+}
+
+export function isSessionLogEnabledForVault(
+  keyId: number | string | null,
+  settings: readonly SessionLogSetting[],
+): boolean {
+  return settings.some(({ encryptionKeyId, enabled }) => encryptionKeyId === keyId && enabled === true);
+}
+
+/** Decides whether the connection is recorded. */
+export function setupSessionLog(
+  connection: Connection,
+  {
+    canWriteSessionLogs,
+    sessionLogsSettings,
+  }: { canWriteSessionLogs: boolean; sessionLogsSettings: readonly SessionLogSetting[] },
+): void {
+  const isRecorded =
+    supportsSessionLogs(connection.protocol) &&
+    canWriteSessionLogs &&
+    isSessionLogEnabledForVault(vaultKeyOf(connection.host), sessionLogsSettings);
+  if (!isRecorded) {
+    connection.sessionLogData = null;
+    return;
+  }
+  const fresh = createSessionLogData(connection);
+  // After a start-over the log goes on in the same file, which has one key.
+  if (connection.sessionLogData?.name !== fresh.name) connection.sessionLogData = fresh;
+}

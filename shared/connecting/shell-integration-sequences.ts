@@ -1,0 +1,35 @@
+/** The number of the operating-system-command sequences by which a shell reports what it does. */
+export const VellmarShellIntegrationIdentifier = 4545;
+
+export type ShellIntegrationAction =
+  | { type: "setCwd"; cwd: string }
+  | { type: "shellPromptBegins" }
+  | { type: "shellPromptEnds" }
+  | { type: "commandStarted"; command: string }
+  | { type: "commandExited"; exitCode: string };
+
+/** What one sequence reports; nothing when it is none of ours, or damaged. */
+export function parseShellIntegrationSequence(payload: string): ShellIntegrationAction | null {
+  if (payload === "ShellPromptBegins") return { type: "shellPromptBegins" };
+  if (payload === "ShellPromptEnds") return { type: "shellPromptEnds" };
+  const [, name, argument] = /^(SetCwd|CommandStarted|CommandExited);(\S+)$/.exec(payload) ?? [];
+  if (!name || !argument) return null;
+  if (name === "CommandExited") return { type: "commandExited", exitCode: argument };
+  const text = decodeArgument(argument);
+  if (text === null) return null;
+  return name === "SetCwd" ? { type: "setCwd", cwd: text } : { type: "commandStarted", command: text };
+}
+
+function decodeArgument(argument: string): string | null {
+  try {
+    return new TextDecoder().decode(Uint8Array.from(atob(argument), (character) => character.charCodeAt(0)));
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * Ends the installation in a remote shell by leaving the alternate screen. It is reported like a command of the
+ * user, which tells the terminal that the echo of the typed lines can be removed.
+ */
+export const lastLineOfIntegration = "printf '\\033[?1049l'";

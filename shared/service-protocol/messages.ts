@@ -1,0 +1,125 @@
+import type { TransferableConnection } from "../connecting/connection.ts";
+import type { ConnectionDelegate } from "../connecting/connection-delegate.ts";
+import type {
+  ExecResult,
+  PortForwarding,
+  PtyOptions,
+  ShellInformation,
+  ShellIntegrationStatus,
+} from "../connecting/service-provider.ts";
+
+/**
+ * What a client and a service host say to each other. Both use two events of their link: "message", with one
+ * of the records below, and "abort", with the id of a connection. Each request has a connection id of its own.
+ */
+export const MESSAGE_EVENT = "message";
+export const ABORT_EVENT = "abort";
+
+export type SessionLogDecision = "keep" | "discard";
+
+export interface ClientPayloads {
+  exec: { execId: string; connectionId: string; command: string; connection: TransferableConnection };
+  shell: { shellId: string; connectionId: string; options: PtyOptions; connection: TransferableConnection };
+  sessionLogReady: { connectionId: string; action: SessionLogDecision };
+  "shell.getType": { shellId: string; promiseId: string };
+  "shell.setupShellIntegration": { shellId: string; promiseId: string };
+  "shell.sendData": { shellId: string; data: string };
+  "shell.sendBinary": { shellId: string; data: Uint8Array };
+  "shell.sendSize": { shellId: string; columns: number; rows: number };
+  "shell.close": { shellId: string };
+  /** So many characters of output have been taken by whoever shows them. */
+  "shell.received": { shellId: string; size: number };
+  portForwarding: {
+    portForwardingId: string;
+    connectionId: string;
+    options: PortForwarding;
+    connection: TransferableConnection;
+  };
+  "portForwarding.close": { portForwardingId: string };
+  fs: { fsId: string; connectionId: string; connection: TransferableConnection };
+  /** Runs an operation of the file system that "fs.onReady" has announced. */
+  "fs.call": { fsId: string; promiseId: string; operation: string; args: unknown[] };
+  "fs.end": { fsId: string };
+  "serial.list": { promiseId: string };
+  /** Answers a question of a delegate. */
+  "callback.call": { callbackId: string; args: unknown[] };
+  closeAllServices: undefined;
+}
+
+export interface HostPayloads {
+  "exec.resolve": { execId: string; result: ExecResult };
+  "exec.reject": { execId: string; error: unknown };
+  "promise.resolve": { promiseId: string; value: unknown };
+  "promise.reject": { promiseId: string; error: unknown };
+  "shell.onReady": { shellId: string; info: ShellInformation };
+  "shell.onShellIntegrationStatus": { shellId: string; status: ShellIntegrationStatus };
+  "shell.onOutput": { shellId: string; data: string };
+  "shell.onExit": { shellId: string; status: number };
+  "shell.onFinished": { shellId: string };
+  "portForwarding.onStarted": { portForwardingId: string; bindAddress: string; bindPort: number };
+  "portForwarding.onStopped": { portForwardingId: string };
+  "fs.onReady": { fsId: string };
+  "fs.onFinished": { fsId: string };
+  /** The last message about a connection: its end is reported and its log is on disk. */
+  "connection.done": { connectionId: string };
+}
+
+type Messages<Payloads> = {
+  [Type in keyof Payloads]: { type: Type; payload: Payloads[Type] };
+}[keyof Payloads];
+
+/** A delegate of a connection was asked or told something. */
+export interface DelegateMessage {
+  type: `callback.${keyof ConnectionDelegate}`;
+  payload: { connectionId: string; [name: string]: unknown };
+}
+
+export type ClientMessage = Messages<ClientPayloads>;
+export type HostMessage = Messages<HostPayloads> | DelegateMessage;
+
+/**
+ * How each delegate operation crosses: the names under which its values stand in the payload, then the names
+ * of the ids that stand for its answer functions. An awaited operation has two of these in place of the
+ * promise that it returns. The fields of a failure stand in the payload themselves.
+ */
+export const delegateMessages: Record<
+  keyof ConnectionDelegate,
+  { values: readonly string[]; answers?: readonly string[]; isAwaited?: true; isSpread?: true }
+> = {
+  hostVerifier: {
+    values: ["config", "checkResult", "hashedKey", "pubKey", "keyType"],
+    answers: ["callbackId"],
+  },
+  askUserNecessaryFields: {
+    values: ["host"],
+    answers: ["successCallbackId", "failureCallbackId"],
+    isAwaited: true,
+  },
+  requestPassphrase: { values: [], answers: ["callbackId"] },
+  handleHostChainConnection: { values: ["hostChainConnection"] },
+  requestKeyboardInteractive: {
+    values: ["name", "instructions", "interruptibleWithPublickey", "prompts"],
+    answers: ["successCallbackId", "failureCallbackId"],
+  },
+  requestSignature: {
+    values: ["publicKey", "storage", "credentialId", "data", "options"],
+    answers: ["successCallbackId", "failureCallbackId"],
+    isAwaited: true,
+  },
+  onDisconnect: { values: ["reason"] },
+  onSessionLogFinishedWriting: { values: [] },
+  onClosed: { values: ["msg"] },
+  onError: { values: [], isSpread: true },
+  onLogMessage: { values: ["message"] },
+  requestSKPresence: { values: ["isRequired"] },
+  updateSKPresence: { values: ["name"] },
+  requestPIN: { values: [], answers: ["successCallbackId"] },
+  onHostOSDetected: { values: ["os"] },
+  requestChooseKey: { values: [], answers: ["successCallbackId"] },
+  requestAuthMethod: { values: ["methods"], answers: ["successCallbackId"] },
+  requestDiscoverableSKKeys: { values: ["skKeys"], answers: ["successCallbackId"] },
+  connectingWithKeyloom: { values: [] },
+  chooseKeyloomRegularPasskeys: { values: ["data", "error"] },
+  chooseKeyloomSecurityPasskeys: { values: ["passkeys", "error", "updatedBiometricPasskeys"] },
+  connectedWithKeyloomPasskey: { values: ["passkey", "host"] },
+};

@@ -1,0 +1,339 @@
+import { Connection, type ConnectionInit } from "../connecting/connection.ts";
+import type { ConnectionDelegate, ConnectionFailure } from "../connecting/connection-delegate.ts";
+import { ConnectionError, FORCED_TO_CLOSE_BY_USER } from "../connecting/connection-error.ts";
+import { onAbortSignal } from "../connecting/on-abort-signal.ts";
+import type {
+  ExecResult,
+  FileSystem,
+  FileSystemCallbacks,
+  PortForwarding,
+  PortForwardingCallbacks,
+  PortForwardingHandle,
+  PtyOptions,
+  ServiceProvider,
+  Shell,
+  ShellCallbacks,
+  ShellType,
+} from "../connecting/service-provider.ts";
+import type { Dispose } from "../dispose.ts";
+import type { Link } from "../link/link.ts";
+import { CallbackRegistry } from "./callback-registry.ts";
+import {
+  ABORT_EVENT,
+  type ClientPayloads,
+  type DelegateMessage,
+  delegateMessages,
+  type HostMessage,
+  MESSAGE_EVENT,
+  type SessionLogDecision,
+} from "./messages.ts";
+import { reviveRecords } from "./revive-records.ts";
+
+/** Tells, for each connection, whether its recording is kept. */
+export interface SessionLogDecisions {
+  wait(connectionId: string): Promise<SessionLogDecision>;
+  forget(connectionId: string): void;
+}
+
+/** A request that runs in the host; its id names its connection and its shell, command, forward or files. */
+interface Session {
+  id: string;
+  connection: Connection;
+  /** Settles when the host has said its last word about the connection. */
+  done: PromiseWithResolvers<void>;
+  /** The delegate has heard how the session ended. */
+  hasEnded: boolean;
+  /** A log is being written, whose end the delegate has not heard of. */
+  isRecorded: boolean;
+  /** Tells the caller that nothing more comes, unless it knows. */
+  finish: () => void;
+  forgetAbort: Dispose;
+}
+
+const LOST_HOST = "The process that ran this connection has ended.";
+
+const endings: readonly string[] = [
+  "onDisconnect",
+  "onError",
+  "chooseKeyloomRegularPasskeys",
+  "chooseKeyloomSecurityPasskeys",
+] satisfies (keyof ConnectionDelegate)[];
+
+/** Runs sessions in the service host at the other end of a link. */
+export class OutOfProcessServiceClient implements ServiceProvider {
+  #link: Link;
+  #decisions: SessionLogDecisions | undefined;
+  #isLost = false;
+  #sessions = new Map<string, Session>();
+  #execs = new CallbackRegistry<PromiseWithResolvers<ExecResult>>();
+  #shells = new CallbackRegistry<ShellCallbacks>();
+  #portForwardings = new CallbackRegistry<PortForwardingCallbacks>();
+  #fileSystems = new CallbackRegistry<FileSystemCallbacks>();
+  #resolvers = new CallbackRegistry<PromiseWithResolvers<unknown>>();
+
+  constructor(link: Link, decisions?: SessionLogDecisions) {
+    this.#link = link;
+    this.#decisions = decisions;
+    link.on<HostMessage>(MESSAGE_EVENT, (message) => this.#receive(message));
+    link.on<string>(ABORT_EVENT, (id) => this.#sessions.get(id)?.connection.abort());
+    void link.closed.then(() => this.#lose());
+  }
+
+  exec(connection: Connection, command: string): Promise<ExecResult> {
+    const result = Promise.withResolvers<ExecResult>();
+    const { id } = this.#open(connection, () =>
+      this.#execs.take(id)?.reject(new ConnectionError(LOST_HOST, { type: 1 })),
+    );
+    this.#execs.set(id, result);
+    this.#send("exec", {
+      execId: id,
+      connectionId: id,
+      command,
+      connection: connection.toTransferableObject(),
+    });
+    return result.promise;
+  }
+
+  shell(connection: Connection, options: PtyOptions, callbacks: ShellCallbacks): Promise<void> {
+    // Only a decision made after the start counts: an earlier one was about the last session.
+    this.#decisions?.forget(connection.id);
+    const session = this.#open(connection, () => this.#shells.take(id)?.onFinished());
+    const { id } = session;
+    this.#shells.set(id, callbacks);
+    this.#send("shell", {
+      shellId: id,
+      connectionId: id,
+      options,
+      connection: connection.toTransferableObject(),
+    });
+    void this.#decisions?.wait(connection.id).then((action) => {
+      if (!this.#sessions.has(id)) return;
+      session.isRecorded = action === "keep" && connection.sessionLogData !== null;
+      this.#send("sessionLogReady", { connectionId: id, action });
+    });
+    return session.done.promise;
+  }
+
+  portForwarding(
+    connection: Connection,
+    rule: PortForwarding,
+    callbacks: PortForwardingCallbacks,
+  ): Promise<void> {
+    const { id, done } = this.#open(connection, () => this.#portForwardings.take(id)?.onStopped());
+    this.#portForwardings.set(id, callbacks);
+    this.#send("portForwarding", {
+      portForwardingId: id,
+      connectionId: id,
+      options: rule,
+      connection: connection.toTransferableObject(),
+    });
+    return done.promise;
+  }
+
+  fs(connection: Connection, callbacks: FileSystemCallbacks): Promise<void> {
+    const { id, done } = this.#open(connection, () => this.#fileSystems.take(id)?.onFinished());
+    this.#fileSystems.set(id, callbacks);
+    this.#send("fs", { fsId: id, connectionId: id, connection: connection.toTransferableObject() });
+    return done.promise;
+  }
+
+  closeAllServices(): void {
+    this.#send("closeAllServices", undefined);
+  }
+
+  /** Paths of this machine's serial ports. */
+  listSerialPorts(): Promise<string[]> {
+    return this.withPromise((promiseId) => this.#send("serial.list", { promiseId }));
+  }
+
+  /** A promise that the host settles by the id that `register` receives. */
+  withPromise<Value>(register: (promiseId: string) => void): Promise<Value> {
+    const promise = Promise.withResolvers<unknown>();
+    const id = this.#resolvers.add(promise);
+    register(id);
+    if (this.#isLost) this.#resolvers.take(id)?.reject(new ConnectionError(LOST_HOST, { type: 1 }));
+    return promise.promise as Promise<Value>;
+  }
+
+  #open(connection: Connection, finish: () => void): Session {
+    const session: Session = {
+      id: crypto.randomUUID(),
+      connection,
+      done: Promise.withResolvers(),
+      hasEnded: false,
+      isRecorded: false,
+      finish,
+      forgetAbort: () => {},
+    };
+    this.#sessions.set(session.id, session);
+    // An abort that came first leaves before the request, which then starts aborted.
+    session.forgetAbort = onAbortSignal(connection.signal, () => this.#link.emit(ABORT_EVENT, session.id));
+    if (this.#isLost) queueMicrotask(() => this.#lose());
+    return session;
+  }
+
+  #close(id: string): void {
+    const session = this.#sessions.get(id);
+    this.#sessions.delete(id);
+    session?.forgetAbort();
+    session?.finish();
+    session?.done.resolve();
+  }
+
+  /** Nobody else can end now what the host ran. */
+  #lose(): void {
+    this.#isLost = true;
+    for (const promise of this.#resolvers.takeAll()) {
+      promise.reject(new ConnectionError(LOST_HOST, { type: 1 }));
+    }
+    const told = new Set<ConnectionDelegate>();
+    for (const { id, connection, hasEnded, isRecorded } of [...this.#sessions.values()]) {
+      this.#close(id);
+      const { delegate, signal, displayLabel } = connection;
+      // A command shares the delegate of the shell beside which it ran.
+      if (!hasEnded && !told.has(delegate)) {
+        told.add(delegate);
+        if (signal.aborted) delegate.onDisconnect(FORCED_TO_CLOSE_BY_USER);
+        else delegate.onError({ message: LOST_HOST, title: displayLabel, errorType: 1 });
+      }
+      // What has reached the disk can be read, so the log is as finished as it will ever be.
+      if (isRecorded) delegate.onSessionLogFinishedWriting();
+    }
+  }
+
+  #send<Type extends keyof ClientPayloads>(type: Type, payload: ClientPayloads[Type]): void {
+    this.#link.emit(MESSAGE_EVENT, { type, payload });
+  }
+
+  #receive(message: HostMessage): void {
+    switch (message.type) {
+      case "exec.resolve":
+        this.#execs.take(message.payload.execId)?.resolve(message.payload.result);
+        break;
+      case "exec.reject":
+        this.#execs.take(message.payload.execId)?.reject(message.payload.error);
+        break;
+      case "promise.resolve":
+        this.#resolvers.take(message.payload.promiseId)?.resolve(message.payload.value);
+        break;
+      case "promise.reject":
+        this.#resolvers.take(message.payload.promiseId)?.reject(message.payload.error);
+        break;
+      case "shell.onReady": {
+        const { shellId, info } = message.payload;
+        this.#shells.get(shellId)?.onReady(this.#shellHandle(shellId), info);
+        break;
+      }
+      case "shell.onShellIntegrationStatus":
+        this.#shells.get(message.payload.shellId)?.onShellIntegrationStatus(message.payload.status);
+        break;
+      case "shell.onOutput":
+        this.#takeOutput(message.payload.shellId, message.payload.data);
+        break;
+      case "shell.onExit":
+        this.#shells.get(message.payload.shellId)?.onExit(message.payload.status);
+        break;
+      case "shell.onFinished":
+        this.#shells.take(message.payload.shellId)?.onFinished();
+        break;
+      case "portForwarding.onStarted": {
+        const { portForwardingId, ...bound } = message.payload;
+        this.#portForwardings
+          .get(portForwardingId)
+          ?.onStarted(this.#portForwardingHandle(portForwardingId, bound));
+        break;
+      }
+      case "portForwarding.onStopped":
+        this.#portForwardings.take(message.payload.portForwardingId)?.onStopped();
+        break;
+      case "fs.onReady":
+        this.#fileSystems.get(message.payload.fsId)?.onReady(this.#fileSystemHandle(message.payload.fsId));
+        break;
+      case "fs.onFinished":
+        this.#fileSystems.take(message.payload.fsId)?.onFinished();
+        break;
+      case "connection.done":
+        this.#close(message.payload.connectionId);
+        break;
+      default:
+        this.#callDelegate(message);
+    }
+  }
+
+  #takeOutput(shellId: string, data: string): void {
+    const confirm = () => this.#send("shell.received", { shellId, size: data.length });
+    const taken = this.#shells.get(shellId)?.onOutput(data);
+    if (taken) taken.then(confirm, confirm);
+    else confirm();
+  }
+
+  #callDelegate({ type, payload }: DelegateMessage): void {
+    const session = this.#sessions.get(payload.connectionId);
+    const operation = type.slice("callback.".length) as keyof ConnectionDelegate;
+    if (!session || (endings.includes(operation) && session.hasEnded)) return;
+    session.hasEnded ||= endings.includes(operation);
+    if (operation === "onSessionLogFinishedWriting") session.isRecorded = false;
+
+    const { delegate } = session.connection;
+    const { connectionId: _, ...fields } = payload;
+    const { values, answers = [], isAwaited, isSpread } = delegateMessages[operation];
+    if (isSpread) return delegate.onError(fields as unknown as ConnectionFailure);
+    if (operation === "handleHostChainConnection") {
+      return delegate.handleHostChainConnection(rebuildHop(fields.hostChainConnection, session.connection));
+    }
+    const args = values.map((name) => reviveRecords(payload[name]));
+    const replies = answers.map(
+      (name) =>
+        (...args: unknown[]) =>
+          this.#send("callback.call", { callbackId: payload[name] as string, args }),
+    );
+    const call = delegate[operation].bind(delegate) as (...args: unknown[]) => unknown;
+    if (isAwaited) void Promise.try(call, ...args).then(replies[0], replies[1]);
+    else call(...args, ...replies);
+  }
+
+  #shellHandle(shellId: string): Shell {
+    return {
+      getType: () =>
+        this.withPromise<ShellType | null>((promiseId) =>
+          this.#send("shell.getType", { shellId, promiseId }),
+        ),
+      setupShellIntegration: () =>
+        this.withPromise<boolean>((promiseId) =>
+          this.#send("shell.setupShellIntegration", { shellId, promiseId }),
+        ),
+      sendData: (data) => this.#send("shell.sendData", { shellId, data }),
+      sendBinary: (data) => this.#send("shell.sendBinary", { shellId, data }),
+      sendSize: (columns, rows) => this.#send("shell.sendSize", { shellId, columns, rows }),
+      close: () => this.#send("shell.close", { shellId }),
+    };
+  }
+
+  #portForwardingHandle(
+    portForwardingId: string,
+    { bindAddress, bindPort }: { bindAddress: string; bindPort: number },
+  ): PortForwardingHandle {
+    return {
+      getBindAddress: () => bindAddress,
+      getBindPort: () => bindPort,
+      close: () => this.#send("portForwarding.close", { portForwardingId }),
+    };
+  }
+
+  #fileSystemHandle(fsId: string): FileSystem {
+    return new Proxy({} as FileSystem, {
+      get: (_, operation) => {
+        // An object with an operation "then" would be taken for a promise by whoever awaits it.
+        if (typeof operation !== "string" || operation === "then") return undefined;
+        if (operation === "end") return () => this.#send("fs.end", { fsId });
+        return (...args: unknown[]) =>
+          this.withPromise((promiseId) => this.#send("fs.call", { fsId, promiseId, operation, args }));
+      },
+    });
+  }
+}
+
+/** The hop's connection as if it had been made here: it asks and ends with the one that it leads to. */
+function rebuildHop(fields: unknown, { delegate, abortController }: Connection): Connection {
+  return new Connection({ ...(fields as ConnectionInit), delegate, abortController });
+}
