@@ -1,0 +1,89 @@
+import type { Socket } from "node:net";
+import { type IPty, spawn } from "@lydell/node-pty";
+
+export interface PseudoTerminalOptions {
+  file: string;
+  args: string[];
+  /** Name of the terminal type, for `TERM`. */
+  name?: string;
+  columns: number;
+  rows: number;
+  cwd: string;
+  env: NodeJS.ProcessEnv;
+}
+
+/** How long a program may take to end after it was told to. */
+const KILL_AFTER_MS = 1000;
+/** How long output may still come after the program has ended: its children may hold the terminal open. */
+const LAST_OUTPUT_MS = 200;
+
+/** A program that runs on a pseudo-terminal of its own. */
+export class PseudoTerminal {
+  /** The exit status, once the program has ended and all its output was handed out. */
+  readonly exited: Promise<number>;
+  #terminal: IPty;
+  #hasExited = false;
+  #isKilled = false;
+  #isPaused = false;
+
+  constructor(
+    { file, args, columns, rows, ...options }: PseudoTerminalOptions,
+    onOutput: (bytes: Buffer) => void,
+  ) {
+    this.#terminal = spawn(file, args, { ...options, cols: columns, rows, encoding: null });
+    this.#terminal.onData((data: string | Buffer) => {
+      onOutput(typeof data === "string" ? Buffer.from(data) : data);
+    });
+    this.exited = new Promise((resolve) => {
+      this.#terminal.onExit(({ exitCode }) => {
+        this.#hasExited = true;
+        resolve(exitCode);
+      });
+    });
+    this.#keepLastOutput();
+  }
+
+  write(data: string | Uint8Array): void {
+    if (!this.#hasExited) this.#terminal.write(data as string | Buffer);
+  }
+
+  resize(columns: number, rows: number): void {
+    if (!this.#hasExited && columns > 0 && rows > 0) this.#terminal.resize(columns, rows);
+  }
+
+  pause(): void {
+    if (this.#isKilled) return;
+    this.#isPaused = true;
+    this.#terminal.pause();
+  }
+
+  resume(): void {
+    this.#isPaused = false;
+    this.#terminal.resume();
+  }
+
+  kill(): void {
+    if (this.#hasExited || this.#isKilled) return;
+    this.#isKilled = true;
+    // The end is noticed only by reading.
+    this.resume();
+    this.#terminal.kill();
+    const force = setTimeout(() => this.#terminal.kill("SIGKILL"), KILL_AFTER_MS);
+    void this.exited.then(() => clearTimeout(force));
+  }
+
+  /**
+   * The library closes the terminal shortly after the program has ended, read or not. A reader that has paused
+   * would lose the end of the output.
+   */
+  #keepLastOutput(): void {
+    const socket = (this.#terminal as unknown as { _socket?: Socket })._socket;
+    if (!socket) return;
+    const destroy = socket.destroy.bind(socket);
+    socket.destroy = (error) => {
+      if (!this.#isPaused) return destroy(error);
+      setTimeout(() => socket.destroy(error), LAST_OUTPUT_MS);
+      return socket;
+    };
+  }
+}

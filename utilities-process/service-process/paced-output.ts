@@ -1,0 +1,55 @@
+/** Above this many characters that the client has not confirmed, the source waits; at half, it goes on. */
+const MAX_UNCONFIRMED = 1_000_000;
+/** A pseudo-terminal gives some hundred bytes at a time; a message for each would take most of the time. */
+const PIECE_CHARACTERS = 64 * 1024;
+const GATHERING_MS = 4;
+
+/** Sends output to a client in pieces that are worth a message, and no faster than the client takes it. */
+export class PacedOutput {
+  #send: (text: string) => void;
+  #gathered = "";
+  #gathering: NodeJS.Timeout | undefined;
+  #unconfirmed = 0;
+  #room: PromiseWithResolvers<void> | undefined;
+
+  constructor(send: (text: string) => void) {
+    this.#send = send;
+  }
+
+  /** A promise asks for a pause until it settles. */
+  write(text: string): void | Promise<void> {
+    this.#unconfirmed += text.length;
+    this.#gathered += text;
+    // What comes alone, such as the echo of a key, leaves at once.
+    if (!this.#gathering || this.#gathered.length >= PIECE_CHARACTERS) this.flush();
+    if (this.#unconfirmed <= MAX_UNCONFIRMED) return;
+    this.#room ??= Promise.withResolvers();
+    return this.#room.promise;
+  }
+
+  confirm(size: number): void {
+    this.#unconfirmed -= size;
+    if (this.#unconfirmed <= MAX_UNCONFIRMED / 2) this.#makeRoom();
+  }
+
+  flush(): void {
+    clearTimeout(this.#gathering);
+    this.#gathering = undefined;
+    if (!this.#gathered) return;
+    this.#send(this.#gathered);
+    this.#gathered = "";
+    this.#gathering = setTimeout(() => this.flush(), GATHERING_MS);
+  }
+
+  /** The client has gone: nobody confirms any more. */
+  abandon(): void {
+    clearTimeout(this.#gathering);
+    this.#unconfirmed = Number.NEGATIVE_INFINITY;
+    this.#makeRoom();
+  }
+
+  #makeRoom(): void {
+    this.#room?.resolve();
+    this.#room = undefined;
+  }
+}

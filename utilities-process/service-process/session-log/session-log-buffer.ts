@@ -1,0 +1,103 @@
+import { sessionLogPath } from "#native/libvellmar/session-log-path.ts";
+import { SessionLogWriter } from "#native/libvellmar/session-log-writer.ts";
+import type { Connection } from "#shared/connecting/connection.ts";
+import type { SessionLogData } from "#shared/connecting/session-log-data.ts";
+import { invariant } from "#shared/invariant.ts";
+import type { Logger } from "#shared/logger/logger.ts";
+
+/** How much output is held until it is decided whether the recording stays. */
+export const SESSION_LOG_BUFFER_LIMIT = 5 * 1024 * 1024;
+
+/** Holds the output of one session until its recording is kept, then writes it and all that follows. */
+export class SessionLogBuffer {
+  #connection: Connection & { sessionLogData: SessionLogData };
+  #isReconnect: boolean;
+  #logger: Logger;
+  #writer: SessionLogWriter | undefined;
+  #bufferedChunks: Uint8Array[] = [];
+  #bufferedBytes = 0;
+  #overflowed = false;
+  #finished: Promise<void> | undefined;
+  #registeredAt = Date.now();
+
+  constructor(
+    connection: Connection & { sessionLogData: SessionLogData },
+    { isReconnect, logger }: { isReconnect: boolean; logger: Logger },
+  ) {
+    this.#connection = connection;
+    this.#isReconnect = isReconnect;
+    this.#logger = logger;
+  }
+
+  get logContext() {
+    const { id, protocol } = this.#connection;
+    const msSinceRegister = Date.now() - this.#registeredAt;
+    return { extra: { connectionId: id, protocol, isReconnect: this.#isReconnect, msSinceRegister } };
+  }
+
+  /** A promise asks the caller to wait before it brings more. */
+  append(chunk: Uint8Array): void | Promise<void> {
+    if (this.#writer) return this.#writer.append(chunk);
+    if (this.#overflowed || this.#finished) return;
+    if (this.#bufferedBytes + chunk.length <= SESSION_LOG_BUFFER_LIMIT) {
+      this.#bufferedChunks.push(chunk);
+      this.#bufferedBytes += chunk.length;
+      return;
+    }
+    this.#overflowed = true;
+    this.#logger.exception(
+      "Session log buffer overflowed before keep; dropping output",
+      new Error(`exceeded ${SESSION_LOG_BUFFER_LIMIT} bytes`),
+      this.logContext,
+    );
+  }
+
+  /** The recording stays. */
+  start(): void {
+    if (this.#finished || this.#writer) return;
+    const { name, secretKey } = this.#connection.sessionLogData;
+    invariant(secretKey);
+    this.#writer = new SessionLogWriter({
+      path: sessionLogPath(name),
+      key: Buffer.from(secretKey, "base64"),
+    });
+    for (const chunk of this.#bufferedChunks) void this.#writer.append(chunk);
+    this.#clearBuffer();
+  }
+
+  /** Settles when the recording, if it was kept, is on disk and its connection knows. */
+  end(): Promise<void> {
+    this.#clearBuffer();
+    this.#finished ??= this.#finish();
+    return this.#finished;
+  }
+
+  async #finish(): Promise<void> {
+    const writer = this.#writer;
+    this.#writer = undefined;
+    if (!writer) return;
+    try {
+      await writer.end();
+    } catch (error) {
+      this.#logger.exception("Failed to write a session log", error, this.logContext);
+    }
+    // Also after a failure: what has reached the disk can be read.
+    this.#connection.delegate.onSessionLogFinishedWriting();
+  }
+
+  discard(): Promise<void> {
+    if (this.#writer) {
+      this.#logger.exception(
+        "Session log discarded with an open writer",
+        new Error("discarded with an open writer"),
+        this.logContext,
+      );
+    }
+    return this.end();
+  }
+
+  #clearBuffer(): void {
+    this.#bufferedChunks = [];
+    this.#bufferedBytes = 0;
+  }
+}

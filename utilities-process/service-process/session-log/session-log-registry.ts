@@ -1,0 +1,59 @@
+import type { Connection } from "#shared/connecting/connection.ts";
+import { hasSessionLogData } from "#shared/connecting/session-log-data.ts";
+import type { Logger } from "#shared/logger/logger.ts";
+import { SessionLogBuffer } from "./session-log-buffer.ts";
+
+/** Takes the output of one session. */
+export interface SessionLog {
+  /** A promise asks the caller to wait before it brings more. */
+  append(chunk: Uint8Array): void | Promise<void>;
+  /** The session has ended. Settles when its log is complete and the connection's delegate knows. */
+  end(): Promise<void>;
+}
+
+const noLog: SessionLog = { append() {}, async end() {} };
+
+/** The recordings of a host's running sessions, by the name of the log. */
+export class SessionLogRegistry {
+  #logger: Logger;
+  #buffers = new Map<string, SessionLogBuffer>();
+  #logFileNames = new Set<string>();
+
+  constructor(logger: Logger) {
+    this.#logger = logger;
+  }
+
+  /** Begins a recording, unless the connection has none. A session that is made again ends the last one. */
+  register(connection: Connection): SessionLog {
+    if (!hasSessionLogData(connection)) return noLog;
+    const { name } = connection.sessionLogData;
+    const buffer = new SessionLogBuffer(connection, {
+      isReconnect: this.#logFileNames.has(name),
+      logger: this.#logger,
+    });
+    void this.#buffers.get(name)?.end();
+    this.#logFileNames.add(name);
+    this.#buffers.set(name, buffer);
+    return {
+      append: (chunk) => buffer.append(chunk),
+      end: () => {
+        if (this.#buffers.get(name) === buffer) this.#buffers.delete(name);
+        return buffer.end();
+      },
+    };
+  }
+
+  keep(connection: Connection): void {
+    if (!hasSessionLogData(connection)) return;
+    const buffer = this.#buffers.get(connection.sessionLogData.name);
+    if (buffer) buffer.start();
+    else this.#logger.info("session log kept with no buffer");
+  }
+
+  discard(connection: Connection): void {
+    if (!hasSessionLogData(connection)) return;
+    const { name } = connection.sessionLogData;
+    void this.#buffers.get(name)?.discard();
+    this.#buffers.delete(name);
+  }
+}

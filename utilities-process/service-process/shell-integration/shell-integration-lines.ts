@@ -1,0 +1,58 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { lastLineOfIntegration } from "#shared/connecting/shell-integration-sequences.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
+
+/** What is typed into a shell to install shell integration, or why nothing is. */
+export type ShellIntegrationLines =
+  | { success: true; lines: string[] }
+  | { success: false; reason: "integration_has_been_installed" | "unsupported_shell" };
+
+const unsupported: ShellIntegrationLines = { success: false, reason: "unsupported_shell" };
+
+/** For a shell of this machine, which can read the start-up scripts of the installation. */
+export function getShellIntegrationLines(
+  shellName: string,
+  { skipRuntimeShells = false } = {},
+): ShellIntegrationLines {
+  const script = (name: string) => join(getEnvironment().shellInjectionDirectory, name);
+  switch (shellName) {
+    case "bash":
+    case "zsh":
+    case "fish":
+      return { success: false, reason: "integration_has_been_installed" };
+    case "sh":
+    case "ash":
+    case "dash":
+    case "ksh":
+      if (skipRuntimeShells) return unsupported;
+      return { success: true, lines: [`. ${quotePath(script("shrc.sh"))}`] };
+    case "tcsh":
+      if (skipRuntimeShells) return unsupported;
+      // History is expanded between quotes, too.
+      return { success: true, lines: [`source ${quotePath(script(".tcshrc")).replaceAll("!", "\\!")}`] };
+    default:
+      return unsupported;
+  }
+}
+
+/** For a remote shell, into which the whole script is typed. */
+export function getShellIntegrationScriptLines(shellName: string): ShellIntegrationLines {
+  if (shellName !== "bash") return unsupported;
+  const script = readFileSync(join(getEnvironment().shellInjectionDirectory, "integration.bash"), "utf8");
+  const lines = script
+    .split("\n")
+    .map((line) => line.trim())
+    .filter((line) => line && !line.startsWith("#"));
+  // The echo of what is typed stays behind on the alternate screen.
+  return { success: true, lines: ["printf '\\033[?1049h'", ...lines, lastLineOfIntegration] };
+}
+
+/** A blank before each line keeps it out of the history of most shells. */
+export function typedForm(lines: readonly string[]): string {
+  return ` ${lines.join("\r ")}\r`;
+}
+
+function quotePath(path: string): string {
+  return /^[\w%+,./:=@-]+$/.test(path) ? path : `'${path.replaceAll("'", `'\\''`)}'`;
+}

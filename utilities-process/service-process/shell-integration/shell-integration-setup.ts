@@ -1,0 +1,142 @@
+import type {
+  Shell,
+  ShellIntegrationFailure,
+  ShellIntegrationStatus,
+} from "#shared/connecting/service-provider.ts";
+import type { ShellOutput } from "../shell-output.ts";
+import { getShellIntegrationScriptLines, typedForm } from "./shell-integration-lines.ts";
+
+interface SetupOptions {
+  shell: Pick<Shell, "getType" | "sendData">;
+  output: ShellOutput;
+  onStatus: (status: ShellIntegrationStatus) => void;
+}
+
+const QUIET_MS = 1000;
+const FIRST_OUTPUT_LIMIT_MS = 4000;
+const RESPONSE_LIMIT_MS = 3000;
+const SAMPLING_MS = 500;
+/** How long output is held back after a failed set-up, so that what was typed does not flood the screen. */
+export const FAILED_SETUP_OUTPUT_PAUSE = 3000;
+
+const failed = (reason: ShellIntegrationFailure): ShellIntegrationStatus => ({ type: "failed", reason });
+
+/** Installs shell integration in a remote shell that has just opened, once it waits at a prompt. */
+export async function setUpShellIntegration({ shell, output, onStatus }: SetupOptions): Promise<void> {
+  const firstOutput = waitForFirstOutput(output);
+  const type = await shell.getType();
+  if (!type?.echoSupported) return onStatus({ type: "skipped" });
+  onStatus({ type: "started" });
+  const failure = await firstOutput;
+  onStatus(failure ? failed(failure) : await install(type.name, shell, output));
+}
+
+/** Installs it in a shell that the user works in; what the shell prints meanwhile is shown afterwards. */
+export async function runShellIntegrationSetup({ shell, output, onStatus }: SetupOptions): Promise<false> {
+  const release = output.hold();
+  try {
+    const startedAt = performance.now();
+    onStatus({ type: "started" });
+    const type = await shell.getType();
+    const status = type?.echoSupported
+      ? await install(type.name, shell, output)
+      : failed("unsupported shell");
+    // The prompt comes right after the acknowledgement: a moment more, and it is released in one piece.
+    if (status.type === "succeeded")
+      await delay(SAMPLING_MS - ((performance.now() - startedAt) % SAMPLING_MS));
+    onStatus(status);
+    if (status.type === "failed") await delay(FAILED_SETUP_OUTPUT_PAUSE);
+  } finally {
+    release();
+  }
+  return false;
+}
+
+async function install(
+  shellName: string,
+  { sendData }: Pick<Shell, "sendData">,
+  output: ShellOutput,
+): Promise<ShellIntegrationStatus> {
+  const script = getShellIntegrationScriptLines(shellName);
+  if (!script.success) return failed("unsupported shell");
+  const answer = waitForAcknowledgement(output);
+  sendData(typedForm(script.lines));
+  const failure = await answer;
+  return failure ? failed(failure) : { type: "succeeded" };
+}
+
+/** Settles once the shell has printed something and fallen quiet; with a reason unless that was a prompt. */
+export function waitForFirstOutput(output: ShellOutput): Promise<ShellIntegrationFailure | null> {
+  return new Promise((resolve) => {
+    let text = "";
+    let quiet: NodeJS.Timeout | undefined;
+    const settle = (failure: ShellIntegrationFailure | null) => {
+      clearTimeout(quiet);
+      clearTimeout(limit);
+      stop();
+      resolve(failure);
+    };
+    const judge = () => settle(endsInPrompt(text) ? null : "data timeout");
+    const limit = setTimeout(() => settle("data timeout"), FIRST_OUTPUT_LIMIT_MS);
+    const stop = output.watch({
+      next(piece) {
+        text += piece;
+        clearTimeout(quiet);
+        quiet = setTimeout(judge, QUIET_MS);
+      },
+      error: () => settle("output stream broken"),
+      complete: () => (text ? judge() : settle("output stream completed")),
+    });
+  });
+}
+
+function waitForAcknowledgement(output: ShellOutput): Promise<ShellIntegrationFailure | null> {
+  return new Promise((resolve) => {
+    let text = "";
+    const settle = (failure: ShellIntegrationFailure | null) => {
+      clearTimeout(limit);
+      stop();
+      resolve(failure);
+    };
+    const limit = setTimeout(() => settle("response timeout"), RESPONSE_LIMIT_MS);
+    const stop = output.watch({
+      next(piece) {
+        text += piece;
+        if (isAcknowledgement.test(text)) settle(null);
+        // A sequence may be split between two pieces.
+        text = text.slice(-LONGEST_START);
+      },
+      error: () => settle("output stream broken"),
+      complete: () => settle("output stream completed"),
+    });
+  });
+}
+
+/**
+ * The installation is done, or was done before, when the shell reports the typed lines as commands. The escape
+ * character tells this from the echo of the script, which holds the same words.
+ */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
+const isAcknowledgement = /\x1b\]4545;(B\x07|CommandStarted;)/;
+const LONGEST_START = "\x1b]4545;CommandStarted;".length;
+
+/** A question of the login (a menu, a password, a full-screen program) must not get a script as its answer. */
+export function endsInPrompt(text: string): boolean {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
+  const screenSwitches = text.match(/\x1b\[\?(?:47|1047|1049)[hl]/g);
+  if (screenSwitches?.at(-1)?.endsWith("h")) return false;
+  const lastLine = stripSequences(text)
+    .split(/[\r\n]/)
+    .at(-1)!
+    .trim();
+  return lastLine !== "" && !/[:?]$/.test(lastLine);
+}
+
+function stripSequences(text: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
+  return text.replace(/\x1b(?:\][^\x07\x1b]*(?:\x07|\x1b\\)|\[[0-?]*[ -/]*[@-~]|[ -/]*[0-~])/g, "");
+}
+
+function delay(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}

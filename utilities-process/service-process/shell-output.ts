@@ -1,0 +1,107 @@
+import type { Connection } from "#shared/connecting/connection.ts";
+import type { ShellCallbacks } from "#shared/connecting/service-provider.ts";
+import type { Dispose } from "#shared/dispose.ts";
+import { type CharsetDecoder, getCharsetDecoder } from "./charsets.ts";
+import type { SessionLog, SessionLogRegistry } from "./session-log/session-log-registry.ts";
+
+/** Where the output of a shell is read from. */
+export interface OutputSource {
+  pause(): void;
+  resume(): void;
+}
+
+/** Sees the output as it passes, before whoever shows it. */
+export interface OutputObserver {
+  next(text: string): void;
+  /** The connection broke off. */
+  error(): void;
+  complete(): void;
+}
+
+/** More than this is not held back: the source has to wait. */
+const MAX_HELD_CHARACTERS = 1_000_000;
+
+/**
+ * The road of a shell's output: it is decoded, recorded and handed to the caller. The source is not read while
+ * the caller or the disk has enough.
+ */
+export class ShellOutput {
+  #decoder: CharsetDecoder;
+  #log: SessionLog;
+  #source: OutputSource;
+  #onOutput: ShellCallbacks["onOutput"];
+  #observers = new Set<OutputObserver>();
+  #unsettled = 0;
+  #held: { text: string; released: PromiseWithResolvers<void> } | undefined;
+
+  constructor({
+    connection,
+    charset,
+    sessionLogs,
+    source,
+    onOutput,
+  }: {
+    connection: Connection;
+    charset: string;
+    sessionLogs: SessionLogRegistry;
+    source: OutputSource;
+    onOutput: ShellCallbacks["onOutput"];
+  }) {
+    this.#decoder = getCharsetDecoder(charset);
+    this.#log = sessionLogs.register(connection);
+    this.#source = source;
+    this.#onOutput = onOutput;
+  }
+
+  write(bytes: Uint8Array): void {
+    this.#pass(this.#decoder.write(bytes));
+  }
+
+  /** Nothing more comes, because the shell has ended or, with an error, was lost. Settles when the log is complete. */
+  end(error?: Error): Promise<void> {
+    this.#pass(this.#decoder.end());
+    this.#release();
+    for (const observer of [...this.#observers]) {
+      if (error) observer.error();
+      else observer.complete();
+    }
+    this.#observers.clear();
+    return this.#log.end();
+  }
+
+  watch(observer: OutputObserver): Dispose {
+    this.#observers.add(observer);
+    return () => this.#observers.delete(observer);
+  }
+
+  /** Keeps the output from the caller until the returned function is called; then it comes in one piece. */
+  hold(): Dispose {
+    this.#held ??= { text: "", released: Promise.withResolvers() };
+    return () => this.#release();
+  }
+
+  #pass(text: string): void {
+    if (!text) return;
+    this.#waitFor(this.#log.append(Buffer.from(text)));
+    for (const observer of [...this.#observers]) observer.next(text);
+    if (!this.#held) return this.#waitFor(this.#onOutput(text));
+    this.#held.text += text;
+    if (this.#held.text.length > MAX_HELD_CHARACTERS) this.#waitFor(this.#held.released.promise);
+  }
+
+  #release(): void {
+    const held = this.#held;
+    this.#held = undefined;
+    held?.released.resolve();
+    if (held?.text) this.#waitFor(this.#onOutput(held.text));
+  }
+
+  #waitFor(taken: void | Promise<void>): void {
+    if (!taken) return;
+    if (this.#unsettled++ === 0) this.#source.pause();
+    const goOn = () => {
+      if (--this.#unsettled === 0) this.#source.resume();
+    };
+    taken.then(goOn, goOn);
+  }
+}
