@@ -73,7 +73,7 @@ export class ExperimentToggle<Variant extends string = string> extends FeatureTo
 }
 
 /** Whether the certificate of the cloud service must be one of those that the program knows. */
-export const CertificatePinningToggle = new FeatureToggle("certificate_pinning", false);
+export const CertificatePinningToggle = new FeatureToggle("certificate_pinning", true);
 
 /** Whether host forms offer the choice between IPv4 and IPv6. */
 export const IpVersionToggle = new FeatureToggle("ip_version", false);
