@@ -1,0 +1,28 @@
+import { put, select } from "redux-saga/effects";
+import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
+import { getSslVerificationStatus } from "#shared/state/api-certificate.ts";
+import { addLocalInAppMessage, type InAppMessage } from "#shared/state/in-app-messages.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+
+const failureMessage = (): InAppMessage => ({
+  id: "ssl-verification-failed",
+  title: "Couldn't verify the SSL certificate",
+  is_dismissible: false,
+  is_seen: false,
+  created_at: new Date(),
+  force_to_do_action: true,
+  type: "critical",
+  button_name: "Contact support",
+  body: "We don't allow untrusted connections to keep your data safe. Synchronization has been disabled.",
+  action: "LOCAL_MESSAGE_ACTION_SSL_VERIFICATION_FAILED",
+  source: "local",
+});
+
+/** Answers whether the cloud service has shown a wrong certificate; then the user is told, too. */
+export function* serveCertificateStatus(): Workflow {
+  yield* serveRequests(getSslVerificationStatus, function* (): Workflow<boolean> {
+    const { failed }: RootState["apiCertificate"] = yield select((state: RootState) => state.apiCertificate);
+    if (failed) yield put(addLocalInAppMessage.request(failureMessage()));
+    return failed;
+  });
+}
