@@ -12,6 +12,7 @@ const testPrograms = {
   sshd: "openssh-server",
   zsh: "zsh",
   fish: "fish",
+  openssl: "openssl",
   tcsh: "tcsh",
 };
 
