@@ -1,6 +1,7 @@
-import { execFileSync, spawn } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
+import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { TestContext } from "node:test";
@@ -49,4 +50,42 @@ export async function startSshd(test: TestContext, config: string[] = []): Promi
   });
   const hostKey = execFileSync("ssh-keygen", ["-y", "-f", hostKeyFile], { encoding: "utf8" });
   return { port, hostKey: hostKey.split(" ").slice(0, 2).join(" ").trim(), log };
+}
+
+/** A key pair of the given type as `ssh-keygen` writes it, with its options. */
+export function makeSshKey(test: TestContext, type: string, ...options: string[]) {
+  const file = join(temporaryFolder(test), "key");
+  execFileSync("ssh-keygen", [
+    "-q",
+    "-t",
+    type,
+    "-f",
+    file,
+    ...(options.includes("-N") ? [] : ["-N", ""]),
+    ...options,
+  ]);
+  return {
+    file,
+    privateKey: readFileSync(file, "utf8"),
+    publicKey: readFileSync(`${file}.pub`, "utf8").trim(),
+  };
+}
+
+export interface TestUser {
+  name: string;
+  password: string;
+}
+
+/** A user of this machine who has a password, for as long as the test runs. Only root can make one. */
+export function makeTestUser(test: TestContext): TestUser {
+  const name = `vellmar-${randomBytes(4).toString("hex")}`;
+  const password = randomBytes(8).toString("hex");
+  const digest = execFileSync("openssl", ["passwd", "-6", password], { encoding: "utf8" }).trim();
+  execFileSync("useradd", ["--create-home", "--shell", "/bin/bash", "--password", digest, name]);
+  test.after(() => {
+    // The last processes of a login end a moment after it.
+    spawnSync("pkill", ["-KILL", "-u", name]);
+    execFileSync("userdel", ["--force", "--remove", name], { stdio: "ignore" });
+  });
+  return { name, password };
 }

@@ -1,0 +1,135 @@
+import { once } from "node:events";
+import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net";
+import type { Client, ClientChannel } from "ssh2";
+import { acceptSocks } from "./socks-server.ts";
+
+export interface ForwardingRule {
+  /** Where to listen; port 0 lets the system choose. */
+  bindAddress: string;
+  port: number;
+  /** Where to connect to. */
+  host: string;
+  hostPort: number;
+}
+
+/** A port that is open until it is closed, or the connection behind it has ended. */
+export interface Forward {
+  readonly bindAddress: string;
+  readonly bindPort: number;
+  readonly closed: Promise<void>;
+  close(): void;
+}
+
+/** Listens here and connects from the server's side. */
+export function forwardLocalPort(client: Client, rule: ForwardingRule): Promise<Forward> {
+  return listen(rule, async (socket) =>
+    join(socket, await openChannel(client, socket, rule.host, rule.hostPort)),
+  );
+}
+
+/** Listens here as a SOCKS proxy: every program names the host that it wants to reach from the server's side. */
+export function forwardDynamicPort(
+  client: Client,
+  rule: Pick<ForwardingRule, "bindAddress" | "port">,
+): Promise<Forward> {
+  return listen(rule, async (socket) => {
+    const channel = await acceptSocks(socket, (host, port) => openChannel(client, socket, host, port));
+    if (channel) join(socket, channel);
+  });
+}
+
+/** Listens on the server's side and connects from here. */
+export async function forwardRemotePort(client: Client, rule: ForwardingRule): Promise<Forward> {
+  const { bindAddress, port, host, hostPort } = rule;
+  const bindPort = await new Promise<number>((resolve, reject) =>
+    client.forwardIn(bindAddress, port, (error, boundPort) =>
+      error ? reject(new Error(`The server can not listen on ${bindAddress}:${port}`)) : resolve(boundPort),
+    ),
+  );
+  const sockets = new Set<Socket>();
+  const accept = (...[{ destIP, destPort }, open, reject]: Parameters<TcpConnectionListener>) => {
+    if (destIP !== bindAddress || destPort !== bindPort) return;
+    const socket = connect({ host, port: hostPort, allowHalfOpen: true, noDelay: true });
+    sockets.add(socket);
+    socket.once("close", () => sockets.delete(socket));
+    once(socket, "connect").then(() => join(socket, open()), reject);
+  };
+  client.on("tcp connection", accept);
+  const { promise: closed, resolve } = Promise.withResolvers<void>();
+  return {
+    bindAddress,
+    bindPort,
+    closed,
+    close() {
+      client.off("tcp connection", accept);
+      // The error tells the server's side of a connection that is still being made.
+      for (const socket of sockets) socket.destroy(new Error("The forward was closed"));
+      try {
+        client.unforwardIn(bindAddress, bindPort);
+      } catch {
+        // The connection has ended, and the server's port with it.
+      }
+      resolve();
+    },
+  };
+}
+
+type TcpConnectionListener = (
+  details: { destIP: string; destPort: number },
+  accept: () => ClientChannel,
+  reject: () => void,
+) => void;
+
+async function listen(
+  { bindAddress, port }: Pick<ForwardingRule, "bindAddress" | "port">,
+  serve: (socket: Socket) => Promise<void>,
+): Promise<Forward> {
+  const sockets = new Set<Socket>();
+  const server = createServer({ allowHalfOpen: true, pauseOnConnect: true, noDelay: true }, (socket) => {
+    sockets.add(socket);
+    socket.once("close", () => sockets.delete(socket)).on("error", () => {});
+    // What the server does not reach is closed, as it would be without a forward.
+    serve(socket).catch(() => socket.destroy());
+  });
+  await startListening(server, port, bindAddress);
+  const address = server.address() as AddressInfo;
+  const { promise: closed, resolve } = Promise.withResolvers<void>();
+  return {
+    bindAddress: address.address,
+    bindPort: address.port,
+    closed,
+    close() {
+      server.close();
+      for (const socket of sockets) socket.destroy();
+      resolve();
+    },
+  };
+}
+
+function startListening(server: Server, port: number, address: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once("error", ({ code, message }: NodeJS.ErrnoException) => {
+      const reasons: Record<string, string> = {
+        EADDRINUSE: `Port ${port} is already in use`,
+        EACCES: `Port ${port} needs the rights of an administrator`,
+        EADDRNOTAVAIL: `This machine does not have the address ${address}`,
+      };
+      reject(new Error(reasons[code ?? ""] ?? message));
+    });
+    server.listen(port, address, resolve);
+  });
+}
+
+function openChannel(client: Client, { remoteAddress, remotePort }: Socket, host: string, port: number) {
+  return new Promise<ClientChannel>((resolve, reject) =>
+    client.forwardOut(remoteAddress ?? "127.0.0.1", remotePort ?? 0, host, port, (error, channel) =>
+      error ? reject(error) : resolve(channel),
+    ),
+  );
+}
+
+function join(socket: Socket, channel: ClientChannel): void {
+  channel.on("error", () => {}).once("close", () => socket.destroySoon());
+  socket.on("error", () => {}).once("close", () => channel.destroy());
+  socket.pipe(channel).pipe(socket);
+}

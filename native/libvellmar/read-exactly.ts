@@ -1,0 +1,34 @@
+import type { Socket } from "node:net";
+
+/**
+ * Takes the next bytes off a socket and leaves the rest to whoever reads on. `measure` says how many bytes belong
+ * to the message as soon as that can be told from its beginning.
+ */
+export function readExactly(
+  socket: Socket,
+  measure: number | ((beginning: Buffer) => number | undefined),
+): Promise<Buffer> {
+  const { promise, resolve, reject } = Promise.withResolvers<Buffer>();
+  let received = Buffer.alloc(0);
+  const take = (chunk: Buffer) => {
+    received = Buffer.concat([received, chunk]);
+    const length = typeof measure === "number" ? measure : measure(received);
+    if (length === undefined ? received.length < MAX_MESSAGE_SIZE : received.length < length) return;
+    stop();
+    if (length === undefined) return reject(new Error("The answer has no end"));
+    if (received.length > length) socket.unshift(received.subarray(length));
+    resolve(received.subarray(0, length));
+  };
+  const fail = () => {
+    stop();
+    reject(new Error("The connection was closed"));
+  };
+  const stop = () => {
+    socket.pause().off("data", take).off("end", fail).off("close", fail);
+  };
+  socket.on("data", take).on("end", fail).on("close", fail);
+  socket.resume();
+  return promise;
+}
+
+const MAX_MESSAGE_SIZE = 64 * 1024;

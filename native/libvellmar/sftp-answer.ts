@@ -1,0 +1,35 @@
+/** An operation that the server has refused; `status` is SFTP's own code. */
+export class SftpError extends Error {
+  override name = "SftpError";
+  status: number;
+
+  constructor(status: number, text?: string) {
+    super(statusTexts[status] ?? (text || "Failure"));
+    this.status = status;
+  }
+}
+
+const statusTexts: Record<number, string> = {
+  1: "End of file",
+  2: "No such file",
+  3: "Permission denied",
+  4: "Failure",
+  5: "Bad message",
+  6: "No connection",
+  7: "Connection lost",
+  8: "Operation unsupported",
+};
+const CONNECTION_LOST = 7;
+
+type Answer<Value> = (error: Error | null | undefined, value: Value) => void;
+
+/** Turns one of the package's answers into an awaited value, and its error into ours. */
+export function sftpAnswer<Value = void>(ask: (answer: Answer<Value>) => void): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    ask((error, value) => {
+      if (!error) return resolve(value);
+      const { code } = error as { code?: unknown };
+      reject(new SftpError(typeof code === "number" ? code : CONNECTION_LOST));
+    });
+  });
+}

@@ -1,0 +1,430 @@
+import { createHash } from "node:crypto";
+import { once } from "node:events";
+import { connect, type Socket } from "node:net";
+import { constants } from "node:os";
+import {
+  type Algorithms,
+  Client,
+  type ClientChannel,
+  type ServerHostKeyAlgorithm,
+  type SFTPWrapper,
+} from "ssh2";
+import { WireReader } from "./key-reader.ts";
+import { checkHostKey, type HostKeyCheck, type KnownHostLine, knownKeyTypes } from "./known-hosts.ts";
+import {
+  type Forward,
+  type ForwardingRule,
+  forwardDynamicPort,
+  forwardLocalPort,
+  forwardRemotePort,
+} from "./port-forwarding.ts";
+import { type Proxy, passProxy } from "./proxy.ts";
+import { Sftp } from "./sftp.ts";
+import { type AgentSigner, type SshAgentStorage, serveAgent } from "./ssh-agent.ts";
+import { SshError, toSshError } from "./ssh-error.ts";
+import { Login, type LoginCallbacks, type LoginOptions } from "./ssh-login.ts";
+import { LoginSteps, onIdentification, openSession, type SessionOptions } from "./ssh2-extension.ts";
+
+export interface SshSessionInformation {
+  /** The whole line that the server introduces itself with. */
+  softwareVersion: string;
+  protocolVersion: string;
+}
+
+export interface HostKey {
+  /** Type and base64. */
+  text: string;
+  /** The SHA-256 of the key, in base64 without padding. */
+  fingerprint: string;
+  /** As people call it, such as "ED25519". */
+  type: string;
+}
+
+export interface SshClientOptions extends LoginOptions {
+  host: string;
+  port: number;
+  username: string;
+  addressType: "AUTO" | "IPv4" | "IPv6";
+  proxy?: Proxy;
+  /** In seconds; 0 is off. */
+  keepaliveInterval: number;
+  environmentVariables: Record<string, string>;
+  knownhosts: readonly KnownHostLine[];
+  /** The name to look the server's key up under, whatever address is dialled. */
+  knownhostAlias: string;
+  excludedKeyExchanges: string[];
+  /** How long a server may be silent during the login, in milliseconds; questions to the user do not count. */
+  silenceLimit?: number;
+
+  /** Asked about every key but the one that is known. */
+  knownhostsCallback(check: HostKeyCheck, key: HostKey): Promise<boolean>;
+  sessionInfoCallback(information: SshSessionInformation): void;
+  connectCallback(): void;
+  /** The end that was asked for, or the one after the shell's exit. Exactly one of this and `errorCallback` comes. */
+  disconnectCallback(): void;
+  errorCallback(error: SshError): void;
+}
+
+export interface ShellOptions {
+  ptyOptions: { rows: number; columns: number; term: string };
+  agentOptions?: { storage: SshAgentStorage; onSignCallback: AgentSigner };
+  /** A promise stops the host's output until it has settled. */
+  dataCallback(data: Buffer): void | Promise<void>;
+  disconnectCallback(status: number): void;
+  /** All output has been delivered, and none will follow. */
+  finalizeCallback(): void;
+}
+
+export interface ShellChannel {
+  sendData(data: Uint8Array): void;
+  sendSize(columns: number, rows: number): void;
+  close(): void;
+}
+
+export interface CommandResult {
+  exitCode: number;
+  output: Buffer;
+  errorOutput: Buffer;
+}
+
+const SILENCE_LIMIT = 30_000;
+/** A server that does not hang up either gets no more time than this. */
+const HANG_UP_LIMIT = 1000;
+const families = { AUTO: 0, IPv4: 4, IPv6: 6 };
+
+/** One login on one server, and all that runs over it. */
+export class SshClient {
+  #options: SshClientOptions;
+  #socket: Socket;
+  #client = new Client();
+  #login: Login | undefined;
+  #hostKey: Buffer | undefined;
+  #questions = 0;
+  #isLoggedIn = false;
+  #hasShellExited = false;
+  #hasEnded = false;
+  /** The first thing that went wrong; what follows is a consequence. */
+  #failure: SshError | undefined;
+  /** Tells everybody who still waits for an answer. */
+  #pending = new Set<(error: SshError) => void>();
+  #shells = new Set<Promise<void>>();
+  #forwards = new Set<Forward>();
+
+  /** Connects and logs in; how that goes is told through the callbacks. */
+  static connect(options: SshClientOptions): SshClient {
+    return new SshClient(options);
+  }
+
+  private constructor(options: SshClientOptions) {
+    this.#options = options;
+    const { host, port, proxy, addressType, silenceLimit = SILENCE_LIMIT } = options;
+    this.#log("user", `Connecting to ${host}:${port}${proxy ? ` through ${proxy.host}:${proxy.port}` : ""}`);
+    this.#socket = connect({
+      host: proxy?.host ?? host,
+      port: Number(proxy?.port ?? port),
+      family: families[addressType],
+      // Without it every keystroke waits for the answer to the one before it.
+      noDelay: true,
+    })
+      .setTimeout(silenceLimit)
+      .on("timeout", () => this.#fail(new SshError("The server does not answer", 1)))
+      .on("error", (error) => this.#fail(error))
+      .on("close", () => this.#onClose());
+    this.#run().catch((error) => this.#fail(error));
+  }
+
+  /** The numeric address that was reached. */
+  get address(): string {
+    return this.#socket.remoteAddress ?? "";
+  }
+
+  async exec(command: Uint8Array): Promise<CommandResult> {
+    const channel = await this.#untilEnd(openSession(this.#client, command, this.#sessionOptions));
+    const [output, errorOutput]: Buffer[][] = [[], []];
+    channel
+      .on("data", (data: Buffer) => output!.push(data))
+      .stderr.on("data", (data) => errorOutput!.push(data));
+    // A command that reads its input finds the end of it.
+    channel.end();
+    const ended = new Promise<number>((resolve) =>
+      channel.once("close", (code: number | null, signal?: string) =>
+        resolve(exitStatus(code, signal) ?? 255),
+      ),
+    );
+    const exitCode = await this.#untilEnd(ended);
+    return { exitCode, output: Buffer.concat(output!), errorOutput: Buffer.concat(errorOutput!) };
+  }
+
+  async shell(options: ShellOptions): Promise<ShellChannel> {
+    const { ptyOptions, agentOptions } = options;
+    const channel = await this.#untilEnd(
+      openSession(this.#client, undefined, {
+        ...this.#sessionOptions,
+        terminal: ptyOptions,
+        agent: agentOptions && (() => serveAgent(agentOptions.storage, agentOptions.onSignCallback)),
+      }),
+    );
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#shells.add(promise);
+    const finish = (code?: number | null, signal?: string) => {
+      if (!this.#shells.delete(promise)) return;
+      const status = exitStatus(code, signal);
+      if (status !== undefined) options.disconnectCallback(status);
+      options.finalizeCallback();
+      resolve();
+    };
+    const deliver = (data: Buffer) => {
+      const taken = options.dataCallback(data);
+      if (!taken) return;
+      channel.pause();
+      const proceed = () => channel.resume();
+      taken.then(proceed, proceed);
+    };
+    channel
+      .on("data", deliver)
+      .on("error", () => {})
+      .once("exit", () => {
+        this.#hasShellExited = true;
+      })
+      .once("close", finish)
+      .stderr.on("data", deliver);
+    return {
+      sendData: (data) => {
+        if (channel.writable) channel.write(data);
+      },
+      sendSize: (columns, rows) => channel.setWindow(rows, columns, 0, 0),
+      close: () => {
+        channel.close();
+        finish();
+      },
+    };
+  }
+
+  localPortForwarding(rule: ForwardingRule): Promise<Forward> {
+    return this.#keepForward(forwardLocalPort(this.#client, rule));
+  }
+
+  remotePortForwarding(rule: ForwardingRule): Promise<Forward> {
+    return this.#keepForward(forwardRemotePort(this.#client, rule));
+  }
+
+  dynamicPortForwarding(rule: Pick<ForwardingRule, "bindAddress" | "port">): Promise<Forward> {
+    return this.#keepForward(forwardDynamicPort(this.#client, rule));
+  }
+
+  async sftp(): Promise<Sftp> {
+    const opening = new Promise<SFTPWrapper>((resolve, reject) =>
+      this.#client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp))),
+    );
+    return new Sftp(await this.#untilEnd(opening));
+  }
+
+  /** Ends the login and all that runs over it at once. */
+  close(): void {
+    this.#end();
+  }
+
+  async #run(): Promise<void> {
+    const { host, port, proxy, username } = this.#options;
+    await once(this.#socket, "connect");
+    if (proxy) await passProxy(this.#socket, proxy, host, port);
+    this.#client
+      .on("error", (error) => this.#fail(error))
+      .on("banner", (text) => this.#log("user", text.trimEnd()))
+      .connect({
+        sock: this.#socket,
+        username,
+        // It would also run while the user reads a fingerprint.
+        readyTimeout: 0,
+        keepaliveInterval: this.#options.keepaliveInterval * 1000,
+        algorithms: this.#algorithms(),
+        hostVerifier: (key: Buffer, answer: (isAccepted: boolean) => void) => {
+          this.#verifyHostKey(Buffer.from(key))
+            .then(answer)
+            .catch((error) => this.#fail(error));
+        },
+      });
+    const steps = new LoginSteps(this.#client, username);
+    onIdentification(this.#client, ({ identRaw, versions }) => {
+      const softwareVersion = identRaw.trim();
+      this.#log("debug", `The server is ${softwareVersion}`);
+      this.#options.sessionInfoCallback({ softwareVersion, protocolVersion: versions.protocol });
+    });
+    await steps.started;
+
+    this.#log("user", `Logging in as "${username}"`);
+    this.#login = new Login(steps, { ...this.#options, ...this.#askingCallbacks() });
+    if (!(await this.#login.run())) {
+      const refusal = new SshError("The server has refused the login", 2);
+      refusal.isLoginRefused = true;
+      throw refusal;
+    }
+    this.#isLoggedIn = true;
+    this.#socket.setTimeout(0);
+    this.#log("user", "Logged in");
+    this.#options.connectCallback();
+  }
+
+  #algorithms(): Algorithms {
+    const { knownhosts, knownhostAlias, excludedKeyExchanges } = this.#options;
+    // A host is known by one type of key: asked for another one, it would look changed.
+    const known = knownKeyTypes(knownhosts, knownhostAlias);
+    const isKnown = (name: string) => known.includes(name.replace(/^rsa-sha2-.*/, "ssh-rsa"));
+    return {
+      serverHostKey: [
+        ...hostKeyAlgorithms.filter(isKnown),
+        ...hostKeyAlgorithms.filter((name) => !isKnown(name)),
+      ],
+      kex: { append: oldKeyExchanges, prepend: [], remove: excludedKeyExchanges },
+      cipher: { append: oldCiphers, prepend: [], remove: [] },
+    } as Algorithms;
+  }
+
+  async #verifyHostKey(key: Buffer): Promise<boolean> {
+    // The keys are exchanged again from time to time; the user has answered for the whole session.
+    if (this.#hostKey) {
+      if (!this.#hostKey.equals(key))
+        throw new SshError("The server has changed its key during the session", 2);
+      return true;
+    }
+    const { knownhosts, knownhostAlias } = this.#options;
+    const check = checkHostKey(knownhosts, knownhostAlias, key);
+    if (check !== "match") {
+      const isAccepted = await this.#ask(this.#options.knownhostsCallback(check, describeHostKey(key)));
+      if (check === "failure") throw new SshError("The key of the server has been revoked", 2);
+      if (!isAccepted) this.close();
+    }
+    if (this.#hasEnded) throw closed();
+    this.#hostKey = key;
+    return true;
+  }
+
+  #askingCallbacks(): Pick<
+    LoginCallbacks,
+    "authInteractiveCallback" | "keyboardInteractiveCallback" | "authSignCallback"
+  > {
+    const options = this.#options;
+    return {
+      authInteractiveCallback: (methods) => this.#ask(options.authInteractiveCallback(methods)),
+      keyboardInteractiveCallback: (...question) =>
+        this.#ask(options.keyboardInteractiveCallback(...question)),
+      authSignCallback: (data) => this.#ask(options.authSignCallback(data)),
+    };
+  }
+
+  /** The server's silence counts only while it is the server's turn. */
+  async #ask<Answer>(question: Promise<Answer>): Promise<Answer> {
+    this.#questions++;
+    this.#socket.setTimeout(0);
+    const answer = await question;
+    this.#questions--;
+    if (this.#hasEnded) throw closed();
+    if (this.#questions === 0) this.#socket.setTimeout(this.#options.silenceLimit ?? SILENCE_LIMIT);
+    return answer;
+  }
+
+  get #sessionOptions(): SessionOptions {
+    return { environment: this.#options.environmentVariables };
+  }
+
+  #untilEnd<Value>(work: Promise<Value>): Promise<Value> {
+    const { promise, resolve, reject } = Promise.withResolvers<Value>();
+    if (this.#hasEnded) reject(closed());
+    this.#pending.add(reject);
+    work
+      .then(resolve, (error: Error) => reject(new SshError(error.message.replace("(SSH) ", ""), 2)))
+      .finally(() => this.#pending.delete(reject));
+    return promise;
+  }
+
+  async #keepForward(opening: Promise<Forward>): Promise<Forward> {
+    // The port may open just after the connection has ended.
+    opening.then((forward) => this.#hasEnded && forward.close()).catch(() => {});
+    const forward = await this.#untilEnd(opening);
+    this.#forwards.add(forward);
+    forward.closed.then(() => this.#forwards.delete(forward));
+    return forward;
+  }
+
+  #fail(error: unknown): void {
+    this.#failure ??= toSshError(error);
+    this.#hangUp();
+  }
+
+  #hangUp(): void {
+    this.#client.end();
+    if (this.#socket.connecting) this.#socket.destroy();
+    else this.#socket.destroySoon();
+    const timer = setTimeout(() => this.#socket.destroy(), HANG_UP_LIMIT);
+    this.#socket.once("close", () => clearTimeout(timer));
+  }
+
+  async #onClose(): Promise<void> {
+    if (this.#hasEnded) return;
+    const failure = this.#failure ?? new SshError("The server has closed the connection", 1);
+    // Some servers hang up after so many refusals.
+    const isHungUp = !this.#failure || failure.type === 2;
+    if (!this.#isLoggedIn && isHungUp && this.#login && this.#login.refusedAttempts > 0)
+      failure.isLoginRefused = true;
+    this.#failure = this.#hasShellExited ? undefined : failure;
+    this.#stopAll(failure);
+    // What the host has said before its end is still on its way to the terminal.
+    await Promise.all(this.#shells);
+    this.#end();
+  }
+
+  #end(): void {
+    if (this.#hasEnded) return;
+    this.#hasEnded = true;
+    const failure = this.#failure;
+    this.#stopAll(failure ?? closed());
+    this.#hangUp();
+    if (failure?.isLoginRefused) {
+      // Whoever thinks of connecting again reads these lines.
+      this.#log("debug", `Authentication that can continue: ${this.#login?.methods.join(",")}`);
+      this.#log("error", "No more authentication methods to try");
+    }
+    if (failure) this.#options.errorCallback(failure);
+    else this.#options.disconnectCallback();
+  }
+
+  #stopAll(reason: SshError): void {
+    for (const forward of this.#forwards) forward.close();
+    for (const fail of this.#pending) fail(reason);
+  }
+
+  #log(...line: Parameters<LoginCallbacks["loggingCallback"]>): void {
+    this.#options.loggingCallback(...line);
+  }
+}
+
+const closed = () => new SshError("The connection was closed", 1);
+
+const hostKeyAlgorithms: ServerHostKeyAlgorithm[] = [
+  "ssh-ed25519",
+  "ecdsa-sha2-nistp256",
+  "ecdsa-sha2-nistp384",
+  "ecdsa-sha2-nistp521",
+  "rsa-sha2-512",
+  "rsa-sha2-256",
+  "ssh-rsa",
+];
+/** Many a router knows nothing better; every other server agrees on something before these. */
+const oldKeyExchanges = ["diffie-hellman-group-exchange-sha1", "diffie-hellman-group14-sha1"];
+const oldCiphers = ["aes256-cbc", "aes192-cbc", "aes128-cbc"];
+
+function describeHostKey(key: Buffer): HostKey {
+  const name = Buffer.from(new WireReader(key).string()).toString("latin1");
+  const [, type = name] = /^(?:ssh-)?(ed25519|rsa|ecdsa|dss)/.exec(name) ?? [];
+  return {
+    text: `${name} ${key.toString("base64")}`,
+    fingerprint: createHash("sha256").update(key).digest("base64").replace(/=+$/, ""),
+    type: type.toUpperCase(),
+  };
+}
+
+/** A program that was ended by a signal has the status that a shell would show. */
+function exitStatus(code: number | null | undefined, signal?: string): number | undefined {
+  if (code !== null) return code;
+  return 128 + (constants.signals[signal as NodeJS.Signals] ?? 0);
+}

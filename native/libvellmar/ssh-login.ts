@@ -1,0 +1,191 @@
+import { isDeepStrictEqual } from "node:util";
+import { checkPublicKeyIsCertificate } from "./key-reader.ts";
+import { openPrivateKey, type PrivateKey } from "./private-key.ts";
+import type { LoginRefusal, LoginSteps, LoginVerdict } from "./ssh2-extension.ts";
+import { pack } from "./wire-format.ts";
+
+/** A key to log in with, as its texts. A certificate stands in place of the public key. */
+export interface LoginKey {
+  publicKey: string;
+  /** Empty for a key that only the device which made it can use. */
+  privateKey: string;
+  passphrase: string;
+}
+
+export type LoginMethod =
+  | { method: "password"; password: string }
+  | { method: "publickey"; key: LoginKey }
+  | { method: "keyboard-interactive" };
+
+/** Whom a login asks, and how far it has come. An answer may take any time. */
+export interface LoginCallbacks {
+  /** The server takes only these methods any more; without an answer the login is over. */
+  authInteractiveCallback(methods: string[]): Promise<LoginMethod | undefined>;
+  /** A key in place of texts goes on with that key instead. */
+  keyboardInteractiveCallback(
+    name: string,
+    instruction: string,
+    prompts: { prompt: string; echo: boolean }[],
+  ): Promise<string[] | LoginKey>;
+  authKeyStateCallback(index: number, state: "processing" | "failed"): void;
+  /**
+   * Signs with the key being tried, whose secret is not in its text. The answer is all that follows the algorithm's name in a
+   * signature; empty bytes refuse.
+   */
+  authSignCallback(data: Buffer): Promise<Uint8Array>;
+  loggingCallback(kind: "warning" | "error" | "debug" | "user", text: string): void;
+}
+
+export interface LoginOptions extends LoginCallbacks {
+  password: string;
+  keys: LoginKey[];
+}
+
+const knownMethods = ["publickey", "password", "keyboard-interactive"];
+
+/** One login: with nothing, with the keys, with the stored password, and then with what the user chooses. */
+export class Login {
+  /** What was tried and refused, nothing at all left aside. */
+  refusedAttempts = 0;
+  #steps: LoginSteps;
+  #options: LoginOptions;
+  #refusal: LoginRefusal = { methods: [], isPartial: false };
+  #refusedKeys: LoginKey[] = [];
+  #hasAnsweredQuestions = true;
+
+  constructor(steps: LoginSteps, options: LoginOptions) {
+    this.#steps = steps;
+    this.#options = options;
+  }
+
+  /** Whether the server has let the user in. */
+  async run(): Promise<boolean> {
+    const keys = this.#options.keys.entries();
+    let { password } = this.#options;
+    let isIn = await this.#passes(this.#steps.tryNothing());
+    this.refusedAttempts = 0;
+    while (!isIn) {
+      const methods = this.#refusal.methods.filter((method) => knownMethods.includes(method));
+      const next = methods.includes("publickey") ? keys.next().value : undefined;
+      if (next) {
+        const [index, key] = next;
+        this.#options.authKeyStateCallback(index, "processing");
+        isIn = await this.#tryKey(key);
+        if (!isIn && !this.#refusal.isPartial) this.#options.authKeyStateCallback(index, "failed");
+      } else if (password !== "" && methods.includes("password")) {
+        isIn = await this.#passes(this.#steps.tryPassword(password));
+        password = "";
+      } else {
+        const choice = await this.#ask(methods);
+        if (!choice) return false;
+        isIn = await this.#tryChoice(choice);
+      }
+    }
+    return true;
+  }
+
+  async #ask(methods: string[]): Promise<LoginMethod | undefined> {
+    // A server that has refused without a question would do so for ever.
+    const offered = methods.filter(
+      (method) => method !== "keyboard-interactive" || this.#hasAnsweredQuestions,
+    );
+    if (offered.length === 0) return undefined;
+    const choice = await this.#options.authInteractiveCallback(offered);
+    const isRefused =
+      choice?.method === "publickey" && this.#refusedKeys.some((key) => isDeepStrictEqual(key, choice.key));
+    return isRefused ? undefined : choice;
+  }
+
+  #tryChoice(choice: LoginMethod): Promise<boolean> {
+    switch (choice.method) {
+      case "password":
+        return this.#passes(this.#steps.tryPassword(choice.password));
+      case "publickey":
+        return this.#tryKey(choice.key);
+      case "keyboard-interactive":
+        return this.#answerQuestions();
+    }
+  }
+
+  async #answerQuestions(): Promise<boolean> {
+    let reply = await this.#steps.tryQuestions();
+    this.#hasAnsweredQuestions = false;
+    while (typeof reply === "object" && "prompts" in reply) {
+      const { name, instruction, prompts } = reply;
+      let answers: string[] = [];
+      if (prompts.length > 0) {
+        const answer = await this.#options.keyboardInteractiveCallback(name, instruction, prompts);
+        this.#hasAnsweredQuestions = true;
+        if (!Array.isArray(answer)) return this.#tryKey(answer);
+        answers = answer;
+      }
+      reply = await this.#steps.answerQuestions(answers);
+    }
+    return this.#passes(reply);
+  }
+
+  /** A certificate comes first; if the server does not want it, the key itself follows. */
+  async #tryKey(loginKey: LoginKey): Promise<boolean> {
+    this.#refusedKeys.push(loginKey);
+    const { publicKey: text, privateKey, passphrase } = loginKey;
+    if (privateKey === "") return this.#offerKey(readPublicKey(text));
+    let key: PrivateKey;
+    try {
+      key = await openPrivateKey(privateKey, passphrase);
+    } catch (error) {
+      this.#options.loggingCallback("warning", `A key can not be used: ${(error as Error).message}`);
+      return false;
+    }
+    if (checkPublicKeyIsCertificate(text)) {
+      const isIn = await this.#offerKey(key, readPublicKey(text).publicKey);
+      if (isIn || this.#refusal.isPartial) return isIn;
+    }
+    return this.#offerKey(key);
+  }
+
+  async #offerKey(key: PrivateKey, certificate?: Buffer): Promise<boolean> {
+    const signatureAlgorithm = key.type === "ssh-rsa" ? this.#rsaAlgorithm() : key.type;
+    const algorithm = certificate ? certificateName(signatureAlgorithm) : signatureAlgorithm;
+    const publicKey = certificate ?? key.publicKey;
+    const data = this.#steps.textToSign(algorithm, publicKey);
+    let signature: Uint8Array;
+    if (key.sign) {
+      signature = key.sign(data, signatureAlgorithm);
+    } else {
+      // Nobody should touch a device for a key that the server does not want.
+      const reply = await this.#steps.offerKey(algorithm, publicKey);
+      if (reply !== "key accepted") return this.#passes(reply);
+      signature = await this.#options.authSignCallback(data);
+      if (signature.length === 0) return false;
+    }
+    const named = Buffer.concat([pack(signatureAlgorithm), signature]);
+    return this.#passes(this.#steps.tryKey(algorithm, publicKey, named));
+  }
+
+  async #passes(attempt: LoginVerdict | Promise<LoginVerdict>): Promise<boolean> {
+    const verdict = await attempt;
+    if (verdict === "success") return true;
+    this.#refusal = verdict;
+    if (!verdict.isPartial) this.refusedAttempts++;
+    return false;
+  }
+
+  /** The methods that the server would take now. */
+  get methods(): string[] {
+    return this.#refusal.methods;
+  }
+
+  #rsaAlgorithm(): string {
+    const names = ["rsa-sha2-512", "rsa-sha2-256"];
+    return names.find((name) => this.#steps.signatureAlgorithms.includes(name)) ?? "ssh-rsa";
+  }
+}
+
+function certificateName(algorithm: string): string {
+  return `${algorithm.replace(/@openssh\.com$/, "")}-cert-v01@openssh.com`;
+}
+
+function readPublicKey(text: string): PrivateKey {
+  const [type = "", base64 = ""] = text.trim().split(/\s+/);
+  return { type, publicKey: Buffer.from(base64, "base64") };
+}

@@ -1,0 +1,269 @@
+import type { Duplex } from "node:stream";
+import type { Client, ClientChannel } from "ssh2";
+import { pack } from "./wire-format.ts";
+
+/**
+ * What `ssh2` lacks for us, and the only place that knows its inside: steps of a login that wait for a person,
+ * certificates, keys that others sign with, and requests whose refusal must not cost the session. Whoever moves
+ * to another version of the package reads this file against it.
+ */
+interface Insides {
+  _protocol: {
+    _kex: { sessionID: Buffer };
+    _kexinit: Buffer | undefined;
+    _queue: Buffer[] | undefined;
+    _authsQueue: string[];
+    _cipher: { encrypt(packet: Buffer): void };
+    _packetRW: {
+      write: { allocStart: number; alloc(size: number): Buffer; finalize(packet: Buffer): Buffer };
+    };
+    _onHeader(header: IdentificationLine): void;
+    _handlers: {
+      SERVICE_ACCEPT(protocol: unknown, name: string): void;
+      EXT_INFO(protocol: unknown, extensions: { name: string; algs?: string[] }[]): void;
+      USERAUTH_SUCCESS(protocol: unknown): void;
+      USERAUTH_FAILURE(protocol: unknown, methods: string[], isPartial: boolean): void;
+      USERAUTH_PK_OK(): void;
+      USERAUTH_PASSWD_CHANGEREQ(): void;
+      USERAUTH_INFO_REQUEST(protocol: unknown, name: string, instruction: string, prompts: Prompt[]): void;
+    };
+    authNone(username: string): void;
+    authPassword(username: string, password: string): void;
+    authKeyboard(username: string): void;
+    authInfoRes(answers: string[]): void;
+    session(id: number, window: number, packetSize: number): void;
+    env(id: number, name: string, value: string, wantsReply: boolean): void;
+    openssh_agentForward(id: number, wantsReply: boolean): void;
+    pty(
+      id: number,
+      rows: number,
+      columns: number,
+      height: number,
+      width: number,
+      term: string,
+      modes: null,
+      wantsReply: boolean,
+    ): void;
+    shell(id: number, wantsReply: boolean): void;
+    exec(id: number, command: Uint8Array, wantsReply: boolean): void;
+  };
+  _chanMgr: { add(opened: { (error?: Error, channel?: Session): void; type?: string }): number };
+  _agent: { getStream(answer: (error: Error | undefined, stream?: Duplex) => void): void } | undefined;
+  _agentFwdEnabled: boolean;
+}
+
+interface IdentificationLine {
+  identRaw: string;
+  versions: { protocol: string; software: string };
+}
+
+interface Prompt {
+  prompt: string;
+  echo: boolean;
+}
+
+type Session = ClientChannel & {
+  subtype: string;
+  outgoing: { id: number };
+  _callbacks: ((hadError: boolean | Error) => void)[];
+};
+
+const insides = (client: Client) => client as unknown as Insides;
+
+/** What a server says to an attempt: "success", or how else it would let the user in. */
+export type LoginVerdict = "success" | LoginRefusal;
+
+export interface LoginRefusal {
+  methods: string[];
+  /** The attempt was right, and another one must follow. */
+  isPartial: boolean;
+}
+
+export interface LoginQuestions {
+  name: string;
+  instruction: string;
+  prompts: Prompt[];
+}
+
+type LoginReply = LoginVerdict | LoginQuestions | "key accepted";
+
+const USERAUTH_REQUEST = 50;
+
+/** Leads the login of a client, one awaited step after the other. Made right after `client.connect`. */
+export class LoginSteps {
+  /** Fulfilled once the keys are exchanged and the server waits for the first step. */
+  readonly started: Promise<void>;
+  /** The signature algorithms that the server names; none when it is too old to tell. */
+  signatureAlgorithms: string[] = [];
+  #protocol: Insides["_protocol"];
+  #username: string;
+  #methods: string[] = [];
+  #reply = Promise.withResolvers<LoginReply>();
+
+  constructor(client: Client, username: string) {
+    this.#protocol = insides(client)._protocol;
+    this.#username = username;
+    const handlers = this.#protocol._handlers;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.started = promise;
+    const succeed = handlers.USERAUTH_SUCCESS;
+    Object.assign(handlers, {
+      SERVICE_ACCEPT: () => resolve(),
+      EXT_INFO: (_protocol, extensions) => {
+        const algorithms = extensions.find(({ name }) => name === "server-sig-algs")?.algs;
+        if (algorithms) this.signatureAlgorithms = algorithms;
+      },
+      USERAUTH_SUCCESS: (protocol) => {
+        succeed(protocol);
+        this.#reply.resolve("success");
+      },
+      USERAUTH_FAILURE: (_protocol, methods, isPartial) => {
+        this.#methods = methods;
+        this.#reply.resolve({ methods, isPartial });
+      },
+      USERAUTH_PK_OK: () => this.#reply.resolve("key accepted"),
+      // The new password would have to be chosen here and now; the other ways in are still open.
+      USERAUTH_PASSWD_CHANGEREQ: () =>
+        this.#reply.resolve({
+          methods: this.#methods.filter((method) => method !== "password"),
+          isPartial: false,
+        }),
+      USERAUTH_INFO_REQUEST: (_protocol, name, instruction, prompts) =>
+        this.#reply.resolve({ name, instruction, prompts }),
+    } satisfies Insides["_protocol"]["_handlers"]);
+  }
+
+  tryNothing(): Promise<LoginVerdict> {
+    return this.#request(() => this.#protocol.authNone(this.#username));
+  }
+
+  tryPassword(password: string): Promise<LoginVerdict> {
+    return this.#request(() => this.#protocol.authPassword(this.#username, password));
+  }
+
+  tryQuestions(): Promise<LoginVerdict | LoginQuestions> {
+    return this.#request(() => this.#protocol.authKeyboard(this.#username));
+  }
+
+  answerQuestions(answers: string[]): Promise<LoginVerdict | LoginQuestions> {
+    return this.#step(() => this.#protocol.authInfoRes(answers));
+  }
+
+  /** Asks whether a key would do. `algorithm` is the certificate's own for a certificate. */
+  offerKey(algorithm: string, publicKey: Buffer): Promise<LoginVerdict | "key accepted"> {
+    return this.#request(() => this.#sendKeyRequest(this.#keyRequest(false, algorithm, publicKey)));
+  }
+
+  /** The text that a key signs to log in. */
+  textToSign(algorithm: string, publicKey: Buffer): Buffer {
+    return Buffer.concat([pack(this.#protocol._kex.sessionID), this.#keyRequest(true, algorithm, publicKey)]);
+  }
+
+  /** `signature` holds the name of the signature algorithm and all that follows it. */
+  tryKey(algorithm: string, publicKey: Buffer, signature: Buffer): Promise<LoginVerdict> {
+    const request = this.#keyRequest(true, algorithm, publicKey);
+    return this.#request(() => this.#sendKeyRequest(Buffer.concat([request, pack(signature)])));
+  }
+
+  #request<Reply extends LoginReply>(send: () => void): Promise<Reply> {
+    // The package tells by this queue what a reply belongs to. A new request ends one that still had questions.
+    this.#protocol._authsQueue.length = 0;
+    return this.#step(send);
+  }
+
+  #step<Reply extends LoginReply>(send: () => void): Promise<Reply> {
+    this.#reply = Promise.withResolvers();
+    send();
+    return this.#reply.promise as Promise<Reply>;
+  }
+
+  #keyRequest(isSigned: boolean, algorithm: string, publicKey: Buffer): Buffer {
+    return Buffer.concat([
+      Buffer.from([USERAUTH_REQUEST]),
+      pack(this.#username, "ssh-connection", "publickey"),
+      Buffer.from([isSigned ? 1 : 0]),
+      pack(algorithm, publicKey),
+    ]);
+  }
+
+  #sendKeyRequest(payload: Buffer): void {
+    const protocol = this.#protocol;
+    protocol._authsQueue.push("publickey");
+    const writer = protocol._packetRW.write;
+    const start = writer.allocStart;
+    const packet = writer.alloc(payload.length);
+    packet.set(payload, start);
+    const finished = writer.finalize(packet);
+    // During an exchange of keys everything else waits.
+    if (protocol._kexinit === undefined) {
+      protocol._cipher.encrypt(finished);
+    } else {
+      protocol._queue ??= [];
+      protocol._queue.push(finished);
+    }
+  }
+}
+
+/** Calls `listener` with the line that the server introduces itself with, once it is there. */
+export function onIdentification(client: Client, listener: (line: IdentificationLine) => void): void {
+  const protocol = insides(client)._protocol;
+  const proceed = protocol._onHeader;
+  protocol._onHeader = (line) => {
+    proceed(line);
+    listener(line);
+  };
+}
+
+/** As much as the package itself would grant a channel. */
+const WINDOW_SIZE = 2 * 1024 * 1024;
+const PACKET_SIZE = 32 * 1024;
+
+export interface SessionOptions {
+  environment: Record<string, string>;
+  terminal?: { rows: number; columns: number; term: string };
+  /** Serves the keys that programs on the host may use. */
+  agent?: () => Duplex;
+}
+
+/** Runs a command, or the user's shell when there is none. */
+export async function openSession(
+  client: Client,
+  command: Uint8Array | undefined,
+  { environment, terminal, agent }: SessionOptions,
+): Promise<ClientChannel> {
+  const { _chanMgr: channels, _protocol: protocol } = insides(client);
+  const session = await new Promise<Session>((resolve, reject) => {
+    const id = channels.add(
+      Object.assign((error?: Error, channel?: Session) => (channel ? resolve(channel) : reject(error)), {
+        type: "session",
+      }),
+    );
+    protocol.session(id, WINDOW_SIZE, PACKET_SIZE);
+  });
+  const { id } = session.outgoing;
+  // Servers refuse variables and agents by default. Without asking for a reply, nobody learns of it and goes on.
+  for (const [name, value] of Object.entries(environment)) protocol.env(id, name, value, false);
+  if (agent) {
+    insides(client)._agent = { getStream: (answer) => answer(undefined, agent()) };
+    insides(client)._agentFwdEnabled = true;
+    protocol.openssh_agentForward(id, false);
+  }
+  // Without a terminal a shell still serves, so nobody waits for that answer either.
+  if (terminal) protocol.pty(id, terminal.rows, terminal.columns, 0, 0, terminal.term, null, false);
+  const { promise: answer, resolve, reject } = Promise.withResolvers<void>();
+  session._callbacks.push((hadError) =>
+    hadError
+      ? reject(new Error(`The server has refused to run ${command ? "the command" : "a shell"}`))
+      : resolve(),
+  );
+  if (command) protocol.exec(id, command, true);
+  else protocol.shell(id, true);
+  session.subtype = command ? "exec" : "shell";
+  try {
+    await answer;
+  } catch (error) {
+    session.close();
+    throw error;
+  }
+  return session;
+}
