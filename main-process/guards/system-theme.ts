@@ -1,0 +1,54 @@
+import { buffers, type EventChannel, eventChannel } from "redux-saga";
+import { call, put, select, take } from "redux-saga/effects";
+import type { Workflow } from "#shared/actions/requests.ts";
+import type { Dispose } from "#shared/dispose.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { rehydrate } from "#shared/state/lifecycle.ts";
+import { type NativeThemeState, setNativeTheme } from "#shared/state/native-theme.ts";
+import { changeTheme, currentThemeValueSelector, type ThemeChoice } from "#shared/state/ui.ts";
+import { openPortalThemeSource } from "./portal-theme-source.ts";
+
+/** Delivers what the system prefers now, then every change, until it is disposed. */
+export type ThemeSource = (deliver: (theme: NativeThemeState) => void) => Dispose;
+
+/** Follows the light or dark setting of the operating system where it has one that can be asked. */
+export function* syncSystemTheme(platformSource: ThemeSource = noPlatformSource): Workflow {
+  if (!getEnvironment().isSystemDarkThemeSupported) return;
+  let themes: EventChannel<NativeThemeState> | undefined;
+  try {
+    // The user's own choice of a theme comes with the stored settings.
+    yield take(rehydrate.type);
+    const source: ThemeSource = yield call(chooseSource, platformSource);
+    themes = eventChannel(source, buffers.sliding(1));
+    while (true) {
+      const theme: NativeThemeState = yield take(themes);
+      yield put(setNativeTheme(theme));
+      const choice: ThemeChoice = yield select(currentThemeValueSelector);
+      if (choice !== "auto") continue;
+      yield put(
+        changeTheme({ theme: theme.shouldUseDarkColors ? "dark" : "light", selectedThemeValue: "auto" }),
+      );
+    }
+  } catch (error) {
+    logger.exception("System theme sync failed", error);
+  } finally {
+    themes?.close();
+  }
+}
+
+async function chooseSource(platformSource: ThemeSource): Promise<ThemeSource> {
+  const environment = getEnvironment();
+  if (environment.platform !== "linux" || !environment.isOfficialFlatpak) return platformSource;
+  try {
+    return await openPortalThemeSource();
+  } catch (error) {
+    logger.exception("Flatpak color scheme D-Bus init failed", error);
+    return platformSource;
+  }
+}
+
+/** The browser that shows our windows doesn't tell the setting to this process. */
+const noPlatformSource: ThemeSource = () => {
+  throw new Error("nativeTheme is not available");
+};
