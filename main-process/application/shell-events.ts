@@ -20,6 +20,8 @@ export function handleShellEvents(app: MainApplication): void {
   for (const { id, closed } of shell.windows) void closed.then(() => handleClosed(id));
   shell.on("windowCreated", ({ id, closed }) => void closed.then(() => handleClosed(id)));
 
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => void shell.quit());
+
   shell.on("windowFocused", (id) => void store.dispatch(windowFocused(id)));
   shell.on("windowBlurred", (id) => void store.dispatch(windowBlurred(id)));
 }

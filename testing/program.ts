@@ -1,0 +1,123 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, readFileSync, rmSync, watch } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import { type BrowserContext, chromium, type Page } from "playwright-core";
+import { temporaryFolder } from "./temporary-folder.ts";
+import { virtualScreen } from "./virtual-screen.ts";
+
+const PORT_FILE = "DevToolsActivePort";
+const START_PATIENCE_MS = 60_000;
+const END_PATIENCE_MS = 15_000;
+
+export interface ProgramOptions {
+  /** Further arguments of the program. */
+  args?: string[];
+  /** Further environment variables. */
+  env?: NodeJS.ProcessEnv;
+  /** A folder of the test's own, to start the program again on what it kept. */
+  userDataPath?: string;
+}
+
+/**
+ * The real program, as a user has it on the screen. In its pages, `storeForUi` holds the window's store and
+ * workflow runner.
+ */
+export interface Program {
+  userDataPath: string;
+  process: ChildProcess;
+  /** Everything it has written to its console. */
+  output(): string;
+  /** The pages of the windows that are open now, in the order in which they opened. */
+  pages(): Page[];
+  /** The first page that is open, or opens, with this window id; the first primary window has 3. */
+  window(id: number): Promise<Page>;
+  /** Starts the program once more on the same folder, as a user who clicks its icon again. */
+  startAgain(args?: string[]): Promise<void>;
+  /** Ends it as its menu would, and waits until it is gone. */
+  quit(): Promise<void>;
+}
+
+/** Starts the program in a folder of its own on a screen that nobody sees; it ends with the test. */
+export async function startProgram(test: TestContext, options: ProgramOptions = {}): Promise<Program> {
+  const userDataPath = options.userDataPath ?? temporaryFolder(test);
+  const env = { ...process.env, DISPLAY: await virtualScreen(), VELLMAR_DEBUGGING_PORT: "1", ...options.env };
+  const run = (args: string[] = []) =>
+    spawn(
+      process.execPath,
+      [join(import.meta.dirname, "../main-process/main.ts"), `--user-data-dir=${userDataPath}`, ...args],
+      { env, stdio: ["ignore", "pipe", "pipe"] },
+    );
+
+  const browserFolder = join(userDataPath, "browser");
+  rmSync(join(browserFolder, PORT_FILE), { force: true });
+  const program = run(options.args);
+  const ended = once(program, "exit");
+  let output = "";
+  for (const stream of [program.stdout, program.stderr]) {
+    stream.on("data", (text) => {
+      output += text;
+    });
+  }
+  const quit = async () => {
+    if (program.exitCode !== null || program.signalCode !== null) return;
+    program.kill("SIGTERM");
+    const patience = setTimeout(() => program.kill("SIGKILL"), END_PATIENCE_MS);
+    await ended;
+    clearTimeout(patience);
+  };
+  test.after(quit);
+
+  const port = await Promise.race([
+    debuggingPort(browserFolder),
+    ended.then(() => {
+      throw new Error(`The program has ended:\n${output}`);
+    }),
+  ]);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  test.after(() => browser.close());
+  const context = browser.contexts()[0]!;
+  return {
+    userDataPath,
+    process: program,
+    output: () => output,
+    pages: () => context.pages(),
+    window: (id) => findWindow(context, id),
+    async startAgain(args) {
+      await once(run(args), "exit");
+    },
+    quit,
+  };
+}
+
+async function findWindow(context: BrowserContext, id: number): Promise<Page> {
+  const isIt = (page: Page) => new URL(page.url()).searchParams.get("id") === String(id);
+  const page =
+    context.pages().find(isIt) ??
+    (await context.waitForEvent("page", {
+      // A page is told of before it has gone to its address.
+      predicate: async (opened) => {
+        await opened.waitForURL(/^http/);
+        return isIt(opened);
+      },
+      timeout: START_PATIENCE_MS,
+    }));
+  await page.waitForSelector("#root > *");
+  return page;
+}
+
+/** The browser writes its port into its folder as soon as it listens. */
+async function debuggingPort(folder: string): Promise<string> {
+  const file = join(folder, PORT_FILE);
+  await mkdir(folder, { recursive: true });
+  const { promise, resolve } = Promise.withResolvers<string>();
+  const read = () => {
+    const port = existsSync(file) && readFileSync(file, "utf8").split("\n")[0];
+    if (port) resolve(port);
+  };
+  const watcher = watch(folder, read);
+  read();
+  return promise.finally(() => watcher.close());
+}

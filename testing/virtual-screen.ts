@@ -1,0 +1,29 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import type { Socket } from "node:net";
+
+let screen: Promise<string> | undefined;
+
+/** The name, for `DISPLAY`, of a screen that nobody sees. Each test process has one, which ends with it. */
+export function virtualScreen(): Promise<string> {
+  screen ??= start();
+  return screen;
+}
+
+async function start(): Promise<string> {
+  // The server picks a free number and tells it on the fourth stream.
+  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"], {
+    stdio: ["ignore", "ignore", "ignore", "pipe"],
+  });
+  process.on("exit", () => server.kill());
+  server.unref();
+  const output = server.stdio[3] as Socket;
+  const [number] = await Promise.race([
+    once(output, "data"),
+    once(server, "exit").then(() => {
+      throw new Error("Xvfb has ended.");
+    }),
+  ]);
+  output.destroy();
+  return `:${String(number).trim()}`;
+}
