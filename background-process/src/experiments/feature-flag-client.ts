@@ -1,0 +1,20 @@
+import type { Dispose } from "#shared/dispose.ts";
+
+export type TreatmentAttributes = Record<string, string>;
+export type Treatments = Record<string, string>;
+
+/** One connection to a service that decides who takes part in which experiment, for one traffic key. */
+export interface FeatureFlagClient {
+  /** Settles when treatments can be asked for; rejects when that takes too long. */
+  readonly ready: Promise<void>;
+  /** Told when the client becomes ready and whenever a flag may have changed. */
+  onUpdate(listener: () => void): Dispose;
+  getTreatments(flags: readonly string[], attributes: TreatmentAttributes): Treatments;
+  getTreatmentWithConfig(
+    flag: string,
+    attributes: TreatmentAttributes,
+  ): { treatment: string; config: string | null };
+  close(): void;
+}
+
+export type ConnectFeatureFlagClient = (trafficKey: string) => FeatureFlagClient;

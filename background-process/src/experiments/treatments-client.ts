@@ -1,0 +1,57 @@
+import type { Dispose } from "#shared/dispose.ts";
+import { CONTROL_TREATMENT } from "#shared/state/experiments.ts";
+import type {
+  ConnectFeatureFlagClient,
+  FeatureFlagClient,
+  TreatmentAttributes,
+  Treatments,
+} from "./feature-flag-client.ts";
+
+type TreatmentListener = (treatment: { treatment: string; config: string | null }) => void;
+
+const platform = { platform: "desktop" };
+
+/** Asks for treatments under one traffic key at a time. Without a service nobody takes part in anything. */
+export class TreatmentsClient {
+  readonly flags: readonly string[];
+  readonly #connect: ConnectFeatureFlagClient | undefined;
+  readonly #listeners = new Set<() => void>();
+  #trafficId: string | undefined;
+  #client: FeatureFlagClient | undefined;
+
+  constructor(flags: readonly string[], connect?: ConnectFeatureFlagClient) {
+    this.flags = flags;
+    this.#connect = connect;
+  }
+
+  setTrafficId(key: string): void {
+    if (key === this.#trafficId) return;
+    this.#trafficId = key;
+    this.#client?.close();
+    this.#client = this.#connect?.(key);
+    this.#client?.onUpdate(() => {
+      for (const listener of this.#listeners) listener();
+    });
+  }
+
+  async getTreatments(
+    trafficKey: string,
+    attributes: TreatmentAttributes,
+    flags: readonly string[] = this.flags,
+  ): Promise<Treatments> {
+    this.setTrafficId(trafficKey);
+    const client = this.#client;
+    if (!client) return Object.fromEntries(flags.map((flag) => [flag, CONTROL_TREATMENT]));
+    await client.ready;
+    return flags.length === 0 ? {} : client.getTreatments(flags, attributes);
+  }
+
+  /** Tells the flag's treatment whenever the service has news, under whichever key is in use then. */
+  onTreatmentUpdated(flag: string, attributes: TreatmentAttributes, listener: TreatmentListener): Dispose {
+    const tell = () => {
+      if (this.#client) listener(this.#client.getTreatmentWithConfig(flag, { ...attributes, ...platform }));
+    };
+    this.#listeners.add(tell);
+    return () => void this.#listeners.delete(tell);
+  }
+}
