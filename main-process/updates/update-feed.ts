@@ -1,0 +1,42 @@
+/** By the path that the installer has left: the channel for each kind of processor. */
+const channels: Record<string, Record<string, string>> = {
+  "mac-universal": { x64: "mac", arm64: "mac-arm64" },
+  "mac-beta-universal": { x64: "mac-beta", arm64: "mac-beta-arm64" },
+};
+
+/** An Intel build that runs on an Apple processor gets the build for that processor. */
+const translatedChannels: Record<string, Record<string, string>> = {
+  mac: { x64: "mac-arm64" },
+  "mac-beta": { x64: "mac-beta-arm64" },
+};
+
+export function getUpdateChannel(updatePath: string, arch: string, isUnderArm64Translation: boolean): string {
+  const table = isUnderArm64Translation ? translatedChannels : channels;
+  return table[updatePath]?.[arch] ?? updatePath;
+}
+
+const transientNetworkFailures = new Set(
+  [
+    "CONNECTION_CLOSED",
+    "CONNECTION_RESET",
+    "CONNECTION_TIMED_OUT",
+    "INTERNET_DISCONNECTED",
+    "NAME_NOT_RESOLVED",
+    "NETWORK_CHANGED",
+    "NETWORK_IO_SUSPENDED",
+    "TIMED_OUT",
+    "ADDRESS_UNREACHABLE",
+    "PROXY_CONNECTION_FAILED",
+    "CONNECTION_REFUSED",
+  ].map((name) => `net::ERR_${name}`),
+);
+
+/** Failures that come with being offline, or with an installation that takes no updates: no fault of the program. */
+export function isTransientUpdateError(error: unknown): boolean {
+  const { message, code, syscall, path } = error as NodeJS.ErrnoException;
+  const isWithoutConfiguration =
+    code === "ENOENT" && syscall === "open" && fileNameOf(path ?? "") === "app-update.yml";
+  return transientNetworkFailures.has(message) || isWithoutConfiguration;
+}
+
+export const fileNameOf = (path: string): string => path.split(/[\\/]/).at(-1)!;
