@@ -1,0 +1,28 @@
+import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import type { MainApplication } from "../application/main-application.ts";
+import { buildApplicationMenu } from "./build-application-menu.ts";
+import { menuCommands } from "./menu-commands.ts";
+
+/** The parts of the state that the menu shows. */
+const shownParts = ["authorized", "shortcuts", "sidepanel"] as const satisfies (keyof RootState)[];
+
+/** Gives every window its menu, keeps it as the state is, and does what is chosen in it. */
+export function showApplicationMenu(app: MainApplication): void {
+  const { shell, store } = app;
+  let shown = store.getState();
+
+  const show = (window: ShellWindow) => window.setMenu(buildApplicationMenu(shown, window.id));
+  const watch = (window: ShellWindow) => {
+    window.on("menuChosen", (choice) => menuCommands[choice.itemId]?.(app, choice));
+    show(window);
+  };
+  for (const window of shell.windows) watch(window);
+  shell.on("windowCreated", watch);
+  store.subscribe(() => {
+    const state = store.getState();
+    const hasChanged = shownParts.some((part) => state[part] !== shown[part]);
+    shown = state;
+    if (hasChanged) for (const window of shell.windows) show(window);
+  });
+}
