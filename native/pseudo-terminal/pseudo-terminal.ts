@@ -10,9 +10,10 @@ export interface PseudoTerminalOptions {
   rows: number;
   cwd: string;
   env: NodeJS.ProcessEnv;
+  /** How long the program may take to end after it was told to. */
+  killAfterMs?: number;
 }
 
-/** How long a program may take to end after it was told to. */
 const KILL_AFTER_MS = 1000;
 /** How long output may still come after the program has ended: its children may hold the terminal open. */
 const LAST_OUTPUT_MS = 200;
@@ -25,14 +26,17 @@ export class PseudoTerminal {
   #hasExited = false;
   #isKilled = false;
   #isPaused = false;
+  #killAfterMs: number;
 
   constructor(
-    { file, args, columns, rows, ...options }: PseudoTerminalOptions,
+    { file, args, columns, rows, killAfterMs = KILL_AFTER_MS, ...options }: PseudoTerminalOptions,
     onOutput: (bytes: Buffer) => void,
   ) {
+    this.#killAfterMs = killAfterMs;
     this.#terminal = spawn(file, args, { ...options, cols: columns, rows, encoding: null });
-    this.#terminal.onData((data: string | Buffer) => {
-      onOutput(typeof data === "string" ? Buffer.from(data) : data);
+    // Without an encoding it gives bytes, except on Windows.
+    this.#terminal.onData((data: unknown) => {
+      onOutput(typeof data === "string" ? Buffer.from(data) : (data as Buffer));
     });
     this.exited = new Promise((resolve) => {
       this.#terminal.onExit(({ exitCode }) => {
@@ -44,7 +48,7 @@ export class PseudoTerminal {
   }
 
   write(data: string | Uint8Array): void {
-    if (!this.#hasExited) this.#terminal.write(data as string | Buffer);
+    if (!this.#hasExited) this.#terminal.write(data as string);
   }
 
   resize(columns: number, rows: number): void {
@@ -68,7 +72,7 @@ export class PseudoTerminal {
     // The end is noticed only by reading.
     this.resume();
     this.#terminal.kill();
-    const force = setTimeout(() => this.#terminal.kill("SIGKILL"), KILL_AFTER_MS);
+    const force = setTimeout(() => this.#terminal.kill("SIGKILL"), this.#killAfterMs);
     void this.exited.then(() => clearTimeout(force));
   }
 

@@ -1,5 +1,5 @@
 import { Connection, type ConnectionInit } from "../connecting/connection.ts";
-import type { ConnectionDelegate, ConnectionFailure } from "../connecting/connection-delegate.ts";
+import type { ConnectionDelegate } from "../connecting/connection-delegate.ts";
 import { ConnectionError, FORCED_TO_CLOSE_BY_USER } from "../connecting/connection-error.ts";
 import { onAbortSignal } from "../connecting/on-abort-signal.ts";
 import type {
@@ -24,6 +24,7 @@ import {
   type DelegateMessage,
   delegateMessages,
   type HostMessage,
+  type HostPayloads,
   MESSAGE_EVENT,
   type SessionLogDecision,
 } from "./messages.ts";
@@ -206,59 +207,33 @@ export class OutOfProcessServiceClient implements ServiceProvider {
   }
 
   #receive(message: HostMessage): void {
-    switch (message.type) {
-      case "exec.resolve":
-        this.#execs.take(message.payload.execId)?.resolve(message.payload.result);
-        break;
-      case "exec.reject":
-        this.#execs.take(message.payload.execId)?.reject(message.payload.error);
-        break;
-      case "promise.resolve":
-        this.#resolvers.take(message.payload.promiseId)?.resolve(message.payload.value);
-        break;
-      case "promise.reject":
-        this.#resolvers.take(message.payload.promiseId)?.reject(message.payload.error);
-        break;
-      case "shell.onReady": {
-        const { shellId, info } = message.payload;
-        this.#shells.get(shellId)?.onReady(this.#shellHandle(shellId), info);
-        break;
-      }
-      case "shell.onShellIntegrationStatus":
-        this.#shells.get(message.payload.shellId)?.onShellIntegrationStatus(message.payload.status);
-        break;
-      case "shell.onOutput":
-        this.#takeOutput(message.payload.shellId, message.payload.data);
-        break;
-      case "shell.onExit":
-        this.#shells.get(message.payload.shellId)?.onExit(message.payload.status);
-        break;
-      case "shell.onFinished":
-        this.#shells.take(message.payload.shellId)?.onFinished();
-        break;
-      case "portForwarding.onStarted": {
-        const { portForwardingId, ...bound } = message.payload;
-        this.#portForwardings
-          .get(portForwardingId)
-          ?.onStarted(this.#portForwardingHandle(portForwardingId, bound));
-        break;
-      }
-      case "portForwarding.onStopped":
-        this.#portForwardings.take(message.payload.portForwardingId)?.onStopped();
-        break;
-      case "fs.onReady":
-        this.#fileSystems.get(message.payload.fsId)?.onReady(this.#fileSystemHandle(message.payload.fsId));
-        break;
-      case "fs.onFinished":
-        this.#fileSystems.take(message.payload.fsId)?.onFinished();
-        break;
-      case "connection.done":
-        this.#close(message.payload.connectionId);
-        break;
-      default:
-        this.#callDelegate(message);
-    }
+    const { type, payload } = message;
+    if (type.startsWith("callback.")) this.#callDelegate(message as DelegateMessage);
+    else (this.#handlers[type as keyof HostPayloads] as (payload: unknown) => unknown)(payload);
   }
+
+  #handlers: { [Type in keyof HostPayloads]: (payload: HostPayloads[Type]) => unknown } = {
+    "exec.resolve": ({ execId, result }) => this.#execs.take(execId)?.resolve(result),
+    "exec.reject": ({ execId, error }) => this.#execs.take(execId)?.reject(error),
+    "promise.resolve": ({ promiseId, value }) => this.#resolvers.take(promiseId)?.resolve(value),
+    "promise.reject": ({ promiseId, error }) => this.#resolvers.take(promiseId)?.reject(error),
+    "shell.onReady": ({ shellId, info }) =>
+      this.#shells.get(shellId)?.onReady(this.#shellHandle(shellId), info),
+    "shell.onShellIntegrationStatus": ({ shellId, status }) =>
+      this.#shells.get(shellId)?.onShellIntegrationStatus(status),
+    "shell.onOutput": ({ shellId, data }) => this.#takeOutput(shellId, data),
+    "shell.onExit": ({ shellId, status }) => this.#shells.get(shellId)?.onExit(status),
+    "shell.onFinished": ({ shellId }) => this.#shells.take(shellId)?.onFinished(),
+    "portForwarding.onStarted": ({ portForwardingId, ...bound }) =>
+      this.#portForwardings
+        .get(portForwardingId)
+        ?.onStarted(this.#portForwardingHandle(portForwardingId, bound)),
+    "portForwarding.onStopped": ({ portForwardingId }) =>
+      this.#portForwardings.take(portForwardingId)?.onStopped(),
+    "fs.onReady": ({ fsId }) => this.#fileSystems.get(fsId)?.onReady(this.#fileSystemHandle(fsId)),
+    "fs.onFinished": ({ fsId }) => this.#fileSystems.take(fsId)?.onFinished(),
+    "connection.done": ({ connectionId }) => this.#close(connectionId),
+  };
 
   #takeOutput(shellId: string, data: string): void {
     const confirm = () => this.#send("shell.received", { shellId, size: data.length });
@@ -277,15 +252,12 @@ export class OutOfProcessServiceClient implements ServiceProvider {
     const { delegate } = session.connection;
     const { connectionId: _, ...fields } = payload;
     const { values, answers = [], isAwaited, isSpread } = delegateMessages[operation];
-    if (isSpread) return delegate.onError(fields as unknown as ConnectionFailure);
-    if (operation === "handleHostChainConnection") {
-      return delegate.handleHostChainConnection(rebuildHop(fields.hostChainConnection, session.connection));
-    }
-    const args = values.map((name) => reviveRecords(payload[name]));
+    const args = isSpread ? [fields] : values.map((name) => reviveRecords(fields[name]));
+    if (operation === "handleHostChainConnection") args[0] = rebuildHop(args[0], session.connection);
     const replies = answers.map(
       (name) =>
         (...args: unknown[]) =>
-          this.#send("callback.call", { callbackId: payload[name] as string, args }),
+          this.#send("callback.call", { callbackId: fields[name] as string, args }),
     );
     const call = delegate[operation].bind(delegate) as (...args: unknown[]) => unknown;
     if (isAwaited) void Promise.try(call, ...args).then(replies[0], replies[1]);

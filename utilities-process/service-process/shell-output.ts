@@ -18,6 +18,9 @@ export interface OutputObserver {
   complete(): void;
 }
 
+/** The type of errors that mean no or a lost connection. */
+const CONNECTION_LOST = 1;
+
 /** More than this is not held back: the source has to wait. */
 const MAX_HELD_CHARACTERS = 1_000_000;
 
@@ -84,7 +87,10 @@ export class ShellOutput {
     if (!text) return;
     this.#waitFor(this.#log.append(Buffer.from(text)));
     for (const observer of [...this.#observers]) observer.next(text);
-    if (!this.#held) return this.#waitFor(this.#onOutput(text));
+    if (!this.#held) {
+      this.#waitFor(this.#onOutput(text));
+      return;
+    }
     this.#held.text += text;
     if (this.#held.text.length > MAX_HELD_CHARACTERS) this.#waitFor(this.#held.released.promise);
   }
@@ -104,4 +110,31 @@ export class ShellOutput {
     };
     taken.then(goOn, goOn);
   }
+}
+
+/** Tells everybody that a shell has ended, and how. Settles when its log is complete. */
+export async function finishShell({
+  connection: { delegate, displayLabel },
+  output,
+  callbacks,
+  failure,
+  reason,
+}: {
+  connection: Connection;
+  output: ShellOutput;
+  callbacks: ShellCallbacks;
+  /** Why it ended although nobody wanted it to. */
+  failure?: Error & { errno?: number };
+  /** Why it was ended. */
+  reason?: string;
+}): Promise<void> {
+  const logIsComplete = output.end(failure);
+  callbacks.onFinished();
+  if (failure) {
+    const { message, errno: errorCode } = failure;
+    delegate.onError({ message, title: displayLabel, errorType: CONNECTION_LOST, errorCode });
+  } else {
+    delegate.onDisconnect(reason);
+  }
+  await logIsComplete;
 }

@@ -1,0 +1,32 @@
+import { PseudoTerminal } from "../pseudo-terminal/pseudo-terminal.ts";
+
+export interface MoshOptions {
+  /** The server's numeric address. */
+  host: string;
+  port: number;
+  key: string;
+  term: string;
+  width: number;
+  height: number;
+  cwd: string;
+  onReceive(bytes: Buffer): void;
+}
+
+/** Ending a session takes an answer of the server, which would else wait for its client for ever. */
+const GOODBYE_MS = 5000;
+
+/** A Mosh session: the system's own client on a pseudo-terminal. */
+export class MoshClient extends PseudoTerminal {
+  constructor({ host, port, key, term, width, height, cwd, onReceive }: MoshOptions) {
+    const env = {
+      ...process.env,
+      MOSH_KEY: key,
+      // The last screen stays to be read once the session has ended.
+      MOSH_NO_TERM_INIT: "1",
+      // The client refuses to run without a UTF-8 locale.
+      LC_ALL: "C.UTF-8",
+    };
+    const options = { name: term, columns: width, rows: height, cwd, env, killAfterMs: GOODBYE_MS };
+    super({ file: "mosh-client", args: [host, String(port)], ...options }, onReceive);
+  }
+}

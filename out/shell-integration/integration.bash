@@ -1,0 +1,120 @@
+# Reports to the terminal where the prompt is, what runs, how it ended and in which directory.
+# A remote bash gets this typed at its prompt, line by line: so it is one compound command, without tabs, without
+# comments behind code, and without anything that history expansion or a strict shell would trip over.
+if [ -z "${_vellmar_integration_installed-}" ]; then
+  _vellmar_integration_installed=yes
+  printf '\033]4545;A\007'
+
+  # The words are put together again without the line breaks that base64 adds.
+  _vellmar_encode() {
+    local IFS=$' \t\r\n'
+    printf '%s' $(printf '%s' "$1" | base64 2>/dev/null)
+  }
+  _vellmar_current_cwd() { printf '\033]4545;SetCwd;%s\007' "$(_vellmar_encode "$PWD")"; }
+  _vellmar_prompt_begins() { printf '\033]4545;ShellPromptBegins\007'; }
+  _vellmar_prompt_ends() { printf '\033]4545;ShellPromptEnds\007'; }
+  _vellmar_command_started() { printf '\033]4545;CommandStarted;%s\007' "$(_vellmar_encode "$1")"; }
+  _vellmar_command_exited() { printf '\033]4545;CommandExited;%s\007' "$1"; }
+  _vellmar_wrap_prompt() {
+    printf '%s' "\\[$(_vellmar_prompt_begins)\\]$1\\[$(_vellmar_prompt_ends)\\]"
+  }
+
+  # The shell quotes the command of a trap so that it can be read back as the third word of the listing.
+  _vellmar_get_trap() {
+    local -a terms
+    eval "terms=( $(trap -p "${1-DEBUG}") )"
+    printf '%s' "${terms[2]-}"
+  }
+
+  _vellmar_original_PS1=$PS1
+  _vellmar_custom_PS1=
+  _vellmar_in_command_execution=1
+  _vellmar_current_command=
+  _vellmar_status=0
+
+  _vellmar_update_prompt() {
+    if [ "$_vellmar_in_command_execution" = 1 ]; then
+      if [ -z "$_vellmar_custom_PS1" ] || [ "$_vellmar_custom_PS1" != "$PS1" ]; then
+        _vellmar_original_PS1=$PS1
+        _vellmar_custom_PS1=$(_vellmar_wrap_prompt "$_vellmar_original_PS1")
+        PS1=$_vellmar_custom_PS1
+      fi
+      _vellmar_in_command_execution=0
+    fi
+  }
+  _vellmar_precmd() {
+    if [ -n "$_vellmar_current_command" ]; then
+      _vellmar_command_exited "$_vellmar_status"
+    fi
+    _vellmar_current_cwd
+    _vellmar_current_command=
+    _vellmar_update_prompt
+  }
+
+  # The history has the line as it was typed, behind its number.
+  _vellmar_preexec() {
+    local line
+    case $BASH_COMMAND in
+      _vellmar_prompt*) _vellmar_current_command= ;;
+      *'[?1049l'*) _vellmar_current_command=$BASH_COMMAND ;;
+      *)
+        line=$(HISTTIMEFORMAT= builtin history 1)
+        line=${line#"${line%%[^ ]*}"}
+        line=${line#"${line%%[^0-9*]*}"}
+        _vellmar_current_command=${line#"${line%%[^ ]*}"}
+        ;;
+    esac
+    if [ -n "$_vellmar_current_command" ]; then
+      _vellmar_command_started "$_vellmar_current_command"
+    fi
+  }
+  _vellmar_preexec_only() {
+    if [ "$_vellmar_in_command_execution" = 0 ]; then
+      _vellmar_in_command_execution=1
+      _vellmar_preexec
+    fi
+  }
+  _vellmar_preexec_all() {
+    if [ "$_vellmar_in_command_execution" = 0 ]; then
+      _vellmar_in_command_execution=1
+      eval "$_vellmar_dbg_trap"
+      _vellmar_preexec
+    fi
+  }
+
+  _vellmar_restore_exit_code() { return "$1"; }
+  _vellmar_prompt_cmd() {
+    _vellmar_status=$?
+    _vellmar_precmd
+  }
+  _vellmar_prompt_cmd_original() {
+    _vellmar_status=$?
+    local command
+    for command in "${_vellmar_original_prompt_command[@]}"; do
+      _vellmar_restore_exit_code "$_vellmar_status"
+      eval "$command"
+    done
+    _vellmar_precmd
+  }
+
+  # All entries of a list are taken over: one that stayed behind would look like a command of the user.
+  _vellmar_original_prompt_command=("${PROMPT_COMMAND[@]-}")
+  if [ -n "${bash_preexec_imported-}" ]; then
+    precmd_functions+=(_vellmar_prompt_cmd)
+    preexec_functions+=(_vellmar_preexec_only)
+  else
+    unset PROMPT_COMMAND
+    case ${_vellmar_original_prompt_command[*]} in
+      '' | _vellmar_prompt_cmd*) PROMPT_COMMAND=_vellmar_prompt_cmd ;;
+      *) PROMPT_COMMAND=_vellmar_prompt_cmd_original ;;
+    esac
+    _vellmar_dbg_trap=$(_vellmar_get_trap DEBUG)
+    # The argument keeps the last argument of the command before, which the user may ask for.
+    case $_vellmar_dbg_trap in
+      _vellmar_preexec*) ;;
+      '') trap '_vellmar_preexec_only "$_"' DEBUG ;;
+      *) trap '_vellmar_preexec_all "$_"' DEBUG ;;
+    esac
+  fi
+  printf '\033]4545;B\007'
+fi

@@ -1,0 +1,34 @@
+# Found by fish because its folder stands in XDG_DATA_DIRS, from where it is taken again: programs that are
+# started from the shell must not see it.
+set -l folder (string replace -r '/fish/vendor_conf\.d/[^/]*$' '' (status filename))
+set -gx XDG_DATA_DIRS (string join ':' (string match -v -- $folder (string split ':' "$XDG_DATA_DIRS")))
+
+if status is-interactive
+    function _vellmar_report
+        printf '\e]4545;%s\a' $argv[1]
+    end
+    function _vellmar_encode
+        printf '%s' $argv[1] | base64 2>/dev/null | string join ''
+    end
+
+    function _vellmar_preexec --on-event fish_preexec
+        _vellmar_report "CommandStarted;"(_vellmar_encode "$argv[1]")
+    end
+    function _vellmar_postexec --on-event fish_postexec
+        _vellmar_report "CommandExited;$status"
+    end
+
+    # The user's prompt is defined after this file, and perhaps again later.
+    function _vellmar_prompt --on-event fish_prompt
+        _vellmar_report "SetCwd;"(_vellmar_encode "$PWD")
+        if not string match -q '*ShellPromptBegins*' -- (functions fish_prompt)
+            functions -e _vellmar_original_prompt
+            functions -c fish_prompt _vellmar_original_prompt
+            function fish_prompt
+                _vellmar_report ShellPromptBegins
+                _vellmar_original_prompt
+                _vellmar_report ShellPromptEnds
+            end
+        end
+    end
+end

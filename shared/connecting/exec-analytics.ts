@@ -1,0 +1,12 @@
+/** Tells the main process of servers that open no channel for a command. */
+export class ExecAnalytics {
+  #transport: { send(channel: string, message: unknown): void };
+
+  constructor(transport: { send(channel: string, message: unknown): void }) {
+    this.#transport = transport;
+  }
+
+  execChannelOpenFailed({ softwareVersion, comment }: { softwareVersion: string; comment: string }): void {
+    this.#transport.send("exec-analytics", { type: "EXEC_CHANNEL_OPEN_FAILED", softwareVersion, comment });
+  }
+}

@@ -1,0 +1,15 @@
+import { err, ok, type Result } from "../result.ts";
+
+/** Starts a Mosh server that takes UTF-8 on whatever locale the host has. */
+export const defaultMoshServerCommand =
+  "mosh-server new -s -c 256 -l LANG=C.UTF-8 || mosh-server new -s -c 256 -l LANG=en_US.UTF-8";
+
+/** Reads the line with which a Mosh server tells where it listens: two words, the port and the session key. */
+export function parseMoshConnectLine(output: string): Result<{ port: number; key: string }, string> {
+  const [, , portText, keyText] = (output.split("\n").find((line) => line !== "") ?? "").split(" ");
+  const port = Number.parseInt(portText ?? "", 10);
+  if (Number.isNaN(port) || keyText === undefined) {
+    return err("Canceled the mosh connection due to an invalid mosh command output");
+  }
+  return ok({ port, key: keyText.trimEnd() });
+}

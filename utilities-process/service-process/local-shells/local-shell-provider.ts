@@ -1,0 +1,125 @@
+import { constants } from "node:fs";
+import { basename } from "node:path";
+import { PseudoTerminal } from "#native/pseudo-terminal/pseudo-terminal.ts";
+import type { Connection } from "#shared/connecting/connection.ts";
+import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
+import type { ExecResult, PtyOptions, Shell, ShellCallbacks } from "#shared/connecting/service-provider.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
+import { ConnectionAborted } from "#shared/errors.ts";
+import type { Logger } from "#shared/logger/logger.ts";
+import type { SessionLogRegistry } from "../session-log/session-log-registry.ts";
+import { getShellIntegrationLines } from "../shell-integration/shell-integration-lines.ts";
+import { finishShell, ShellOutput } from "../shell-output.ts";
+import { type CommandLine, runCommand } from "./run-command.ts";
+
+const SETTINGS_HINT = "please set the correct path to the shell on the Settings screen";
+
+export interface PreparedShell {
+  file: string;
+  args: string[];
+  env: NodeJS.ProcessEnv;
+  /** The shell can load shell integration by itself, if it is one of those that do. */
+  shellIntegrationInjected: boolean;
+}
+
+/** Runs shells of this machine, each on a pseudo-terminal, and single commands through them. */
+export abstract class LocalShellProvider {
+  protected environment = getEnvironment();
+  protected logger: Logger;
+  #sessionLogs: SessionLogRegistry;
+  /** Ends each running shell and command. */
+  #handles = new Set<() => void>();
+
+  constructor({ sessionLogs, logger }: { sessionLogs: SessionLogRegistry; logger: Logger }) {
+    this.#sessionLogs = sessionLogs;
+    this.logger = logger;
+  }
+
+  protected abstract getShellValidationErrorMessage(path: string): string;
+  /** The path when the file can be used in this mode of `fs.access`, else nothing. */
+  abstract validateShell(path: string, mode?: number): Promise<string | null>;
+  /** What to run on the pseudo-terminal. */
+  protected abstract prepareShell(path: string, hasShellIntegration: boolean): Promise<PreparedShell>;
+  protected abstract commandLine(shellPath: string, command: string): CommandLine;
+
+  async shell(connection: Connection, options: PtyOptions, callbacks: ShellCallbacks): Promise<void> {
+    const { delegate, displayLabel: title, shellPath, signal } = connection;
+    const problem = await this.#findProblem(shellPath);
+    if (problem) {
+      delegate.onError({ message: problem, title });
+      return;
+    }
+
+    const hasShellIntegration = connection.featureSet.includes("ShellIntegration");
+    const prepared = await this.prepareShell(shellPath, hasShellIntegration);
+    const { term: name, columns, rows } = options;
+    const cwd = this.environment.homePath;
+    const terminal = new PseudoTerminal({ ...prepared, name, columns, rows, cwd }, (bytes) =>
+      output.write(bytes),
+    );
+    const output = new ShellOutput({
+      connection,
+      charset: connection.host.getMergedSshConfig().charset,
+      sessionLogs: this.#sessionLogs,
+      source: terminal,
+      onOutput: callbacks.onOutput,
+    });
+    const kill = () => terminal.kill();
+    this.#handles.add(kill);
+    const forgetAbort = onAbortSignal(signal, kill);
+    if (!signal.aborted) {
+      callbacks.onReady(shellHandle(terminal, shellPath), { status: "unknown" });
+      reportShellIntegration(shellPath, prepared.shellIntegrationInjected, callbacks);
+    }
+
+    await terminal.exited;
+    forgetAbort();
+    this.#handles.delete(kill);
+    await finishShell({ connection, output, callbacks });
+  }
+
+  async exec({ shellPath, signal }: Connection, command: string): Promise<ExecResult> {
+    const problem = await this.#findProblem(shellPath);
+    if (problem) throw new Error(problem);
+    const { completion, kill } = runCommand(this.commandLine(shellPath, command));
+    this.#handles.add(kill);
+    const forgetAbort = onAbortSignal(signal, kill);
+    const result = await completion;
+    forgetAbort();
+    this.#handles.delete(kill);
+    if (signal.aborted) throw new ConnectionAborted();
+    return result;
+  }
+
+  closeAllServices(): void {
+    for (const kill of this.#handles) kill();
+  }
+
+  async #findProblem(shellPath: string): Promise<string | undefined> {
+    if (!shellPath) return `Can't find a suitable shell, ${SETTINGS_HINT}`;
+    if (await this.validateShell(shellPath, constants.X_OK)) return undefined;
+    return this.getShellValidationErrorMessage(shellPath);
+  }
+}
+
+function shellHandle(terminal: PseudoTerminal, shellPath: string): Shell {
+  return {
+    getType: async () => ({ echoSupported: true, name: basename(shellPath.trim()).toLowerCase() }),
+    sendData: (text) => terminal.write(text),
+    sendBinary: (bytes) => terminal.write(bytes),
+    sendSize: (columns, rows) => terminal.resize(columns, rows),
+    close: () => terminal.kill(),
+    setupShellIntegration: async () => false,
+  };
+}
+
+/** Start-up files have done the work already, where the shell has any. */
+function reportShellIntegration(shellPath: string, isInjected: boolean, callbacks: ShellCallbacks): void {
+  const lines = getShellIntegrationLines(basename(shellPath), { skipRuntimeShells: true });
+  if (isInjected && !lines.success && lines.reason === "integration_has_been_installed") {
+    callbacks.onShellIntegrationStatus({ type: "started" });
+    callbacks.onShellIntegrationStatus({ type: "succeeded" });
+  } else {
+    callbacks.onShellIntegrationStatus({ type: "skipped" });
+  }
+}

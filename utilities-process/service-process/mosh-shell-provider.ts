@@ -1,0 +1,163 @@
+import { MoshClient } from "#native/mosh/mosh-client.ts";
+import type { Connection } from "#shared/connecting/connection.ts";
+import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
+import { ForwardingConnectionDelegate } from "#shared/connecting/connection-delegates.ts";
+import { FORCED_TO_CLOSE_BY_USER } from "#shared/connecting/connection-error.ts";
+import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
+import { defaultMoshServerCommand, parseMoshConnectLine } from "#shared/connecting/mosh-server.ts";
+import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
+import type {
+  PtyOptions,
+  ShellCallbacks,
+  SshLogin,
+  SshLoginProvider,
+} from "#shared/connecting/service-provider.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
+import { ConnectionAborted } from "#shared/errors.ts";
+import type { SessionLogRegistry } from "./session-log/session-log-registry.ts";
+import { finishShell, ShellOutput } from "./shell-output.ts";
+
+/** Errors of this type mean that the Mosh server could not be started. */
+const MOSH_SET_UP_FAILED = -1;
+
+export class MoshShellProvider {
+  #ssh: SshLoginProvider;
+  #sessionLogs: SessionLogRegistry;
+  #clients = new Set<MoshClient>();
+
+  constructor(ssh: SshLoginProvider, sessionLogs: SessionLogRegistry) {
+    this.#ssh = ssh;
+    this.#sessionLogs = sessionLogs;
+  }
+
+  async shell(connection: Connection, ptyOptions: PtyOptions, callbacks: ShellCallbacks): Promise<void> {
+    const { delegate, displayLabel: title, signal } = connection;
+    const loginDelegate = new LoginDelegate(delegate);
+    let login: SshLogin | undefined;
+    try {
+      login = await this.#ssh.login(connection.clone({ delegate: loginDelegate }));
+      loginDelegate.fallSilent();
+      const server = await startServer(login, connection);
+      if (signal.aborted) throw new ConnectionAborted();
+      if (server) await this.#run({ ...server, address: login.address }, connection, ptyOptions, callbacks);
+    } catch (error) {
+      if (loginDelegate.hasFailed) return;
+      if (error instanceof ConnectionAborted) delegate.onDisconnect(FORCED_TO_CLOSE_BY_USER);
+      else delegate.onError({ message: (error as Error).message, title });
+    } finally {
+      login?.release();
+    }
+  }
+
+  closeAllServices(): void {
+    for (const client of this.#clients) client.kill();
+  }
+
+  async #run(
+    { address, port, key }: { address: string; port: number; key: string },
+    connection: Connection,
+    { term, columns, rows }: PtyOptions,
+    callbacks: ShellCallbacks,
+  ): Promise<void> {
+    const client = new MoshClient({
+      host: address,
+      port,
+      key,
+      term,
+      width: columns,
+      height: rows,
+      cwd: getEnvironment().homePath,
+      onReceive: (bytes) => output.write(bytes),
+    });
+    const output = new ShellOutput({
+      connection,
+      charset: "UTF-8",
+      sessionLogs: this.#sessionLogs,
+      source: client,
+      onOutput: callbacks.onOutput,
+    });
+    this.#clients.add(client);
+    let isClosed = false;
+    const close = () => {
+      isClosed = true;
+      client.kill();
+    };
+    const forgetAbort = onAbortSignal(connection.signal, close);
+    callbacks.onReady(
+      {
+        getType: async () => null,
+        sendData: (text) => client.write(text),
+        sendBinary: (bytes) => client.write(bytes),
+        sendSize: (columns, rows) => client.resize(columns, rows),
+        close,
+        setupShellIntegration: async () => false,
+      },
+      { status: "unknown" },
+    );
+    callbacks.onShellIntegrationStatus({ type: "skipped" });
+
+    const status = await client.exited;
+    forgetAbort();
+    this.#clients.delete(client);
+    const failure =
+      status === 0 || isClosed ? undefined : new Error(`The Mosh client has ended with status ${status}`);
+    await finishShell({ connection, output, callbacks, failure });
+  }
+}
+
+/** Reports a failure itself and then gives nothing. */
+async function startServer(
+  login: SshLogin,
+  { delegate, displayLabel: title, host }: Connection,
+): Promise<{ port: number; key: string } | undefined> {
+  const command = host.getMergedSshConfig().mosh_server_command || defaultMoshServerCommand;
+  const { exitCode, data } = await login.exec(command);
+  const fail = (message: string) =>
+    delegate.onError({ message, title, errorType: MOSH_SET_UP_FAILED, errorCode: exitCode });
+  if (exitCode !== 0) {
+    fail(data);
+    return undefined;
+  }
+  const server = parseMoshConnectLine(data);
+  if (server.ok) return server.value;
+  new ConnectionLogger((line) => delegate.onLogMessage(line)).error(server.error);
+  fail(server.error);
+  return undefined;
+}
+
+/** Speaks for the SSH login of a Mosh session, whose end is not that of the session. */
+class LoginDelegate extends ForwardingConnectionDelegate {
+  hasFailed = false;
+  #isSilent = false;
+
+  constructor(delegate: ConnectionDelegate) {
+    super(delegate);
+  }
+
+  /** The session goes on when the login is lost. */
+  fallSilent(): void {
+    this.#isSilent = true;
+  }
+
+  override onDisconnect(): void {}
+
+  override onError(failure: ConnectionFailure): void {
+    if (this.#isSilent) return;
+    this.hasFailed = true;
+    super.onError(failure);
+  }
+
+  override chooseKeyloomRegularPasskeys(passkeys: unknown[], failure: ConnectionFailure): void {
+    this.hasFailed = true;
+    super.chooseKeyloomRegularPasskeys(passkeys, failure);
+  }
+
+  override chooseKeyloomSecurityPasskeys(
+    passkeys: unknown[],
+    failure: ConnectionFailure | null,
+    updatedBiometricPasskeys: unknown[],
+  ): void {
+    this.hasFailed = true;
+    super.chooseKeyloomSecurityPasskeys(passkeys, failure, updatedBiometricPasskeys);
+  }
+}
