@@ -58,8 +58,10 @@ const useStyles = defineStyles<Record<(typeof baseNames)[number], string>>()((_t
   },
 }));
 
-/** The class under which `themeColors` are those of the given scheme. */
-export function useThemeColors({ backgroundColor, foregroundColor, app }: TerminalColors) {
+/** The class under which `themeColors` are those of the given scheme; without a scheme there is none. */
+export function useThemeColors(colorScheme: TerminalColors | undefined) {
+  if (!colorScheme) return { terminalColors: "" };
+  const { backgroundColor, foregroundColor, app } = colorScheme;
   const { classes } = useStyles({ backgroundColor, foregroundColor, uiColor: app.terminalUIColor });
   return { terminalColors: classes.terminalColors };
 }

@@ -1,0 +1,185 @@
+import TextField, { type TextFieldProps } from "@mui/material/TextField";
+import { type ReactNode, useState } from "react";
+import { Button } from "../buttons/button.tsx";
+import { defineStyles } from "../define-styles.ts";
+import { EyeIcon, EyeOffIcon } from "../icons/interface-icons.tsx";
+import { SlidingLine } from "../layout/sliding-line.tsx";
+import { HelperText } from "./helper-text.tsx";
+
+export interface InputFieldProps extends Omit<TextFieldProps, "error" | "size" | "variant"> {
+  size?: string;
+  variant?: "outlined" | "standard" | "filled";
+  warning?: boolean;
+  /** An object's message takes the place of the helper text. */
+  error?: boolean | { message?: string } | null;
+  InputProps?: { startAdornment?: ReactNode; endAdornment?: ReactNode };
+}
+
+const outline = ".MuiOutlinedInput-notchedOutline";
+const root = ".MuiOutlinedInput-root";
+const label = ".MuiInputLabel-root";
+
+const useStyles = defineStyles()({
+  base: {
+    [`& ${root}`]: {
+      borderRadius: "var(--corner-radius-medium)",
+      background: "var(--main-form-bg)",
+      fontSize: 14,
+      lineHeight: "20px",
+    },
+    "& .MuiInputBase-input": { height: "auto", background: "none", textOverflow: "ellipsis" },
+    "& .MuiInputBase-input::placeholder": { color: "var(--form-input-color)", opacity: 1 },
+    // The browser paints saved values on a colour of its own, which only a shadow covers.
+    "& .MuiInputBase-input:-webkit-autofill": {
+      borderRadius: "inherit",
+      boxShadow: "0 0 0 100px var(--main-form-bg) inset",
+      WebkitTextFillColor: "var(--form-input-text-color)",
+    },
+    [`& ${outline}`]: { borderColor: "var(--border-basic)", transition: "border-color 0.1s" },
+    "& .MuiFormHelperText-root": { margin: 0, lineHeight: "16px" },
+  },
+  colors: {
+    [`& ${root}`]: { color: "var(--form-input-text-color)" },
+    [`& ${label}`]: { color: "var(--text-secondary)" },
+    [`& ${label}.Mui-focused`]: { color: "var(--input-border-focused)" },
+    [`& ${root}:hover ${outline}`]: { borderColor: "var(--border-strong)" },
+    [`& ${root}.Mui-focused ${outline}`]: { borderWidth: 2, borderColor: "var(--input-border-focused)" },
+  },
+  medium: {
+    "& .MuiInputBase-input": { padding: "8px 12px" },
+    "& .MuiInputBase-multiline": { padding: 0 },
+    "& .MuiInputBase-adornedStart": { paddingLeft: 12 },
+    "& .MuiInputBase-adornedEnd": { paddingRight: 6 },
+    "& .MuiInputBase-inputAdornedStart": { paddingLeft: 8 },
+    "& .MuiInputBase-inputAdornedEnd": { paddingRight: 6 },
+    [`& ${label}`]: { lineHeight: "20px", transform: "translate(12px, 8px)" },
+    [`& ${label}.MuiInputLabel-shrink`]: { transform: "translate(12px, -8px) scale(0.8571)" },
+    [`& ${outline} legend`]: { fontSize: 12 },
+  },
+  disabled: {
+    [`& ${root}`]: { color: "var(--form-disabled-input-color)" },
+    [`& ${root} .MuiInputBase-input.Mui-disabled`]: {
+      WebkitTextFillColor: "var(--form-disabled-input-color)",
+    },
+    [`& ${label}.Mui-disabled`]: { color: "var(--form-disabled-input-color)" },
+    [`& ${root}.Mui-disabled ${outline}`]: { borderColor: "var(--border-light)" },
+  },
+  warning: {
+    [`& ${root} ${outline}, & ${root}:hover ${outline}, & ${root}.Mui-focused ${outline}`]: {
+      borderColor: "var(--universal-warning)",
+    },
+  },
+  error: {
+    [`& ${root} ${outline}, & ${root}:hover ${outline}, & ${root}.Mui-focused ${outline}`]: {
+      borderColor: "var(--universal-danger)",
+    },
+    [`& ${label}, & ${label}.Mui-focused`]: { color: "var(--text-error)" },
+  },
+  adornment: { display: "flex", flexShrink: 0, alignItems: "center", color: "var(--text-secondary)" },
+});
+
+/** The field for text, with a line under it for hints and errors. */
+export function InputField({
+  type = "text",
+  size = "medium",
+  variant = "outlined",
+  warning,
+  error,
+  disabled,
+  helperText,
+  InputProps,
+  slotProps,
+  className,
+  ...fieldProps
+}: InputFieldProps) {
+  const { classes, cx } = useStyles();
+  const [isRevealed, setRevealed] = useState(false);
+  const isPassword = type === "password";
+  const message = typeof error === "object" && error?.message;
+  const line = message ? (
+    <HelperText status="error" disableMargin>
+      {message}
+    </HelperText>
+  ) : (
+    helperText
+  );
+
+  const revealButton = isPassword && (
+    <Button
+      size="small"
+      variant="ghost"
+      iconOnly
+      disableHover
+      disableRipple
+      disabled={disabled}
+      aria-label="Toggle password visibility"
+      aria-pressed={isRevealed}
+      onClick={() => setRevealed(!isRevealed)}
+    >
+      {isRevealed ? <EyeIcon /> : <EyeOffIcon />}
+    </Button>
+  );
+
+  return (
+    <TextField
+      {...fieldProps}
+      type={isPassword && isRevealed ? "text" : type}
+      variant={variant as "outlined"}
+      error={Boolean(error)}
+      disabled={disabled}
+      helperText={<SlidingLine>{line && <FieldLine>{line}</FieldLine>}</SlidingLine>}
+      slotProps={{
+        ...slotProps,
+        input: {
+          ...(slotProps?.input as object),
+          startAdornment: InputProps?.startAdornment && (
+            <span className={classes.adornment}>{InputProps.startAdornment}</span>
+          ),
+          endAdornment: (revealButton || InputProps?.endAdornment) && (
+            <span className={classes.adornment}>
+              {revealButton}
+              {InputProps?.endAdornment}
+            </span>
+          ),
+        },
+      }}
+      className={cx(
+        classes.base,
+        classes.colors,
+        size === "medium" && classes.medium,
+        disabled && classes.disabled,
+        warning && classes.warning,
+        Boolean(error) && classes.error,
+        className,
+      )}
+    />
+  );
+}
+
+const useLineStyles = defineStyles()({ line: { display: "block", paddingTop: 5, whiteSpace: "pre-wrap" } });
+
+function FieldLine({ children }: { children: ReactNode }) {
+  return <span className={useLineStyles().classes.line}>{children}</span>;
+}
+
+const useFormFieldStyles = defineStyles()({
+  wrapper: { width: "100%", minWidth: 0 },
+  withStart: { "& .MuiInputBase-adornedStart": { paddingLeft: 10 } },
+});
+
+/** The same field in a row of a form. */
+export function FormInputField({ className, ...props }: InputFieldProps) {
+  const { classes, cx } = useFormFieldStyles();
+  return (
+    <div className={classes.wrapper}>
+      <InputField
+        fullWidth
+        {...props}
+        className={cx(Boolean(props.InputProps?.startAdornment) && classes.withStart, className)}
+      />
+    </div>
+  );
+}
+
+/** Keeps a field's label above it, for fields that are never empty to the eye. */
+export const shrunkInputLabel = { slotProps: { inputLabel: { shrink: true } } };

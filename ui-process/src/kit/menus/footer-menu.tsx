@@ -1,0 +1,32 @@
+import { defineStyles } from "../define-styles.ts";
+import { MenuItem } from "./menu-item.tsx";
+import { getMenuItemId, type MenuItemRecord } from "./menu-item-record.ts";
+
+const useStyles = defineStyles()({
+  footer: {
+    display: "flex",
+    flexDirection: "column",
+    marginTop: 5,
+    paddingTop: 5,
+    borderTop: "1px solid var(--border-light)",
+  },
+  content: { display: "flex", alignItems: "center", gap: 10 },
+});
+
+/** What stands below the items of a menu and leaves it open. */
+export function FooterMenu({ items, className }: { items: MenuItemRecord[]; className?: string }) {
+  const { classes, cx } = useStyles();
+  if (items.length === 0) return null;
+  return (
+    <div className={cx(classes.footer, className)}>
+      {items.map((item, position) => (
+        <MenuItem key={getMenuItemId(item, position)} component="div" icon={item.icon} onClick={item.handler}>
+          <span className={classes.content}>
+            {item.name}
+            {item.endAdornment}
+          </span>
+        </MenuItem>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,129 @@
+import LibraryMenuItem, { type MenuItemProps as LibraryProps } from "@mui/material/MenuItem";
+import { type ReactNode, type Ref, useState } from "react";
+import { defineStyles } from "../define-styles.ts";
+import { InfoIcon } from "../icons/interface-icons.tsx";
+import { Tooltip } from "../popups/tooltip.tsx";
+import { ellipsis, inDark } from "../shared-rules.ts";
+
+export interface MenuItemProps extends LibraryProps {
+  icon?: ReactNode;
+  endAdornment?: ReactNode;
+  ref?: Ref<HTMLLIElement>;
+}
+
+const useStyles = defineStyles<void, "end">()((_theme, _parameters, classes) => {
+  const highlighted = {
+    background: "var(--menu-item-hover-color)",
+    "--menu-item-svg-color": "var(--menu-item-svg-hover-color)",
+    [`& .${classes.end}`]: { color: "var(--menu-item-svg-hover-color)" },
+  };
+  return {
+    item: {
+      "--menu-item-hover-color": "var(--surface-additional-light)",
+      "--menu-item-text-color": "var(--dark-grey-1)",
+      "--menu-item-svg-color": "var(--light-grey-1)",
+      "--menu-item-svg-hover-color": "var(--dark-grey-1)",
+      height: 40,
+      minHeight: 0,
+      padding: "5px 10px",
+      borderRadius: "var(--corner-radius-medium)",
+      color: "var(--menu-item-text-color)",
+      cursor: "default",
+      fontSize: 14,
+      fontWeight: 450,
+      letterSpacing: "normal",
+      lineHeight: "21px",
+      "&:hover, &.Mui-selected, &.Mui-selected:hover, &.Mui-focusVisible, &:focus-visible": highlighted,
+      "& svg": { color: "var(--menu-item-svg-color)" },
+      [inDark]: {
+        "--menu-item-text-color": "var(--white)",
+        "--menu-item-svg-color": "var(--dark-grey-7)",
+        "--menu-item-svg-hover-color": "var(--white)",
+      },
+      "&.Mui-disabled": {
+        color: "var(--light-grey-3)",
+        opacity: 0.5,
+        "& svg": { color: "currentColor" },
+        [inDark]: { color: "var(--dark-grey-6)" },
+      },
+    },
+    icon: {
+      display: "flex",
+      flexShrink: 0,
+      width: 14,
+      marginRight: 10,
+      "& svg": { flexShrink: 0, width: 14, height: 14 },
+    },
+    label: { flex: 1, ...ellipsis },
+    end: {
+      display: "flex",
+      flexShrink: 0,
+      alignItems: "center",
+      justifyContent: "flex-end",
+      marginLeft: 10,
+      color: "var(--menu-item-svg-color)",
+    },
+    info: { "&&": { color: "var(--light-grey-1)" } },
+  };
+});
+
+/** A row of a menu. */
+export function MenuItem({ icon, endAdornment, className, children, ...itemProps }: MenuItemProps) {
+  const { classes, cx } = useStyles();
+  return (
+    <LibraryMenuItem {...itemProps} className={cx(classes.item, className)}>
+      {icon && <span className={classes.icon}>{icon}</span>}
+      <span className={classes.label}>{children}</span>
+      {endAdornment && <span className={classes.end}>{endAdornment}</span>}
+    </LibraryMenuItem>
+  );
+}
+
+interface MenuItemWithInfoProps {
+  icon?: ReactNode;
+  name: ReactNode;
+  onClick?: () => void;
+  info: string;
+}
+
+/** A row that explains itself while the pointer is over its mark. */
+export function MenuItemWithInfo({ icon, name, onClick, info }: MenuItemWithInfoProps) {
+  const { classes } = useStyles();
+  const [isExplained, setExplained] = useState(false);
+  return (
+    <MenuItem
+      dense
+      icon={icon}
+      onClick={onClick}
+      endAdornment={
+        <Tooltip
+          title={info}
+          arrow
+          placement="right"
+          open={isExplained}
+          disableFocusListener
+          disableHoverListener
+          disableTouchListener
+        >
+          <InfoIcon
+            className={classes.info}
+            aria-label={info}
+            onMouseEnter={() => setExplained(true)}
+            onMouseLeave={() => setExplained(false)}
+          />
+        </Tooltip>
+      }
+    >
+      {name}
+    </MenuItem>
+  );
+}
+
+const useSeparatorStyles = defineStyles()({
+  separator: { height: 1, margin: "5px 10px", background: "var(--border-light)" },
+});
+
+export function MenuSeparator({ className }: { className?: string }) {
+  const { classes, cx } = useSeparatorStyles();
+  return <hr className={cx(classes.separator, className)} />;
+}

@@ -1,0 +1,35 @@
+import type { KeyboardEvent } from "react";
+
+/** The items of a menu that can be chosen, without those of menus inside it. */
+const itemsOf = (menu: Element): HTMLElement[] =>
+  [...menu.querySelectorAll<HTMLElement>('[role^="menuitem"]:not([aria-disabled="true"])')].filter(
+    (item) => item.closest('[role="menu"]') === menu,
+  );
+
+export const focusFirstItem = (menu: Element) => itemsOf(menu)[0]?.focus();
+
+/** Arrows, Home and End move through a menu; a letter goes to the next item that begins with it. */
+export function moveMenuFocus(event: KeyboardEvent, menu: Element): void {
+  const items = itemsOf(menu);
+  const current = items.indexOf(document.activeElement as HTMLElement);
+  const next = nextItem(event.key, items, current);
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}
+
+function nextItem(key: string, items: HTMLElement[], current: number): HTMLElement | undefined {
+  switch (key) {
+    case "ArrowDown":
+      return items[(current + 1) % items.length];
+    case "ArrowUp":
+      return items.at(current > 0 ? current - 1 : -1);
+    case "Home":
+      return items[0];
+    case "End":
+      return items.at(-1);
+  }
+  if (key.length !== 1 || key === " ") return undefined;
+  const inOrder = [...items.slice(current + 1), ...items.slice(0, current + 1)];
+  return inOrder.find((item) => item.textContent?.trim().toLowerCase().startsWith(key.toLowerCase()));
+}

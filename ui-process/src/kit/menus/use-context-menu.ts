@@ -1,0 +1,10 @@
+import { useCallback, useRef, useState } from "react";
+
+/** The open state of a menu, and a reference for the element from which it hangs. */
+export function useContextMenu<Trigger extends HTMLElement = HTMLButtonElement>() {
+  const triggerRef = useRef<Trigger>(null);
+  const [isOpened, setOpened] = useState(false);
+  const openMenu = useCallback(() => setOpened(true), []);
+  const closeMenu = useCallback(() => setOpened(false), []);
+  return { triggerRef, isOpened, openMenu, closeMenu };
+}

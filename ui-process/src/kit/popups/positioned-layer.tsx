@@ -1,0 +1,126 @@
+import {
+  type AutoUpdateOptions,
+  arrow as arrowMiddleware,
+  autoUpdate,
+  computePosition,
+  flip,
+  type Middleware,
+  offset as offsetMiddleware,
+  type Placement,
+  shift,
+  type VirtualElement,
+} from "@floating-ui/react";
+import { type ComponentPropsWithoutRef, type ReactNode, type Ref, useLayoutEffect, useRef } from "react";
+import { createPortal } from "react-dom";
+import { cx, defineStyles } from "../define-styles.ts";
+
+export type Anchor = Element | VirtualElement;
+
+export interface LayerPosition {
+  placement: Placement;
+  /** Pixels along the anchor's side, and away from it. */
+  offset?: readonly [along: number, away: number];
+  /** Moves to the other side of the anchor when there is no room. */
+  flips?: boolean;
+  /** Keeps this distance to the edges of the window; without it, the layer may leave the window. */
+  windowMargin?: number;
+  arrowElement?: Element | null;
+  /** Where along the layer's edge an arrow must not come. */
+  arrowPadding?: Parameters<typeof arrowMiddleware>[0] extends infer Options
+    ? Options extends { padding?: infer Padding }
+      ? Padding
+      : never
+    : never;
+}
+
+interface PositionedLayerProps extends ComponentPropsWithoutRef<"div"> {
+  anchor: Anchor;
+  position: LayerPosition;
+  /** Draws the layer where it stands in the page instead of above everything. */
+  disablePortal?: boolean;
+  fullWidth?: boolean;
+  ref?: Ref<HTMLDivElement>;
+  children: ReactNode;
+}
+
+const useStyles = defineStyles()({
+  layer: { position: "fixed", top: 0, left: 0, zIndex: 2200, width: "max-content" },
+});
+
+// Anchors don't wander by themselves; watching for it would cost more than the menu.
+const updateOptions: AutoUpdateOptions = { layoutShift: false };
+
+/** Something that hangs from an element or a point: menus, popovers, lists under a field. */
+export function PositionedLayer({
+  anchor,
+  position,
+  disablePortal,
+  fullWidth,
+  className,
+  ref,
+  children,
+  ...props
+}: PositionedLayerProps) {
+  const { classes } = useStyles();
+  const element = useRef<HTMLDivElement>(null);
+  const latestPosition = useRef(position);
+  latestPosition.current = position;
+
+  useLayoutEffect(() => {
+    const layer = element.current!;
+    const update = () => place(layer, anchor, latestPosition.current, fullWidth);
+    return autoUpdate(anchor, layer, update, updateOptions);
+  }, [anchor, fullWidth]);
+
+  const content = (
+    <div
+      {...props}
+      ref={(node) => {
+        element.current = node;
+        if (typeof ref === "function") ref(node);
+        else if (ref) ref.current = node;
+      }}
+      className={cx(classes.layer, inheritedTheme(anchor, disablePortal), className)}
+    >
+      {children}
+    </div>
+  );
+  return disablePortal ? content : createPortal(content, homeOf(anchor));
+}
+
+const elementOf = (anchor: Anchor) => (anchor instanceof Element ? anchor : anchor.contextElement);
+
+/** A dialog keeps the focus inside itself, so what opens in one must stand in it. */
+const homeOf = (anchor: Anchor) => elementOf(anchor)?.closest(".MuiModal-root") ?? document.body;
+
+/** What opens from a part that is always dark is dark as well. */
+function inheritedTheme(anchor: Anchor, disablePortal?: boolean): string | undefined {
+  const dark = !disablePortal && elementOf(anchor)?.closest(".vellmar-dark-theme");
+  return dark && dark !== document.body ? "vellmar-dark-theme" : undefined;
+}
+
+async function place(layer: HTMLElement, anchor: Anchor, position: LayerPosition, fullWidth?: boolean) {
+  if (fullWidth) layer.style.width = `${anchor.getBoundingClientRect().width}px`;
+  const { placement, offset = [0, 0], flips, windowMargin, arrowElement, arrowPadding } = position;
+  const middleware: (Middleware | false)[] = [
+    offsetMiddleware({ crossAxis: offset[0], mainAxis: offset[1] }),
+    Boolean(flips) && flip(),
+    windowMargin !== undefined && shift({ padding: windowMargin, crossAxis: true }),
+    Boolean(arrowElement) && arrowMiddleware({ element: arrowElement!, padding: arrowPadding }),
+  ];
+  const {
+    x,
+    y,
+    placement: side,
+    middlewareData,
+  } = await computePosition(anchor, layer, {
+    placement,
+    strategy: "fixed",
+    middleware,
+  });
+  layer.dataset.side = side.split("-")[0];
+  layer.style.transform = `translate(${Math.round(x)}px, ${Math.round(y)}px)`;
+  const { x: arrowX, y: arrowY } = middlewareData.arrow ?? {};
+  if (arrowX !== undefined) layer.style.setProperty("--arrow-offset", `${arrowX}px`);
+  else if (arrowY !== undefined) layer.style.setProperty("--arrow-offset", `${arrowY}px`);
+}

@@ -1,0 +1,17 @@
+import type { Dispose } from "#shared/dispose.ts";
+
+const listeners = new Set<(event: KeyboardEvent) => void>();
+
+/**
+ * The key presses of this window that ran a bound shortcut: whoever binds shortcuts reports them, menus close
+ * on them.
+ */
+export const shortcutEvents = {
+  subscribe(listener: (event: KeyboardEvent) => void): Dispose {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  },
+  report(event: KeyboardEvent): void {
+    for (const listener of [...listeners]) listener(event);
+  },
+};
