@@ -22,10 +22,16 @@ export interface SftpEntry {
 
 /** The files of a host. */
 export class Sftp {
+  readonly closed: Promise<void>;
   #sftp: SFTPWrapper;
+  #close: () => void;
 
   constructor(sftp: SFTPWrapper) {
     this.#sftp = sftp;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.closed = promise;
+    this.#close = resolve;
+    sftp.on("close", resolve).on("error", () => this.end());
   }
 
   /** All entries but "." and "..". */
@@ -81,6 +87,7 @@ export class Sftp {
   /** Ends the channel; whatever is still asked for fails. */
   end(): void {
     this.#sftp.end();
+    this.#close();
   }
 }
 

@@ -2,13 +2,7 @@ import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { connect, type Socket } from "node:net";
 import { constants } from "node:os";
-import {
-  type Algorithms,
-  Client,
-  type ClientChannel,
-  type ServerHostKeyAlgorithm,
-  type SFTPWrapper,
-} from "ssh2";
+import { type Algorithms, Client, type ServerHostKeyAlgorithm, type SFTPWrapper } from "ssh2";
 import { WireReader } from "./key-reader.ts";
 import { checkHostKey, type HostKeyCheck, type KnownHostLine, knownKeyTypes } from "./known-hosts.ts";
 import {
@@ -68,16 +62,18 @@ export interface SshClientOptions extends LoginOptions {
 export interface ShellOptions {
   ptyOptions: { rows: number; columns: number; term: string };
   agentOptions?: { storage: SshAgentStorage; onSignCallback: AgentSigner };
-  /** A promise stops the host's output until it has settled. */
-  dataCallback(data: Buffer): void | Promise<void>;
+  dataCallback(data: Buffer): void;
   disconnectCallback(status: number): void;
-  /** All output has been delivered, and none will follow. */
-  finalizeCallback(): void;
+  /** No more output will follow: the shell has ended, or with an error the whole connection has. */
+  finalizeCallback(error?: SshError): void;
 }
 
 export interface ShellChannel {
   sendData(data: Uint8Array): void;
   sendSize(columns: number, rows: number): void;
+  /** Output waits on the host, not in memory, until `resume` is called. */
+  pause(): void;
+  resume(): void;
   close(): void;
 }
 
@@ -105,9 +101,11 @@ export class SshClient {
   #hasEnded = false;
   /** The first thing that went wrong; what follows is a consequence. */
   #failure: SshError | undefined;
+  /** Why everything over this connection ends, once it does. */
+  #lost: SshError | undefined;
   /** Tells everybody who still waits for an answer. */
   #pending = new Set<(error: SshError) => void>();
-  #shells = new Set<Promise<void>>();
+  #shells = new Map<Promise<void>, () => void>();
   #forwards = new Set<Forward>();
 
   /** Connects and logs in; how that goes is told through the callbacks. */
@@ -118,7 +116,9 @@ export class SshClient {
   private constructor(options: SshClientOptions) {
     this.#options = options;
     const { host, port, proxy, addressType, silenceLimit = SILENCE_LIMIT } = options;
-    this.#log("user", `Connecting to ${host}:${port}${proxy ? ` through ${proxy.host}:${proxy.port}` : ""}`);
+    this.#options.logger.user(
+      `Connecting to ${host}:${port}${proxy ? ` through ${proxy.host}:${proxy.port}` : ""}`,
+    );
     this.#socket = connect({
       host: proxy?.host ?? host,
       port: Number(proxy?.port ?? port),
@@ -131,6 +131,11 @@ export class SshClient {
       .on("error", (error) => this.#fail(error))
       .on("close", () => this.#onClose());
     this.#run().catch((error) => this.#fail(error));
+  }
+
+  /** Nothing runs over this connection any more, whether its end has been told or not. */
+  get isOver(): boolean {
+    return this.#hasEnded || this.#socket.destroyed;
   }
 
   /** The numeric address that was reached. */
@@ -164,35 +169,34 @@ export class SshClient {
         agent: agentOptions && (() => serveAgent(agentOptions.storage, agentOptions.onSignCallback)),
       }),
     );
-    const { promise, resolve } = Promise.withResolvers<void>();
-    this.#shells.add(promise);
+    const { promise: delivered, resolve } = Promise.withResolvers<void>();
     const finish = (code?: number | null, signal?: string) => {
-      if (!this.#shells.delete(promise)) return;
+      if (!this.#shells.delete(delivered)) return;
       const status = exitStatus(code, signal);
       if (status !== undefined) options.disconnectCallback(status);
-      options.finalizeCallback();
+      options.finalizeCallback(this.#lost);
       resolve();
     };
-    const deliver = (data: Buffer) => {
-      const taken = options.dataCallback(data);
-      if (!taken) return;
-      channel.pause();
-      const proceed = () => channel.resume();
-      taken.then(proceed, proceed);
-    };
+    this.#shells.set(delivered, finish);
     channel
-      .on("data", deliver)
+      .on("data", options.dataCallback)
       .on("error", () => {})
       .once("exit", () => {
         this.#hasShellExited = true;
       })
-      .once("close", finish)
-      .stderr.on("data", deliver);
+      .once("close", (code?: number | null, signal?: string) => {
+        // A shell that ends without a status has still ended by itself, unless the whole connection broke off.
+        if (!this.isOver) this.#hasShellExited = true;
+        finish(code, signal);
+      })
+      .stderr.on("data", options.dataCallback);
     return {
       sendData: (data) => {
         if (channel.writable) channel.write(data);
       },
       sendSize: (columns, rows) => channel.setWindow(rows, columns, 0, 0),
+      pause: () => channel.pause(),
+      resume: () => channel.resume(),
       close: () => {
         channel.close();
         finish();
@@ -230,7 +234,7 @@ export class SshClient {
     if (proxy) await passProxy(this.#socket, proxy, host, port);
     this.#client
       .on("error", (error) => this.#fail(error))
-      .on("banner", (text) => this.#log("user", text.trimEnd()))
+      .on("banner", (text) => this.#options.logger.user(text.trimEnd()))
       .connect({
         sock: this.#socket,
         username,
@@ -247,12 +251,12 @@ export class SshClient {
     const steps = new LoginSteps(this.#client, username);
     onIdentification(this.#client, ({ identRaw, versions }) => {
       const softwareVersion = identRaw.trim();
-      this.#log("debug", `The server is ${softwareVersion}`);
+      this.#options.logger.debug(`The server is ${softwareVersion}`);
       this.#options.sessionInfoCallback({ softwareVersion, protocolVersion: versions.protocol });
     });
     await steps.started;
 
-    this.#log("user", `Logging in as "${username}"`);
+    this.#options.logger.user(`Logging in as "${username}"`);
     this.#login = new Login(steps, { ...this.#options, ...this.#askingCallbacks() });
     if (!(await this.#login.run())) {
       const refusal = new SshError("The server has refused the login", 2);
@@ -261,7 +265,7 @@ export class SshClient {
     }
     this.#isLoggedIn = true;
     this.#socket.setTimeout(0);
-    this.#log("user", "Logged in");
+    this.#options.logger.user("Logged in");
     this.#options.connectCallback();
   }
 
@@ -364,25 +368,30 @@ export class SshClient {
     const failure = this.#failure ?? new SshError("The server has closed the connection", 1);
     // Some servers hang up after so many refusals.
     const isHungUp = !this.#failure || failure.type === 2;
-    if (!this.#isLoggedIn && isHungUp && this.#login && this.#login.refusedAttempts > 0)
+    if (!this.#isLoggedIn && isHungUp && this.#login && this.#login.refusedAttempts > 0) {
       failure.isLoginRefused = true;
-    this.#failure = this.#hasShellExited ? undefined : failure;
+    }
+    // Some hang up as soon as the shell has ended.
+    if (!this.#hasShellExited) this.#lost = failure;
     this.#stopAll(failure);
     // What the host has said before its end is still on its way to the terminal.
-    await Promise.all(this.#shells);
+    await Promise.all(this.#shells.keys());
     this.#end();
   }
 
   #end(): void {
     if (this.#hasEnded) return;
     this.#hasEnded = true;
-    const failure = this.#failure;
-    this.#stopAll(failure ?? closed());
+    this.#stopAll(closed());
     this.#hangUp();
+    const failure = this.#lost;
+    if (!failure) this.#lost = closed();
+    for (const finish of this.#shells.values()) finish();
     if (failure?.isLoginRefused) {
       // Whoever thinks of connecting again reads these lines.
-      this.#log("debug", `Authentication that can continue: ${this.#login?.methods.join(",")}`);
-      this.#log("error", "No more authentication methods to try");
+      const { logger } = this.#options;
+      logger.debug(`Authentication that can continue: ${this.#login?.methods.join(",")}`);
+      logger.error("No more authentication methods to try");
     }
     if (failure) this.#options.errorCallback(failure);
     else this.#options.disconnectCallback();
@@ -391,10 +400,6 @@ export class SshClient {
   #stopAll(reason: SshError): void {
     for (const forward of this.#forwards) forward.close();
     for (const fail of this.#pending) fail(reason);
-  }
-
-  #log(...line: Parameters<LoginCallbacks["loggingCallback"]>): void {
-    this.#options.loggingCallback(...line);
   }
 }
 

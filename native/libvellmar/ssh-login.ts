@@ -1,4 +1,4 @@
-import { isDeepStrictEqual } from "node:util";
+import type { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import { checkPublicKeyIsCertificate } from "./key-reader.ts";
 import { openPrivateKey, type PrivateKey } from "./private-key.ts";
 import type { LoginRefusal, LoginSteps, LoginVerdict } from "./ssh2-extension.ts";
@@ -33,12 +33,12 @@ export interface LoginCallbacks {
    * signature; empty bytes refuse.
    */
   authSignCallback(data: Buffer): Promise<Uint8Array>;
-  loggingCallback(kind: "warning" | "error" | "debug" | "user", text: string): void;
 }
 
 export interface LoginOptions extends LoginCallbacks {
   password: string;
   keys: LoginKey[];
+  logger: ConnectionLogger;
 }
 
 const knownMethods = ["publickey", "password", "keyboard-interactive"];
@@ -92,7 +92,7 @@ export class Login {
     if (offered.length === 0) return undefined;
     const choice = await this.#options.authInteractiveCallback(offered);
     const isRefused =
-      choice?.method === "publickey" && this.#refusedKeys.some((key) => isDeepStrictEqual(key, choice.key));
+      choice?.method === "publickey" && this.#refusedKeys.some((key) => isSameKey(key, choice.key));
     return isRefused ? undefined : choice;
   }
 
@@ -133,7 +133,7 @@ export class Login {
     try {
       key = await openPrivateKey(privateKey, passphrase);
     } catch (error) {
-      this.#options.loggingCallback("warning", `A key can not be used: ${(error as Error).message}`);
+      this.#options.logger.warning(`A key can not be used: ${(error as Error).message}`);
       return false;
     }
     if (checkPublicKeyIsCertificate(text)) {
@@ -180,6 +180,8 @@ export class Login {
     return names.find((name) => this.#steps.signatureAlgorithms.includes(name)) ?? "ssh-rsa";
   }
 }
+
+const isSameKey = (a: LoginKey, b: LoginKey) => a.publicKey === b.publicKey && a.privateKey === b.privateKey;
 
 function certificateName(algorithm: string): string {
   return `${algorithm.replace(/@openssh\.com$/, "")}-cert-v01@openssh.com`;

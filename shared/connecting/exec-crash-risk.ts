@@ -1,3 +1,5 @@
+import { registerIpcError } from "../codec/errors.ts";
+
 /** Servers of network devices that may end the whole session when a command is run beside the shell. */
 const riskyServers = ["Cisco-", "HUAWEI-", "Comware-"];
 
@@ -6,3 +8,14 @@ export function hasExecCrashRisk({ softwareVersion }: { softwareVersion: string 
   const software = softwareVersion.replace(/^SSH-[\d.]+-/, "");
   return riskyServers.some((name) => software.startsWith(name));
 }
+
+/** No command was run, so that the session lives on. */
+export class ExecRefusedError extends Error {
+  override name = "ExecRefusedError";
+
+  constructor() {
+    super("This server can not run a command beside the shell");
+  }
+}
+
+registerIpcError(ExecRefusedError);

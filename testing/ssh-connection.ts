@@ -1,0 +1,36 @@
+import type { TestContext } from "node:test";
+import { Connection, type ConnectionInit } from "#shared/connecting/connection.ts";
+import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
+import { inertDelegate } from "#shared/connecting/connection-delegates.ts";
+import type { Init } from "#shared/records/base-entity.ts";
+import type { HostFields } from "#shared/records/host.ts";
+import type { SshConfigFields } from "#shared/records/ssh-config.ts";
+
+/** A host on this machine, reached as root unless the settings say otherwise. */
+export function testHost(port: number, settings: Init<SshConfigFields> = {}): Init<HostFields> {
+  const identity = { username: "root", ...settings.identity };
+  return { address: "127.0.0.1", os_name: "linux", ssh_config: { port, ...settings, identity } };
+}
+
+/** A connection that remembers how it has ended, and accepts every host key unless `answers` say otherwise. */
+export function testConnection(
+  test: TestContext,
+  host: Init<HostFields>,
+  answers: Partial<ConnectionDelegate> = {},
+  fields: ConnectionInit = {},
+) {
+  const log: string[] = [];
+  /** What has been said about the end, which must come once. */
+  const ends: string[] = [];
+  const delegate: ConnectionDelegate = {
+    ...inertDelegate,
+    hostVerifier: (_server, _result, _hash, _key, _type, answer) => answer(true),
+    onLogMessage: (line) => log.push(line),
+    ...answers,
+    onDisconnect: (reason) => ends.push(reason ?? "disconnected"),
+    onError: ({ message }) => ends.push(`error: ${message}`),
+  };
+  const connection = new Connection({ protocol: "ssh", host, delegate, ...fields });
+  test.after(() => connection.abort());
+  return { connection, log, ends };
+}

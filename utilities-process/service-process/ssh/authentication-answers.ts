@@ -1,0 +1,163 @@
+import type { HostKeyCheck } from "#native/libvellmar/known-hosts.ts";
+import type { HostKey } from "#native/libvellmar/ssh-client.ts";
+import type { LoginCallbacks, LoginKey, LoginMethod } from "#native/libvellmar/ssh-login.ts";
+import type { Connection } from "#shared/connecting/connection.ts";
+import type {
+  AuthMethodAnswer,
+  HostKeyCheckResult,
+  KeyboardInteractiveAnswer,
+  KeyboardInteractivePrompt,
+  KeyChoice,
+  ServerAddress,
+} from "#shared/connecting/connection-delegate.ts";
+import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
+import type { KeyEntry } from "#shared/connecting/key-selection.ts";
+import type { KeySelectionFlow } from "#shared/connecting/key-selection-flow.ts";
+import {
+  isNamedPasswordPrompt,
+  isPassphrasePrompt,
+  isPasswordPrompt,
+} from "#shared/connecting/login-prompts.ts";
+import { chooseSshKey } from "./choose-ssh-key.ts";
+import type { DeviceSignatures } from "./device-signatures.ts";
+
+/** What one login attempt answers the server: from what is stored, or by asking the user. */
+export class AuthenticationAnswers implements LoginCallbacks {
+  /** The key that is being tried, or would be next. */
+  currentKey: KeyEntry | undefined;
+  #connection: Connection;
+  #server: ServerAddress;
+  #password: string;
+  #flow: KeySelectionFlow;
+  #signatures: DeviceSignatures;
+  #cancel: () => void;
+  /** The user may answer the next question with a key. */
+  #interruptibleWithPublickey = false;
+  #hasSentPassword = false;
+  #hasSentNamedPassword = false;
+
+  constructor({
+    connection,
+    server,
+    password,
+    flow,
+    signatures,
+    cancel,
+  }: {
+    connection: Connection;
+    server: ServerAddress;
+    password: string;
+    flow: KeySelectionFlow;
+    signatures: DeviceSignatures;
+    cancel: () => void;
+  }) {
+    this.#connection = connection;
+    this.#server = server;
+    this.#password = password;
+    this.#flow = flow;
+    this.#signatures = signatures;
+    this.#cancel = cancel;
+    this.currentKey = flow.configKeys[0];
+  }
+
+  knownhostsCallback(check: HostKeyCheck, { fingerprint, text, type }: HostKey): Promise<boolean> {
+    return new Promise((resolve) =>
+      this.#connection.delegate.hostVerifier(
+        this.#server,
+        check as HostKeyCheckResult,
+        fingerprint,
+        text,
+        type,
+        resolve,
+      ),
+    );
+  }
+
+  authKeyStateCallback(index: number, state: "processing" | "failed"): void {
+    this.currentKey = this.#flow.handleAuthKeyState(index, state) ?? this.currentKey;
+  }
+
+  async authSignCallback(data: Uint8Array): Promise<Uint8Array> {
+    return this.currentKey ? this.#signatures.sign(this.currentKey, data) : new Uint8Array();
+  }
+
+  async authInteractiveCallback(methods: string[]): Promise<LoginMethod | undefined> {
+    // Where it was possible, the stored password has just been refused.
+    if (methods.includes("password")) this.#hasSentPassword = this.#hasSentNamedPassword = true;
+    const offered = methods.toSorted().join();
+    if (offered === "keyboard-interactive") return { method: "keyboard-interactive" };
+    // After refused passkeys the user chooses among the others, not among passwords.
+    if (this.#flow.flow !== "regular" && methods.includes("publickey")) return undefined;
+    if (offered === "keyboard-interactive,publickey") {
+      this.#interruptibleWithPublickey = true;
+      return { method: "keyboard-interactive" };
+    }
+    if (offered === "publickey") return this.#chooseKey();
+    const [answer, preselectedKey] = await new Promise<[AuthMethodAnswer, (KeyChoice | null)?]>((resolve) =>
+      this.#connection.delegate.requestAuthMethod(methods, (...answer) => resolve(answer)),
+    );
+    switch (answer.method) {
+      case "publickey":
+        return this.#chooseKey(preselectedKey);
+      case "password":
+        return { method: "password", password: answer.password ?? "" };
+      case "keyboard-interactive":
+        return { method: "keyboard-interactive" };
+      default:
+        return undefined;
+    }
+  }
+
+  async keyboardInteractiveCallback(
+    name: string,
+    instruction: string,
+    prompts: KeyboardInteractivePrompt[],
+  ): Promise<string[] | LoginKey> {
+    const known = prompts.length === 1 ? await this.#knownAnswer(prompts[0]!.prompt) : undefined;
+    if (known !== undefined) return [known];
+    const isInterruptible = this.#interruptibleWithPublickey;
+    this.#interruptibleWithPublickey = false;
+    const answers = await new Promise<KeyboardInteractiveAnswer[]>((resolve) =>
+      this.#connection.delegate.requestKeyboardInteractive(
+        name,
+        instruction,
+        isInterruptible,
+        prompts,
+        resolve,
+        this.#cancel,
+      ),
+    );
+    const chosen = answers.find((answer) => "key" in answer);
+    if (chosen) return (await this.#chooseKey(chosen.key))?.key ?? [];
+    return answers.map((answer) => ("text" in answer ? String(answer.text) : ""));
+  }
+
+  async #knownAnswer(prompt: string): Promise<string | undefined> {
+    if (isPassphrasePrompt(prompt)) {
+      return new Promise<string>((resolve) => this.#connection.delegate.requestPassphrase(resolve));
+    }
+    if (!this.#password) return undefined;
+    if (isPasswordPrompt(prompt) && !this.#hasSentPassword) {
+      this.#hasSentPassword = true;
+      return this.#password;
+    }
+    if (isNamedPasswordPrompt(prompt) && !this.#hasSentNamedPassword) {
+      this.#hasSentNamedPassword = true;
+      return this.#password;
+    }
+    return undefined;
+  }
+
+  async #chooseKey(
+    preselectedKey?: KeyChoice | null,
+  ): Promise<{ method: "publickey"; key: KeyEntry } | undefined> {
+    const { delegate } = this.#connection;
+    this.currentKey = await chooseSshKey({
+      sshKey: this.currentKey,
+      callbacks: delegate,
+      logger: new ConnectionLogger((line) => delegate.onLogMessage(line)),
+      preselectedKey,
+    });
+    return this.currentKey && { method: "publickey", key: this.currentKey };
+  }
+}

@@ -1,0 +1,47 @@
+import { checkPrivateKeyEncrypted } from "#native/libvellmar/key-reader.ts";
+import { checkPrivateKeyEncryptedWithPassword } from "#native/libvellmar/private-key.ts";
+import type { ConnectionDelegate, KeyChoice } from "#shared/connecting/connection-delegate.ts";
+import type { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
+import { hardwareKeyEntry, type KeyEntry, sshKeyEntry } from "#shared/connecting/key-selection.ts";
+import { HardwareKey } from "#shared/records/hardware-key.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
+
+/** Lets the user pick a key, unless that has happened, and makes it usable. Without a choice `sshKey` stays. */
+export async function chooseSshKey({
+  sshKey,
+  callbacks,
+  logger,
+  preselectedKey,
+}: {
+  sshKey: KeyEntry | undefined;
+  callbacks: ConnectionDelegate;
+  logger: ConnectionLogger;
+  preselectedKey?: KeyChoice | null;
+}): Promise<KeyEntry | undefined> {
+  logger.debug("Starting SSH key selection");
+  const choice =
+    preselectedKey ??
+    (await new Promise<KeyChoice | null | undefined>((resolve) => callbacks.requestChooseKey(resolve)));
+  if (!choice) {
+    logger.debug("No SSH key to select");
+    return sshKey;
+  }
+  if (choice.type === "SEP") {
+    logger.user("A biometric key is selected");
+    return hardwareKeyEntry(new HardwareKey(choice.item));
+  }
+  logger.user("An SSH key is selected");
+  return prepareSshKey(sshKeyEntry(new SshKey(choice.item)), callbacks);
+}
+
+/** Asks for the passphrase of an encrypted key until one opens it. */
+export async function prepareSshKey(key: KeyEntry, callbacks: ConnectionDelegate): Promise<KeyEntry> {
+  const { privateKey } = key;
+  let { passphrase } = key;
+  if (checkPrivateKeyEncrypted(privateKey)) {
+    while (!passphrase || !(await checkPrivateKeyEncryptedWithPassword(privateKey, passphrase))) {
+      passphrase = await new Promise<string>((resolve) => callbacks.requestPassphrase(resolve));
+    }
+  }
+  return { ...key, passphrase, state: "to-use" };
+}

@@ -1,0 +1,79 @@
+import { Connection } from "#shared/connecting/connection.ts";
+import {
+  DetachableConnectionDelegate,
+  HostChainHopDelegate,
+} from "#shared/connecting/connection-delegates.ts";
+import type { PortForwardingHandle, ServiceProvider } from "#shared/connecting/service-provider.ts";
+import type { Host } from "#shared/records/host.ts";
+
+/** Reaches a host through others: each of them forwards a port to the next one. */
+export class HostChainConnector {
+  #provider: Pick<ServiceProvider, "portForwarding">;
+
+  constructor(provider: Pick<ServiceProvider, "portForwarding">) {
+    this.#provider = provider;
+  }
+
+  /**
+   * Gives the connection to dial: the given one, or behind a chain one that dials the end of the last forward.
+   * A hop that fails has told so through the connection's delegate.
+   */
+  async connect(connection: Connection): Promise<Connection> {
+    const { host, protocol, delegate } = connection;
+    if (protocol === "mosh") return connection;
+    const hops = host.connectionPath.slice(0, -1);
+    if (hops.length === 0) {
+      const isChained = (host.getMergedSshConfig().host_chain?.hosts_chain ?? []).length > 0;
+      // Dialled directly, the host would be another one, or see a login from where it should see none.
+      if (isChained && host.connectionPath.length === 0)
+        throw new Error("The hosts on the way to this one are not known");
+      delegate.handleHostChainConnection(connection);
+      return connection;
+    }
+
+    const shared = new DetachableConnectionDelegate(delegate);
+    const { sshKnownHosts, abortController, featureSet, keepaliveInterval, perHostKeyloomContexts } =
+      connection;
+    const [first, ...others] = [...hops, host].map((hop) => withoutWay(hop));
+    let current = new Connection({
+      protocol: "ssh",
+      host: first,
+      delegate: shared,
+      sshKnownHosts,
+      abortController,
+      featureSet,
+      keepaliveInterval,
+      perHostKeyloomContexts,
+    });
+    for (const hop of others) {
+      const forward = await this.#forwardTo(hop, current);
+      const next = {
+        host: hop,
+        chainedHostOverrides: { address: forward.getBindAddress(), port: forward.getBindPort() },
+        delegate: new HostChainHopDelegate(shared, hop, forward),
+      };
+      // The last one is the connection that was asked for, under its own id.
+      current =
+        hop === others.at(-1) ? connection.clone(next) : current.clone({ ...next, id: crypto.randomUUID() });
+    }
+    delegate.handleHostChainConnection(current);
+    return current;
+  }
+
+  #forwardTo(host: Host, hop: Connection): Promise<PortForwardingHandle> {
+    const { proxy, port } = host.getMergedSshConfig();
+    const target = proxy
+      ? { host: proxy.hostname, hostPort: proxy.port }
+      : { host: host.address, hostPort: port };
+    return new Promise((resolve, reject) => {
+      this.#provider
+        .portForwarding(hop, { type: "local", port: 0, ...target }, { onStarted: resolve, onStopped() {} })
+        .then(() => reject(new Error(`The way through ${hop.displayLabel} has ended`)), reject);
+    });
+  }
+}
+
+/** A hop is dialled where the one before it leads, whatever way it has on its own. */
+function withoutWay(host: Host): Host {
+  return host.clone({ connectionPath: [host.clone({ connectionPath: [] })] });
+}

@@ -1,0 +1,389 @@
+import { SshClient, type SshSessionInformation } from "#native/libvellmar/ssh-client.ts";
+import { toSshError } from "#native/libvellmar/ssh-error.ts";
+import type { Connection } from "#shared/connecting/connection.ts";
+import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
+import {
+  ForwardingConnectionDelegate,
+  HostChainHopDelegate,
+} from "#shared/connecting/connection-delegates.ts";
+import { ConnectionError, FORCED_TO_CLOSE_BY_USER } from "#shared/connecting/connection-error.ts";
+import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
+import { ExecRefusedError, hasExecCrashRisk } from "#shared/connecting/exec-crash-risk.ts";
+import {
+  getDetectOSScriptByShellType,
+  getOsFromSoftwareVersion,
+  parseOS,
+} from "#shared/connecting/host-os.ts";
+import { type KeyEntry, selectKeys } from "#shared/connecting/key-selection.ts";
+import { createKeySelectionFlow, type KeySelectionFlow } from "#shared/connecting/key-selection-flow.ts";
+import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
+import type { ExecResult, ShellType } from "#shared/connecting/service-provider.ts";
+import type { Dispose } from "#shared/dispose.ts";
+import { ConnectionAborted } from "#shared/errors.ts";
+import { resolveKeyloomContext } from "#shared/records/keyloom-context.ts";
+import { KnownHost } from "#shared/records/known-host.ts";
+import type { MergedSshConfig } from "#shared/records/merged-ssh-config.ts";
+import { decodeWithCharset, encodeWithCharset, isCharsetSupported } from "../charsets.ts";
+import { AuthenticationAnswers } from "./authentication-answers.ts";
+import { prepareSshKey } from "./choose-ssh-key.ts";
+import { DeviceSignatures } from "./device-signatures.ts";
+import type { HostChainConnector } from "./host-chain-connector.ts";
+import { parseShellType, SHELL_PROBE } from "./remote-shell.ts";
+import type { SshServices } from "./ssh-services.ts";
+
+type Report = (delegate: ConnectionDelegate) => void;
+
+/** One request that runs over a login. A session hears of its end; a command is answered instead. */
+interface Use {
+  connection: Connection;
+  isSession: boolean;
+  ended: PromiseWithResolvers<void>;
+  forgetAbort: Dispose;
+}
+
+/** What a request holds while it runs over a login. */
+export interface LoginUse {
+  readonly login: HostLogin;
+  /** Settles when the request's connection has heard the last word of this login. */
+  readonly ended: Promise<void>;
+  /** The request is over. The last one to say so ends the login; with a failure, the session's end is an error. */
+  end(failure?: ConnectionFailure): void;
+}
+
+/**
+ * One login of a connection, shared by all that runs over it. It begins with the first request and ends with the
+ * last one, or when it is lost or cancelled, and says so once.
+ */
+export class HostLogin {
+  /** Logged in; rejects when that comes to nothing. */
+  readonly ready: Promise<void>;
+  /** Set once the login is over, whether it was ever ready or not. */
+  error: Error | undefined;
+  information: SshSessionInformation | undefined;
+  #chain: HostChainConnector;
+  #services: SshServices;
+  #onEnd: () => void;
+  #ready = Promise.withResolvers<void>();
+  #ended = Promise.withResolvers<void>();
+  #isCancelled = false;
+  #hadSession = false;
+  #hasReportedOs = false;
+  #uses = new Set<Use>();
+  /** Speaks to whoever uses the login now. */
+  #delegate: LoginDelegate;
+  /** As it is dialled: complete, and at the end of its host chain. */
+  #connection: Connection;
+  #config: MergedSshConfig;
+  #client: SshClient | undefined;
+  #signatures: DeviceSignatures | undefined;
+  #agentKey: KeyEntry | undefined;
+  #shellType: Promise<ShellType | null> | undefined;
+  /** What to say when the client has ended because it was told to. */
+  #farewell: Report = (delegate) => delegate.onDisconnect();
+
+  constructor(
+    connection: Connection,
+    { chain, services, onEnd }: { chain: HostChainConnector; services: SshServices; onEnd: () => void },
+  ) {
+    this.#chain = chain;
+    this.#services = services;
+    this.#onEnd = onEnd;
+    this.ready = this.#ready.promise;
+    this.ready.catch(() => {});
+    this.#delegate = new LoginDelegate(connection.delegate, (report, error) => this.#conclude(report, error));
+    const protocol = connection.protocol === "mosh" ? "mosh" : "ssh";
+    this.#connection = connection.clone({ delegate: this.#delegate, protocol });
+    this.#config = connection.host.getMergedSshConfig();
+    // The first request is registered before anything can go wrong.
+    queueMicrotask(() => {
+      this.#run().catch(({ message }: Error) => {
+        this.#connection.delegate.onError({ message, title: this.title });
+      });
+    });
+  }
+
+  get client(): SshClient {
+    return this.#client!;
+  }
+
+  /** The settings that are in effect for the host. */
+  get config(): MergedSshConfig {
+    return this.#config;
+  }
+
+  /** The key that programs on the host may use through the agent. */
+  get agentKey(): KeyEntry | undefined {
+    return this.#agentKey;
+  }
+
+  get signatures(): DeviceSignatures {
+    return this.#signatures!;
+  }
+
+  get title(): string {
+    const { host, username } = this.#connection;
+    return `${username}@${host.address.trim()}:${this.#config.port}`;
+  }
+
+  use(connection: Connection, { isSession }: { isSession: boolean }): LoginUse {
+    const ended = Promise.withResolvers<void>();
+    const use: Use = { connection, isSession, ended, forgetAbort: () => {} };
+    this.#uses.add(use);
+    if (isSession) this.#hadSession = true;
+    this.#speakToUser();
+    use.forgetAbort = onAbortSignal(connection.signal, () => this.cancel());
+    return { login: this, ended: ended.promise, end: (failure) => this.#endUse(use, failure) };
+  }
+
+  /** Runs a command. Command and output are text of the host's charset. */
+  async exec(command: string): Promise<ExecResult> {
+    const { information, client } = this;
+    const { charset } = this.#config;
+    if (information && hasExecCrashRisk(information)) throw new ExecRefusedError();
+    try {
+      const { exitCode, output, errorOutput } = await client.exec(encodeWithCharset(command, charset));
+      const bytes = exitCode === 0 ? output : Buffer.concat([output, errorOutput]);
+      return { exitCode, data: decodeWithCharset(bytes, charset) };
+    } catch (error) {
+      if (client.isOver) {
+        // Why it is over will be said in a moment, when the shells have delivered what they had.
+        await this.#ended.promise;
+        throw this.error;
+      }
+      const [softwareVersion = "", ...comment] = (information?.softwareVersion ?? "").split(" ");
+      this.#services.execAnalytics.execChannelOpenFailed({ softwareVersion, comment: comment.join(" ") });
+      const { message, type, code } = toSshError(error);
+      throw new ConnectionError(message, { type, code });
+    }
+  }
+
+  /** The shell of the host's user; nothing where no command can be run. Found out once. */
+  getShellType(): Promise<ShellType | null> {
+    this.#shellType ??= this.exec(SHELL_PROBE).then(
+      ({ data }) => parseShellType(data),
+      () => null,
+    );
+    return this.#shellType;
+  }
+
+  cancel(): void {
+    this.#isCancelled = true;
+    this.close((delegate) => delegate.onDisconnect(FORCED_TO_CLOSE_BY_USER));
+  }
+
+  close(farewell: Report = (delegate) => delegate.onDisconnect()): void {
+    if (this.error) return;
+    this.#farewell = farewell;
+    // The client ends its shells first, and then says that it has ended.
+    if (this.#client) this.#client.close();
+    else farewell(this.#connection.delegate);
+  }
+
+  async #run(): Promise<void> {
+    if (this.error) return;
+    this.#connection = await this.#chain.connect(this.#connection);
+    if (this.error) return this.#leaveChain();
+    if (!(await this.#completeHost())) return this.cancel();
+
+    const { host, delegate, perHostKeyloomContexts } = this.#connection;
+    this.#config = host.getMergedSshConfig();
+    const { identity, charset } = this.#config;
+    if (!isCharsetSupported(charset)) {
+      return delegate.onError({ message: `Charset "${charset}" is not supported`, title: this.title });
+    }
+    const context = resolveKeyloomContext(perHostKeyloomContexts, host);
+    const selection = selectKeys(identity, context, this.#services.logger);
+    if (selection.flow === "pending-security-passkey-selection") {
+      return delegate.chooseKeyloomSecurityPasskeys(selection.securityPasskeys, null, []);
+    }
+    const flow = createKeySelectionFlow(selection, delegate);
+    const [firstKey] = flow.configKeys;
+    if (flow.shouldProcessKeyBeforeConnect && firstKey) {
+      Object.assign(firstKey, await prepareSshKey(firstKey, delegate));
+    }
+    if (!this.error) this.#connect(flow);
+  }
+
+  /** Asks for what is missing; false when the user gives up. */
+  async #completeHost(): Promise<boolean> {
+    while (this.#connection.isHostMissingNecessaryFields()) {
+      const { delegate, host } = this.#connection;
+      const completed = await delegate.askUserNecessaryFields(host).catch(() => undefined);
+      if (!completed || this.error) return false;
+      this.#connection = this.#connection.clone({ host: completed });
+    }
+    return true;
+  }
+
+  #connect(flow: KeySelectionFlow): void {
+    const connection = this.#connection;
+    const { host, delegate } = connection;
+    const { identity, port, env_variables } = this.#config;
+    const dialled = this.#dialledAddress();
+    this.#signatures = new DeviceSignatures(connection, flow.flow, this.#services.securityKeys);
+    const answers = new AuthenticationAnswers({
+      connection,
+      server: { host: dialled.host, port },
+      password: identity.password,
+      flow,
+      signatures: this.#signatures,
+      cancel: () => this.cancel(),
+    });
+    this.#client = SshClient.connect({
+      ...dialled,
+      username: connection.username ?? "",
+      password: identity.password,
+      addressType: host.ip_version,
+      keys: flow.configKeys,
+      keepaliveInterval: connection.keepaliveInterval ?? this.#services.getKeepaliveInterval(),
+      environmentVariables: Object.fromEntries(env_variables.map(({ name, value }) => [name, value])),
+      knownhosts: connection.sshKnownHosts,
+      knownhostAlias: KnownHost.buildHostName(host.address.trim(), port),
+      excludedKeyExchanges: connection.featureSet.includes("ExcludeUnstablePQCKex")
+        ? ["mlkem768x25519-sha256"]
+        : [],
+      logger: new ConnectionLogger((line) => delegate.onLogMessage(line)),
+      knownhostsCallback: (...check) => answers.knownhostsCallback(...check),
+      authInteractiveCallback: (methods) => answers.authInteractiveCallback(methods),
+      keyboardInteractiveCallback: (...question) => answers.keyboardInteractiveCallback(...question),
+      authKeyStateCallback: (...state) => answers.authKeyStateCallback(...state),
+      authSignCallback: (data) => answers.authSignCallback(data),
+      sessionInfoCallback: (information) => {
+        this.information = information;
+        flow.handleAuthInfo(answers.currentKey, information.softwareVersion);
+        const os = getOsFromSoftwareVersion(information.softwareVersion);
+        if (os) this.#reportOs(os);
+      },
+      connectCallback: () => {
+        this.#agentKey = flow.getSshKeyForCallback(answers.currentKey);
+        flow.handleConnected(answers.currentKey, host);
+        this.#ready.resolve();
+        if (connection.isDetectOSEnabled) void this.#detectOs();
+      },
+      disconnectCallback: () => this.#farewell(delegate),
+      errorCallback: (error) => {
+        if (this.#isCancelled) return this.#farewell(delegate);
+        const { message, type: errorType, code: errorCode } = error;
+        const softwareVersion = this.information?.softwareVersion;
+        const failure = { message, title: this.title, errorType, errorCode, softwareVersion };
+        // Other passkeys are of use only where these were refused.
+        if (error.isLoginRefused) flow.handleError(failure, answers.currentKey);
+        else delegate.onError(failure);
+      },
+    });
+  }
+
+  /** Behind a hop, the end of its forward stands in for the host, or for the proxy before the host. */
+  #dialledAddress() {
+    const { host, chainedHostOverrides: hop } = this.#connection;
+    const { proxy, port } = this.#config;
+    const address = { host: host.address.trim(), port };
+    if (!proxy) return hop ? { host: hop.address, port: hop.port } : address;
+    return {
+      ...address,
+      proxy: {
+        host: hop?.address ?? proxy.hostname.trim(),
+        port: String(hop?.port ?? proxy.port),
+        type: proxy.type === "socks" ? ("socks5" as const) : proxy.type,
+        username: proxy.identity?.username?.trim() ?? "",
+        password: proxy.identity?.password ?? "",
+      },
+    };
+  }
+
+  async #detectOs(): Promise<void> {
+    if (this.#isOsKnown) return;
+    const shell = await this.getShellType();
+    const script = shell && getDetectOSScriptByShellType(shell);
+    const result = script ? await this.exec(script).catch(() => undefined) : undefined;
+    if (!this.error) this.#reportOs(result?.exitCode === 0 ? parseOS(result.data) : null);
+  }
+
+  get #isOsKnown(): boolean {
+    return this.#connection.quick || this.#hasReportedOs || this.#connection.host.os_name !== "";
+  }
+
+  #reportOs(os: string | null): void {
+    if (this.#isOsKnown) return;
+    this.#hasReportedOs = true;
+    this.#connection.delegate.onHostOSDetected(os);
+  }
+
+  #endUse(use: Use, failure: ConnectionFailure | undefined): void {
+    if (this.error || !this.#uses.has(use)) return;
+    const farewell: Report = (delegate) => (failure ? delegate.onError(failure) : delegate.onDisconnect());
+    if (this.#uses.size === 1) {
+      this.close(farewell);
+      return;
+    }
+    this.#uses.delete(use);
+    use.forgetAbort();
+    if (use.isSession) farewell(use.connection.delegate);
+    this.#speakToUser();
+    use.ended.resolve();
+  }
+
+  /** Questions go to a session rather than to a command that has joined it, or was there before it. */
+  #speakToUser(): void {
+    const uses = [...this.#uses];
+    const { connection } = uses.find(({ isSession }) => isSession) ?? uses[0]!;
+    this.#delegate.setDelegate(connection.delegate);
+  }
+
+  /** Whom the end concerns: the sessions, or whoever ran a command when there was never a session. */
+  get #listeners(): Iterable<ConnectionDelegate> {
+    const uses = [...this.#uses];
+    const concerned = this.#hadSession ? uses.filter(({ isSession }) => isSession) : uses.slice(0, 1);
+    return new Set(concerned.map(({ connection }) => connection.delegate));
+  }
+
+  #conclude(report: Report, error: Error): void {
+    if (this.error) return;
+    this.error = error;
+    this.#onEnd();
+    this.#signatures?.withdraw();
+    this.#client?.close();
+    this.#leaveChain();
+    for (const { forgetAbort } of this.#uses) forgetAbort();
+    for (const delegate of this.#listeners) report(delegate);
+    this.#ready.reject(error);
+    this.#ended.resolve();
+    for (const { ended } of this.#uses) ended.resolve();
+  }
+
+  #leaveChain(): void {
+    const { delegate } = this.#connection;
+    if (delegate instanceof HostChainHopDelegate) delegate.portForwarding.close();
+  }
+}
+
+/** Hears for a login what it would tell its user, and sees in the end of the session its own. */
+class LoginDelegate extends ForwardingConnectionDelegate {
+  #conclude: (report: Report, error: Error) => void;
+
+  constructor(delegate: ConnectionDelegate, conclude: (report: Report, error: Error) => void) {
+    super(delegate);
+    this.#conclude = conclude;
+  }
+
+  override onDisconnect(reason?: string): void {
+    this.#conclude((delegate) => delegate.onDisconnect(reason), new ConnectionAborted());
+  }
+
+  override onError(failure: ConnectionFailure): void {
+    const { message, errorType: type, errorCode: code } = failure;
+    this.#conclude((delegate) => delegate.onError(failure), new ConnectionError(message, { type, code }));
+  }
+
+  override chooseKeyloomRegularPasskeys(
+    ...choice: Parameters<ConnectionDelegate["chooseKeyloomRegularPasskeys"]>
+  ): void {
+    this.#conclude((delegate) => delegate.chooseKeyloomRegularPasskeys(...choice), new ConnectionAborted());
+  }
+
+  override chooseKeyloomSecurityPasskeys(
+    ...choice: Parameters<ConnectionDelegate["chooseKeyloomSecurityPasskeys"]>
+  ): void {
+    this.#conclude((delegate) => delegate.chooseKeyloomSecurityPasskeys(...choice), new ConnectionAborted());
+  }
+}

@@ -1,0 +1,224 @@
+import { openPrivateKey } from "#native/libvellmar/private-key.ts";
+import { SshAgentStorage } from "#native/libvellmar/ssh-agent.ts";
+import type { ShellChannel } from "#native/libvellmar/ssh-client.ts";
+import { toSshError } from "#native/libvellmar/ssh-error.ts";
+import type { Connection } from "#shared/connecting/connection.ts";
+import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
+import { hasExecCrashRisk } from "#shared/connecting/exec-crash-risk.ts";
+import type { KeyEntry } from "#shared/connecting/key-selection.ts";
+import type {
+  ExecResult,
+  FileSystemCallbacks,
+  PortForwarding,
+  PortForwardingCallbacks,
+  PtyOptions,
+  ServiceProvider,
+  Shell,
+  ShellCallbacks,
+  SshLogin,
+  SshLoginProvider,
+} from "#shared/connecting/service-provider.ts";
+import { encodeWithCharset } from "../charsets.ts";
+import type { SessionLogRegistry } from "../session-log/session-log-registry.ts";
+import {
+  runShellIntegrationSetup,
+  setUpShellIntegration,
+} from "../shell-integration/shell-integration-setup.ts";
+import { ShellOutput } from "../shell-output.ts";
+import { HostChainConnector } from "./host-chain-connector.ts";
+import { HostLogin, type LoginUse } from "./host-login.ts";
+import type { SshServices } from "./ssh-services.ts";
+
+/** Runs everything that goes over SSH, with one login for each connection. */
+export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
+  #services: SshServices;
+  #sessionLogs: SessionLogRegistry;
+  #chain = new HostChainConnector(this);
+  #logins = new Map<string, HostLogin>();
+  /** Keys that one session has brought stay usable for the agents of later ones. */
+  #agentStorage = new SshAgentStorage();
+  #agentKeys = new Map<string, KeyEntry>();
+
+  constructor({ services, sessionLogs }: { services: SshServices; sessionLogs: SessionLogRegistry }) {
+    this.#services = services;
+    this.#sessionLogs = sessionLogs;
+  }
+
+  async exec(connection: Connection, command: string): Promise<ExecResult> {
+    const use = await this.#use(connection, { isSession: false });
+    try {
+      const { information } = use.login;
+      if (information && hasExecCrashRisk(information) && connection.protocol !== "mosh") {
+        new ConnectionLogger((line) => connection.delegate.onLogMessage(line)).warning(
+          "Disabled exec call due to a risk of session crash.",
+        );
+      }
+      return await use.login.exec(command);
+    } finally {
+      use.end();
+    }
+  }
+
+  async login(connection: Connection): Promise<SshLogin> {
+    const use = await this.#use(connection, { isSession: true });
+    return {
+      address: use.login.client.address,
+      exec: (command) => use.login.exec(command),
+      release: () => use.end(),
+    };
+  }
+
+  shell(connection: Connection, ptyOptions: PtyOptions, callbacks: ShellCallbacks): Promise<void> {
+    return this.#session(connection, async (use) => {
+      const { login } = use;
+      const { charset, agent_forwarding } = login.config;
+      if (agent_forwarding && login.agentKey) await this.#addToAgent(login.agentKey);
+      let channel: ShellChannel | undefined;
+      const output = new ShellOutput({
+        connection,
+        charset,
+        sessionLogs: this.#sessionLogs,
+        source: { pause: () => channel?.pause(), resume: () => channel?.resume() },
+        onOutput: callbacks.onOutput,
+      });
+      const finished = Promise.withResolvers<void>();
+      try {
+        channel = await login.client.shell({
+          ptyOptions,
+          agentOptions: agent_forwarding
+            ? {
+                storage: this.#agentStorage,
+                onSignCallback: (publicKey, data) => this.#signForAgent(login, publicKey, data),
+              }
+            : undefined,
+          dataCallback: (data) => output.write(data),
+          disconnectCallback: callbacks.onExit,
+          finalizeCallback: (error) => {
+            finished.resolve(output.end(error));
+            callbacks.onFinished();
+            // When the login is lost or cancelled, its end is that of the shell.
+            if (!error) use.end();
+          },
+        });
+      } catch (error) {
+        await output.end();
+        throw error;
+      }
+
+      const { sendData, sendSize, close } = channel;
+      const shell: Shell = {
+        getType: () => login.getShellType(),
+        sendData: (text) => sendData(encodeWithCharset(text, charset)),
+        sendBinary: sendData,
+        sendSize,
+        close,
+        setupShellIntegration: () =>
+          runShellIntegrationSetup({ shell, output, onStatus: callbacks.onShellIntegrationStatus }),
+      };
+      const { information } = login;
+      callbacks.onReady(shell, information ? { status: "received", ...information } : { status: "unknown" });
+      const isIntegrated = connection.featureSet.includes("ShellIntegration");
+      if (isIntegrated && !(information && hasExecCrashRisk(information))) {
+        void setUpShellIntegration({ shell, output, onStatus: callbacks.onShellIntegrationStatus });
+      } else {
+        callbacks.onShellIntegrationStatus({ type: "skipped" });
+      }
+      await finished.promise;
+    });
+  }
+
+  async portForwarding(
+    connection: Connection,
+    rule: PortForwarding,
+    callbacks: PortForwardingCallbacks,
+  ): Promise<void> {
+    const title = connection.displayLabel;
+    const { type, port } = rule;
+    if (!["local", "remote", "dynamic"].includes(type)) {
+      return connection.delegate.onError({ message: `Unsupported type of port forwarding: ${type}`, title });
+    }
+    return this.#session(connection, async ({ login: { client }, end }) => {
+      const bindAddress = rule.bindAddress?.trim() || "127.0.0.1";
+      const target = { bindAddress, port, host: rule.host?.trim() ?? "", hostPort: rule.hostPort ?? 0 };
+      const forward = await client[`${type}PortForwarding`](target);
+      callbacks.onStarted({
+        getBindAddress: () => forward.bindAddress,
+        getBindPort: () => forward.bindPort,
+        close: forward.close,
+      });
+      await forward.closed;
+      callbacks.onStopped();
+      end();
+    });
+  }
+
+  fs(connection: Connection, callbacks: FileSystemCallbacks): Promise<void> {
+    return this.#session(connection, async ({ login, end }) => {
+      const files = await login.client.sftp().catch(() => undefined);
+      if (!files) return end({ message: "SFTP Subsystem is not available", title: login.title });
+      callbacks.onReady(files);
+      await files.closed;
+      callbacks.onFinished();
+      end();
+    });
+  }
+
+  closeAllServices(): void {
+    for (const login of this.#logins.values()) login.close();
+  }
+
+  /** Runs a session until all has been said about it. */
+  async #session(connection: Connection, run: (use: LoginUse) => Promise<void>): Promise<void> {
+    let use: LoginUse;
+    try {
+      use = await this.#use(connection, { isSession: true });
+    } catch {
+      // The login has told the connection's delegate.
+      return;
+    }
+    try {
+      await run(use);
+    } catch (error) {
+      const { message, type: errorType, code: errorCode } = toSshError(error);
+      use.end({ message, title: connection.displayLabel, errorType, errorCode });
+    }
+    await use.ended;
+  }
+
+  /** Joins the connection's login, or makes it. Rejects when there is none in the end. */
+  async #use(connection: Connection, options: { isSession: boolean }): Promise<LoginUse> {
+    const { id } = connection;
+    let login = this.#logins.get(id);
+    if (!login) {
+      const made = new HostLogin(connection, {
+        chain: this.#chain,
+        services: this.#services,
+        onEnd: () => {
+          if (this.#logins.get(id) === made) this.#logins.delete(id);
+        },
+      });
+      login = made;
+      this.#logins.set(id, login);
+    }
+    const use = login.use(connection, options);
+    await login.ready;
+    return use;
+  }
+
+  async #addToAgent(key: KeyEntry): Promise<void> {
+    const { privateKey, publicKey, passphrase } = key;
+    if (privateKey) {
+      await this.#agentStorage.addKey({ privateKey, password: passphrase });
+      this.#agentKeys.set((await openPrivateKey(privateKey, passphrase)).publicKey.toString("base64"), key);
+    }
+    if (publicKey) {
+      await this.#agentStorage.addKey({ publicKey });
+      this.#agentKeys.set(publicKey.trim().split(/\s+/)[1] ?? "", key);
+    }
+  }
+
+  async #signForAgent({ signatures }: HostLogin, publicKey: Buffer, data: Buffer): Promise<Uint8Array> {
+    const key = this.#agentKeys.get(publicKey.toString("base64"));
+    return key ? signatures.sign(key, data) : new Uint8Array();
+  }
+}

@@ -1,0 +1,27 @@
+import type { SecurityKeyInfo } from "#native/libvellmar/private-key.ts";
+import type { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
+import type { Logger } from "#shared/logger/logger.ts";
+
+/** Signs with the security keys of this machine, one request at a time for the whole program. */
+export interface SecurityKeySigner {
+  /**
+   * Gives all that follows the algorithm's name in a signature. `onProgress` hears the name of another connection
+   * whose signature is ahead, or null.
+   */
+  fido2Sign(
+    info: SecurityKeyInfo & { publicKey: string; data: Uint8Array; pin: string },
+    requester: { id: string; name: string },
+    onProgress: (name: string | null) => void,
+  ): Promise<Uint8Array>;
+  /** Withdraws the waiting signature of a connection. */
+  removeSign(id: string): Promise<void>;
+}
+
+/** What SSH logins take from the process that they run in. */
+export interface SshServices {
+  execAnalytics: ExecAnalytics;
+  securityKeys: SecurityKeySigner;
+  logger: Logger;
+  /** For connections that leave it open; in seconds, 0 is off. */
+  getKeepaliveInterval(): number;
+}
