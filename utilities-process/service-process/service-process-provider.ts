@@ -11,7 +11,6 @@ import type {
   SshLoginProvider,
 } from "#shared/connecting/service-provider.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
-import type { Logger } from "#shared/logger/logger.ts";
 import { FlatpakLocalShellProvider } from "./local-shells/flatpak-local-shell-provider.ts";
 import type { LocalShellProvider } from "./local-shells/local-shell-provider.ts";
 import { NativeLocalShellProvider } from "./local-shells/native-local-shell-provider.ts";
@@ -29,20 +28,12 @@ export class ServiceProcessProvider implements ServiceProvider, RecordingProvide
   #sessionLogs: SessionLogRegistry;
   #shellProviders: Map<string | null, ShellProvider>;
 
-  constructor({
-    ssh,
-    sessionLogs,
-    logger,
-  }: {
-    ssh: ServiceProvider & SshLoginProvider;
-    sessionLogs: SessionLogRegistry;
-    logger: Logger;
-  }) {
+  constructor(ssh: ServiceProvider & SshLoginProvider, sessionLogs: SessionLogRegistry) {
     const environment = getEnvironment();
     const isFlatpak = environment.platform === "linux" && environment.isOfficialFlatpak;
     const LocalProvider = isFlatpak ? FlatpakLocalShellProvider : NativeLocalShellProvider;
     this.#ssh = ssh;
-    this.#local = new LocalProvider({ sessionLogs, logger });
+    this.#local = new LocalProvider(sessionLogs);
     this.#sessionLogs = sessionLogs;
     this.#shellProviders = new Map<string | null, ShellProvider>([
       ["ssh", ssh],

@@ -3,6 +3,7 @@ import { constants } from "node:fs";
 import { cp } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { logger } from "#shared/logger/logger.ts";
 import { LocalShellProvider, type PreparedShell } from "./local-shell-provider.ts";
 import type { CommandLine } from "./run-command.ts";
 import { applyLangEnv } from "./shell-environment.ts";
@@ -27,7 +28,7 @@ export class FlatpakLocalShellProvider extends LocalShellProvider {
       return path;
     } catch (error) {
       const isMissing = (error as { code?: unknown }).code === 1;
-      if (!isMissing) this.logger.exception("Shell validation failed", error);
+      if (!isMissing) logger.exception("Shell validation failed", error);
       return null;
     }
   }
@@ -85,7 +86,7 @@ export class FlatpakLocalShellProvider extends LocalShellProvider {
       this.#shellIntegrationSynced = true;
       return folder;
     } catch (error) {
-      this.logger.exception("Failed to sync shell integration files", error);
+      logger.exception("Failed to sync shell integration files", error);
       return null;
     }
   }

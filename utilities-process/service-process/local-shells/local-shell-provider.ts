@@ -6,7 +6,6 @@ import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import type { ExecResult, PtyOptions, Shell, ShellCallbacks } from "#shared/connecting/service-provider.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
-import type { Logger } from "#shared/logger/logger.ts";
 import type { SessionLogRegistry } from "../session-log/session-log-registry.ts";
 import { getShellIntegrationLines } from "../shell-integration/shell-integration-lines.ts";
 import { finishShell, ShellOutput } from "../shell-output.ts";
@@ -25,14 +24,12 @@ export interface PreparedShell {
 /** Runs shells of this machine, each on a pseudo-terminal, and single commands through them. */
 export abstract class LocalShellProvider {
   protected environment = getEnvironment();
-  protected logger: Logger;
   #sessionLogs: SessionLogRegistry;
   /** Ends each running shell and command. */
   #handles = new Set<() => void>();
 
-  constructor({ sessionLogs, logger }: { sessionLogs: SessionLogRegistry; logger: Logger }) {
+  constructor(sessionLogs: SessionLogRegistry) {
     this.#sessionLogs = sessionLogs;
-    this.logger = logger;
   }
 
   protected abstract getShellValidationErrorMessage(path: string): string;

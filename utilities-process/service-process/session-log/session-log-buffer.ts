@@ -3,7 +3,7 @@ import { SessionLogWriter } from "#native/libvellmar/session-log-writer.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { SessionLogData } from "#shared/connecting/session-log-data.ts";
 import { invariant } from "#shared/invariant.ts";
-import type { Logger } from "#shared/logger/logger.ts";
+import { logger } from "#shared/logger/logger.ts";
 
 /** How much output is held until it is decided whether the recording stays. */
 export const SESSION_LOG_BUFFER_LIMIT = 5 * 1024 * 1024;
@@ -12,7 +12,6 @@ export const SESSION_LOG_BUFFER_LIMIT = 5 * 1024 * 1024;
 export class SessionLogBuffer {
   #connection: Connection & { sessionLogData: SessionLogData };
   #isReconnect: boolean;
-  #logger: Logger;
   #writer: SessionLogWriter | undefined;
   #bufferedChunks: Uint8Array[] = [];
   #bufferedBytes = 0;
@@ -20,13 +19,9 @@ export class SessionLogBuffer {
   #finished: Promise<void> | undefined;
   #registeredAt = Date.now();
 
-  constructor(
-    connection: Connection & { sessionLogData: SessionLogData },
-    { isReconnect, logger }: { isReconnect: boolean; logger: Logger },
-  ) {
+  constructor(connection: Connection & { sessionLogData: SessionLogData }, isReconnect: boolean) {
     this.#connection = connection;
     this.#isReconnect = isReconnect;
-    this.#logger = logger;
   }
 
   get logContext() {
@@ -45,7 +40,7 @@ export class SessionLogBuffer {
       return;
     }
     this.#overflowed = true;
-    this.#logger.exception(
+    logger.exception(
       "Session log buffer overflowed before keep; dropping output",
       new Error(`exceeded ${SESSION_LOG_BUFFER_LIMIT} bytes`),
       this.logContext,
@@ -79,7 +74,7 @@ export class SessionLogBuffer {
     try {
       await writer.end();
     } catch (error) {
-      this.#logger.exception("Failed to write a session log", error, this.logContext);
+      logger.exception("Failed to write a session log", error, this.logContext);
     }
     // Also after a failure: what has reached the disk can be read.
     this.#connection.delegate.onSessionLogFinishedWriting();
@@ -87,7 +82,7 @@ export class SessionLogBuffer {
 
   discard(): Promise<void> {
     if (this.#writer) {
-      this.#logger.exception(
+      logger.exception(
         "Session log discarded with an open writer",
         new Error("discarded with an open writer"),
         this.logContext,

@@ -1,6 +1,6 @@
 import type { Connection } from "#shared/connecting/connection.ts";
 import { hasSessionLogData } from "#shared/connecting/session-log-data.ts";
-import type { Logger } from "#shared/logger/logger.ts";
+import { logger } from "#shared/logger/logger.ts";
 import { SessionLogBuffer } from "./session-log-buffer.ts";
 
 /** Takes the output of one session. */
@@ -15,22 +15,14 @@ const noLog: SessionLog = { append() {}, async end() {} };
 
 /** The recordings of a host's running sessions, by the name of the log. */
 export class SessionLogRegistry {
-  #logger: Logger;
   #buffers = new Map<string, SessionLogBuffer>();
   #logFileNames = new Set<string>();
-
-  constructor(logger: Logger) {
-    this.#logger = logger;
-  }
 
   /** Begins a recording, unless the connection has none. A session that is made again ends the last one. */
   register(connection: Connection): SessionLog {
     if (!hasSessionLogData(connection)) return noLog;
     const { name } = connection.sessionLogData;
-    const buffer = new SessionLogBuffer(connection, {
-      isReconnect: this.#logFileNames.has(name),
-      logger: this.#logger,
-    });
+    const buffer = new SessionLogBuffer(connection, this.#logFileNames.has(name));
     void this.#buffers.get(name)?.end();
     this.#logFileNames.add(name);
     this.#buffers.set(name, buffer);
@@ -47,7 +39,7 @@ export class SessionLogRegistry {
     if (!hasSessionLogData(connection)) return;
     const buffer = this.#buffers.get(connection.sessionLogData.name);
     if (buffer) buffer.start();
-    else this.#logger.info("session log kept with no buffer");
+    else logger.info("session log kept with no buffer");
   }
 
   discard(connection: Connection): void {

@@ -1,0 +1,23 @@
+/** Texts by which callers know a failure, for the status codes of the library: those of the CTAP standard. */
+const texts: Record<number, string> = {
+  1: "Unsupported command",
+  5: "Timeout is over",
+  34: "Device not found",
+  40: "Key store is full",
+  43: "Unsupported option",
+  46: "Device not found",
+  47: "Timeout is over",
+  49: "PIN invalid",
+  50: "Authentication blocked",
+  51: "PIN invalid",
+  52: "Authentication blocked",
+  53: "PIN is not set",
+  54: "PIN required",
+  58: "Timeout is over",
+  [-1]: "Communication with device is interrupted",
+  [-2]: "Communication with device is interrupted",
+};
+
+export function fidoError(status: number): Error {
+  return new Error(texts[status] ?? "An internal error occurred");
+}

@@ -1,0 +1,28 @@
+import { registerIpcError } from "../codec/errors.ts";
+
+export class WindowsHelloUnavailable extends Error {
+  override name = "WindowsHelloUnavailable";
+  /** What the platform has said. */
+  reason: string | undefined;
+
+  constructor(reason?: string) {
+    super("Windows Hello is not available on this device");
+    this.reason = reason;
+  }
+
+  /** As a failure handler: a machine without it is no accident. */
+  static swallow(error: unknown): WindowsHelloUnavailable {
+    if (error instanceof WindowsHelloUnavailable) return error;
+    throw error;
+  }
+}
+
+export class CancelledByUser extends Error {
+  override name = "CancelledByUser";
+
+  constructor() {
+    super("Cancelled by user");
+  }
+}
+
+for (const errorClass of [WindowsHelloUnavailable, CancelledByUser]) registerIpcError(errorClass);

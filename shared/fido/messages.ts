@@ -1,0 +1,47 @@
+import { z } from "zod";
+
+/**
+ * What a client and the FIDO process say to each other. The client emits "sign" or "sign.remove"; it hears
+ * "resolve" or "reject" once, and "sign.progress" each time that a signature begins, whoever asked for it.
+ */
+export const BasicSignMessageSchema = z.looseObject({
+  /** The requester's own id for the request: that of its connection. */
+  id: z.string(),
+  /** Shown to others who wait for the same key. */
+  name: z.string(),
+});
+
+const bytes = z.custom<Uint8Array>((value) => value instanceof Uint8Array);
+
+const fidoSignMessage = BasicSignMessageSchema.extend({
+  info: z.object({
+    keyHandle: bytes,
+    data: bytes,
+    publicKey: z.string(),
+    application: z.string(),
+    flags: z.number(),
+    pin: z.string(),
+  }),
+});
+
+const windowsHelloSignMessage = BasicSignMessageSchema.extend({ data: bytes, credentialId: z.string() });
+
+export type SignMessage = z.infer<typeof BasicSignMessageSchema>;
+export type FidoSignMessage = z.infer<typeof fidoSignMessage>;
+
+export const isBasicMessage = (message: unknown): message is { id: string } =>
+  z.object({ id: z.string() }).safeParse(message).success;
+
+export const isFidoSignMessage = (message: unknown): message is FidoSignMessage =>
+  fidoSignMessage.safeParse(message).success;
+
+export const isWindowsHelloSignMessage = (message: unknown): boolean =>
+  windowsHelloSignMessage.safeParse(message).success;
+
+/** The request that the key is busy with. */
+export type SignProgress = { name: string; id: string } | null;
+
+export interface SignResult {
+  /** All that follows the algorithm's name in SSH's form of a signature. */
+  data: Uint8Array;
+}

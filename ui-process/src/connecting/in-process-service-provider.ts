@@ -1,0 +1,101 @@
+import type { Connection } from "#shared/connecting/connection.ts";
+import type {
+  ExecResult,
+  FileSystemCallbacks,
+  PortForwarding,
+  PortForwardingCallbacks,
+  PtyOptions,
+  ServiceProvider,
+  ShellCallbacks,
+} from "#shared/connecting/service-provider.ts";
+import type { Link } from "#shared/link/link.ts";
+import {
+  OutOfProcessServiceClient,
+  type SessionLogDecisions,
+} from "#shared/service-protocol/service-client.ts";
+
+/** Runs sessions in the window's own service host, which lives as long as the window. */
+export class InProcessServiceProvider implements ServiceProvider {
+  #borrow: () => Promise<Link>;
+  #decisions: SessionLogDecisions;
+  #client: Promise<OutOfProcessServiceClient> | undefined;
+
+  /** `borrow` connects to a service host that nobody else uses. */
+  constructor(borrow: () => Promise<Link>, decisions: SessionLogDecisions) {
+    this.#borrow = borrow;
+    this.#decisions = decisions;
+  }
+
+  /** Asks for the host ahead of its first use; after a log-out or a crash, the next use asks for another. */
+  async start(): Promise<void> {
+    await this.#getClient().catch(() => {});
+  }
+
+  async exec(connection: Connection, command: string): Promise<ExecResult> {
+    const client = await this.#getClient();
+    // The login that has started the Mosh server also serves commands.
+    const isMosh = connection.protocol === "mosh";
+    return client.exec(isMosh ? connection.clone({ protocol: "ssh" }) : connection, command);
+  }
+
+  shell(connection: Connection, options: PtyOptions, callbacks: ShellCallbacks): Promise<void> {
+    const { protocol } = connection;
+    if (!protocol) throw new Error("Protocol for the connection must be defined");
+    if (protocol === "local" || protocol === "stream") {
+      throw new Error(`"${protocol}" protocol is not supported by this provider`);
+    }
+    return this.#run(connection, (client) => client.shell(connection, options, callbacks));
+  }
+
+  portForwarding(
+    connection: Connection,
+    rule: PortForwarding,
+    callbacks: PortForwardingCallbacks,
+  ): Promise<void> {
+    return this.#run(connection, (client) => client.portForwarding(connection, rule, callbacks));
+  }
+
+  fs(connection: Connection, callbacks: FileSystemCallbacks): Promise<void> {
+    return this.#run(connection, (client) => client.fs(connection, callbacks));
+  }
+
+  closeAllServices(): void {
+    void this.#client?.then(
+      (client) => client.closeAllServices(),
+      () => {},
+    );
+  }
+
+  /** Paths of this machine's serial ports. */
+  async listSerialPorts(): Promise<string[]> {
+    return (await this.#getClient()).listSerialPorts();
+  }
+
+  async #run(
+    { delegate, displayLabel }: Connection,
+    work: (client: OutOfProcessServiceClient) => Promise<void>,
+  ): Promise<void> {
+    let client: OutOfProcessServiceClient;
+    try {
+      client = await this.#getClient();
+    } catch (error) {
+      delegate.onError({ message: (error as Error).message, title: displayLabel });
+      return;
+    }
+    await work(client);
+  }
+
+  #getClient(): Promise<OutOfProcessServiceClient> {
+    if (this.#client) return this.#client;
+    const client = this.#borrow().then((link) => {
+      void link.closed.then(forget);
+      return new OutOfProcessServiceClient(link, this.#decisions);
+    });
+    const forget = () => {
+      if (this.#client === client) this.#client = undefined;
+    };
+    client.catch(forget);
+    this.#client = client;
+    return client;
+  }
+}
