@@ -1,14 +1,20 @@
 import { spawn } from "node:child_process";
+import { realpathSync } from "node:fs";
 import { join } from "node:path";
-import { installPackages } from "./tools/set-up.mjs";
+import { installPackages, installSystemPackages, isOnPath } from "./tools/set-up.mjs";
 
 const runtime = installPackages();
-const program = spawn(
-  runtime,
-  [join(import.meta.dirname, "main-process/main.ts"), ...process.argv.slice(2)],
-  {
-    stdio: "inherit",
-  },
-);
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => program.kill(signal));
-program.on("exit", (code, signal) => process.exit(signal ? 1 : code));
+const browsers = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
+// Elsewhere a browser is found in places of its own, and the program says so when there is none.
+const needsBrowser = process.platform === "linux" && !process.env.VELLMAR_BROWSER && !browsers.some(isOnPath);
+if (needsBrowser) installSystemPackages(["chromium"]);
+
+if (realpathSync(process.execPath) === realpathSync(runtime)) {
+  // npm has found the program's own Node already: no second process is needed.
+  await import("./main-process/main.ts");
+} else {
+  const program = join(import.meta.dirname, "main-process/main.ts");
+  const child = spawn(runtime, [program, ...process.argv.slice(2)], { stdio: "inherit" });
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
+  child.on("exit", (code, signal) => process.exit(signal ? 1 : code));
+}

@@ -12,6 +12,6 @@ export default defineConfig({
     target: "esnext",
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 5000,
-    rollupOptions: { input: [page("ui-process"), page("settings-process")] },
+    rollupOptions: { input: [page("ui-process"), page("settings-process"), page("shell-dialogs")] },
   },
 });

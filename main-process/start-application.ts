@@ -3,9 +3,19 @@ import { join } from "node:path";
 import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { appStarted } from "#shared/actions/windows.ts";
+import { findDeeplinkArgument } from "#shared/links/deeplink.ts";
+import { handleCommands } from "./application/commands.ts";
 import { MainApplication } from "./application/main-application.ts";
 import { handleShellEvents } from "./application/shell-events.ts";
+import { windowRequests } from "./application/window-requests.ts";
 import { startBackgroundProcess } from "./background-process.ts";
+import { detectBlackScreen } from "./guards/black-screen.ts";
+import { serveCertificateStatus } from "./guards/certificate-status.ts";
+import { startDiskSpaceGuard } from "./guards/start-disk-space-guard.ts";
+import { syncSystemTheme } from "./guards/system-theme.ts";
+import { showApplicationMenu } from "./menu/application-menu.ts";
+import { handlePageCrashes } from "./windows/page-crashes.ts";
+import { watchSettingsWindow } from "./windows/settings-window.ts";
 
 interface StartFacts {
   shell: DesktopShell;
@@ -15,11 +25,30 @@ interface StartFacts {
 }
 
 /** Every part of the main process starts here, in the order in which they need each other. */
-export function startApplication({ shell, firstWindow, userDataPath }: StartFacts): void {
+export async function startApplication({
+  shell,
+  firstWindow,
+  userDataPath,
+  args,
+}: StartFacts): Promise<void> {
   const { version } = JSON.parse(readFileSync(join(import.meta.dirname, "../package.json"), "utf8"));
-  const app = new MainApplication(shell, { version, userDataPath, deeplink: null });
-  app.store.dispatch(appStarted({ userDataPath, version }));
+  // An ssh link is taken from a further start only.
+  const deeplink = findDeeplinkArgument(args.filter((arg) => arg.startsWith("vellmar://")));
+  const app = new MainApplication(shell, firstWindow, { version, userDataPath, deeplink });
+  const { store, runner } = app;
+  store.dispatch(appStarted({ userDataPath, version }));
+
+  runner.run(serveCertificateStatus);
   startBackgroundProcess(app);
   handleShellEvents(app);
-  void app.addPrimaryWindow(firstWindow);
+  handlePageCrashes(app);
+  handleCommands(app);
+  runner.run(syncSystemTheme);
+  runner.run(detectBlackScreen, shell, () => app.isClosing);
+  runner.run(watchSettingsWindow, app);
+  for (const serve of windowRequests) runner.run(serve, app);
+  showApplicationMenu(app);
+  startDiskSpaceGuard(app);
+
+  if (deeplink && (await app.firstWindow)) app.tryHandleDeeplink(deeplink);
 }

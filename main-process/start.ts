@@ -1,5 +1,9 @@
 import { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
+import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
+import type { ShowMessageBox } from "#native/desktop-shell/message-box.ts";
+import { logger } from "#shared/logger/logger.ts";
 import { settingsWindowId } from "#shared/window-ids.ts";
+import { DiskSpaceGuard } from "./guards/disk-space-guard.ts";
 import { getPagesFolder } from "./pages-folder.ts";
 import { takeUserDataPath } from "./user-data-path.ts";
 import { primaryWindowOptions } from "./windows/primary-window-options.ts";
@@ -17,6 +21,14 @@ export async function start(args: string[]): Promise<void> {
   });
   if (!shell) process.exit(0);
 
+  const showBox: ShowMessageBox = (box, place) => showMessageBox(shell, box, place);
+  await DiskSpaceGuard.blockLaunchForCriticalDiskSpace({ userDataPath, shell, showMessageBox: showBox });
+
+  shell.on("browserGone", (lastWords) => {
+    console.error(`The browser that shows the windows has ended, so Vellmar ends, too.\n${lastWords}`);
+    logger.exception("The browser has ended by itself");
+    void shell.quit();
+  });
   // The browser takes longest to come up, so it starts while our own modules load.
   const firstWindow = shell.openWindow(primaryWindowOptions(new WindowStateKeeper(userDataPath).savedBounds));
   const { startApplication } = await import("./start-application.ts");

@@ -1,5 +1,3 @@
-import type { BootData } from "#shared/boot-data.ts";
-import { BOOT_CHANNEL } from "#shared/channels.ts";
 import { Link } from "#shared/link/link.ts";
 import { webSocketChannel } from "#shared/link/web-socket-channel.ts";
 
@@ -7,8 +5,3 @@ const id = new URLSearchParams(location.search).get("id") ?? "-1";
 
 /** This page's one line to the main process. */
 export const mainLink = new Link(webSocketChannel(new WebSocket(`/link/${id}`)));
-
-/** Whoever imports this module runs only once main has answered. */
-export const bootData = await new Promise<BootData>((resolve) => {
-  mainLink.on<BootData>(BOOT_CHANNEL, resolve);
-});

@@ -4,8 +4,9 @@ import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { BootData } from "#shared/boot-data.ts";
 import { isAuthorizedSelector } from "#shared/state/authorized.ts";
+import { tryHandleDeeplink } from "../links/handle-deeplink.ts";
 import { ActionRetranslator } from "../relay/action-retranslator.ts";
-import { AppWindow } from "../windows/app-window.ts";
+import { AppWindow, type WindowServices } from "../windows/app-window.ts";
 import { placeByFocusedWindow } from "../windows/placement.ts";
 import { minimumPrimarySize, primaryWindowOptions } from "../windows/primary-window-options.ts";
 import { WindowStateKeeper } from "../windows/window-state-keeper.ts";
@@ -44,11 +45,13 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   readonly runner;
   /** The primary windows in the order in which they were made. */
   windows: AppWindow[] = [];
+  /** Settles when the first primary window can be used, or has failed. */
+  readonly firstWindow: Promise<AppWindow | undefined>;
   /** Set by a guard that closes the program: no new window opens from then on. */
   isClosing = false;
   readonly #stateKeeper: WindowStateKeeper;
 
-  constructor(shell: DesktopShell, options: ApplicationOptions) {
+  constructor(shell: DesktopShell, firstWindow: ShellWindow, options: ApplicationOptions) {
     super();
     this.options = options;
     this.shell = shell;
@@ -56,10 +59,16 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
     const { store, runner } = createMainStore(this.actionRetranslator);
     this.store = store;
     this.runner = runner;
+    this.firstWindow = this.#addPrimaryWindow(firstWindow);
   }
 
   getBootData(windowId: number): Omit<BootData, "state"> {
     return { windowId, environment: {}, deviceSettings: {} };
+  }
+
+  get windowServices(): WindowServices {
+    const { shell, store, actionRetranslator } = this;
+    return { shell, store, actionRetranslator, getBootData: (id) => this.getBootData(id) };
   }
 
   /** Gives the window once its page can be used, and none when there is to be none or its page failed. */
@@ -70,16 +79,11 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
       this.windows.length === 0
         ? this.#stateKeeper.savedBounds
         : placeByFocusedWindow(this.shell.focusedWindow, minimumPrimarySize);
-    return this.addPrimaryWindow(this.shell.openWindow(primaryWindowOptions(bounds)));
+    return this.#addPrimaryWindow(this.shell.openWindow(primaryWindowOptions(bounds)));
   }
 
-  async addPrimaryWindow(shellWindow: ShellWindow): Promise<AppWindow | undefined> {
-    const window = new AppWindow(shellWindow, {
-      type: "primary",
-      store: this.store,
-      actionRetranslator: this.actionRetranslator,
-      getBootData: (id) => this.getBootData(id),
-    });
+  async #addPrimaryWindow(shellWindow: ShellWindow): Promise<AppWindow | undefined> {
+    const window = new AppWindow(shellWindow, { ...this.windowServices, type: "primary" });
     this.#stateKeeper.manage(shellWindow);
     this.windows.push(window);
     void window.closed.then(() => {
@@ -124,6 +128,12 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   showAllWindows(): void {
     for (const window of this.windows) window.show();
     if (this.windows.length === 0) void this.makeNewPrimaryWindow();
+  }
+
+  /** Does what a link asks for; a bad one does nothing. */
+  tryHandleDeeplink(link: string | null): void {
+    const { dispatch } = this.store;
+    tryHandleDeeplink(link, { dispatch, showLastFocusedWindow: () => this.showLastFocusedWindow() });
   }
 
   openNewPrimaryWindow(newWindowOrigin: NewWindowOrigin): void {

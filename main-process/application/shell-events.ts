@@ -1,11 +1,12 @@
 import { deactivateHistoryByWindowId } from "#shared/actions/entities.ts";
 import { windowBlurred, windowFocused } from "#shared/actions/windows.ts";
+import { findDeeplinkArgument } from "#shared/links/deeplink.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { isAuthorizedSelector } from "#shared/state/authorized.ts";
 import { settingsWindowId } from "#shared/window-ids.ts";
 import type { MainApplication } from "./main-application.ts";
 
-/** Follows what happens to the windows and the browser that shows them. */
+/** Follows what happens to the windows, and further starts of the program. */
 export function handleShellEvents(app: MainApplication): void {
   const { shell, store } = app;
 
@@ -20,8 +21,14 @@ export function handleShellEvents(app: MainApplication): void {
   for (const { id, closed } of shell.windows) void closed.then(() => handleClosed(id));
   shell.on("windowCreated", ({ id, closed }) => void closed.then(() => handleClosed(id)));
 
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => void shell.quit());
-
   shell.on("windowFocused", (id) => void store.dispatch(windowFocused(id)));
   shell.on("windowBlurred", (id) => void store.dispatch(windowBlurred(id)));
+
+  shell.onSecondInstance((args) => {
+    if (args.includes("--new-window")) return app.openNewPrimaryWindow("Dock");
+    for (const window of app.windows) window.show();
+    app.tryHandleDeeplink(findDeeplinkArgument(args));
+  });
+
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => void shell.quit());
 }

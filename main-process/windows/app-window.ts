@@ -1,3 +1,4 @@
+import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { windowCreated, windowDestroyed } from "#shared/actions/windows.ts";
@@ -6,9 +7,11 @@ import { logger } from "#shared/logger/logger.ts";
 import type { MainStore } from "../application/main-store.ts";
 import type { ActionRetranslator, ActionTarget } from "../relay/action-retranslator.ts";
 import { ReplicaFeed } from "../relay/replica-feed.ts";
+import { placeByFocusedWindow } from "./placement.ts";
 
-export interface AppWindowOptions {
-  type: WindowType;
+/** What every window of the program is connected to. */
+export interface WindowServices {
+  shell: DesktopShell;
   store: MainStore;
   actionRetranslator: ActionRetranslator;
   getBootData(windowId: number): Omit<BootData, "state">;
@@ -20,15 +23,17 @@ export class AppWindow implements ActionTarget {
   readonly type: WindowType;
   readonly closed: Promise<void>;
   readonly shellWindow: ShellWindow;
+  readonly #shell: DesktopShell;
   readonly #feed: ReplicaFeed;
 
-  constructor(shellWindow: ShellWindow, options: AppWindowOptions) {
-    const { type, store, actionRetranslator, getBootData } = options;
+  constructor(shellWindow: ShellWindow, options: WindowServices & { type: WindowType }) {
+    const { shell, type, store, actionRetranslator, getBootData } = options;
     const { id, closed } = shellWindow;
     this.id = id;
     this.type = type;
     this.closed = closed;
     this.shellWindow = shellWindow;
+    this.#shell = shell;
     this.#feed = new ReplicaFeed(store, () => getBootData(id));
     shellWindow.onConnected((link) => this.#feed.connect(link));
 
@@ -63,6 +68,13 @@ export class AppWindow implements ActionTarget {
 
   show(): void {
     void this.shellWindow.show();
+  }
+
+  /** Keeps its size, and its place when no window has the focus. */
+  moveToFocusedWindow(): void {
+    const size = this.shellWindow.place?.bounds;
+    const bounds = size && placeByFocusedWindow(this.#shell.focusedWindow, size, size);
+    if (bounds) void this.shellWindow.setBounds(bounds);
   }
 
   destroy(): void {

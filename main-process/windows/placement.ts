@@ -1,4 +1,4 @@
-import type { Area, Bounds } from "#native/desktop-shell/browser/browser.ts";
+import type { Area, Bounds } from "#native/desktop-shell/browser/browser-page.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 
 type Size = Pick<Area, "width" | "height">;

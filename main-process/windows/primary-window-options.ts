@@ -1,4 +1,4 @@
-import type { Bounds } from "#native/desktop-shell/browser/browser.ts";
+import type { Bounds } from "#native/desktop-shell/browser/browser-page.ts";
 import type { WindowOptions } from "#native/desktop-shell/desktop-shell.ts";
 
 export const minimumPrimarySize = { width: 720, height: 440 };

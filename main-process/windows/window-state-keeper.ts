@@ -1,6 +1,6 @@
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Area, Bounds } from "#native/desktop-shell/browser/browser.ts";
+import type { Area, Bounds } from "#native/desktop-shell/browser/browser-page.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 
 const defaultSize: Bounds = { width: 1280, height: 800 };

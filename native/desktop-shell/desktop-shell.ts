@@ -1,7 +1,8 @@
 import { EventEmitter } from "node:events";
 import { join } from "node:path";
-import { type Bounds, Browser, type PageCrash } from "./browser/browser.ts";
-import { PageServer } from "./pages/page-server.ts";
+import { Browser, type PageCrash } from "./browser/browser.ts";
+import type { Bounds, BrowserPage } from "./browser/browser-page.ts";
+import { BLANK_PAGE, PageServer } from "./pages/page-server.ts";
 import { ShellWindow } from "./shell-window.ts";
 import { type InstanceLock, takeInstanceLock } from "./single-instance.ts";
 
@@ -46,7 +47,7 @@ export class DesktopShell extends EventEmitter<{
   /** A page's process has ended by itself. */
   pageGone: [window: ShellWindow, crash: PageCrash];
   /** The browser has ended by itself, and every window with it. */
-  browserGone: [];
+  browserGone: [lastWords: string];
   beforeQuit: [];
   willQuit: [event: QuitEvent];
   quit: [];
@@ -97,13 +98,8 @@ export class DesktopShell extends EventEmitter<{
   /** Gives the window at once; the browser makes it meanwhile. */
   openWindow({ page, query = {}, bounds, id = this.#nextWindowId++ }: WindowOptions): ShellWindow {
     const address = `${this.pages.origin}/${page}?${new URLSearchParams({ ...query, id: String(id) })}`;
-    const hasRunningBrowser = this.#browser?.hasPages;
-    const browser = hasRunningBrowser ? this.#browser! : this.#startBrowser(address, bounds);
-    const opened = hasRunningBrowser
-      ? this.#giveKey(browser).then(() => browser.openPage(address, bounds))
-      : browser.page(address);
-
-    const window = new ShellWindow(id, browser, opened);
+    const opened = this.#openPage(address, bounds);
+    const window = new ShellWindow(id, opened);
     this.#windows.set(id, window);
     opened.then(
       ({ targetId }) => this.#windowsByTarget.set(targetId, window),
@@ -118,6 +114,13 @@ export class DesktopShell extends EventEmitter<{
       this.emit("windowBlurred", id);
     });
     this.emit("windowCreated", window);
+    return window;
+  }
+
+  /** Shows a foreign page. It gets neither our key nor a line to us, and no further window. */
+  openWebsite({ url, title, bounds }: { url: string; title: string; bounds: Bounds }): ShellWindow {
+    const window = this.openWindow({ page: BLANK_PAGE, bounds });
+    void window.showWebsite(url, title);
     return window;
   }
 
@@ -150,6 +153,17 @@ export class DesktopShell extends EventEmitter<{
     process.exit(code);
   }
 
+  async #openPage(address: string, bounds: Bounds): Promise<BrowserPage> {
+    if (this.#browser?.isInUse) {
+      await this.#giveKey(this.#browser);
+      return this.#browser.openPage(address, bounds);
+    }
+    // One that has lost its last window ends by itself, and holds the profile until then.
+    if (this.#browser) await this.#browser.close();
+    this.#browser = this.#startBrowser(address, bounds);
+    return this.#browser.page(address);
+  }
+
   #startBrowser(address: string, bounds: Bounds): Browser {
     const browser = new Browser({
       profileFolder: join(this.#options.userDataPath, "browser"),
@@ -157,26 +171,30 @@ export class DesktopShell extends EventEmitter<{
       bounds,
       hasDebuggingPort: this.#options.hasDebuggingPort,
     });
-    this.#browser = browser;
-    void this.#giveKey(browser).then(() => this.pages.keyWasGiven());
+    this.pages.admitFirstVisit(this.#giveKey(browser));
+    browser
+      .send("Browser.grantPermissions", {
+        origin: this.pages.origin,
+        permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
+      })
+      .catch(() => {});
     browser.on("pageClosed", (targetId) => this.#forget(this.#windowsByTarget.get(targetId)));
+    browser.on("strangeWindow", (targetId) => {
+      browser.send("Target.closeTarget", { targetId }).catch(() => {});
+    });
     browser.on("pageCrashed", (targetId, crash) => {
       const window = this.#windowsByTarget.get(targetId);
       if (!window) return;
       window.emit("crashed", crash);
       this.emit("pageGone", window, crash);
     });
-    browser.on("exit", () => {
-      const wasNeeded = this.#windows.size > 0 && !browser.isClosing && !this.#isQuitting;
-      if (wasNeeded) this.emit("browserGone");
-      for (const window of this.windows) this.#forget(window);
-    });
+    browser.on("died", (lastWords) => this.emit("browserGone", lastWords));
     return browser;
   }
 
   async #giveKey(browser: Browser): Promise<void> {
     // A browser that is gone needs no key; its end is told elsewhere.
-    await browser.send(undefined, "Storage.setCookies", { cookies: [this.pages.cookie] }).catch(() => {});
+    await browser.send("Storage.setCookies", { cookies: [this.pages.cookie] }).catch(() => {});
   }
 
   #forget(window: ShellWindow | undefined): void {

@@ -1,8 +1,13 @@
 import { EventEmitter } from "node:events";
+import { mkdir } from "node:fs/promises";
 import type { Channel } from "#shared/link/channel.ts";
-import { Link } from "#shared/link/link.ts";
-import type { Area, Browser, BrowserPage, PageCrash, WindowPlace, WindowState } from "./browser/browser.ts";
-import { SHELL_MODULE, type ShellForPages } from "./shell-for-pages.ts";
+import { Link, type Remote } from "#shared/link/link.ts";
+import type { PageCrash } from "./browser/browser.ts";
+import type { Area, BrowserPage, WindowPlace, WindowState } from "./browser/browser-page.ts";
+import { BrowserGoneError } from "./browser/debugging-pipe.ts";
+import { findPath, listFolder } from "./folders.ts";
+import type { MenuChoice, MenuItem } from "./menu.ts";
+import { PAGE_MODULE, type PageForShell, SHELL_MODULE, type ShellForPages } from "./page-contract.ts";
 
 /** A page that is still not ready after this long counts as failed. */
 const LOAD_PATIENCE_MS = 60_000;
@@ -17,12 +22,12 @@ export class ShellWindow extends EventEmitter<{
   /** Moved, resized, maximised or restored. */
   moved: [place: WindowPlace];
   crashed: [crash: PageCrash];
+  menuChosen: [choice: MenuChoice];
 }> {
   readonly id: number;
   readonly closed: Promise<void>;
   /** Settles when the page says that it can be used; rejects when it fails or is gone before. */
   readonly loaded: Promise<void>;
-  readonly #browser: Browser;
   readonly #page: Promise<BrowserPage | undefined>;
   readonly #closing = Promise.withResolvers<void>();
   readonly #loading = Promise.withResolvers<void>();
@@ -32,13 +37,14 @@ export class ShellWindow extends EventEmitter<{
   workArea: Area | undefined;
   #isClosed = false;
   #link: Link | undefined;
+  #readyPage = Promise.withResolvers<Remote<PageForShell>>();
+  #menu: MenuItem[] = [];
   #waitingChannel: Channel | undefined;
   #onConnected: ((link: Link) => void) | undefined;
 
-  constructor(id: number, browser: Browser, page: Promise<BrowserPage>) {
+  constructor(id: number, page: Promise<BrowserPage>) {
     super();
     this.id = id;
-    this.#browser = browser;
     this.#page = page.catch(() => undefined);
     this.closed = this.#closing.promise;
     this.loaded = this.#loading.promise;
@@ -47,51 +53,61 @@ export class ShellWindow extends EventEmitter<{
       LOAD_PATIENCE_MS,
     ).unref();
     this.loaded.catch(() => {}).finally(() => clearTimeout(patience));
+    this.page.catch(() => {});
   }
 
   get isClosed(): boolean {
     return this.#isClosed;
   }
 
-  /** The line to the page as it is now; none while it loads. */
-  get link(): Link | undefined {
-    return this.#link;
+  /** What the page draws for the shell. Waits while it loads; rejects when the window closes first. */
+  get page(): Promise<Remote<PageForShell>> {
+    return this.#readyPage.promise;
+  }
+
+  /** The menu that this window shows; the page also listens for its accelerators. */
+  setMenu(items: MenuItem[]): void {
+    this.#menu = items;
+    this.#drawMenu();
   }
 
   async setBounds(bounds: Partial<Area>): Promise<void> {
-    await this.#withPage((page) => this.#browser.setBounds(page, bounds));
+    await this.#withPage((page) => page.setBounds(bounds));
   }
 
   async setState(state: WindowState): Promise<void> {
-    await this.#withPage((page) => this.#browser.setState(page, state));
+    await this.#withPage((page) => page.setState(state));
   }
 
   /** Brings the window to the front, out of the task bar if need be. */
   async show(): Promise<void> {
     await this.#withPage(async (page) => {
-      const { state } = await this.#browser.getPlace(page);
-      if (state === "minimized") await this.#browser.setState(page, "normal");
-      await this.#browser.send(undefined, "Target.activateTarget", { targetId: page.targetId });
+      const { state } = await page.getPlace();
+      if (state === "minimized") await page.setState("normal");
+      await page.bringToFront();
     });
   }
 
   async setTitle(title: string): Promise<void> {
-    await this.evaluate(`document.title = ${JSON.stringify(title)}`);
+    await this.#withPage((page) => page.evaluate(`document.title = ${JSON.stringify(title)}`));
   }
 
-  /** Runs an expression in the page, as if the user had clicked there. */
-  async evaluate(expression: string): Promise<void> {
-    await this.#withPage((page) =>
-      this.#browser.send(page, "Runtime.evaluate", { expression, userGesture: true }),
-    );
+  async reload(): Promise<void> {
+    await this.#withPage((page) => page.send("Page.reload"));
   }
 
-  async send<Result>(method: string, params: object = {}): Promise<Result | undefined> {
-    return this.#withPage((page) => this.#browser.send<Result>(page, method, params));
+  /** Leaves our own pages for a foreign one, which cannot change the window's title. */
+  async showWebsite(url: string, title: string): Promise<void> {
+    await this.#withPage(async (page) => {
+      page.isForeign = true;
+      const source = `(${keepTitle})(${JSON.stringify(title)})`;
+      await page.send("Page.addScriptToEvaluateOnNewDocument", { source });
+      await page.send("Page.navigate", { url });
+    });
   }
 
   async close(): Promise<void> {
-    await this.#withPage(({ targetId }) => this.#browser.send(undefined, "Target.closeTarget", { targetId }));
+    await this.#withPage((page) => page.close());
     await this.closed;
   }
 
@@ -109,16 +125,30 @@ export class ShellWindow extends EventEmitter<{
     this.#link?.close();
     const link = new Link(channel);
     this.#link = link;
+    void link.closed.then(() => {
+      if (this.#link === link && !this.#isClosed) this.#awaitPage();
+    });
     const forPages: ShellForPages = {
-      ready: () => this.#loading.resolve(),
+      ready: () => {
+        this.#readyPage.resolve(link.use<PageForShell>(PAGE_MODULE));
+        this.#drawMenu();
+        this.#loading.resolve();
+      },
       failed: (reason) => this.#loading.reject(reason),
       focusChanged: (hasFocus) => void this.emit(hasFocus ? "focus" : "blur"),
       placeChanged: async (workArea) => {
         this.workArea = workArea;
-        this.place = await this.#withPage((page) => this.#browser.getPlace(page));
+        this.place = await this.#withPage((page) => page.getPlace());
         if (this.place) this.emit("moved", this.place);
         return this.place?.state ?? "normal";
       },
+      setState: (state) => this.setState(state),
+      toggleFullScreen: () => this.setState(this.place?.state === "fullscreen" ? "normal" : "fullscreen"),
+      closeWindow: () => this.close(),
+      menuChosen: (choice) => void this.emit("menuChosen", { ...choice, windowId: this.id }),
+      listFolder,
+      findPath,
+      makeFolder: async (path) => void (await mkdir(path)),
     };
     link.provide(SHELL_MODULE, forPages);
     this.#onConnected(link);
@@ -129,8 +159,21 @@ export class ShellWindow extends EventEmitter<{
     if (this.#isClosed) return;
     this.#isClosed = true;
     this.#link?.close();
-    this.#loading.reject(new Error("The window was closed before its page was ready."));
+    const error = new Error("The window was closed before its page was ready.");
+    this.#loading.reject(error);
+    this.#readyPage.reject(error);
     this.#closing.resolve();
+  }
+
+  /** The page loads anew: whoever needs it waits for the next one. */
+  #awaitPage(): void {
+    this.#readyPage = Promise.withResolvers();
+    this.page.catch(() => {});
+  }
+
+  #drawMenu(): void {
+    // A page that goes meanwhile gets the menu when it is back.
+    this.page.then((page) => page.setMenu(this.#menu)).catch(() => {});
   }
 
   async #withPage<Result>(work: (page: BrowserPage) => Promise<Result>): Promise<Result | undefined> {
@@ -140,8 +183,24 @@ export class ShellWindow extends EventEmitter<{
       return await work(page);
     } catch (error) {
       // It may close at any moment while we speak to it.
-      if (this.#isClosed || this.#browser.isClosing) return undefined;
+      if (this.#isClosed || error instanceof BrowserGoneError) return undefined;
       throw error;
     }
   }
+}
+
+/** Runs in the foreign page. */
+function keepTitle(title: string): void {
+  if (window.top !== window) return;
+  const keep = () => {
+    if (document.title !== title) document.title = title;
+  };
+  addEventListener("DOMContentLoaded", () => {
+    keep();
+    new MutationObserver(keep).observe(document.head, {
+      subtree: true,
+      childList: true,
+      characterData: true,
+    });
+  });
 }

@@ -1,38 +1,15 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { EventEmitter, once } from "node:events";
 import type { Readable, Writable } from "node:stream";
-import { DebuggingPipe } from "./debugging-pipe.ts";
+import { type Bounds, BrowserPage } from "./browser-page.ts";
+import { BrowserGoneError, DebuggingPipe } from "./debugging-pipe.ts";
 import { findBrowser } from "./find-browser.ts";
-
-export interface Area {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
-
-/** Where a window shall stand; what is missing is left to the browser and the window manager. */
-export type Bounds = Pick<Area, "width" | "height"> & Partial<Area>;
-
-export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
-
-export interface WindowPlace {
-  bounds: Area;
-  state: WindowState;
-}
-
-interface BrowserBounds {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-  windowState: WindowState;
-}
 
 interface TargetInfo {
   targetId: string;
   type: string;
   url: string;
+  openerId?: string;
 }
 
 /** How a page's process ended, in the browser's words. */
@@ -42,6 +19,7 @@ export interface PageCrash {
 }
 
 const CLOSE_PATIENCE_MS = 3000;
+const LAST_WORDS_LENGTH = 1000;
 
 const flags = [
   "--no-first-run",
@@ -50,17 +28,13 @@ const flags = [
   "--disable-background-networking",
   "--disable-component-update",
   "--disable-sync",
+  // After a crash it would offer to restore windows that we open ourselves.
+  "--hide-crash-restore-bubble",
   // Terminals and transfers go on in windows that nobody looks at.
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
   "--disable-backgrounding-occluded-windows",
 ];
-
-/** One page of the browser in a window of its own. */
-export interface BrowserPage {
-  targetId: string;
-  sessionId: string;
-}
 
 /**
  * The one browser whose pages are the program's windows. It runs on a profile of its own and is spoken to over
@@ -70,14 +44,19 @@ export class Browser extends EventEmitter<{
   pageClosed: [targetId: string];
   pageCrashed: [targetId: string, crash: PageCrash];
   /** A page has opened a window that nobody here asked for. */
-  strangeWindow: [targetId: string, address: string];
-  exit: [];
+  strangeWindow: [targetId: string];
+  /** It has ended by itself while it showed windows; these are the last lines that it wrote. */
+  died: [lastWords: string];
 }> {
   #pipe: DebuggingPipe;
   #process: ChildProcess;
   #profileFolder: string;
   #isClosing = false;
+  #lastWords = "";
   #pages = new Map<string, BrowserPage>();
+  /** Targets whose pages are ours, or are about to be. */
+  #adopted = new Set<string>();
+  /** By the address under which a window was asked for. */
   #awaited = new Map<string, PromiseWithResolvers<BrowserPage>>();
 
   /** Starts the browser with its first window. `hasDebuggingPort` lets a test click through the windows. */
@@ -97,9 +76,12 @@ export class Browser extends EventEmitter<{
       ...(bounds.x === undefined ? [] : [`--window-position=${bounds.x},${bounds.y}`]),
       `--app=${address}`,
     ]);
-    this.#process.on("error", () => this.emit("exit"));
-    this.#process.on("exit", () => this.emit("exit"));
-    const [, , , output, input] = this.#process.stdio;
+    this.#process.on("error", () => this.#end());
+    this.#process.on("exit", () => this.#end());
+    const [, , messages, output, input] = this.#process.stdio;
+    messages!.on("data", (text) => {
+      this.#lastWords = `${this.#lastWords}${text}`.slice(-LAST_WORDS_LENGTH);
+    });
     this.#pipe = new DebuggingPipe(output as Writable, input as Readable);
     this.#pipe.on("Target.targetCreated", ({ targetInfo }: { targetInfo: TargetInfo }) =>
       this.#notice(targetInfo),
@@ -118,6 +100,11 @@ export class Browser extends EventEmitter<{
     this.#pipe.send("Target.setDiscoverTargets", { discover: true }).catch(() => {});
   }
 
+  /** Whether it shows a window, or is about to. */
+  get isInUse(): boolean {
+    return this.#pages.size + this.#awaited.size > 0;
+  }
+
   /** The window that shows the address, once the browser has made it. */
   page(address: string): Promise<BrowserPage> {
     const awaited = this.#awaited.get(address) ?? Promise.withResolvers<BrowserPage>();
@@ -125,55 +112,28 @@ export class Browser extends EventEmitter<{
     return awaited.promise;
   }
 
-  /** Opens a further window. At least one must be there to open it from. */
+  /** Opens a further window. */
   async openPage(address: string, { x, y, width, height }: Bounds): Promise<BrowserPage> {
     const opened = this.page(address);
-    const [opener] = this.#pages.values();
-    const place = x === undefined ? "" : `,left=${x},top=${y}`;
-    const features = `popup,noopener,width=${width},height=${height}${place}`;
-    const expression = `void open(${JSON.stringify(address)}, "_blank", ${JSON.stringify(features)})`;
-    await this.send(opener, "Runtime.evaluate", { expression, userGesture: true });
+    // A foreign page must not learn our address, and the browser would keep our key from what it opens.
+    const opener = [...this.#pages.values()].find(({ isForeign }) => !isForeign);
+    if (opener) {
+      const place = x === undefined ? "" : `,left=${x},top=${y}`;
+      const features = `popup,noopener,width=${width},height=${height}${place}`;
+      await opener.evaluate(`void open(${JSON.stringify(address)}, "_blank", ${JSON.stringify(features)})`);
+    } else {
+      // The browser that runs takes the request over. With the pipe, this one would never outlive the program.
+      this.#run([`--app=${address}`]).on("error", () => {});
+    }
     const page = await opened;
     // The size on the browser's own command line overrules that of every later window.
-    await this.setBounds(page, { width, height });
+    await page.setBounds({ width, height });
     return page;
   }
 
-  get hasPages(): boolean {
-    return this.#pages.size > 0;
-  }
-
-  async getPlace({ targetId }: BrowserPage): Promise<WindowPlace> {
-    const { bounds } = await this.#pipe.send<{ bounds: BrowserBounds }>("Browser.getWindowForTarget", {
-      targetId,
-    });
-    const { left: x, top: y, width, height, windowState } = bounds;
-    return { bounds: { x, y, width, height }, state: windowState };
-  }
-
-  async setBounds({ targetId }: BrowserPage, { x, y, ...size }: Partial<Area>): Promise<void> {
-    await this.#change(targetId, { left: x, top: y, ...size });
-  }
-
-  async setState({ targetId }: BrowserPage, windowState: WindowState): Promise<void> {
-    // The browser goes from one special state to another only by way of the normal one.
-    if (windowState !== "normal") await this.#change(targetId, { windowState: "normal" });
-    await this.#change(targetId, { windowState });
-  }
-
-  async #change(targetId: string, bounds: Partial<BrowserBounds>): Promise<void> {
-    const { windowId } = await this.#pipe.send<{ windowId: number }>("Browser.getWindowForTarget", {
-      targetId,
-    });
-    await this.#pipe.send("Browser.setWindowBounds", { windowId, bounds });
-  }
-
-  send<Result = unknown>(
-    page: BrowserPage | undefined,
-    method: string,
-    params: object = {},
-  ): Promise<Result> {
-    return this.#pipe.send<Result>(method, params, page?.sessionId);
+  /** Speaks the debugging protocol to the browser as a whole. */
+  send<Result = unknown>(method: string, params: object = {}): Promise<Result> {
+    return this.#pipe.send<Result>(method, params);
   }
 
   async close(): Promise<void> {
@@ -186,12 +146,13 @@ export class Browser extends EventEmitter<{
     clearTimeout(patience);
   }
 
-  get isClosing(): boolean {
-    return this.#isClosing;
-  }
-
-  get processId(): number | undefined {
-    return this.#process.pid;
+  #end(): void {
+    if (this.isInUse && !this.#isClosing) this.emit("died", this.#lastWords);
+    const error = new BrowserGoneError("The browser has ended.");
+    for (const awaited of this.#awaited.values()) awaited.reject(error);
+    this.#awaited.clear();
+    for (const targetId of this.#pages.keys()) this.emit("pageClosed", targetId);
+    this.#pages.clear();
   }
 
   #run(args: string[]): ChildProcess {
@@ -206,25 +167,35 @@ export class Browser extends EventEmitter<{
         ...args,
       ],
       // In a group of its own, an interrupt from the terminal reaches only us, and we close it in order.
-      { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], detached: process.platform !== "win32" },
+      { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], detached: process.platform !== "win32" },
     );
   }
 
-  #notice({ targetId, type, url }: TargetInfo): void {
-    if (type !== "page" || this.#pages.has(targetId)) return;
+  #notice({ targetId, type, url, openerId }: TargetInfo): void {
+    if (type !== "page" || this.#adopted.has(targetId)) return;
     const awaited = this.#awaited.get(url);
     if (!awaited) {
-      if (url && url !== "about:blank") this.emit("strangeWindow", targetId, url);
+      // Our own windows have no opener, and an address of their own by the time they are told.
+      if (openerId || (url && url !== "about:blank")) this.emit("strangeWindow", targetId);
       return;
     }
-    this.#awaited.delete(url);
-    const page = { targetId, sessionId: "" };
-    this.#pages.set(targetId, page);
-    this.#pipe
-      .send<{ sessionId: string }>("Target.attachToTarget", { targetId, flatten: true })
-      .then(({ sessionId }) => {
-        page.sessionId = sessionId;
-        awaited.resolve(page);
-      }, awaited.reject);
+    void this.#adopt(targetId, url, awaited);
+  }
+
+  async #adopt(targetId: string, url: string, awaited: PromiseWithResolvers<BrowserPage>): Promise<void> {
+    this.#adopted.add(targetId);
+    try {
+      const { sessionId } = await this.#pipe.send<{ sessionId: string }>("Target.attachToTarget", {
+        targetId,
+        flatten: true,
+      });
+      const page = new BrowserPage(this.#pipe, targetId, sessionId);
+      this.#pages.set(targetId, page);
+      awaited.resolve(page);
+    } catch (error) {
+      awaited.reject(error);
+    } finally {
+      this.#awaited.delete(url);
+    }
   }
 }

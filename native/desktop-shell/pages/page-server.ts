@@ -8,6 +8,9 @@ import { WebSocketServer } from "ws";
 import type { Channel } from "#shared/link/channel.ts";
 import { webSocketChannel } from "#shared/link/web-socket-channel.ts";
 
+/** An empty page, from which a window goes on to a foreign one. */
+export const BLANK_PAGE = "blank";
+
 const COOKIE = "key";
 /** Stands in the built pages wherever a nonce belongs. */
 const NONCE_PLACEHOLDER = "__NONCE__";
@@ -51,8 +54,7 @@ export class PageServer {
   readonly #key = randomBytes(32).toString("base64url");
   readonly #server: Server;
   readonly #pagesFolder: () => Promise<string>;
-  #isFirstVisitOver = false;
-  readonly #keyGiven = Promise.withResolvers<void>();
+  #firstVisit: Promise<void> | undefined;
   readonly #upgrades = new Map<string, UpgradeHandler>();
   readonly #webSockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 31 - 1 });
 
@@ -80,9 +82,12 @@ export class PageServer {
     return { name: COOKIE, value: this.#key, url: this.origin, httpOnly: true, sameSite: "Strict" };
   }
 
-  /** From now on the browser has the key. */
-  keyWasGiven(): void {
-    this.#keyGiven.resolve();
+  /**
+   * A browser starts on one of our addresses, before it can be given the key: its first request waits for that,
+   * then comes again.
+   */
+  admitFirstVisit(keyGiven: Promise<void>): void {
+    this.#firstVisit = keyGiven;
   }
 
   /** Connections to `/<kind>/<name>` go to the handler. */
@@ -108,16 +113,20 @@ export class PageServer {
     const isForUs = request.headers.host === this.#host && this.#isFromOurPage(request);
     if (!isForUs) return refuse(response);
     if (!this.#hasKey(request)) {
-      // The first window is asked for on the browser's command line, before the browser can be given the key.
-      if (this.#isFirstVisitOver) return refuse(response);
-      this.#isFirstVisitOver = true;
-      await this.#keyGiven.promise;
+      const keyGiven = this.#firstVisit;
+      this.#firstVisit = undefined;
+      if (!keyGiven) return refuse(response);
+      await keyGiven;
       response.writeHead(307, { location: request.url }).end();
       return;
     }
     if (request.method !== "GET") return refuse(response);
 
     const path = normalize(decodeURIComponent(new URL(request.url!, this.origin).pathname));
+    if (path === `/${BLANK_PAGE}`) {
+      response.writeHead(200, { "content-type": contentTypes[".html"] }).end("<!doctype html>");
+      return;
+    }
     const type = contentTypes[extname(path)];
     const content = type && (await readFile(join(await this.#pagesFolder(), path)).catch(() => undefined));
     if (!content) {

@@ -1,0 +1,60 @@
+import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
+import type { MessageBox } from "#native/desktop-shell/message-box.ts";
+import { analytics } from "#shared/actions/analytics.ts";
+import {
+  openLocalTerminal,
+  openSerialConnection,
+  openSettingsWindow,
+  openSftpTab,
+  openVaultsTab,
+  screenNameOf,
+} from "#shared/state/navigation.ts";
+import type { MainApplication } from "./main-application.ts";
+
+/** Does what the menu and the dock ask for. */
+export function handleCommands(app: MainApplication): void {
+  const { store } = app;
+
+  app.on("menu:vaults", () =>
+    app.handleInPrimaryWindow((windowId) => {
+      const entry = store.getState().navigation.global.find((window) => window.windowId === windowId);
+      const onScreen = screenNameOf(entry?.homePath ?? "/hosts");
+      store.dispatch(analytics("vaultTabOpened", { vaultTabOpenedVia: "System Menu", onScreen }));
+      store.dispatch(openVaultsTab({ windowId }));
+    }),
+  );
+  app.on("menu:sftp", () =>
+    app.handleInPrimaryWindow((windowId) => {
+      const properties = { sftpsource: "Tab", sftptabOpenedVia: "System Menu" };
+      store.dispatch(analytics("sftpScreenOpened", properties));
+      store.dispatch(openSftpTab({ windowId }));
+    }),
+  );
+  app.on("menu:open-local-terminal", () =>
+    app.handleInPrimaryWindow((windowId) => store.dispatch(openLocalTerminal({ windowId }))),
+  );
+  app.on("menu:open-serial-terminal", () =>
+    app.handleInPrimaryWindow((windowId) =>
+      store.dispatch(openSerialConnection({ windowId, source: "System Top Bar" })),
+    ),
+  );
+  app.on("menu:preferences", () => void store.dispatch(openSettingsWindow()));
+  app.on("menu:new-window", (isTriggeredByShortcut) =>
+    app.openNewPrimaryWindow(isTriggeredByShortcut ? "Shortcut" : "SystemMenu"),
+  );
+  app.on("dock:new-window", () => app.openNewPrimaryWindow("Dock"));
+  app.on("menu:show-windows", () => app.showAllWindows());
+  app.on("dock:show-windows", () => app.showAllWindows());
+  app.on("menu:about", () => void showAboutDialogue(app));
+}
+
+async function showAboutDialogue({ shell, options }: MainApplication): Promise<void> {
+  const box: MessageBox = {
+    type: "info",
+    title: "About",
+    message: "Vellmar",
+    detail: `Version ${options.version}\n\nVellmar`,
+    buttons: ["OK"],
+  };
+  await showMessageBox(shell, box, { windowId: shell.focusedWindow?.id });
+}

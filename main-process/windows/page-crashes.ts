@@ -1,0 +1,35 @@
+import type { PageCrash } from "#native/desktop-shell/browser/browser.ts";
+import { logger } from "#shared/logger/logger.ts";
+import type { MainApplication } from "../application/main-application.ts";
+
+/** Ends of a page's process that need no report, by reason and exit code. */
+const normalTerminations = new Map([
+  ["killed 1073807364", "External termination (quit, OS, or watchdog)"],
+  ["killed 15", "SIGTERM — normal termination signal"],
+  ["killed 1", "Normal/clean exit from renderer"],
+  ["abnormal-exit 32512", "Graceful reload or quit path"],
+]);
+
+/** A page that ends again this soon would go on doing so; the browser then tells the user. */
+const RELOAD_EVERY_MS = 10_000;
+
+/** Reports the end of a page's process and shows the window's page anew. */
+export function handlePageCrashes({ shell }: MainApplication): void {
+  const reloadedAt = new Map<number, number>();
+  shell.on("pageGone", (window, crash) => {
+    report(crash);
+    if (Date.now() - (reloadedAt.get(window.id) ?? 0) < RELOAD_EVERY_MS) return;
+    reloadedAt.set(window.id, Date.now());
+    void window.reload();
+  });
+}
+
+function report({ reason, exitCode }: PageCrash): void {
+  if (reason === "clean-exit") return;
+  const note = normalTerminations.get(`${reason} ${exitCode}`);
+  if (note) console.log(`[renderer gone] ignored: ${reason} (${exitCode}) - ${note}`);
+  else {
+    const message = `Renderer process terminated with reason '${reason}' and exit code ${exitCode}`;
+    logger.exception(message, new Error(message));
+  }
+}

@@ -1,0 +1,46 @@
+import { select, takeEvery } from "redux-saga/effects";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { isAuthorizedSelector } from "#shared/state/authorized.ts";
+import { navigateSettings, openSettingsWindow } from "#shared/state/navigation.ts";
+import { setSettingsOpenState } from "#shared/state/ui.ts";
+import { settingsWindowId } from "#shared/window-ids.ts";
+import type { MainApplication } from "../application/main-application.ts";
+import { AppWindow } from "./app-window.ts";
+import { placeByFocusedWindow } from "./placement.ts";
+
+const size = { width: 1100, height: 680 };
+
+/** Shows the settings on demand. A browser has no hidden windows, so this one is made each time. */
+export function* watchSettingsWindow(app: MainApplication): Workflow {
+  let window: AppWindow | undefined;
+  yield takeEvery(openSettingsWindow.type, function* ({ payload }: ReturnType<typeof openSettingsWindow>) {
+    const isAuthorized: boolean = yield select(isAuthorizedSelector);
+    if (!isAuthorized) return;
+    if (window) {
+      if (app.shell.focusedWindow?.id !== settingsWindowId) window.moveToFocusedWindow();
+      window.show();
+    } else {
+      window = openWindow(app);
+      void window.closed.then(() => {
+        window = undefined;
+        app.store.dispatch(setSettingsOpenState(false));
+        app.store.dispatch(navigateSettings());
+      });
+      // The new page starts after the action that asked for it.
+      if (payload) app.store.dispatch(navigateSettings(payload));
+    }
+    app.store.dispatch(setSettingsOpenState(true));
+  });
+}
+
+function openWindow(app: MainApplication): AppWindow {
+  const shellWindow = app.shell.openWindow({
+    id: settingsWindowId,
+    page: "ui-process/src/settings-process/main.html",
+    query: { type: "preferences" },
+    bounds: placeByFocusedWindow(app.shell.focusedWindow, size, size) ?? size,
+  });
+  const window = new AppWindow(shellWindow, { ...app.windowServices, type: "preferences" });
+  window.load().catch(() => window.destroy());
+  return window;
+}

@@ -1,0 +1,84 @@
+import type { DebuggingPipe } from "./debugging-pipe.ts";
+
+export interface Area {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** Where a window shall stand; what is missing is left to the browser and the window manager. */
+export type Bounds = Pick<Area, "width" | "height"> & Partial<Area>;
+
+export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
+
+export interface WindowPlace {
+  bounds: Area;
+  state: WindowState;
+}
+
+interface BrowserBounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  windowState: WindowState;
+}
+
+/** One page of the browser, in a window of its own. */
+export class BrowserPage {
+  readonly targetId: string;
+  /** Set once the page shows something that isn't ours. */
+  isForeign = false;
+  readonly #pipe: DebuggingPipe;
+  readonly #sessionId: string;
+
+  constructor(pipe: DebuggingPipe, targetId: string, sessionId: string) {
+    this.#pipe = pipe;
+    this.targetId = targetId;
+    this.#sessionId = sessionId;
+  }
+
+  /** Speaks the browser's debugging protocol to the page. */
+  send<Result = unknown>(method: string, params: object = {}): Promise<Result> {
+    return this.#pipe.send<Result>(method, params, this.#sessionId);
+  }
+
+  /** Runs an expression in the page, as if the user had clicked there. */
+  async evaluate(expression: string): Promise<void> {
+    await this.send("Runtime.evaluate", { expression, userGesture: true });
+  }
+
+  async getPlace(): Promise<WindowPlace> {
+    const { bounds } = await this.#getWindow();
+    const { left: x, top: y, width, height, windowState } = bounds;
+    return { bounds: { x, y, width, height }, state: windowState };
+  }
+
+  async setBounds({ x, y, ...size }: Partial<Area>): Promise<void> {
+    await this.#change({ left: x, top: y, ...size });
+  }
+
+  async setState(windowState: WindowState): Promise<void> {
+    // The browser goes from one special state to another only by way of the normal one.
+    if (windowState !== "normal") await this.#change({ windowState: "normal" });
+    await this.#change({ windowState });
+  }
+
+  async bringToFront(): Promise<void> {
+    await this.#pipe.send("Target.activateTarget", { targetId: this.targetId });
+  }
+
+  async close(): Promise<void> {
+    await this.#pipe.send("Target.closeTarget", { targetId: this.targetId });
+  }
+
+  async #change(bounds: Partial<BrowserBounds>): Promise<void> {
+    const { windowId } = await this.#getWindow();
+    await this.#pipe.send("Browser.setWindowBounds", { windowId, bounds });
+  }
+
+  #getWindow(): Promise<{ windowId: number; bounds: BrowserBounds }> {
+    return this.#pipe.send("Browser.getWindowForTarget", { targetId: this.targetId });
+  }
+}

@@ -1,0 +1,55 @@
+import { LinkClosedError, type Remote } from "#shared/link/link.ts";
+import type { DesktopShell } from "./desktop-shell.ts";
+import type { FileChoice } from "./file-choice.ts";
+import type { MessageBox, MessageBoxPlace } from "./message-box.ts";
+import type { PageForShell } from "./page-contract.ts";
+
+/** The page that shows nothing but one dialog, for when no window is there to stand over. */
+const dialogPage = "ui-process/src/shell-dialogs/main.html";
+const messageBoxSize = { width: 480, height: 260 };
+const fileChooserSize = { width: 820, height: 560 };
+
+export async function showMessageBox(
+  shell: DesktopShell,
+  box: MessageBox,
+  place: MessageBoxPlace = {},
+): Promise<number> {
+  const answer = await showInPage(shell, place, messageBoxSize, (page, id) => page.showMessageBox(id, box));
+  return answer ?? box.cancelId ?? box.buttons.length - 1;
+}
+
+/** Asks for files or folders that are there, or for the name of one to be written; nothing when cancelled. */
+export async function chooseFiles(
+  shell: DesktopShell,
+  choice: FileChoice,
+  place: MessageBoxPlace = {},
+): Promise<string[] | undefined> {
+  return showInPage(shell, place, fileChooserSize, (page, id) => page.chooseFiles(id, choice));
+}
+
+/** Gives nothing when the window with the dialog closes or loads anew before it is answered. */
+async function showInPage<Answer>(
+  shell: DesktopShell,
+  { windowId, signal }: MessageBoxPlace,
+  size: { width: number; height: number },
+  show: (page: Remote<PageForShell>, id: string) => Promise<Answer>,
+): Promise<Answer | undefined> {
+  signal?.throwIfAborted();
+  const parent = shell.windows.find(({ id }) => id === windowId);
+  const window = parent ?? shell.openWindow({ page: dialogPage, query: { type: "dialog" }, bounds: size });
+  if (!parent) window.onConnected(() => {});
+  const id = crypto.randomUUID();
+  try {
+    const page = await window.page;
+    const takeAway = () => void page.closeDialog(id).catch(() => {});
+    signal?.addEventListener("abort", takeAway);
+    const answer = await show(page, id);
+    signal?.removeEventListener("abort", takeAway);
+    return answer;
+  } catch (error) {
+    if (!window.isClosed && !(error instanceof LinkClosedError)) throw error;
+    return undefined;
+  } finally {
+    if (!parent) await window.close();
+  }
+}

@@ -1,0 +1,28 @@
+const isMac = navigator.userAgent.includes("Macintosh");
+
+const keyNames: Record<string, string> = {
+  plus: "+",
+  space: " ",
+  esc: "escape",
+  return: "enter",
+  up: "arrowup",
+};
+for (const direction of ["down", "left", "right"]) keyNames[direction] = `arrow${direction}`;
+
+/** Whether a key press is the one that a text such as "CmdOrCtrl+Plus" names. */
+export function isAccelerator(event: KeyboardEvent, accelerator: string): boolean {
+  // The last part is the key, which may be a plus itself.
+  const parts = accelerator.toLowerCase().split(/\+(?=.)/);
+  const name = parts.pop()!;
+  const key = keyNames[name] ?? name;
+  const has = (...names: string[]) => names.some((modifier) => parts.includes(modifier));
+  const hasKey = event.key.toLowerCase() === key || event.code.toLowerCase() === `key${key}`;
+  return (
+    hasKey &&
+    event.ctrlKey === (has("ctrl", "control") || (!isMac && has("cmdorctrl", "commandorcontrol"))) &&
+    event.metaKey === (has("cmd", "command", "meta", "super") || (isMac && has("cmdorctrl"))) &&
+    event.altKey === has("alt", "option") &&
+    // A plus is written with Shift on most keyboards.
+    (event.shiftKey === has("shift") || key === "+")
+  );
+}

@@ -1,0 +1,113 @@
+import { useEffect } from "react";
+import type { MenuItem, MenuRole } from "#native/desktop-shell/menu.ts";
+import { ContextMenu } from "../kit/menus/context-menu.tsx";
+import type { MenuItemRecord } from "../kit/menus/menu-item-record.ts";
+import { Typography } from "../kit/text/typography.tsx";
+import { shell } from "../window/shell.ts";
+import { isAccelerator } from "./accelerator.ts";
+
+export interface MenuPosition {
+  left: number;
+  top: number;
+}
+
+interface HeldKeys {
+  ctrlKey: boolean;
+  shiftKey: boolean;
+}
+
+interface PopUpMenuProps {
+  items: MenuItem[];
+  position: MenuPosition | undefined;
+  onClose: () => void;
+}
+
+/** The application menu, which opens where its button was clicked. */
+export function PopUpMenu({ items, position, onClose }: PopUpMenuProps) {
+  return (
+    <ContextMenu
+      open={Boolean(position)}
+      onClose={onClose}
+      anchorReference="anchorPosition"
+      anchorPosition={position}
+      menuItems={items.flatMap(toRecord)}
+      autoClose
+    />
+  );
+}
+
+function toRecord(item: MenuItem, position: number): MenuItemRecord | [] {
+  if (item.type === "separator" || item.visible === false) return [];
+  const { id, label = "", accelerator, submenu, checked, enabled } = item;
+  return {
+    key: id ?? `${position}`,
+    name: checked ? `✓ ${label}` : label,
+    disabled: enabled === false,
+    items: submenu?.flatMap(toRecord),
+    endAdornment: accelerator && <Typography variant="body2">{nameKeys(accelerator)}</Typography>,
+    handler: submenu ? undefined : () => choose(item, lastClick, false),
+  };
+}
+
+const nameKeys = (accelerator: string): string =>
+  accelerator.replace("CmdOrCtrl", navigator.userAgent.includes("Macintosh") ? "Cmd" : "Ctrl");
+
+/** The menu tells that an item was chosen, but not which keys were held meanwhile. */
+let lastClick: HeldKeys = { ctrlKey: false, shiftKey: false };
+addEventListener(
+  "click",
+  (event) => {
+    lastClick = event;
+  },
+  { capture: true },
+);
+
+/** Runs the menu's items by their keys, where nothing on the page has taken the key press. */
+export function useMenuKeys(items: MenuItem[]): void {
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => {
+      if (event.defaultPrevented) return;
+      const item = allItems(items).find(
+        ({ accelerator, enabled, visible }) =>
+          accelerator && enabled !== false && visible !== false && isAccelerator(event, accelerator),
+      );
+      if (!item) return;
+      // The browser itself edits texts by these keys.
+      if (!isEditingRole(item.role)) event.preventDefault();
+      choose(item, event, true);
+    };
+    addEventListener("keydown", listen);
+    return () => removeEventListener("keydown", listen);
+  }, [items]);
+}
+
+const allItems = (items: MenuItem[]): MenuItem[] =>
+  items.flatMap((item) => [item, ...allItems(item.submenu ?? [])]);
+
+function choose({ id, role }: MenuItem, { ctrlKey, shiftKey }: HeldKeys, byAccelerator: boolean): void {
+  if (id) void shell.menuChosen({ itemId: id, byAccelerator, ctrl: ctrlKey, shift: shiftKey });
+  if (!role || (byAccelerator && isEditingRole(role))) return;
+  // The field that had the focus gets it back when the menu has closed.
+  setTimeout(() => playRole(role));
+}
+
+const editingRoles: MenuRole[] = ["undo", "redo", "cut", "copy", "paste", "delete", "selectAll"];
+
+const isEditingRole = (role: MenuRole | undefined): boolean => editingRoles.includes(role!);
+
+async function playRole(role: MenuRole): Promise<void> {
+  switch (role) {
+    case "paste":
+      document.execCommand("insertText", false, await navigator.clipboard.readText());
+      break;
+    case "togglefullscreen":
+      await shell.toggleFullScreen();
+      break;
+    case "minimize":
+      await shell.setState("minimized");
+      break;
+    default:
+      // Where nothing has the focus this does nothing, as the system's own menu would.
+      if (isEditingRole(role)) document.execCommand(role);
+  }
+}

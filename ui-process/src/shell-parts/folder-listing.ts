@@ -1,0 +1,52 @@
+import type { FileChoice, FolderEntry } from "#native/desktop-shell/file-choice.ts";
+
+const names = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
+const units = ["B", "KB", "MB", "GB", "TB"];
+
+/** What the user sees of a folder: folders first, then the files that may be chosen. */
+export function listEntries(
+  entries: FolderEntry[],
+  { filters = [] }: Pick<FileChoice, "filters">,
+  showsHidden: boolean,
+): FolderEntry[] {
+  const extensions = filters.flatMap((filter) =>
+    filter.extensions.map((extension) => extension.toLowerCase()),
+  );
+  const takesAll = extensions.length === 0 || extensions.includes("*");
+  const fits = ({ name, isFolder }: FolderEntry) =>
+    isFolder || takesAll || extensions.some((extension) => name.toLowerCase().endsWith(`.${extension}`));
+  return entries
+    .filter((entry) => fits(entry) && (showsHidden || !entry.name.startsWith(".")))
+    .sort(
+      (one, other) => Number(other.isFolder) - Number(one.isFolder) || names.compare(one.name, other.name),
+    );
+}
+
+export function readableSize(bytes: number): string {
+  const power = Math.min(Math.floor(Math.log2(Math.max(bytes, 1)) / 10), units.length - 1);
+  const value = bytes / 1024 ** power;
+  return `${value.toFixed(power === 0 || value >= 100 ? 0 : 1)} ${units[power]}`;
+}
+
+interface HeldKeys {
+  ctrlKey?: boolean;
+  metaKey?: boolean;
+  shiftKey?: boolean;
+}
+
+/** The selection after a click on an entry, as lists everywhere do it. Paths stand in the order of choosing. */
+export function selectEntries(
+  selected: string[],
+  { path }: FolderEntry,
+  entries: FolderEntry[],
+  { ctrlKey, metaKey, shiftKey }: HeldKeys,
+): string[] {
+  if (ctrlKey || metaKey) {
+    return selected.includes(path) ? selected.filter((other) => other !== path) : [...selected, path];
+  }
+  const from = entries.findIndex((entry) => entry.path === selected[0]);
+  if (!shiftKey || from === -1) return [path];
+  const to = entries.findIndex((entry) => entry.path === path);
+  const range = entries.slice(Math.min(from, to), Math.max(from, to) + 1).map((entry) => entry.path);
+  return from <= to ? range : range.reverse();
+}

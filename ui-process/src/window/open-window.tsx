@@ -1,0 +1,34 @@
+import "../kit/stylesheet.css";
+import { type ReactNode, useEffect } from "react";
+import { createRoot } from "react-dom/client";
+import { bootData } from "../../../page-bridge/boot-data.ts";
+import { ShellParts } from "../shell-parts/shell-parts.tsx";
+import { suppressBrowserKeys } from "./browser-keys.ts";
+import { CommonProviders } from "./common-providers.tsx";
+import { createStoreForUi } from "./create-store-for-ui.ts";
+import { reportFocus, shell } from "./shell.ts";
+import { setupUncaughtExceptionsHandlers } from "./uncaught-exceptions.ts";
+import { watchFullScreenMode } from "./watch-full-screen-mode.ts";
+
+/** Starts everything that a window needs whatever it shows, then shows the view. */
+export function openWindow(view: ReactNode): void {
+  setupUncaughtExceptionsHandlers();
+  suppressBrowserKeys();
+  document.body.classList.add(String(bootData.environment.platform));
+  const replica = createStoreForUi();
+  reportFocus();
+  watchFullScreenMode();
+  createRoot(document.querySelector("#root")!).render(
+    <CommonProviders {...replica}>
+      {view}
+      <ShellParts />
+      <ReportReady />
+    </CommonProviders>,
+  );
+}
+
+/** Stands last: when its effect runs, everything before it is on the page. */
+function ReportReady() {
+  useEffect(() => void shell.ready(), []);
+  return null;
+}

@@ -1,0 +1,16 @@
+import { call, select, takeEvery } from "redux-saga/effects";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { isDarkModeSelector } from "#shared/state/ui.ts";
+
+const darkThemeClasses = ["vellmar-dark-theme", "vellmar-app-dark-theme"];
+
+/** Keeps the page in the theme that the state names. */
+export function* watchUiChanges(): Workflow {
+  yield call(changeThemeImpl);
+  yield takeEvery("*", changeThemeImpl);
+}
+
+export function* changeThemeImpl(): Workflow {
+  const isDark: boolean = yield select(isDarkModeSelector);
+  for (const name of darkThemeClasses) document.body.classList.toggle(name, isDark);
+}
