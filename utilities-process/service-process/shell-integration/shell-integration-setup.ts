@@ -24,7 +24,7 @@ const failed = (reason: ShellIntegrationFailure): ShellIntegrationStatus => ({ t
 /** Installs shell integration in a remote shell that has just opened, once it waits at a prompt. */
 export async function setUpShellIntegration({ shell, output, onStatus }: SetupOptions): Promise<void> {
   const firstOutput = waitForFirstOutput(output);
-  const type = await shell.getType();
+  const type = await shell.getType().catch(() => null);
   if (!type?.echoSupported) return onStatus({ type: "skipped" });
   onStatus({ type: "started" });
   const failure = await firstOutput;
@@ -37,7 +37,7 @@ export async function runShellIntegrationSetup({ shell, output, onStatus }: Setu
   try {
     const startedAt = performance.now();
     onStatus({ type: "started" });
-    const type = await shell.getType();
+    const type = await shell.getType().catch(() => null);
     const status = type?.echoSupported
       ? await install(type.name, shell, output)
       : failed("unsupported shell");

@@ -1,0 +1,20 @@
+import type { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
+import type { Link } from "#shared/link/link.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { ServiceProcessProvider } from "./service-process-provider.ts";
+import { ServiceProcessServer } from "./service-process-server.ts";
+import { SessionLogRegistry } from "./session-log/session-log-registry.ts";
+import { SshServiceProvider } from "./ssh/ssh-service-provider.ts";
+import type { SecurityKeySigner } from "./ssh/ssh-services.ts";
+
+/** Serves the clients of this process. The function that it gives takes a client and settles once it has gone. */
+export function createServiceHost(services: {
+  execAnalytics: ExecAnalytics;
+  securityKeys: SecurityKeySigner;
+  getKeepaliveInterval(): number;
+}): (client: Link) => Promise<void> {
+  const sessionLogs = new SessionLogRegistry();
+  const ssh = new SshServiceProvider({ services: { ...services, logger }, sessionLogs });
+  const provider = new ServiceProcessProvider(ssh, sessionLogs);
+  return (client) => new ServiceProcessServer(client, provider).listen();
+}
