@@ -57,12 +57,14 @@ class BackgroundProcess implements ActionTarget {
   #start(): ChildProcess {
     logger.info("background process has started loading");
     const startedAt = Date.now();
-    const child = fork(script, this.#args, { serialization: "advanced" });
+    // In a group of its own, an interrupt from the terminal reaches only us, and we let it save first.
+    const child = fork(script, this.#args, { serialization: "advanced", detached: true });
     this.#feed.connect(new Link(processChannel(child)));
     child.on("error", (error) => logger.exception("background process has failed to load", error));
     child.on("exit", (code, signal) => {
       if (this.#isStopping) return;
-      logger.exception(`The background process has ended by itself: ${signal ?? code}`);
+      const message = `The background process has ended by itself: ${signal ?? code}`;
+      logger.exception(message, new Error(message));
       const wait = Math.max(0, startedAt + RESTART_AFTER_MS - Date.now());
       setTimeout(() => {
         if (!this.#isStopping) this.#process = this.#start();

@@ -188,7 +188,9 @@ export class DesktopShell extends EventEmitter<{
       window.emit("crashed", crash);
       this.emit("pageGone", window, crash);
     });
-    browser.on("died", (lastWords) => this.emit("browserGone", lastWords));
+    browser.on("died", (lastWords) => {
+      if (!this.#isQuitting) this.emit("browserGone", lastWords);
+    });
     return browser;
   }
 

@@ -175,8 +175,9 @@ export class Browser extends EventEmitter<{
     if (type !== "page" || this.#adopted.has(targetId)) return;
     const awaited = this.#awaited.get(url);
     if (!awaited) {
-      // Our own windows have no opener, and an address of their own by the time they are told.
-      if (openerId || (url && url !== "about:blank")) this.emit("strangeWindow", targetId);
+      // Our own windows are told of before they have their address.
+      const isForeign = openerId && this.#pages.get(openerId)?.isForeign;
+      if (isForeign || (url && url !== "about:blank")) this.emit("strangeWindow", targetId);
       return;
     }
     void this.#adopt(targetId, url, awaited);
