@@ -32,8 +32,7 @@ export async function startApplication({
   args,
 }: StartFacts): Promise<void> {
   const { version } = JSON.parse(readFileSync(join(import.meta.dirname, "../package.json"), "utf8"));
-  // An ssh link is taken from a further start only.
-  const deeplink = findDeeplinkArgument(args.filter((arg) => arg.startsWith("vellmar://")));
+  const deeplink = findDeeplinkArgument(args);
   const app = new MainApplication(shell, firstWindow, { version, userDataPath, deeplink });
   const { store, runner } = app;
   store.dispatch(appStarted({ userDataPath, version }));
