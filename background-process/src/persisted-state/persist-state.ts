@@ -14,7 +14,7 @@ import { StateFile } from "./state-file.ts";
 export function persistState(
   store: Store<RootState>,
   userDataPath: string,
-  legacySettings: LegacySettings,
+  legacySettings: LegacySettings = noLegacySettings,
 ): Dispose {
   const file = new StateFile(userDataPath);
   let stored: PersistedState = {};
@@ -38,6 +38,14 @@ export function persistState(
     file.flush();
   };
 }
+
+const noLegacySettings: LegacySettings = {
+  takeDarkMode: () => null,
+  takeColorScheme: () => null,
+  takeFontFamily: () => null,
+  takeFontSize: () => null,
+  wasDeprecatedSidePanelShortcutHintShown: () => false,
+};
 
 function readStoredState(file: StateFile, legacySettings: LegacySettings): PersistedState {
   try {
