@@ -1,0 +1,55 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { startProgram } from "#testing/program.ts";
+
+declare global {
+  /** What links have made the window open. */
+  var opened: unknown[];
+}
+
+/** Called before the page has its store, so that nothing is missed. */
+function recordOpenedLinks(page: Page): Promise<void> {
+  return page.evaluate(() => {
+    globalThis.opened = [];
+    let value: typeof storeForUi | undefined;
+    Object.defineProperty(globalThis, "storeForUi", {
+      get: () => value,
+      set(created: typeof storeForUi) {
+        value = created;
+        const { dispatch } = created.store;
+        created.store.dispatch = ((action: { type: string; payload: unknown }) => {
+          if (action.type.endsWith("_FROM_DEEP_LINK")) opened.push(action.payload);
+          return dispatch(action);
+        }) as typeof dispatch;
+      },
+    });
+  });
+}
+
+test("links open in the program that they start and in the one that runs", async (t) => {
+  const program = await startProgram(t, { args: ["ssh://a%40b@[::1]:2222"] });
+  await recordOpenedLinks(program.pages()[0]!);
+  const page = await program.window(3);
+
+  await program.startAgain(["vellmar://app/host-sharing#ip=10.0.0.1&label=100%25%20up"]);
+  await program.startAgain(["ssh://one", "ssh://two"]);
+  await program.startAgain(["ssh://%zz"]);
+  await program.startAgain(["vellmar://live-terminals#peerId=p&connectionId=c&version=2.0.0&pwd=secret"]);
+  await page.waitForFunction(() => opened.length >= 3);
+
+  assert.deepEqual(await page.evaluate(() => opened), [
+    { windowId: 3, address: "::1", port: 2222, username: "a@b" },
+    { windowId: 3, address: "10.0.0.1", port: 22, label: "100% up", username: null, os: null, id: null },
+    {
+      windowId: 3,
+      connectionOrigin: "Live Terminal Link",
+      peerId: "p",
+      terminalTitle: "",
+      connectionId: "c",
+      version: "2.0.0",
+      password: "secret",
+    },
+  ]);
+  assert.doesNotMatch(program.output(), /10\.0\.0\.1|secret|a%40b|a@b/);
+});
