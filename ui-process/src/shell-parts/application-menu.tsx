@@ -86,6 +86,8 @@ const allItems = (items: MenuItem[]): MenuItem[] =>
 
 function choose({ id, role }: MenuItem, { ctrlKey, shiftKey }: HeldKeys, byAccelerator: boolean): void {
   if (id) void shell.menuChosen({ itemId: id, byAccelerator, ctrl: ctrlKey, shift: shiftKey });
+  // A terminal keeps a selection of its own, which the browser knows nothing of.
+  if (role === "selectAll") dispatchEvent(new Event("vellmar:selectAll"));
   if (!role || (byAccelerator && isEditingRole(role))) return;
   // The field that had the focus gets it back when the menu has closed.
   setTimeout(() => playRole(role));
