@@ -1,0 +1,73 @@
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { processEnd } from "#testing/process-end.ts";
+import { startServiceHost } from "#testing/service-host.ts";
+import { testConnection, testHost } from "#testing/ssh-connection.ts";
+import { makeSshKey, startSshd } from "#testing/sshd.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { openShell } from "#testing/test-shell.ts";
+
+async function startHost(t: TestContext, mosh_server_command = "") {
+  const key = makeSshKey(t, "ed25519");
+  const authorized = join(temporaryFolder(t), "authorized");
+  writeFileSync(authorized, key.publicKey);
+  const sshd = await startSshd(t, [`AuthorizedKeysFile ${authorized}`]);
+  const identity = { username: "root", ssh_key: { private_key: key.privateKey } };
+  return { sshd, host: testHost(sshd.port, { identity, mosh_server_command }) };
+}
+
+test("Mosh starts its server by itself, takes part in the SSH login and leaves nothing behind", async (t) => {
+  const { sshd, host } = await startHost(t);
+  const { client } = await (await startServiceHost(t)).connect();
+  const { connection, ends } = testConnection(t, host, {}, { protocol: "mosh" });
+  const shell = await openShell(client, connection);
+  shell.sendData("echo $((6 * 7)) $PPID\r");
+  const server = Number(/42 (\d+)/.exec(await shell.waitFor(/42 \d+/))![1]);
+
+  // Commands for the running session need no login of their own.
+  assert.equal((await client.exec(connection.clone({ protocol: "ssh" }), "echo hi")).data.trim(), "hi");
+  assert.equal(sshd.log.filter((line) => line.startsWith("Accepted publickey")).length, 1);
+
+  shell.sendData("exit\r");
+  await shell.done;
+  assert.deepEqual(ends, ["disconnected"]);
+  await processEnd(server);
+});
+
+test("a Mosh session that is cancelled ends its server, too", async (t) => {
+  const { host } = await startHost(t);
+  const { client } = await (await startServiceHost(t)).connect();
+  const { connection, ends } = testConnection(t, host, {}, { protocol: "mosh" });
+  const shell = await openShell(client, connection);
+  shell.sendData("echo $((6 * 7)) $PPID\r");
+  const server = Number(/42 (\d+)/.exec(await shell.waitFor(/42 \d+/))![1]);
+  connection.abort();
+  await shell.done;
+  assert.deepEqual(ends, ["disconnected"]);
+  await processEnd(server);
+});
+
+test("a Mosh server that does not start is told once", async (t) => {
+  const { client } = await (await startServiceHost(t)).connect();
+  for (const [command, end] of [
+    ["echo no such thing; exit 127", /^error: no such thing/],
+    ["echo MOSH CONNECT 60001", /invalid mosh command output$/],
+  ] as const) {
+    const { host } = await startHost(t, command);
+    const { connection, ends } = testConnection(t, host, {}, { protocol: "mosh" });
+    await assert.rejects(openShell(client, connection));
+    assert.equal(ends.length, 1);
+    assert.match(ends[0]!, end);
+  }
+});
+
+test("who refuses the host key has cancelled the Mosh session", async (t) => {
+  const { host } = await startHost(t);
+  const { client } = await (await startServiceHost(t)).connect();
+  const refuse = { hostVerifier: (...args: unknown[]) => (args[5] as (is: boolean) => void)(false) };
+  const { connection, ends } = testConnection(t, host, refuse, { protocol: "mosh" });
+  await assert.rejects(openShell(client, connection));
+  assert.deepEqual(ends, ["Forced to close by user"]);
+});

@@ -1,0 +1,68 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { createReadStream, existsSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { startServiceHost } from "#testing/service-host.ts";
+import { testConnection } from "#testing/ssh-connection.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { openShell } from "#testing/test-shell.ts";
+import { toSerialPortOptions } from "./serial-shell-provider.ts";
+
+test("a serial line carries text both ways and tells when it is cut", async (t) => {
+  const folder = temporaryFolder(t);
+  const [ours, theirs] = [join(folder, "ours"), join(folder, "theirs")];
+  const cable = spawn("socat", ["-d", "-d", `pty,raw,echo=0,link=${ours}`, `pty,raw,echo=0,link=${theirs}`]);
+  t.after(() => cable.kill());
+  while (!existsSync(ours) || !existsSync(theirs)) await once(cable.stderr, "data");
+
+  const { client } = await (await startServiceHost(t)).connect();
+  const serialOptions = { path: ours, baudRate: 0, charset: "KOI8-R" };
+  const { connection, ends, log } = testConnection(t, {}, {}, { protocol: "serial", serialOptions });
+  const shell = await openShell(client, connection);
+  assert.ok(log.includes(`👤 Connection to "${ours}" established`));
+
+  // The last read fails when the line is cut.
+  const reader = createReadStream(theirs).on("error", () => {});
+  const received = once(reader, "data");
+  shell.sendData("да");
+  assert.deepEqual(await received, [Buffer.from([0xc4, 0xc1])]);
+  writeFileSync(theirs, Buffer.from([0xce, 0xc5, 0xd4]));
+  await shell.waitFor("нет");
+
+  cable.kill();
+  await shell.done;
+  assert.equal(shell.finished, 1);
+  assert.equal(ends.length, 1);
+  assert.match(ends[0]!, /^error: /);
+});
+
+test("a line that can not be opened says why", async (t) => {
+  const { client } = await (await startServiceHost(t)).connect();
+  const missing = testConnection(t, {}, {}, { protocol: "serial", serialOptions: { path: "/dev/none" } });
+  await assert.rejects(openShell(client, missing.connection));
+  assert.match(missing.ends.join(), /^error: .*No such file/);
+  assert.ok(missing.log.some((line) => line.startsWith("😨 Connection can not be established: ")));
+
+  const none = testConnection(t, {}, {}, { protocol: "serial" });
+  await assert.rejects(openShell(client, none.connection));
+  assert.deepEqual(none.ends, ["error: No serial options"]);
+});
+
+test("serial options have defaults", () => {
+  const plain = { baudRate: 9600, stopBits: 1, dataBits: 8, parity: "none" };
+  const cases = [
+    [{ baudRate: 0 }, { rtscts: false, xon: false, xoff: false }, undefined],
+    [{ controlFlow: "none" }, { rtscts: false, xon: false, xoff: false }, { dsr: false, dtr: false }],
+    [{ controlFlow: "rtscts" }, { rtscts: true, xon: false, xoff: false }, undefined],
+    [{ controlFlow: "xonxoff" }, { rtscts: false, xon: true, xoff: true }, undefined],
+    [{ controlFlow: "dsrdtr" }, { rtscts: false, xon: false, xoff: false }, { dsr: true, dtr: true }],
+  ] as const;
+  for (const [options, flow, lineSettings] of cases) {
+    assert.deepEqual(toSerialPortOptions({ path: "/dev/ttyS0", ...options }), {
+      openOptions: { ...plain, ...flow },
+      lineSettings,
+    });
+  }
+});

@@ -1,0 +1,201 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { setTimeout as delay } from "node:timers/promises";
+import { readSessionLog } from "#native/libvellmar/session-log-reader.ts";
+import { createSessionLogData } from "#shared/connecting/session-log-data.ts";
+import { processEnd } from "#testing/process-end.ts";
+import { startServiceHost } from "#testing/service-host.ts";
+import { testConnection } from "#testing/ssh-connection.ts";
+import { openShell, type TestShell } from "#testing/test-shell.ts";
+
+const local = { protocol: "local", shellPath: "/bin/bash" } as const;
+
+test("output that nobody takes stops the shell, not the host", async (t) => {
+  const host = await startServiceHost(t);
+  const memory = () =>
+    Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${host.process.pid}/status`, "utf8"))![1]);
+  const { client } = await host.connect();
+  const { connection } = testConnection(t, {}, {}, local);
+  let received = 0;
+  const taken = Promise.withResolvers<void>();
+  const stalled = Promise.withResolvers<void>();
+  void client.shell(
+    connection,
+    { rows: 24, columns: 80, term: "xterm" },
+    {
+      onReady: (shell) => shell.sendData("exec head -c 20000000 /dev/zero | tr '\\0' x\r"),
+      onShellIntegrationStatus() {},
+      onOutput(text) {
+        received += text.length;
+        if (received > 900_000) stalled.resolve();
+        return taken.promise;
+      },
+      onExit() {},
+      onFinished: taken.resolve,
+    },
+  );
+  await stalled.promise;
+  const before = memory();
+
+  const other = await openShell(client, testConnection(t, {}, {}, local).connection);
+  for (let round = 0; round < 20; round++) {
+    const since = other.output.length;
+    other.sendData(`echo $((${round} * 1000))\r`);
+    await other.waitFor(`${round * 1000}\r\n`, since);
+  }
+  assert.ok(received < 1_200_000, `${received} characters came unconfirmed`);
+  assert.ok(memory() - before < 20_000, "the host's memory has grown");
+
+  taken.resolve();
+  while (received < 20_000_000) await delay(10);
+});
+
+test("the end of the output comes also when its shell has long ended", async (t) => {
+  const { client } = await (await startServiceHost(t)).connect();
+  const { connection } = testConnection(t, {}, {}, local);
+  let text = "";
+  const taken = Promise.withResolvers<void>();
+  const ended = Promise.withResolvers<number>();
+  const done = client.shell(
+    connection,
+    { rows: 24, columns: 80, term: "xterm" },
+    {
+      // What goes beyond the first million waits in the terminal's own buffer, so the shell can end.
+      onReady: (shell) => shell.sendData("stty -echo; echo $((1000 + 1)) $$; printf %1001500d 7; exit\r"),
+      onShellIntegrationStatus() {},
+      onOutput(piece) {
+        text += piece;
+        const pid = /^1001 (\d+)/m.exec(text)?.[1];
+        if (pid) ended.resolve(Number(pid));
+        return taken.promise;
+      },
+      onExit() {},
+      onFinished() {},
+    },
+  );
+  await processEnd(await ended.promise);
+  // Longer than an ended terminal is kept open for its reader.
+  await delay(500);
+  taken.resolve();
+  await done;
+  assert.match(text, / {1000000} *7/);
+});
+
+test("when the last client vanishes, its shells and the host end, and the log is complete", async (t) => {
+  const { process: host, sessionLogsFolder, connect } = await startServiceHost(t);
+  const decisions = new Decisions();
+  const { client, link } = await connect(decisions);
+  const sessionLogData = createSessionLogData({ id: "a" });
+  const { connection, ends } = testConnection(t, {}, {}, { ...local, sessionLogData });
+  const shell = await openShell(client, connection);
+  shell.sendData("trap '' HUP; echo $((1000 + 1)) $$\r");
+  const pid = Number(/1001 (\d+)/.exec(await shell.waitFor(/1001 \d+/))![1]);
+  await decisions.settle("keep", shell);
+
+  const exit = once(host, "exit");
+  link.close();
+  await shell.done;
+  assert.deepEqual(ends, ["error: The process that ran this connection has ended."]);
+  assert.deepEqual(await exit, [0, null]);
+  await processEnd(pid);
+  assert.ok((await readLog(sessionLogsFolder, sessionLogData)).startsWith(shell.output));
+});
+
+test("a host that dies ends each session and each command once", async (t) => {
+  const { process: host, connect } = await startServiceHost(t);
+  const { client } = await connect();
+  const { connection, ends } = testConnection(t, {}, {}, local);
+  const other = testConnection(t, {}, {}, local);
+  const shell = await openShell(client, connection);
+  const otherShell = await openShell(client, other.connection);
+  const command = client.exec(connection, "sleep 4");
+  host.kill("SIGKILL");
+  await assert.rejects(command, { name: "ConnectionError" });
+  await Promise.all([shell.done, otherShell.done]);
+  for (const one of [ends, other.ends]) {
+    assert.deepEqual(one, ["error: The process that ran this connection has ended."]);
+  }
+  const late = testConnection(t, {}, {}, local);
+  await assert.rejects(openShell(client, late.connection));
+  assert.equal(late.ends.length, 1);
+});
+
+test("a connection that is aborted at any moment ends once", async (t) => {
+  const { client } = await (await startServiceHost(t)).connect();
+  const before = testConnection(t, {}, {}, local);
+  before.connection.abort();
+  await assert.rejects(openShell(client, before.connection));
+  assert.deepEqual(before.ends, ["disconnected"]);
+
+  const during = testConnection(t, {}, {}, local);
+  const shell = await openShell(client, during.connection);
+  const command = client.exec(during.connection, "sleep 4");
+  during.connection.abort();
+  await assert.rejects(command, { name: "Aborted Connection" });
+  await shell.done;
+  assert.deepEqual(during.ends, ["disconnected"]);
+  assert.equal(shell.finished, 1);
+});
+
+test("a recording is written only when it is kept, and a reconnect continues it", async (t) => {
+  const { sessionLogsFolder, connect } = await startServiceHost(t);
+  const decisions = new Decisions();
+  const { client } = await connect(decisions);
+  let logsFinished = 0;
+  const record = async (id: string, decision: "keep" | "discard" | "none") => {
+    const sessionLogData = {
+      ...createSessionLogData({ id }),
+      secretKey: Buffer.alloc(32, 7).toString("base64"),
+    };
+    const { connection } = testConnection(
+      t,
+      {},
+      { onSessionLogFinishedWriting: () => void logsFinished++ },
+      { ...local, sessionLogData },
+    );
+    const shell = await openShell(client, connection);
+    shell.sendData("echo $((1000 + 1))\r");
+    await shell.waitFor("1001");
+    if (decision !== "none") await decisions.settle(decision, shell);
+    shell.sendData("exit\r");
+    await shell.done;
+    return { sessionLogData, output: shell.output };
+  };
+
+  const first = await record("kept", "keep");
+  const second = await record("kept", "keep");
+  assert.equal(await readLog(sessionLogsFolder, first.sessionLogData), first.output + second.output);
+  assert.equal(logsFinished, 2);
+  for (const decision of ["discard", "none"] as const) {
+    const { sessionLogData } = await record(decision, decision);
+    await assert.rejects(readLog(sessionLogsFolder, sessionLogData), { code: "ENOENT" });
+  }
+  assert.equal(logsFinished, 2);
+});
+
+/** Decides about the recording that has begun last. */
+class Decisions {
+  #pending = Promise.withResolvers<"keep" | "discard">();
+
+  wait() {
+    this.#pending = Promise.withResolvers();
+    return this.#pending.promise;
+  }
+
+  forget() {}
+
+  /** Settles once the host knows. */
+  async settle(decision: "keep" | "discard", shell: TestShell) {
+    this.#pending.resolve(decision);
+    await this.#pending.promise;
+    await shell.getType();
+  }
+}
+
+async function readLog(folder: string, { name, secretKey }: { name: string; secretKey: string }) {
+  const log = readSessionLog({ path: join(folder, name), key: Buffer.from(secretKey, "base64") });
+  return Buffer.concat(await Array.fromAsync(log)).toString();
+}
