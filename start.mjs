@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { realpathSync } from "node:fs";
+import { existsSync, realpathSync } from "node:fs";
 import { join } from "node:path";
 import { installPackages, installSystemPackages, isOnPath } from "./tools/set-up.mjs";
 
@@ -8,6 +8,11 @@ const browsers = ["chromium", "chromium-browser", "google-chrome", "google-chrom
 // Elsewhere a browser is found in places of its own, and the program says so when there is none.
 const needsBrowser = process.platform === "linux" && !process.env.VELLMAR_BROWSER && !browsers.some(isOnPath);
 if (needsBrowser) installSystemPackages(["chromium"]);
+// Without these the program runs, too: whoever needs one is told when it is missing.
+const extras = [];
+if (!isOnPath("mosh-client")) extras.push("mosh");
+if (!existsSync("/usr/share/doc/libfido2-1")) extras.push("libfido2-1");
+if (process.getuid?.() === 0 && isOnPath("apt-get")) installSystemPackages(extras);
 
 if (realpathSync(process.execPath) === realpathSync(runtime)) {
   // npm has found the program's own Node already: no second process is needed.

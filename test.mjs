@@ -14,6 +14,9 @@ const testPrograms = {
   fish: "fish",
   openssl: "openssl",
   tcsh: "tcsh",
+  "mosh-client": "mosh",
+  socat: "socat",
+  telnetd: "inetutils-telnetd",
 };
 
 const runtime = installPackages();

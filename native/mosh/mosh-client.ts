@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { delimiter, join } from "node:path";
 import { PseudoTerminal } from "../pseudo-terminal/pseudo-terminal.ts";
 
 export interface MoshOptions {
@@ -14,6 +16,10 @@ export interface MoshOptions {
 
 /** Ending a session takes an answer of the server, which would else wait for its client for ever. */
 const GOODBYE_MS = 5000;
+
+export function isMoshInstalled(): boolean {
+  return (process.env.PATH ?? "").split(delimiter).some((folder) => existsSync(join(folder, "mosh-client")));
+}
 
 /** A Mosh session: the system's own client on a pseudo-terminal. */
 export class MoshClient extends PseudoTerminal {

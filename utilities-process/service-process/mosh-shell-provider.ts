@@ -1,4 +1,4 @@
-import { MoshClient } from "#native/mosh/mosh-client.ts";
+import { isMoshInstalled, MoshClient } from "#native/mosh/mosh-client.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
 import { ForwardingConnectionDelegate } from "#shared/connecting/connection-delegates.ts";
@@ -32,6 +32,10 @@ export class MoshShellProvider {
 
   async shell(connection: Connection, ptyOptions: PtyOptions, callbacks: ShellCallbacks): Promise<void> {
     const { delegate, displayLabel: title, signal } = connection;
+    if (!isMoshInstalled()) {
+      delegate.onError({ message: "Mosh needs the program mosh-client, which is not installed", title });
+      return;
+    }
     const loginDelegate = new LoginDelegate(delegate);
     let login: SshLogin | undefined;
     try {
