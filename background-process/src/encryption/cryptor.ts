@@ -1,0 +1,33 @@
+import type { CryptoError } from "./crypto-error.ts";
+
+type NoValue = null | undefined;
+
+/** Turns plain texts into cipher texts and back, at once. What fails is a `CryptoError`, given back, not raised. */
+export interface Cryptor {
+  /** Names the cryptor in reports. */
+  readonly cryptoName: string;
+  encrypt(plain: string): string | CryptoError;
+  encrypt(plain: string | NoValue): string | NoValue | CryptoError;
+  decrypt(sealed: string): string | CryptoError;
+  decrypt(sealed: string | NoValue): string | NoValue | CryptoError;
+}
+
+/** No value stays no value; a cryptor built on this one only deals with texts. */
+export abstract class TextCryptor implements Cryptor {
+  abstract readonly cryptoName: string;
+
+  protected abstract encryptText(plain: string): string | CryptoError;
+  protected abstract decryptText(sealed: string): string | CryptoError;
+
+  encrypt(plain: string): string | CryptoError;
+  encrypt(plain: string | NoValue): string | NoValue | CryptoError;
+  encrypt(plain: string | NoValue): string | NoValue | CryptoError {
+    return plain === null || plain === undefined ? plain : this.encryptText(plain);
+  }
+
+  decrypt(sealed: string): string | CryptoError;
+  decrypt(sealed: string | NoValue): string | NoValue | CryptoError;
+  decrypt(sealed: string | NoValue): string | NoValue | CryptoError {
+    return sealed === null || sealed === undefined ? sealed : this.decryptText(sealed);
+  }
+}

@@ -1,0 +1,24 @@
+import { logger } from "#shared/logger/logger.ts";
+import { CryptoError } from "./crypto-error.ts";
+import { describeRecord, type ReportedModel, reportKey } from "./reported-model.ts";
+
+/** Reports secret fields that re-encryption copied as they are because they hold no text, each field once. */
+export class ReCryptSkipReporter {
+  #reported = new Set<string>();
+
+  report(model: ReportedModel, field: string, value: unknown): void {
+    const key = reportKey(model, field);
+    if (this.#reported.has(key)) return;
+    this.#reported.add(key);
+    logger.exception("reCrypt skipped a non-string crypto value", undefined, {
+      contexts: { reCryptSkip: { ...describeRecord(model), field, valueType: describeValueType(value) } },
+    });
+  }
+}
+
+export function describeValueType(value: unknown): string {
+  if (CryptoError.is(value)) return "CryptoError";
+  return Array.isArray(value) ? "array" : typeof value;
+}
+
+export const reCryptSkipReporter = new ReCryptSkipReporter();

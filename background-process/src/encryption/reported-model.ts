@@ -1,0 +1,23 @@
+/** What a report about a stored record reads of its model. */
+export interface ReportedModel {
+  entityName: string;
+  /** The server id and the local key, where the record has them. */
+  attributes: { id?: number | null; local_id?: number | null };
+  collection?: { cryptorName?: string };
+  cryptoFields: readonly string[];
+  sodiumCryptoFields: readonly string[];
+}
+
+export function describeRecord({ entityName, attributes, collection }: ReportedModel) {
+  return {
+    kind: entityName,
+    id: attributes.id ?? null,
+    local_id: attributes.local_id ?? null,
+    cryptor: collection?.cryptorName,
+  };
+}
+
+/** Tells reports apart, so that each is sent once in a run. */
+export function reportKey({ entityName, attributes }: ReportedModel, what: string): string {
+  return [entityName, attributes.id ?? "", attributes.local_id ?? "", what].join(":");
+}

@@ -1,0 +1,65 @@
+import { type VaultConfig, vaultKeyOf } from "#shared/records/vault.ts";
+import { CryptorVersion } from "./cipher-text.ts";
+import { CryptoError } from "./crypto-error.ts";
+import type { Cryptor } from "./cryptor.ts";
+import type { VaultKeyMap } from "./vault-key-map.ts";
+
+export type EncryptionSchema = "v3" | "v5";
+
+interface Task {
+  config: VaultConfig;
+  schema: EncryptionSchema;
+  purpose: "encrypt" | "decrypt";
+}
+
+type Outcome = string | CryptoError;
+
+/** Seals and opens records for the server, each with the key of the vault that it lies in. */
+export class SyncCryptor {
+  readonly legacyPersonal: Cryptor;
+  readonly personal: Cryptor | undefined;
+  readonly vaults: VaultKeyMap<Cryptor> | undefined;
+
+  constructor(legacyPersonal: Cryptor, personal?: Cryptor, vaults?: VaultKeyMap<Cryptor>) {
+    this.legacyPersonal = legacyPersonal;
+    this.personal = personal;
+    this.vaults = vaults;
+  }
+
+  encryptV3(text: string, config: VaultConfig): Outcome {
+    return this.resolveCryptor({ config, schema: "v3", purpose: "encrypt" }).encrypt(text);
+  }
+
+  encryptV5(text: string, config: VaultConfig): Outcome {
+    return this.resolveCryptor({ config, schema: "v5", purpose: "encrypt" }).encrypt(text);
+  }
+
+  decryptV3(text: string, config: VaultConfig): Outcome {
+    return this.resolveCryptor({ config, schema: "v3", purpose: "decrypt" }).decrypt(text);
+  }
+
+  decryptV5(text: string, config: VaultConfig): Outcome {
+    return this.resolveCryptor({ config, schema: "v5", purpose: "decrypt" }).decrypt(text);
+  }
+
+  /** Raises when there is no key for the vault: going on would seal the record with another vault's key. */
+  resolveCryptor({ config, schema, purpose }: Task): Cryptor {
+    const number = schema.slice(1);
+    const vaultKey = vaultKeyOf(config);
+    if (vaultKey === null) {
+      const cryptor = schema === "v5" ? this.personal : this.legacyPersonal;
+      if (cryptor) return cryptor;
+      throw new CryptoError(
+        `A non-migrated individual user has tried to ${purpose} data with encryption schema ${number}`,
+        CryptorVersion.sodium,
+      );
+    }
+    // A team's vault has one key for both schemas.
+    const cryptor = this.vaults?.get(vaultKey);
+    if (cryptor) return cryptor;
+    throw new CryptoError(
+      `An individual user has tried to ${purpose} team data (encryption schema: ${number})`,
+      CryptorVersion.sodium,
+    );
+  }
+}

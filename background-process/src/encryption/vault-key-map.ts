@@ -1,0 +1,24 @@
+import { DEFAULT_TEAM_VAULT_KEY } from "#shared/records/vault.ts";
+
+/** Something for each vault key id. What belongs to the team's default vault stands under a reserved key too. */
+export class VaultKeyMap<Value> extends Map<number, Value> {
+  hasDefault(): boolean {
+    return this.has(DEFAULT_TEAM_VAULT_KEY);
+  }
+
+  getDefault(): Value | undefined {
+    return this.get(DEFAULT_TEAM_VAULT_KEY);
+  }
+
+  setDefault(value: Value): this {
+    return this.set(DEFAULT_TEAM_VAULT_KEY, value);
+  }
+
+  markAsDefault(keyId: number): this {
+    return this.has(keyId) ? this.setDefault(this.get(keyId)!) : this;
+  }
+
+  mapValues<Mapped>(map: (value: Value) => Mapped): VaultKeyMap<Mapped> {
+    return new VaultKeyMap(Array.from(this, ([keyId, value]) => [keyId, map(value)]));
+  }
+}

@@ -1,0 +1,45 @@
+import type { SecretService, StoredPassword } from "./secret-service.ts";
+
+/** Passwords in the key store of the user's system. Everything fails where there is none that can be reached. */
+export interface Keytar {
+  getPassword(service: string, account: string): Promise<string | null>;
+  setPassword(service: string, account: string, password: string): Promise<void>;
+  /** False when there was nothing to delete. */
+  deletePassword(service: string, account: string): Promise<boolean>;
+  findCredentials(service: string): Promise<StoredPassword[]>;
+}
+
+export type { StoredPassword };
+
+let opened: Promise<SecretService> | undefined;
+
+/** Opened at the first use: on most systems the library behind it is missing. */
+function keyStore(): Promise<SecretService> {
+  opened ??= open();
+  return opened;
+}
+
+async function open(): Promise<SecretService> {
+  if (process.platform !== "linux") throw new Error("There is no access to the key store of this system.");
+  const { SecretService } = await import("./secret-service.ts");
+  return new SecretService();
+}
+
+export const keytar: Keytar = {
+  async getPassword(service, account) {
+    const [entry] = await (await keyStore()).search(service, account);
+    return entry?.password ?? null;
+  },
+
+  async setPassword(service, account, password) {
+    await (await keyStore()).store(service, account, password);
+  },
+
+  async deletePassword(service, account) {
+    return (await keyStore()).remove(service, account);
+  },
+
+  async findCredentials(service) {
+    return (await keyStore()).search(service);
+  },
+};

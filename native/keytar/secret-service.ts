@@ -1,0 +1,158 @@
+import { existsSync } from "node:fs";
+import koffi, { type LibraryHandle } from "koffi";
+
+export interface StoredPassword {
+  account: string;
+  password: string;
+}
+
+type Pointer = bigint | null;
+type NativeFunction = ReturnType<LibraryHandle["func"]>;
+
+const SESSION_BUS = 2;
+const NO_FLAGS = 0;
+const TEXT_ATTRIBUTE = 0;
+const ALL_UNLOCKED_WITH_SECRETS = (1 << 1) | (1 << 2) | (1 << 3);
+
+/** The Secret Service of the user's session (GNOME Keyring, KWallet and others), through libsecret. */
+export class SecretService {
+  #library = loadLibrary();
+
+  /** Every matching entry. One that stays locked is an error: it must not be taken for a missing one. */
+  search(service: string, account?: string): Promise<StoredPassword[]> {
+    const { search, listLength, listItem, releaseObject, freeList } = this.#library;
+    return this.#connected(service, account, async (schema, attributes) => {
+      const list = await callInBackground<Pointer>(
+        search,
+        schema,
+        attributes,
+        ALL_UNLOCKED_WITH_SECRETS,
+        null,
+      );
+      const items: Pointer[] = Array.from({ length: listLength(list) }, (_, index) => listItem(list, index));
+      freeList(list);
+      try {
+        const found: StoredPassword[] = [];
+        for (const item of items) found.push(await this.#read(item));
+        return found;
+      } finally {
+        for (const item of items) releaseObject(item);
+      }
+    });
+  }
+
+  async store(service: string, account: string, password: string): Promise<void> {
+    const defaultCollection = null;
+    const label = `${service}/${account}`;
+    await this.#connected(service, account, (schema, attributes) =>
+      callInBackground(this.#library.store, schema, attributes, defaultCollection, label, password, null),
+    );
+  }
+
+  /** False when there was nothing to remove. */
+  remove(service: string, account: string): Promise<boolean> {
+    return this.#connected(service, account, (schema, attributes) =>
+      callInBackground<boolean>(this.#library.clear, schema, attributes, null),
+    );
+  }
+
+  async #read(item: Pointer): Promise<StoredPassword> {
+    const { retrieveSecret, secretText, releaseSecret, getAttributes, lookUp, releaseTable } = this.#library;
+    const secret = await callInBackground<Pointer>(retrieveSecret, item, null);
+    if (!secret) throw new Error("The key store keeps the entry locked.");
+    const attributes: Pointer = getAttributes(item);
+    const stored = { account: lookUp(attributes, "account"), password: secretText(secret) };
+    releaseTable(attributes);
+    releaseSecret(secret);
+    return stored;
+  }
+
+  /**
+   * Every operation has a connection of its own. A kept one would go on talking to a service that has been
+   * started anew, and would end this process together with the session's bus.
+   */
+  async #connected<Result>(
+    service: string,
+    account: string | undefined,
+    operation: (schema: Pointer, attributes: Pointer) => Promise<Result>,
+  ): Promise<Result> {
+    if (!hasSessionBus()) throw new Error("There is no session bus, and so no key store.");
+    const library = this.#library;
+    const connection = await callInBackground<Pointer>(library.connect, SESSION_BUS, null);
+    library.setExitOnClose(connection, 0);
+
+    const types = ["service", "account"].flatMap((name) => ["str", name, "int", TEXT_ATTRIBUTE]);
+    const schema = library.newSchema("org.freedesktop.Secret.Generic", NO_FLAGS, ...types, "str", null);
+    const wanted = { service, ...(account !== undefined && { account }) };
+    const values = Object.entries(wanted).flatMap(([name, value]) => ["str", name, "str", value]);
+    const attributes = library.buildAttributes(schema, ...values, "str", null);
+    try {
+      return await operation(schema, attributes);
+    } finally {
+      library.releaseTable(attributes);
+      library.releaseSchema(schema);
+      library.disconnect();
+      library.releaseObject(connection);
+    }
+  }
+}
+
+/** Asked before, since the library would start a bus of its own where there is a display. */
+function hasSessionBus(): boolean {
+  const { DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR } = process.env;
+  return Boolean(DBUS_SESSION_BUS_ADDRESS || (XDG_RUNTIME_DIR && existsSync(`${XDG_RUNTIME_DIR}/bus`)));
+}
+
+const GError = koffi.struct({ domain: "uint32", code: "int", message: "str" });
+
+/** Unlocking may wait for the user: the call runs beside the event loop. */
+function callInBackground<Result>(call: NativeFunction, ...args: unknown[]): Promise<Result> {
+  const { promise, resolve, reject } = Promise.withResolvers<Result>();
+  const failure: [Pointer] = [null];
+  call.async(...args, failure, (callError: unknown, result: Result) => {
+    if (callError) reject(callError);
+    else if (failure[0]) reject(new Error(koffi.decode(failure[0], GError).message));
+    else resolve(result);
+  });
+  return promise;
+}
+
+/** Raises where libsecret is not installed. */
+function loadLibrary() {
+  const secret = koffi.load("libsecret-1.so.0");
+  const gio = koffi.load("libgio-2.0.so.0");
+  const glib = koffi.load("libglib-2.0.so.0");
+  const gobject = koffi.load("libgobject-2.0.so.0");
+  return {
+    connect: gio.func("void *g_bus_get_sync(int type, void *cancellable, _Out_ void **error)"),
+    setExitOnClose: gio.func("void g_dbus_connection_set_exit_on_close(void *connection, int exit)"),
+    disconnect: secret.func("void secret_service_disconnect()"),
+    releaseObject: gobject.func("void g_object_unref(void *object)"),
+
+    newSchema: secret.func("void *secret_schema_new(str name, int flags, ...)"),
+    releaseSchema: secret.func("void secret_schema_unref(void *schema)"),
+    buildAttributes: secret.func("void *secret_attributes_build(void *schema, ...)"),
+    lookUp: glib.func("str g_hash_table_lookup(void *table, str key)"),
+    releaseTable: glib.func("void g_hash_table_unref(void *table)"),
+
+    search: secret.func(
+      "void *secret_password_searchv_sync(void *schema, void *attributes, int flags, void *cancellable, _Out_ void **error)",
+    ),
+    listLength: glib.func("uint g_list_length(void *list)"),
+    listItem: glib.func("void *g_list_nth_data(void *list, uint index)"),
+    freeList: glib.func("void g_list_free(void *list)"),
+    getAttributes: secret.func("void *secret_retrievable_get_attributes(void *item)"),
+    retrieveSecret: secret.func(
+      "void *secret_retrievable_retrieve_secret_sync(void *item, void *cancellable, _Out_ void **error)",
+    ),
+    secretText: secret.func("str secret_value_get_text(void *secret)"),
+    releaseSecret: secret.func("void secret_value_unref(void *secret)"),
+
+    store: secret.func(
+      "bool secret_password_storev_sync(void *schema, void *attributes, str collection, str label, str password, void *cancellable, _Out_ void **error)",
+    ),
+    clear: secret.func(
+      "bool secret_password_clearv_sync(void *schema, void *attributes, void *cancellable, _Out_ void **error)",
+    ),
+  };
+}
