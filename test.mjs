@@ -13,6 +13,7 @@ const testPrograms = {
   zsh: "zsh",
   fish: "fish",
   openssl: "openssl",
+  "gnome-keyring-daemon": "gnome-keyring",
   tcsh: "tcsh",
   "mosh-client": "mosh",
   socat: "socat",
