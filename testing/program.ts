@@ -9,7 +9,7 @@ import { temporaryFolder } from "./temporary-folder.ts";
 import { virtualScreen } from "./virtual-screen.ts";
 
 const PORT_FILE = "DevToolsActivePort";
-const START_PATIENCE_MS = 60_000;
+const START_PATIENCE_MS = 30_000;
 const END_PATIENCE_MS = 15_000;
 
 export interface ProgramOptions {

@@ -14,7 +14,7 @@ export async function showMessageBox(
   box: MessageBox,
   place: MessageBoxPlace = {},
 ): Promise<number> {
-  const answer = await showInPage(shell, place, messageBoxSize, (page, id) => page.showMessageBox(id, box));
+  const answer = await showInPage(shell, place, messageBoxSize, (page, id) => page.showMessageBox(box, id));
   return answer ?? box.cancelId ?? box.buttons.length - 1;
 }
 
@@ -24,7 +24,7 @@ export async function chooseFiles(
   choice: FileChoice,
   place: MessageBoxPlace = {},
 ): Promise<string[] | undefined> {
-  return showInPage(shell, place, fileChooserSize, (page, id) => page.chooseFiles(id, choice));
+  return showInPage(shell, place, fileChooserSize, (page, id) => page.chooseFiles(choice, id));
 }
 
 /** Gives nothing when the window with the dialog closes or loads anew before it is answered. */

@@ -29,9 +29,9 @@ export interface PageForShell {
   setMenu(items: MenuItem[]): void;
   popUpMenu(x: number, y: number): void;
   /** Gives the place of the button that was pressed. The box can be taken away by its id. */
-  showMessageBox(id: string, box: MessageBox): Promise<number>;
+  showMessageBox(box: MessageBox, id: string): Promise<number>;
   /** Gives nothing when the user cancels. */
-  chooseFiles(id: string, choice: FileChoice): Promise<string[] | undefined>;
+  chooseFiles(choice: FileChoice, id: string): Promise<string[] | undefined>;
   closeDialog(id: string): void;
 }
 

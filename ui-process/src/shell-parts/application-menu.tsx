@@ -3,10 +3,13 @@ import type { MenuItem, MenuRole } from "#native/desktop-shell/menu.ts";
 import { ContextMenu } from "../kit/menus/context-menu.tsx";
 import type { MenuItemRecord } from "../kit/menus/menu-item-record.ts";
 import { Typography } from "../kit/text/typography.tsx";
+import { shortcutEvents } from "../shortcuts/shortcut-events.ts";
+import { isTaken } from "../window/browser-habits.ts";
 import { shell } from "../window/shell.ts";
 import { isAccelerator } from "./accelerator.ts";
+import { ShownValue } from "./shown-value.ts";
 
-export interface MenuPosition {
+interface MenuPosition {
   left: number;
   top: number;
 }
@@ -16,18 +19,20 @@ interface HeldKeys {
   shiftKey: boolean;
 }
 
-interface PopUpMenuProps {
-  items: MenuItem[];
-  position: MenuPosition | undefined;
-  onClose: () => void;
-}
+/** What the menu holds now, as main has sent it. */
+export const menuItems = new ShownValue<MenuItem[]>([]);
+/** Where the menu is open; nowhere when it is closed. */
+export const menuPosition = new ShownValue<MenuPosition | undefined>(undefined);
 
 /** The application menu, which opens where its button was clicked. */
-export function PopUpMenu({ items, position, onClose }: PopUpMenuProps) {
+export function ApplicationMenu() {
+  const items = menuItems.use();
+  const position = menuPosition.use();
+  useMenuKeys(items);
   return (
     <ContextMenu
       open={Boolean(position)}
-      onClose={onClose}
+      onClose={() => menuPosition.set(undefined)}
       anchorReference="anchorPosition"
       anchorPosition={position}
       menuItems={items.flatMap(toRecord)}
@@ -63,21 +68,31 @@ addEventListener(
 );
 
 /** Runs the menu's items by their keys, where nothing on the page has taken the key press. */
-export function useMenuKeys(items: MenuItem[]): void {
+function useMenuKeys(items: MenuItem[]): void {
   useEffect(() => {
+    let lastShortcut: KeyboardEvent | undefined;
+    const stopListening = shortcutEvents.subscribe((event) => {
+      lastShortcut = event;
+    });
     const listen = (event: KeyboardEvent) => {
-      if (event.defaultPrevented) return;
+      if (event === lastShortcut || isTaken(event)) return;
       const item = allItems(items).find(
         ({ accelerator, enabled, visible }) =>
           accelerator && enabled !== false && visible !== false && isAccelerator(event, accelerator),
       );
-      if (!item) return;
-      // The browser itself edits texts by these keys.
-      if (!isEditingRole(item.role)) event.preventDefault();
-      choose(item, event, true);
+      if (item) choose(item, event, true);
     };
-    addEventListener("keydown", listen);
-    return () => removeEventListener("keydown", listen);
+    // Every press moves the listener behind those that were added since: the page itself comes first.
+    const moveBack = () => {
+      removeEventListener("keydown", listen);
+      addEventListener("keydown", listen);
+    };
+    addEventListener("keydown", moveBack, { capture: true });
+    return () => {
+      stopListening();
+      removeEventListener("keydown", moveBack, { capture: true });
+      removeEventListener("keydown", listen);
+    };
   }, [items]);
 }
 

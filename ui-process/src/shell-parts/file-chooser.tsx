@@ -11,7 +11,7 @@ import { ellipsis, innerFocusRing } from "../kit/shared-rules.ts";
 import { Typography } from "../kit/text/typography.tsx";
 import { shell } from "../window/shell.ts";
 import { DialogFrame } from "./dialog-frame.tsx";
-import { listEntries, readableSize, selectEntries } from "./folder-listing.ts";
+import { findByKey, listEntries, readableSize, selectEntries } from "./folder-listing.ts";
 
 const FolderIcon = createPathIcon("FolderIcon", mdiFolder, 16);
 const FileIcon = createPathIcon("FileIcon", mdiFileOutline, 16);
@@ -125,12 +125,11 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
     const parent = folder?.trail.at(-2);
     if (event.key === "Backspace" && parent) return void open(parent.path);
     if (event.key === "Enter") return void confirm();
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (!step) return;
-    event.preventDefault();
     const current = entries.findIndex(({ path }) => path === selected.at(-1));
-    const next = entries[Math.min(Math.max(current + step, 0), entries.length - 1)];
-    if (next) setSelected([next.path]);
+    const next = findByKey(entries, current, event.key);
+    if (!next) return;
+    event.preventDefault();
+    setSelected([next.path]);
   };
 
   const makeFolder = async () => {

@@ -50,3 +50,12 @@ export function selectEntries(
   const range = entries.slice(Math.min(from, to), Math.max(from, to) + 1).map((entry) => entry.path);
   return from <= to ? range : range.reverse();
 }
+
+/** Where a key leads from the current entry: arrows to its neighbours, a letter to the next name that begins so. */
+export function findByKey(entries: FolderEntry[], current: number, key: string): FolderEntry | undefined {
+  if (key === "ArrowDown") return entries[Math.min(current + 1, entries.length - 1)];
+  if (key === "ArrowUp") return entries[Math.max(current - 1, 0)];
+  if (key.length !== 1) return undefined;
+  const inOrder = [...entries.slice(current + 1), ...entries.slice(0, current + 1)];
+  return inOrder.find(({ name }) => name.toLowerCase().startsWith(key.toLowerCase()));
+}

@@ -1,5 +1,6 @@
 import type { FileChoice } from "#native/desktop-shell/file-choice.ts";
 import type { MessageBox } from "#native/desktop-shell/message-box.ts";
+import { ShownValue } from "./shown-value.ts";
 
 interface Answerable<Answer> {
   id: string;
@@ -10,26 +11,26 @@ export type OpenDialog =
   | ({ kind: "message-box"; box: MessageBox } & Answerable<number>)
   | ({ kind: "file-chooser"; choice: FileChoice } & Answerable<string[] | undefined>);
 
-let dialogs: OpenDialog[] = [];
-const listeners = new Set<() => void>();
+/** The dialogs that this page shows for the shell, the latest last. */
+export const openDialogs = new ShownValue<OpenDialog[]>([]);
 
-function change(changed: OpenDialog[]): void {
-  dialogs = changed;
-  for (const listener of listeners) listener();
+export function closeDialog(id: string): void {
+  openDialogs.set(openDialogs.get().filter((dialog) => dialog.id !== id));
 }
 
-/** The dialogs that this page shows for the shell, the latest last. */
-export const openDialogs = {
-  get: () => dialogs,
-  subscribe(listener: () => void) {
-    listeners.add(listener);
-    return () => void listeners.delete(listener);
-  },
-  showMessageBox: (id: string, box: MessageBox) =>
-    new Promise<number>((answer) => change([...dialogs, { kind: "message-box", id, box, answer }])),
-  chooseFiles: (id: string, choice: FileChoice) =>
-    new Promise<string[] | undefined>((answer) =>
-      change([...dialogs, { kind: "file-chooser", id, choice, answer }]),
-    ),
-  close: (id: string) => change(dialogs.filter((dialog) => dialog.id !== id)),
-};
+/** Asks the user for files on this machine, in this window; nothing when cancelled. */
+export function chooseFiles(
+  choice: FileChoice,
+  id: string = crypto.randomUUID(),
+): Promise<string[] | undefined> {
+  return new Promise((answer) =>
+    openDialogs.set([...openDialogs.get(), { kind: "file-chooser", id, choice, answer }]),
+  );
+}
+
+/** Shows a notice or a question over this window and gives the place of the button that was pressed. */
+export function showMessageBox(box: MessageBox, id: string = crypto.randomUUID()): Promise<number> {
+  return new Promise((answer) =>
+    openDialogs.set([...openDialogs.get(), { kind: "message-box", id, box, answer }]),
+  );
+}

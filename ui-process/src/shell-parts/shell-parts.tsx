@@ -1,51 +1,49 @@
-import { useEffect, useState, useSyncExternalStore } from "react";
-import type { MenuItem } from "#native/desktop-shell/menu.ts";
+import { createRoot } from "react-dom/client";
+import { StyleProvider } from "../kit/style-provider.tsx";
 import { drawForShell } from "../window/shell.ts";
-import { type MenuPosition, PopUpMenu, useMenuKeys } from "./application-menu.tsx";
+import { ApplicationMenu, menuItems, menuPosition } from "./application-menu.tsx";
 import { FileChooser } from "./file-chooser.tsx";
 import { MessageBoxView } from "./message-box-view.tsx";
-import { openDialogs } from "./open-dialogs.ts";
+import { chooseFiles, closeDialog, type OpenDialog, openDialogs, showMessageBox } from "./open-dialogs.ts";
 
-/** What the system would draw around another program: its menu, message boxes and file choosers. */
-export function ShellParts() {
-  const [menu, setMenu] = useState<MenuItem[]>([]);
-  const [menuPosition, setMenuPosition] = useState<MenuPosition>();
-  const dialogs = useSyncExternalStore(openDialogs.subscribe, openDialogs.get);
-  useMenuKeys(menu);
-  useEffect(() => {
-    drawForShell({
-      setMenu,
-      popUpMenu: (left, top) => setMenuPosition({ left, top }),
-      showMessageBox: openDialogs.showMessageBox,
-      chooseFiles: openDialogs.chooseFiles,
-      closeDialog: openDialogs.close,
-    });
-  }, []);
-
-  return (
-    <>
-      <PopUpMenu items={menu} position={menuPosition} onClose={() => setMenuPosition(undefined)} />
-      {dialogs.map((dialog) =>
-        dialog.kind === "message-box" ? (
-          <MessageBoxView
-            key={dialog.id}
-            box={dialog.box}
-            onAnswer={(button) => {
-              dialog.answer(button);
-              openDialogs.close(dialog.id);
-            }}
-          />
-        ) : (
-          <FileChooser
-            key={dialog.id}
-            choice={dialog.choice}
-            onAnswer={(paths) => {
-              dialog.answer(paths);
-              openDialogs.close(dialog.id);
-            }}
-          />
-        ),
-      )}
-    </>
+/**
+ * Draws what the system would draw around another program: its menu, message boxes and file choosers. They stand
+ * apart from the window's own view, so that neither takes the other down.
+ */
+export function drawShellParts(): void {
+  drawForShell({
+    setMenu: (items) => menuItems.set(items),
+    popUpMenu: (left, top) => menuPosition.set({ left, top }),
+    showMessageBox,
+    chooseFiles,
+    closeDialog,
+  });
+  const place = document.createElement("div");
+  document.body.append(place);
+  createRoot(place).render(
+    <StyleProvider>
+      <ApplicationMenu />
+      <Dialogs />
+    </StyleProvider>,
   );
+}
+
+function Dialogs() {
+  return openDialogs.use().map((dialog) => <Dialog key={dialog.id} dialog={dialog} />);
+}
+
+function Dialog({ dialog }: { dialog: OpenDialog }) {
+  const close = () => closeDialog(dialog.id);
+  if (dialog.kind === "message-box") {
+    const answer = (button: number) => {
+      close();
+      dialog.answer(button);
+    };
+    return <MessageBoxView box={dialog.box} onAnswer={answer} />;
+  }
+  const answer = (paths: string[] | undefined) => {
+    close();
+    dialog.answer(paths);
+  };
+  return <FileChooser choice={dialog.choice} onAnswer={answer} />;
 }

@@ -1,9 +1,10 @@
 import "../kit/stylesheet.css";
+import "./window.css";
 import { type ReactNode, useEffect } from "react";
 import { createRoot } from "react-dom/client";
 import { bootData } from "../../../page-bridge/boot-data.ts";
-import { ShellParts } from "../shell-parts/shell-parts.tsx";
-import { suppressBrowserKeys } from "./browser-keys.ts";
+import { drawShellParts } from "../shell-parts/shell-parts.tsx";
+import { suppressBrowserHabits } from "./browser-habits.ts";
 import { CommonProviders } from "./common-providers.tsx";
 import { createStoreForUi } from "./create-store-for-ui.ts";
 import { reportFocus, shell } from "./shell.ts";
@@ -13,15 +14,15 @@ import { watchFullScreenMode } from "./watch-full-screen-mode.ts";
 /** Starts everything that a window needs whatever it shows, then shows the view. */
 export function openWindow(view: ReactNode): void {
   setupUncaughtExceptionsHandlers();
-  suppressBrowserKeys();
+  suppressBrowserHabits();
   document.body.classList.add(String(bootData.environment.platform));
   const replica = createStoreForUi();
   reportFocus();
+  drawShellParts();
   watchFullScreenMode();
   createRoot(document.querySelector("#root")!).render(
     <CommonProviders {...replica}>
       {view}
-      <ShellParts />
       <ReportReady />
     </CommonProviders>,
   );
