@@ -15,12 +15,10 @@ export function groupChain<Group extends Nested<Group>>(group: Group | null | un
 
 /** By id, since each record brings its own copy of the groups above it; a group without one is known as itself. */
 function hasPassed<Group extends Nested<Group>>(chain: readonly Group[], group: Group): boolean {
-  for (const passed of chain) {
-    if (passed === group || (isStored(group) && passed.local_id === group.local_id)) return true;
+  const id = group.local_id ?? undefined;
+  for (let index = 0; index < chain.length; index++) {
+    const passed = chain[index]!;
+    if (passed === group || (id !== undefined && passed.local_id === id)) return true;
   }
   return false;
-}
-
-function isStored({ local_id }: { readonly local_id?: number | null }): boolean {
-  return local_id !== null && local_id !== undefined;
 }

@@ -4,7 +4,6 @@ import { type CopiedRecord, replaceRelated } from "./copied-record.ts";
 import type { CredentialsMode } from "./credentials-mode.ts";
 import { groupChain } from "./group-chain.ts";
 import { isKind } from "./is-kind.ts";
-import { mergeOverGroups } from "./merged-entity.ts";
 import { MergedSshConfig } from "./merged-ssh-config.ts";
 import { MergedTelnetConfig } from "./merged-telnet-config.ts";
 import { isNonNullable } from "./non-nullable.ts";
@@ -83,14 +82,11 @@ export class Group extends BaseEntity<GroupFields> implements GroupFields {
   }
 
   getMergedSshConfig(): MergedSshConfig {
-    return mergeOverGroups<MergedSshConfig>(this, (entity, parent) => new MergedSshConfig(entity, parent));
+    return new MergedSshConfig([this, ...this.parentGroups]);
   }
 
   getMergedTelnetConfig(): MergedTelnetConfig {
-    return mergeOverGroups<MergedTelnetConfig>(
-      this,
-      (entity, parent) => new MergedTelnetConfig(entity, parent),
-    );
+    return new MergedTelnetConfig([this, ...this.parentGroups]);
   }
 
   getSshConfigWithCredentialsMode(): {

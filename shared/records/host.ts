@@ -5,7 +5,6 @@ import { entityComparator } from "./entity-comparator.ts";
 import { Group, type GroupFields } from "./group.ts";
 import { groupChain } from "./group-chain.ts";
 import { isKind } from "./is-kind.ts";
-import { mergeOverGroups } from "./merged-entity.ts";
 import { MergedSshConfig } from "./merged-ssh-config.ts";
 import { MergedTelnetConfig } from "./merged-telnet-config.ts";
 import { getAllowedConfigName, type Protocol } from "./protocols.ts";
@@ -59,11 +58,12 @@ export class Host extends BaseEntity<HostFields> implements HostFields {
   connectionPath: Host[];
   credentials_mode: CredentialsMode | null;
 
-  constructor(fields: Init<HostFields> = {}) {
+  /** `group` is for who has built it already; without it, it is built from the fields. */
+  constructor(fields: Init<HostFields> = {}, group = fields.group ? new Group(fields.group) : null) {
     super(fields);
     this.address = fields.address ?? "";
     this.backspace = fields.backspace || "default";
-    this.group = fields.group ? new Group(fields.group) : null;
+    this.group = group;
     this.icon = fields.icon ?? "";
     this.interaction_date = fields.interaction_date ?? null;
     this.label = fields.label ?? "";
@@ -140,14 +140,11 @@ export class Host extends BaseEntity<HostFields> implements HostFields {
   }
 
   getMergedSshConfig(): MergedSshConfig {
-    return mergeOverGroups<MergedSshConfig>(this, (entity, parent) => new MergedSshConfig(entity, parent));
+    return new MergedSshConfig([this, ...this.parentGroups]);
   }
 
   getMergedTelnetConfig(): MergedTelnetConfig {
-    return mergeOverGroups<MergedTelnetConfig>(
-      this,
-      (entity, parent) => new MergedTelnetConfig(entity, parent),
-    );
+    return new MergedTelnetConfig([this, ...this.parentGroups]);
   }
 
   getMergedConfigFor(protocol: string | null | undefined): MergedSshConfig | MergedTelnetConfig | null {

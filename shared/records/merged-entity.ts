@@ -18,35 +18,30 @@ export const notFound: MergedValue<never> = Object.freeze({
   associatedEntity: null,
 });
 
-/**
- * What applies to a host or group once the groups above it are counted in. A view stands for one level and
- * points to the view of the level above; it reads the records anew at each access and keeps no copy.
- */
-export abstract class MergedEntity<Current> {
-  readonly associatedEntity: Host | Group;
-  /** The level's own record. */
-  readonly current: Current | null;
-  readonly parent: this | null;
+/** The host or group, then the groups above it, nearest first. */
+export type Levels = readonly [Host | Group, ...Group[]];
 
-  constructor(entity: Host | Group, current: Current | null, parent: MergedEntity<Current> | null) {
-    this.associatedEntity = entity;
-    this.current = current;
-    this.parent = parent as this | null;
+/**
+ * What applies to a host or group once the groups above it are counted in. It reads the records anew at each
+ * access and keeps no copy.
+ */
+export abstract class MergedEntity {
+  protected readonly levels: Levels;
+
+  constructor(levels: Levels) {
+    this.levels = levels;
+  }
+
+  get associatedEntity(): Host | Group {
+    return this.levels[0];
   }
 
   get credentialsMode(): CredentialsMode | null {
-    return this.associatedEntity.credentials_mode;
+    return this.levels[0].credentials_mode;
   }
-}
 
-/** The view of a record, on top of those of the groups above it. */
-export function mergeOverGroups<View>(
-  entity: Host | Group,
-  createView: (entity: Host | Group, parent: View | null) => View,
-): View {
-  const above = entity.parentGroups.reduceRight<View | null>(
-    (parent, group) => createView(group, parent),
-    null,
-  );
-  return createView(entity, above);
+  protected get parentLevels(): Levels | null {
+    const [, parent, ...above] = this.levels;
+    return parent ? [parent, ...above] : null;
+  }
 }

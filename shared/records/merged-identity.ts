@@ -1,6 +1,12 @@
 import type { HardwareKey } from "./hardware-key.ts";
 import { Identity, isEmptyIdentity } from "./identity.ts";
-import { MergedEntity, type MergedValue, notFound, type SettingSource } from "./merged-entity.ts";
+import {
+  type Levels,
+  MergedEntity,
+  type MergedValue,
+  notFound,
+  type SettingSource,
+} from "./merged-entity.ts";
 import type { SshKey } from "./ssh-key.ts";
 
 /** What to log in with beside the password. */
@@ -14,38 +20,59 @@ export type AuthMethod =
  * The credentials that a host or group is reached with. An identity of the keychain is taken whole and hides
  * all that is above it; one that belongs to a single record is filled up from the groups above.
  */
-export class MergedIdentity extends MergedEntity<Identity> {
+export class MergedIdentity extends MergedEntity {
+  readonly #configName: "ssh_config" | "telnet_config";
+
+  constructor(levels: Levels, configName: "ssh_config" | "telnet_config") {
+    super(levels);
+    this.#configName = configName;
+  }
+
+  /** The record's own credentials. */
+  get current(): Identity | null {
+    return this.#identityOf(0);
+  }
+
+  /** The view of the group above. */
+  get parent(): MergedIdentity | null {
+    return this.parentLevels && new MergedIdentity(this.parentLevels, this.#configName);
+  }
+
   getMergedValue<Value>(
     pick: (identity: Identity) => Value,
     options: { skipNotVisible?: boolean } = {},
   ): MergedValue<NonNullable<Value>> {
-    const { current, parent, associatedEntity } = this;
-    const value = current && pick(current);
-    if (this.#inherits(value)) {
-      const inherited = parent?.getMergedValue(pick, options);
-      return inherited && inherited.source !== "global" ? { ...inherited, source: "parent" } : notFound;
+    for (let index = 0; index < this.levels.length; index++) {
+      const identity = this.#identityOf(index);
+      const value = identity && pick(identity);
+      if (this.shouldTakeValueFromParent(identity, this.#identityOf(index + 1), value)) continue;
+      // This level decides, even if it has nothing to give.
+      const source = index === 0 ? "me" : "parent";
+      const isGiven = value && (!options.skipNotVisible || identity?.is_visible);
+      return isGiven
+        ? { value, source, associatedEntity: this.levels[index]! }
+        : { value: null, source, associatedEntity: null };
     }
-    if (value && (!options.skipNotVisible || current?.is_visible)) {
-      return { value, source: "me", associatedEntity };
-    }
-    return { value: null, source: "me", associatedEntity: null };
+    return notFound;
   }
 
   /** On each level the identity service comes first, then a hardware key, then an SSH key. */
   getAuthMethod(): MergedValue<AuthMethod> & { value: AuthMethod } {
-    const { current, parent, associatedEntity } = this;
-    const value = current && ownAuthMethod(current);
-    if (value) return { value, source: "me", associatedEntity };
-    const inherited = this.#inherits(null) && parent?.getAuthMethod();
-    if (inherited && inherited.value.type !== "none") return { ...inherited, source: "parent" };
-    return { value: { type: "none" }, source: "me", associatedEntity };
+    for (let index = 0; index < this.levels.length; index++) {
+      const identity = this.#identityOf(index);
+      const value = identity && ownAuthMethod(identity);
+      if (value)
+        return { value, source: index === 0 ? "me" : "parent", associatedEntity: this.levels[index]! };
+      if (!this.shouldTakeValueFromParent(identity, this.#identityOf(index + 1), null)) break;
+    }
+    return { value: { type: "none" }, source: "me", associatedEntity: this.associatedEntity };
   }
 
   /** Whether a level leaves a member to the level above. `parent` is the identity of that level, if it has one. */
   shouldTakeValueFromParent(current: Identity | null, parent: Identity | null, value: unknown): boolean {
     if (value || current?.is_visible) return false;
-    if (!current || current.isEmpty()) return true;
-    return !parent?.is_visible;
+    // What is filled in here in part never mixes with an identity of the keychain directly above.
+    return !current || !parent?.is_visible || current.isEmpty();
   }
 
   /** The keychain identity in effect; none when the credentials belong to a host or group. */
@@ -139,8 +166,8 @@ export class MergedIdentity extends MergedEntity<Identity> {
     });
   }
 
-  #inherits(value: unknown): boolean {
-    return this.shouldTakeValueFromParent(this.current, this.parent?.current ?? null, value);
+  #identityOf(index: number): Identity | null {
+    return this.levels[index]?.[this.#configName]?.identity ?? null;
   }
 
   #isInherited(name: "keyloom_mode" | "hardware_key" | "ssh_key" | "username" | "password"): boolean {

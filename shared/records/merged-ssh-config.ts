@@ -1,12 +1,18 @@
 import type { Group } from "./group.ts";
 import type { Host } from "./host.ts";
 import { MergedConfig } from "./merged-config.ts";
+import { MergedIdentity } from "./merged-identity.ts";
 import type { SshConfig } from "./ssh-config.ts";
 
 /** The SSH settings that are in effect for a host or group. */
 export class MergedSshConfig extends MergedConfig<SshConfig> {
-  constructor(entity: Host | Group, parent: MergedSshConfig | null) {
-    super(entity, entity.ssh_config, parent);
+  /** The view of the group above. */
+  get parent(): MergedSshConfig | null {
+    return this.parentLevels && new MergedSshConfig(this.parentLevels);
+  }
+
+  get identity(): MergedIdentity {
+    return new MergedIdentity(this.levels, "ssh_config");
   }
 
   get agent_forwarding() {
@@ -115,6 +121,10 @@ export class MergedSshConfig extends MergedConfig<SshConfig> {
 
   get is_shared() {
     return this.find("is_shared").value ?? false;
+  }
+
+  protected configOf(level: Host | Group): SshConfig | null {
+    return level.ssh_config;
   }
 
   protected isSet(value: unknown): boolean {

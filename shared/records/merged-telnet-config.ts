@@ -1,12 +1,18 @@
 import type { Group } from "./group.ts";
 import type { Host } from "./host.ts";
 import { MergedConfig } from "./merged-config.ts";
+import { MergedIdentity } from "./merged-identity.ts";
 import type { TelnetConfig } from "./telnet-config.ts";
 
 /** The Telnet settings that are in effect for a host or group. */
 export class MergedTelnetConfig extends MergedConfig<TelnetConfig> {
-  constructor(entity: Host | Group, parent: MergedTelnetConfig | null) {
-    super(entity, entity.telnet_config, parent);
+  /** The view of the group above. */
+  get parent(): MergedTelnetConfig | null {
+    return this.parentLevels && new MergedTelnetConfig(this.parentLevels);
+  }
+
+  get identity(): MergedIdentity {
+    return new MergedIdentity(this.levels, "telnet_config");
   }
 
   get charset() {
@@ -55,6 +61,10 @@ export class MergedTelnetConfig extends MergedConfig<TelnetConfig> {
 
   get is_shared() {
     return this.find("is_shared").value ?? false;
+  }
+
+  protected configOf(level: Host | Group): TelnetConfig | null {
+    return level.telnet_config;
   }
 
   /** Unlike in SSH settings, empty text is a value that hides the group's. */

@@ -1,0 +1,132 @@
+// Judges the speed and the memory of records by ratios within one run: node bench/records.ts
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+import type { Init } from "#shared/records/base-entity.ts";
+import type { GroupFields } from "#shared/records/group.ts";
+import type { Host, HostFields } from "#shared/records/host.ts";
+import { hostsFromPlain } from "#shared/records/hosts-from-plain.ts";
+import type { SshConfigFields } from "#shared/records/ssh-config.ts";
+
+const HOST_COUNT = 10_000;
+const GROUP_COUNT = 1_000;
+const GROUP_DEPTH = 5;
+const ROUNDS = 15;
+
+setFlagsFromString("--expose-gc");
+const collectGarbage: () => void = runInNewContext("gc");
+
+type PlainHosts = Init<HostFields>[];
+
+/** The topmost group has the values that a host resolves; the levels between only have settings of their own. */
+function plainConfig(id: number, isRoot: boolean): Init<SshConfigFields> {
+  return {
+    local_id: id,
+    id,
+    port: isRoot ? 2200 : null,
+    charset: isRoot ? "ISO-8859-1" : null,
+    color_scheme: "nord dark",
+    identity: {
+      local_id: id,
+      id,
+      is_visible: false,
+      username: isRoot ? `user-${id}` : null,
+      password: `password-${id}`,
+      ssh_key: isRoot ? { local_id: id, id, label: `key-${id}`, private_key: `private-${id}` } : null,
+    },
+  };
+}
+
+function plainGroup(number: number, depth: number): Init<GroupFields> {
+  const id = depth * GROUP_COUNT + number;
+  return {
+    local_id: id,
+    id,
+    label: `group-${id}`,
+    ssh_config: plainConfig(id, depth === 1),
+    parent_group: depth > 1 ? plainGroup(number, depth - 1) : null,
+  };
+}
+
+function plainHosts(groupOf: (number: number) => Init<GroupFields>): PlainHosts {
+  return Array.from({ length: HOST_COUNT }, (_, number) => ({
+    local_id: number,
+    id: number,
+    address: `host-${number}.example`,
+    label: `host-${number}`,
+    tags: ["production"],
+    ssh_config: plainConfig(number, false),
+    group: groupOf(number % GROUP_COUNT),
+  }));
+}
+
+function readAll(hosts: Host[]): number {
+  let length = 0;
+  for (const host of hosts) {
+    const { port, charset, identity } = host.getMergedSshConfig();
+    length += port + charset.length + identity.username.length + (identity.ssh_key?.private_key.length ?? 0);
+  }
+  return length;
+}
+
+/** The fastest of several rounds: whatever else the machine does can only add to it. */
+class Stopwatch {
+  fastest = Number.POSITIVE_INFINITY;
+
+  measure<Result>(work: () => Result): Result {
+    const start = performance.now();
+    const result = work();
+    this.fastest = Math.min(this.fastest, performance.now() - start);
+    return result;
+  }
+}
+
+function memoryOf(build: () => unknown): number {
+  collectGarbage();
+  const before = process.memoryUsage().heapUsed;
+  const built = build();
+  collectGarbage();
+  const used = process.memoryUsage().heapUsed - before;
+  // Read once more, or it would have been collected before it was measured.
+  return built ? used : 0;
+}
+
+let hasFailed = false;
+
+function judge(what: string, value: number, against: number, limit: number): void {
+  const ratio = value / against;
+  const holds = ratio <= limit;
+  hasFailed ||= !holds;
+  console.log(`  ${holds ? "ok  " : "FAIL"} ${what}: ${ratio.toFixed(2)} (at most ${limit})`);
+}
+
+function run(title: string, plain: PlainHosts): void {
+  const [cloning, building, reading] = [new Stopwatch(), new Stopwatch(), new Stopwatch()];
+  for (let round = 0; round < ROUNDS; round++) {
+    cloning.measure(() => structuredClone(plain));
+    const hosts = building.measure(() => hostsFromPlain(plain));
+    // Twice, since what building leaves to the garbage collector falls into the first pass.
+    reading.measure(() => readAll(hosts));
+    reading.measure(() => readAll(hosts));
+  }
+  const [clone, build, read] = [cloning, building, reading].map(({ fastest }) => `${fastest.toFixed(1)} ms`);
+  console.log(`${title}: structuredClone ${clone}, building ${build}, reading ${read}`);
+  judge("time to build, against structuredClone", building.fastest, cloning.fastest, 0.5);
+  judge(
+    "memory, against structuredClone",
+    memoryOf(() => hostsFromPlain(plain)),
+    memoryOf(() => structuredClone(plain)),
+    2.5,
+  );
+  judge("time to read, against building", reading.fastest, building.fastest, 1);
+}
+
+const groups = Array.from({ length: GROUP_COUNT }, (_, number) => plainGroup(number, GROUP_DEPTH));
+run(
+  "Hosts that each bring their own groups",
+  plainHosts((number) => plainGroup(number, GROUP_DEPTH)),
+);
+run(
+  "Hosts that share their groups",
+  plainHosts((number) => groups[number]!),
+);
+process.exitCode = hasFailed ? 1 : 0;
