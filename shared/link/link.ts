@@ -1,5 +1,6 @@
 import { decode, encode } from "../codec/codec.ts";
 import type { Dispose } from "../dispose.ts";
+import { logger } from "../logger/logger.ts";
 import type { Channel } from "./channel.ts";
 
 /** What the other side sees of an object: the same operations, all of them awaited. */
@@ -21,27 +22,35 @@ export class LinkClosedError extends Error {
 
 /** Above this a sender should wait for `drained` before it sends more. */
 const DRAINED_BELOW_BYTES = 1024 * 1024;
-const DRAIN_CHECK_MS = 4;
+/** How much a receiver handles before it says so: seldom enough to cost nothing, often enough to keep data flowing. */
+const REPORT_EVERY_BYTES = DRAINED_BELOW_BYTES / 8;
 
 type Operations = Record<string, (...args: never[]) => unknown>;
 type Message =
   | ["call", id: number, module: string, operation: string, args: unknown[]]
   | ["answer", id: number, value: unknown]
   | ["failure", id: number, error: unknown]
-  | ["event", name: string, data: unknown];
+  | ["event", name: string, data: unknown]
+  | ["handled", bytes: number];
 
 /**
  * Calls and events between two processes over one channel. Each side provides modules and uses those of the
  * other; events are one-way. Everything arrives in the order in which it was sent.
+ *
+ * The receiver tells which events it has handled, so a sender knows how much lies between the two, wherever it
+ * lies. Who sends much awaits `drained` now and then: a slow reader then holds it back, and no memory grows.
  */
 export class Link {
   readonly closed: Promise<void>;
   #channel: Channel;
   #modules = new Map<string, Operations>();
-  #listeners = new Map<string, Set<(data: never) => void>>();
+  #listeners = new Map<string, Set<(data: never) => unknown>>();
   #awaited = new Map<number, PromiseWithResolvers<unknown>>();
   #lastId = 0;
   #isClosed = false;
+  #unhandledBytes = 0;
+  #unreportedBytes = 0;
+  #drained: PromiseWithResolvers<void> | undefined;
 
   constructor(channel: Channel) {
     this.#channel = channel;
@@ -51,9 +60,11 @@ export class Link {
       this.#isClosed = true;
       for (const answer of this.#awaited.values()) answer.reject(new LinkClosedError());
       this.#awaited.clear();
+      this.#drained?.resolve();
       closed.resolve();
     });
-    channel.onMessage((bytes) => this.#receive(decode(bytes) as Message));
+    // Whoever awaits the making of a link can still listen and provide before the first message is taken.
+    setTimeout(() => channel.onMessage((bytes) => this.#receive(decode(bytes) as Message, bytes.length)));
   }
 
   /** Lets the other side call the operations of `module`. */
@@ -75,20 +86,27 @@ export class Link {
   }
 
   emit(event: string, data?: unknown): void {
-    this.#send(["event", event, data]);
+    if (this.#isClosed) return;
+    this.#unhandledBytes += this.#send(["event", event, data]);
   }
 
-  on<Data>(event: string, listener: (data: Data) => void): Dispose {
+  /** An event counts as handled when its listeners have returned, and settled where they return a promise. */
+  on<Data>(event: string, listener: (data: Data) => unknown): Dispose {
     const listeners = this.#listeners.get(event) ?? new Set();
     this.#listeners.set(event, listeners.add(listener));
     return () => listeners.delete(listener);
   }
 
-  /** Settles once little enough waits to be sent, or the link has closed. */
+  /** Bytes of events that the other side has not handled yet: unsent, on their way, or waiting over there. */
+  get unhandledBytes(): number {
+    return this.#unhandledBytes;
+  }
+
+  /** Settles once little enough of what was sent is unhandled, or the link has closed. */
   async drained(): Promise<void> {
-    while (!this.#isClosed && this.#channel.unsentBytes > DRAINED_BELOW_BYTES) {
-      await new Promise((resolve) => setTimeout(resolve, DRAIN_CHECK_MS));
-    }
+    if (this.#isClosed || this.#unhandledBytes <= DRAINED_BELOW_BYTES) return;
+    this.#drained ??= Promise.withResolvers();
+    await this.#drained.promise;
   }
 
   close(): void {
@@ -100,15 +118,23 @@ export class Link {
     const id = ++this.#lastId;
     const answer = Promise.withResolvers<unknown>();
     this.#awaited.set(id, answer);
-    this.#send(["call", id, module, operation, args]);
+    try {
+      this.#send(["call", id, module, operation, args]);
+    } catch (error) {
+      // An argument that cannot be written.
+      this.#take(id)?.reject(error);
+    }
     return answer.promise;
   }
 
-  #send(message: Message): void {
-    if (!this.#isClosed) this.#channel.send(encode(message));
+  #send(message: Message): number {
+    if (this.#isClosed) return 0;
+    const bytes = encode(message);
+    this.#channel.send(bytes);
+    return bytes.length;
   }
 
-  #receive(message: Message): void {
+  #receive(message: Message, size: number): void {
     switch (message[0]) {
       case "call":
         void this.#answer(message[1], message[2], message[3], message[4]);
@@ -120,8 +146,36 @@ export class Link {
         this.#take(message[1])?.reject(message[2]);
         break;
       case "event":
-        for (const listener of this.#listeners.get(message[1]) ?? []) listener(message[2] as never);
+        this.#tellListeners(message[1], message[2], size);
+        break;
+      case "handled":
+        this.#unhandledBytes -= message[1];
+        if (this.#unhandledBytes > DRAINED_BELOW_BYTES) break;
+        this.#drained?.resolve();
+        this.#drained = undefined;
     }
+  }
+
+  #tellListeners(event: string, data: unknown, size: number): void {
+    const unsettled: Promise<unknown>[] = [];
+    for (const listener of this.#listeners.get(event) ?? []) {
+      const report = (error: unknown) => logger.exception(`Handling the event "${event}" failed`, error);
+      try {
+        const outcome = listener(data as never);
+        if (outcome instanceof Promise) unsettled.push(outcome.catch(report));
+      } catch (error) {
+        report(error);
+      }
+    }
+    if (unsettled.length === 0) this.#countHandled(size);
+    else void Promise.all(unsettled).then(() => this.#countHandled(size));
+  }
+
+  #countHandled(size: number): void {
+    this.#unreportedBytes += size;
+    if (this.#unreportedBytes < REPORT_EVERY_BYTES) return;
+    this.#send(["handled", this.#unreportedBytes]);
+    this.#unreportedBytes = 0;
   }
 
   async #answer(id: number, name: string, operation: string, args: unknown[]): Promise<void> {
@@ -131,7 +185,16 @@ export class Link {
       if (!isOffered) throw new Error(`"${name}" offers no operation "${operation}".`);
       this.#send(["answer", id, await module[operation]!(...(args as never[]))]);
     } catch (error) {
+      this.#sendFailure(id, error);
+    }
+  }
+
+  #sendFailure(id: number, error: unknown): void {
+    try {
       this.#send(["failure", id, error]);
+    } catch {
+      // Something hangs on the error that cannot be written; the caller still has to learn of the failure.
+      this.#send(["failure", id, new Error(String(error))]);
     }
   }
 

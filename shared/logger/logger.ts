@@ -1,9 +1,14 @@
+import { CrashReporting } from "./crash-reporting.ts";
+import { isIgnorable, ReportedError } from "./reported-error.ts";
+
 export type LogLevel = "fatal" | "error" | "warning" | "info" | "debug";
 
 export interface CaptureContext {
   level?: LogLevel;
   extra?: Record<string, unknown>;
   tags?: Record<string, string>;
+  /** Named records that belong together, such as a check's issues. */
+  contexts?: Record<string, unknown>;
 }
 
 export interface LoggedUser {
@@ -22,9 +27,50 @@ export interface Logger {
   setTag(key: string, value: string): void;
   /** Waits until pending reports are out, `timeout` milliseconds at the most. */
   flush(timeout: number): Promise<void>;
-  /** What fails inside `work` is reported with the collection and the step it belongs to. */
+  /** What fails inside `work`, which must not be asynchronous, is reported with the collection and the step. */
   withEncryptionLogin<Result>(label: string, collection: string, work: () => Result): Result;
   getUserId(): Promise<string>;
   setCryptoContext(fields: Record<string, unknown>): void;
   setStorageContext(fields: Record<string, unknown>): void;
+}
+
+/** What stands behind the process's logger. Its start-up code says here where reports go. */
+export const crashReporting = new CrashReporting();
+
+export const logger = makeLogger(crashReporting);
+
+export function makeLogger(reporting: CrashReporting): Logger {
+  const { scope } = reporting;
+  return {
+    exception(message, error, context) {
+      if (isIgnorable(error)) return;
+      const reported = new ReportedError(message, error);
+      reporting.capture(reported, context);
+      reporting.addBreadcrumb("error", `${reported.name}: ${reported.message}`);
+    },
+    info: (message, data) => reporting.addBreadcrumb("info", message, data),
+    setUser(user) {
+      reporting.user = user;
+    },
+    setTag(key, value) {
+      scope.tags[key] = value;
+    },
+    flush: (timeout) => reporting.flush(timeout),
+    withEncryptionLogin(label, collection, work) {
+      const { extra } = scope;
+      scope.extra = { ...extra, collection, encryption_login: label };
+      try {
+        return work();
+      } finally {
+        scope.extra = extra;
+      }
+    },
+    getUserId: async () => reporting.user?.id ?? "",
+    setCryptoContext(fields) {
+      scope.contexts.crypto = { ...(scope.contexts.crypto as object), ...fields };
+    },
+    setStorageContext(fields) {
+      scope.contexts.storage = fields;
+    },
+  };
 }

@@ -1,0 +1,83 @@
+import { SafeToLogError, SyncTransportError } from "../errors.ts";
+
+/** Texts that name a kind of failure, never something of the user's. */
+const plainFields = ["title", "code", "syscall", "name"];
+
+/**
+ * The error that a crash report carries in place of the one that happened: which fields that one had, without
+ * the texts in them, since those may hold host names, paths or secrets.
+ */
+export class ReportedError extends Error {
+  constructor(message: string, failure?: unknown) {
+    super(`${messageOf(message, failure)}, error: ${describeFields(failure)}`);
+    this.name = failure instanceof Error ? failure.name : typeName(failure);
+    if (failure instanceof Error) this.stack = failure.stack;
+  }
+}
+
+/** Whether a failure's own message may be added to its report. */
+export function isSafeToLog(failure: unknown): boolean {
+  return (
+    failure instanceof SafeToLogError ||
+    failure instanceof TypeError ||
+    failure instanceof RangeError ||
+    failure instanceof SyncTransportError ||
+    isSafeToLogObject(failure) ||
+    isDatabaseError(failure)
+  );
+}
+
+export function isSafeToLogObject(value: unknown): boolean {
+  return isObject(value) && value.safeToLog === true;
+}
+
+/** Cancellations and the like: nobody needs to hear of them. */
+export function isIgnorable(failure: unknown): boolean {
+  if (!isObject(failure)) return false;
+  const stack = typeof failure.stack === "string" ? failure.stack : "";
+  return (
+    failure.ignorable === true ||
+    stack.startsWith("UserCancelDialogueError") ||
+    stack.startsWith("DialogAlreadyOpened")
+  );
+}
+
+function messageOf(message: string, failure: unknown): string {
+  const ownMessage = isObject(failure) && isSafeToLog(failure) ? failure.message : undefined;
+  return typeof ownMessage === "string" && ownMessage ? `${message}:\n${ownMessage}` : message;
+}
+
+function describeFields(failure: unknown): string {
+  if (!isObject(failure)) return "";
+  const isOpen = failure instanceof SafeToLogError || failure instanceof TypeError;
+  const plain = isOpen ? undefined : [...plainFields, ...(isPlainRecord(failure) ? ["message"] : [])];
+  const fields = Object.entries(failure).map(([field, value]) => [
+    field,
+    plain && !plain.includes(field) ? mask(value) : value,
+  ]);
+  try {
+    return JSON.stringify(Object.fromEntries(fields));
+  } catch {
+    // A cycle or a big integer in a field that is shown as it is.
+    return JSON.stringify(Object.fromEntries(fields.map(([field, value]) => [field, mask(value)])));
+  }
+}
+
+function mask(value: unknown): unknown {
+  if (typeof value === "string") return "[String]";
+  if (typeof value === "bigint") return "[BigInt]";
+  return typeof value === "object" ? "[Object]" : value;
+}
+
+function typeName(value: unknown): string {
+  const tag = Object.prototype.toString.call(value).slice("[object ".length, -1);
+  return tag === "Object" ? `Object, ${(value as object).constructor?.name ?? "Object"}` : tag;
+}
+
+const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null;
+
+const isPlainRecord = (value: object) => typeName(value) === "Object, Object";
+
+const isDatabaseError = (value: unknown) =>
+  value instanceof Error && (value as { code?: unknown }).code === "ERR_SQLITE_ERROR";
