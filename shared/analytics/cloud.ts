@@ -1,0 +1,31 @@
+import {
+  type AnyCloudConfig,
+  AwsConfig,
+  AzureConfig,
+  type CloudConfigFields,
+  DigitalOceanConfig,
+} from "../records/cloud-config.ts";
+
+/** The name of a cloud provider, however an imported host or a group writes it. */
+export function prepareCloudType(text: string): "AWS" | "Azure" | "Digital Ocean" {
+  const type = text.toLowerCase();
+  if (type.includes("aws")) return "AWS";
+  return type.includes("azure") ? "Azure" : "Digital Ocean";
+}
+
+export function prepareCloudTypeFromHost(host?: { cloud_instance_type: string | null } | null) {
+  return host?.cloud_instance_type ? prepareCloudType(host.cloud_instance_type) : null;
+}
+
+export function getCloudServiceByConfig(config: AnyCloudConfig): string {
+  if (config instanceof AwsConfig) {
+    return config.serviceType === "lightsail" ? "Amazon Lightsail" : "Amazon EC2";
+  }
+  if (config instanceof AzureConfig) return "Azure VMs";
+  if (config instanceof DigitalOceanConfig) return "DigitalOcean Droplets";
+  throw new Error(`An unknown cloud config: ${(config as CloudConfigFields).cloudType}`);
+}
+
+export function getCloudImportedIpType(config: AnyCloudConfig): "public" | "private" {
+  return config instanceof AwsConfig ? config.ipAddressType : "public";
+}

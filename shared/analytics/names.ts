@@ -1,0 +1,128 @@
+import type { PortForwardingRule } from "../records/port-forwarding-rule.ts";
+import type { SnippetFields } from "../records/snippet.ts";
+import { PERSONAL_VAULT_ID } from "../records/vault.ts";
+import { convertBooleanToYesOrNo } from "./flags.ts";
+
+export const SelectedItemKind = {
+  HOST: "Host",
+  GROUP: "Group",
+  SNIPPET: "Snippet",
+  PACKAGE: "Package",
+} as const;
+
+const itemKinds = [
+  ["groups", SelectedItemKind.GROUP],
+  ["hosts", SelectedItemKind.HOST],
+  ["snippets", SelectedItemKind.SNIPPET],
+  ["snippetsPackages", SelectedItemKind.PACKAGE],
+] as const;
+
+export function getSelectedItemsProperties(counts: Readonly<Record<string, number>>) {
+  return {
+    numberOfSelectedItems: Object.values(counts).reduce((sum, count) => sum + count, 0),
+    selectedItems: itemKinds.filter(([name]) => counts[name]).map(([, kind]) => kind),
+  };
+}
+
+type SharingState = Record<
+  "hasSharedData" | "hasInvitedMembers" | "hasJoinedMembers" | "hasGrantedAccess",
+  boolean | undefined
+>;
+
+export function getSharingStateProperties(state: SharingState) {
+  return {
+    hasSharedData: convertBooleanToYesOrNo(state.hasSharedData),
+    hasInvitedMembers: convertBooleanToYesOrNo(state.hasInvitedMembers),
+    hasJoinedMembers: convertBooleanToYesOrNo(state.hasJoinedMembers),
+    hasGrantedAccess: convertBooleanToYesOrNo(state.hasGrantedAccess),
+  };
+}
+
+/** The vault that a record lies in, unless that is the personal one or the team's default one. */
+export function getHostCustomVaultIdForAnalytics(
+  record: { encrypted_with: number | null },
+  vaults: readonly { id: number | null; encryptionKeyId: number | null; isDefault: boolean }[],
+): number | undefined {
+  const vault = vaults.find(({ encryptionKeyId }) => encryptionKeyId === record.encrypted_with);
+  return vault?.isDefault ? undefined : (vault?.id ?? undefined);
+}
+
+export function getChangeToVaultValueType(vault: { id: number | null }): "Personal" | "Not-personal" {
+  return vault.id === PERSONAL_VAULT_ID ? "Personal" : "Not-personal";
+}
+
+export function getInvitesWithFilledEmails<Invite extends { email: string }>(
+  invites: readonly Invite[],
+): Invite[] {
+  return invites.filter(({ email }) => email.trim() !== "");
+}
+
+const wizardSteps = new Map([
+  ["local_port", "Local Port"],
+  ["remote_port", "Remote Port"],
+  ["destination", "Destination Host"],
+  ["service_host", "Select Host"],
+]);
+
+export function prepareWizardStepToAnalytics(step: string): string {
+  return wizardSteps.get(step) ?? "Label";
+}
+
+export function preparePFRuleType(type: PortForwardingRule["pfRuleType"]): "Local" | "Remote" | "Dynamic" {
+  if (type === "local") return "Local";
+  return type === "remote" ? "Remote" : "Dynamic";
+}
+
+/** -1 stands for a package that the server has not numbered yet. */
+export function getSnippetPackageId(snippet: Pick<SnippetFields, "package">): number | null {
+  return snippet.package && (snippet.package.id ?? -1);
+}
+
+const websiteSource = { displayName: "Website", analyticsValue: "VellmarWebsite" };
+
+const installSources = new Map([
+  ["App Store", { displayName: "Mac App Store", analyticsValue: "MacAppStore" }],
+  ["Windows Store", { displayName: "Microsoft Store", analyticsValue: "MicrosoftAppStore" }],
+  ["Snapcraft", { displayName: "Snapcraft", analyticsValue: "Snapcraft" }],
+  ["Flatpak", { displayName: "Flatpak", analyticsValue: "Flatpak" }],
+  ["Debian Package", { displayName: "Debian Package", analyticsValue: "DebianPackage" }],
+]);
+
+export function getInstallSourceDisplayName(installSource: string): string {
+  return (installSources.get(installSource) ?? websiteSource).displayName;
+}
+
+export function getInstallSourceAnalyticsValue(installSource: string): string {
+  return (installSources.get(installSource) ?? websiteSource).analyticsValue;
+}
+
+const platforms = new Map([
+  ["mac", "MacOS"],
+  ["win", "Windows"],
+  ["linux", "Linux"],
+]);
+
+export function getPlatformAnalyticsName(platform: string): string | undefined {
+  return platforms.get(platform);
+}
+
+const sections = new Map([
+  ["portForwarding", "Port Forwarding"],
+  ["keychain", "Keychain"],
+  ["snippets", "Snippets"],
+  ["knownHosts", "Known Hosts"],
+]);
+
+export function getSectionAnalyticsName(section: string): string {
+  return sections.get(section) ?? "Hosts";
+}
+
+const fonts = new Map([
+  ["Source Code Pro", "Source Code Pro Regular"],
+  ["Fira Mono", "Fira Mono Medium"],
+  ["Dejavu Sans Mono", "DejaVu Sans Mono"],
+]);
+
+export function getFontAnalyticsName(fontFamily: string): string {
+  return fonts.get(fontFamily) ?? fontFamily;
+}
