@@ -34,6 +34,8 @@ export interface Program {
   pages(): Page[];
   /** The first page that is open, or opens, with this window id; the first primary window has 3. */
   window(id: number): Promise<Page>;
+  /** For pages whose process has died: the connection until then takes them for dead for ever. */
+  reconnect(): Promise<void>;
   /** Starts the program once more on the same folder, as a user who clicks its icon again. */
   startAgain(args?: string[]): Promise<void>;
   /** Ends it as its menu would, and waits until it is gone. */
@@ -76,15 +78,20 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
       throw new Error(`The program has ended:\n${output}`);
     }),
   ]);
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-  test.after(() => browser.close());
-  const context = browser.contexts()[0]!;
+  let context: BrowserContext;
+  const connect = async () => {
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    test.after(() => browser.close());
+    context = browser.contexts()[0]!;
+  };
+  await connect();
   return {
     userDataPath,
     process: program,
     output: () => output,
     pages: () => context.pages(),
     window: (id) => findWindow(context, id),
+    reconnect: connect,
     async startAgain(args) {
       await once(run(args), "exit");
     },

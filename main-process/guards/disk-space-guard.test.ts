@@ -1,0 +1,109 @@
+import assert from "node:assert/strict";
+import { execFileSync, spawnSync } from "node:child_process";
+import { once } from "node:events";
+import { readdirSync, readFileSync, statfsSync } from "node:fs";
+import { type TestContext, test } from "node:test";
+import type { Page } from "playwright-core";
+import { changeTheme } from "#shared/state/ui.ts";
+import { type Program, startProgram } from "#testing/program.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+
+const isInOwnNamespace = process.env.VELLMAR_TEST_DISKS === "1";
+
+if (!isInOwnNamespace) {
+  test("the disk with the user's data runs full", () => {
+    const { NODE_TEST_CONTEXT, ...env } = process.env;
+    // Only there may a test mount a disk of its own, and nobody else sees it.
+    const { status, stdout } = spawnSync(
+      "unshare",
+      ["--map-root-user", "--mount", process.execPath, ...process.execArgv, import.meta.filename],
+      { env: { ...env, VELLMAR_TEST_DISKS: "1" }, encoding: "utf8" },
+    );
+    assert.equal(status, 0, stdout);
+  });
+} else {
+  test("too little space at the start: a notice, then nothing is left", async (t) => {
+    const userDataPath = makeDisk(t, 190);
+    const program = await startProgram(t, { userDataPath });
+    const ended = once(program.process, "exit");
+    await answerNotice(await findNotice(program, "Not enough disk space for Vellmar"));
+    assert.deepEqual(await ended, [0, null]);
+    assert.deepEqual(processesNaming(userDataPath), []);
+  });
+
+  test("space runs out: a warning, then an orderly end that loses nothing", async (t) => {
+    const userDataPath = makeDisk(t, 480);
+    const program = await startProgram(t, { userDataPath });
+    const window = await program.window(3);
+    const warning = await findNotice(program, "Your disk is almost full");
+    assert.equal(warning, window);
+    await answerNotice(warning);
+    await window.evaluate((action) => void storeForUi.store.dispatch(action), changeTheme({ theme: "dark" }));
+
+    const ended = once(program.process, "exit");
+    resizeDisk(userDataPath, usedMb(userDataPath) + 150);
+    const notice = await findNotice(program, "Not enough disk space for Vellmar");
+    assert.deepEqual(program.pages(), [notice]);
+    await answerNotice(notice);
+    assert.deepEqual(await ended, [0, null]);
+    assert.deepEqual(processesNaming(userDataPath), []);
+
+    resizeDisk(userDataPath, 900);
+    const next = await startProgram(t, { userDataPath });
+    const theme = await (await next.window(3)).waitForFunction(
+      () => storeForUi.store.getState().lifecycle.hydrated && storeForUi.store.getState().ui.theme,
+    );
+    assert.equal(await theme.jsonValue(), "dark");
+  });
+}
+
+function makeDisk(t: TestContext, mb: number): string {
+  const folder = temporaryFolder(t);
+  execFileSync("mount", ["-t", "tmpfs", "-o", `size=${mb}m`, "tmpfs", folder]);
+  t.after(() => execFileSync("umount", ["--lazy", folder]));
+  return folder;
+}
+
+function resizeDisk(folder: string, mb: number): void {
+  execFileSync("mount", ["-o", `remount,size=${mb}m`, folder]);
+}
+
+function usedMb(folder: string): number {
+  const { blocks, bfree, bsize } = statfsSync(folder);
+  return Math.ceil(((blocks - bfree) * bsize) / 1024 / 1024);
+}
+
+/** The page that shows the notice: a window of the program, or one of its own. */
+async function findNotice(program: Program, text: string): Promise<Page> {
+  while (true) {
+    for (const page of program.pages()) {
+      const isThere = await page
+        .getByText(text)
+        .isVisible()
+        .catch(() => false);
+      if (isThere) return page;
+    }
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+}
+
+async function answerNotice(page: Page): Promise<void> {
+  // The page may be gone before the click is over.
+  await page
+    .getByRole("button", { name: "OK" })
+    .click()
+    .catch(() => {});
+}
+
+/** Processes that run and were given this text; those that have ended have no command line any more. */
+function processesNaming(text: string): string[] {
+  return readdirSync("/proc").flatMap((id) => {
+    if (!/^\d+$/.test(id) || id === String(process.pid)) return [];
+    try {
+      const commandLine = readFileSync(`/proc/${id}/cmdline`, "utf8");
+      return commandLine.includes(text) ? [commandLine] : [];
+    } catch {
+      return [];
+    }
+  });
+}

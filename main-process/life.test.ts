@@ -1,0 +1,90 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { readdirSync, readFileSync } from "node:fs";
+import { test } from "node:test";
+import { type Program, startProgram } from "#testing/program.ts";
+
+/** Everything that still runs on the program's folder or was started by it. */
+function processesOf({ userDataPath, process: main }: Program): { id: number; command: string }[] {
+  const all = readdirSync("/proc").flatMap((name) => {
+    try {
+      const command = readFileSync(`/proc/${name}/cmdline`, "utf8").replaceAll("\0", " ");
+      // Behind the command's name, which may hold spaces itself: state and parent.
+      const [state, parent] = readFileSync(`/proc/${name}/stat`, "utf8").split(") ").at(-1)!.split(" ");
+      return state === "Z" ? [] : { id: Number(name), parent: Number(parent), command };
+    } catch {
+      return [];
+    }
+  });
+  return all.filter(({ id, parent, command }) => {
+    return id !== process.pid && (command.includes(userDataPath) || parent === main.pid);
+  });
+}
+
+/** For what no event tells. */
+async function waitFor(isSo: () => boolean | Promise<boolean>): Promise<void> {
+  const end = Date.now() + 15_000;
+  while (!(await isSo())) {
+    assert.ok(Date.now() < end, `Still not so: ${isSo}`);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+}
+
+const allAreGone = (program: Program) => waitFor(() => processesOf(program).length === 0);
+
+test("a further start hands its arguments over, and closing the last window ends everything", async (t) => {
+  const program = await startProgram(t);
+  const first = await program.window(3);
+  await program.startAgain(["--new-window"]);
+  const second = await program.window(4);
+  await second.evaluate(() => storeForUi.store.dispatch({ type: "OPEN_SETTINGS" }));
+  await program.window(2);
+
+  await first.close();
+  await program.startAgain(["ssh://one.example", "ssh://two.example"]);
+  assert.equal(program.process.exitCode, null);
+  await second.close();
+  await once(program.process, "exit");
+  assert.equal(program.process.exitCode, 0);
+  await allAreGone(program);
+});
+
+test("a page or a background process that dies comes back", async (t) => {
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  const find = (part: string) => processesOf(program).filter(({ command }) => command.includes(part));
+
+  const [background] = find("start-background.ts");
+  process.kill(background!.id, "SIGKILL");
+  await page.evaluate(() => storeForUi.store.dispatch({ type: "SET_AUTHORIZED", payload: false }));
+  // Only a new background process says so.
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  assert.notEqual(find("start-background.ts")[0]!.id, background!.id);
+  assert.match(program.output(), /The background process has ended by itself: SIGKILL/);
+
+  for (const { id } of find("--type=renderer")) process.kill(id, "SIGKILL");
+  const isBack = async () => {
+    await program.reconnect();
+    const pages = program.pages().map((page) => page.waitForSelector("#root > *", { timeout: 1000 }));
+    return (await Promise.allSettled(pages)).some(({ status }) => status === "fulfilled");
+  };
+  await waitFor(isBack);
+});
+
+test("killing the browser or the main process leaves nothing behind", async (t) => {
+  for (const victim of ["browser", "main"]) {
+    const program = await startProgram(t);
+    await program.window(3);
+    const browser = processesOf(program).find(({ command }) => /--app=/.test(command))!;
+    const ended = once(program.process, "exit");
+    process.kill(victim === "main" ? program.process.pid! : browser.id, "SIGKILL");
+    await ended;
+    await allAreGone(program);
+    if (victim === "browser") assert.match(program.output(), /The browser that shows the windows has ended/);
+
+    // What is left of the dead instance must not keep the next one from starting.
+    const next = await startProgram(t, { userDataPath: program.userDataPath });
+    await next.window(3);
+    await next.quit();
+  }
+});

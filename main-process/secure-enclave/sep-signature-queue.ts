@@ -1,0 +1,50 @@
+import type { SignatureRequest } from "#shared/secure-enclave/secure-enclave-channel.ts";
+
+type Sign = (request: SignatureRequest) => Promise<Uint8Array>;
+
+interface Task {
+  request: SignatureRequest;
+  isCancelled: boolean;
+  signature: PromiseWithResolvers<Uint8Array>;
+}
+
+/** Signs one request at a time, in the order of arrival: the system can ask for one fingerprint only. */
+export class SepSignatureQueue {
+  #sign: Sign;
+  #tasks: Task[] = [];
+  #isExecuting = false;
+
+  constructor(sign: Sign) {
+    this.#sign = sign;
+  }
+
+  add(request: SignatureRequest): Promise<Uint8Array> {
+    const signature = Promise.withResolvers<Uint8Array>();
+    this.#tasks.push({ request, isCancelled: false, signature });
+    void this.#maybeExecute();
+    return signature.promise;
+  }
+
+  /** False for the request that is being signed: the user has the system's question before him. */
+  cancel(requestId: string): boolean {
+    const task = this.#tasks.find(({ request }) => request.request_id === requestId);
+    if (task) task.isCancelled = true;
+    return task !== undefined;
+  }
+
+  async #maybeExecute(): Promise<void> {
+    if (this.#isExecuting) return;
+    this.#isExecuting = true;
+    for (let task = this.#tasks.shift(); task; task = this.#tasks.shift()) await this.#execute(task);
+    this.#isExecuting = false;
+  }
+
+  async #execute({ request, isCancelled, signature }: Task): Promise<void> {
+    try {
+      if (isCancelled) throw new Error("Cancelled");
+      signature.resolve(await this.#sign(request));
+    } catch (error) {
+      signature.reject(error);
+    }
+  }
+}
