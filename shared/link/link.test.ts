@@ -88,8 +88,8 @@ for (const [name, connect] of Object.entries(pairs)) {
     })();
     await isOverLimit.promise;
     await near
-      .use("nobody")
-      .call()
+      .use<{ answer(): void }>("nobody")
+      .answer()
       .catch(() => {});
     assert.equal(sent, received.length);
 
