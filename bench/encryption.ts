@@ -1,0 +1,92 @@
+// Judges the speed and the memory of the cryptors by ratios within one run: node bench/encryption.ts
+import { createCipheriv, createDecipheriv, createHmac, randomBytes } from "node:crypto";
+import sodium from "libsodium-wrappers";
+import type { Cryptor } from "../background-process/src/encryption/cryptor.ts";
+import { legacyPasswordCryptor } from "../background-process/src/encryption/legacy-cryptor.ts";
+import { LocalCryptoSystem } from "../background-process/src/encryption/local-crypto-system.ts";
+
+const TEXT_COUNT = 100_000;
+const ROUNDS = 10;
+
+const texts = Array.from({ length: TEXT_COUNT }, (_, number) => `password of host ${number}`);
+const plain = texts.map((text) => Buffer.from(text));
+const key = randomBytes(32);
+
+await sodium.ready;
+const nonce = randomBytes(sodium.crypto_secretbox_NONCEBYTES);
+
+function bareSodium(): void {
+  for (const bytes of plain) {
+    const sealed = sodium.crypto_secretbox_easy(bytes, nonce, key);
+    sodium.crypto_secretbox_open_easy(sealed, nonce, key);
+  }
+}
+
+const vector = randomBytes(16);
+
+/** The older format checks a text before it opens it: two check sums for each. */
+function bareNode(): void {
+  for (const bytes of plain) {
+    const cipher = createCipheriv("aes-256-cbc", key, vector);
+    const sealed = Buffer.concat([cipher.update(bytes), cipher.final()]);
+    createHmac("sha256", key).update(sealed).digest();
+    createHmac("sha256", key).update(sealed).digest();
+    const decipher = createDecipheriv("aes-256-cbc", key, vector);
+    Buffer.concat([decipher.update(sealed), decipher.final()]);
+  }
+}
+
+const sealAndOpen = (cryptor: Cryptor) => () => {
+  for (const text of texts) {
+    if (cryptor.decrypt(cryptor.encrypt(text) as string) !== text) throw new Error("The text was lost.");
+  }
+};
+
+const salt = randomBytes(8).toString("base64");
+const pairs = [
+  {
+    name: "LocalCryptoSystem against libsodium",
+    limit: 3,
+    bare: bareSodium,
+    full: sealAndOpen(new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey())),
+  },
+  {
+    name: "the older family against Node's AES and HMAC",
+    limit: 2,
+    bare: bareNode,
+    full: sealAndOpen(legacyPasswordCryptor(salt, salt, "password")),
+  },
+];
+
+function measure(work: () => void): number {
+  const start = performance.now();
+  work();
+  return performance.now() - start;
+}
+
+// The fastest of all rounds counts: whatever else the machine does can only add to it.
+const times = pairs.map(() => ({ bare: Number.POSITIVE_INFINITY, full: Number.POSITIVE_INFINITY }));
+let memoryAfterFirst = 0;
+for (let round = 0; round < ROUNDS; round++) {
+  for (const [index, { bare, full }] of pairs.entries()) {
+    const fastest = times[index]!;
+    fastest.bare = Math.min(fastest.bare, measure(bare));
+    fastest.full = Math.min(fastest.full, measure(full));
+  }
+  if (round === 0) memoryAfterFirst = process.memoryUsage().rss;
+}
+
+const results = pairs.map(({ name, limit }, index) => {
+  const { bare, full } = times[index]!;
+  return { name, bare: `${bare.toFixed(0)} ms`, ours: `${full.toFixed(0)} ms`, ratio: full / bare, limit };
+});
+const memory = process.memoryUsage().rss;
+results.push({
+  name: `memory after ${ROUNDS} rounds against the first`,
+  bare: `${(memoryAfterFirst / 1e6).toFixed(0)} MB`,
+  ours: `${(memory / 1e6).toFixed(0)} MB`,
+  ratio: memory / memoryAfterFirst,
+  limit: 1.1,
+});
+console.table(results.map((result) => ({ ...result, ratio: Number(result.ratio.toFixed(2)) })));
+process.exitCode = results.every(({ ratio, limit }) => ratio <= limit) ? 0 : 1;
