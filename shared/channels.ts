@@ -6,3 +6,7 @@ export const ACTION_CHANNEL = "action";
 export const BOOT_CHANNEL = "boot";
 /** The answer to it: from now on the actions since then can come. */
 export const REPLICA_READY_CHANNEL = "replica-ready";
+/** One device setting that has changed, to main and from it. */
+export const DEVICE_SETTING_CHANNEL = "device-setting";
+/** Main's module that tells when the device settings are on disk. */
+export const DEVICE_SETTINGS_MODULE = "device-settings";

@@ -1,0 +1,91 @@
+import { DEVICE_SETTING_CHANNEL, DEVICE_SETTINGS_MODULE } from "../channels.ts";
+import type { Dispose } from "../dispose.ts";
+import type { Link } from "../link/link.ts";
+
+export interface SettingChange {
+  key: string;
+  /** Null when the setting is gone. */
+  text: string | null;
+}
+
+/** What main sends: `isConfirmation` marks the receiver's own change, now in its place among all others. */
+export type AnnouncedChange = SettingChange & { isConfirmation: boolean };
+
+export interface SavedSettings {
+  /** Settles once everything set so far is on disk. */
+  saved(): Promise<void>;
+}
+
+/**
+ * The device's small texts by key, as this process knows them: read and set at once. Main keeps them on disk and
+ * tells every process of every change.
+ */
+export class DeviceSettings {
+  #texts = new Map<string, string>();
+  #listeners = new Set<(change: SettingChange) => void>();
+  #main: Link | undefined;
+  #keeper: SavedSettings | undefined;
+  /** How many changes of a key are on their way to main. Until they are back, older ones of others don't count. */
+  #unconfirmed = new Map<string, number>();
+
+  /** Takes over main's settings and follows them from now on. */
+  follow(main: Link, texts: Record<string, string>): void {
+    this.fill(texts, main.use<SavedSettings>(DEVICE_SETTINGS_MODULE));
+    this.#main = main;
+    main.on<AnnouncedChange>(DEVICE_SETTING_CHANNEL, ({ isConfirmation, ...change }) => {
+      const unconfirmed = this.#unconfirmed.get(change.key) ?? 0;
+      if (isConfirmation) this.#unconfirmed.set(change.key, unconfirmed - 1);
+      else if (unconfirmed === 0) this.#apply(change);
+    });
+  }
+
+  fill(texts: Record<string, string>, keeper: SavedSettings): void {
+    this.#texts = new Map(Object.entries(texts));
+    this.#keeper = keeper;
+  }
+
+  getTexts(): Record<string, string> {
+    return Object.fromEntries(this.#texts);
+  }
+
+  getItem(key: string): string | null {
+    return this.#texts.get(key) ?? null;
+  }
+
+  setItem(key: string, text: string): void {
+    this.change({ key, text: String(text) });
+  }
+
+  removeItem(key: string): void {
+    if (this.#texts.has(key)) this.change({ key, text: null });
+  }
+
+  change(change: SettingChange): void {
+    this.#apply(change);
+    if (!this.#main) return;
+    this.#unconfirmed.set(change.key, (this.#unconfirmed.get(change.key) ?? 0) + 1);
+    this.#main.emit(DEVICE_SETTING_CHANNEL, change);
+  }
+
+  /** Hears of every change, whichever process made it. */
+  onChange(listener: (change: SettingChange) => void): Dispose {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  /**
+   * Settles once everything set so far is on disk, and fails when it could not be written. Whoever is about to
+   * rely on a setting for good, such as a key that seals data, waits for it.
+   */
+  async saved(): Promise<void> {
+    await this.#keeper?.saved();
+  }
+
+  #apply(change: SettingChange): void {
+    if (change.text === null) this.#texts.delete(change.key);
+    else this.#texts.set(change.key, change.text);
+    for (const listener of this.#listeners) listener(change);
+  }
+}
+
+export const deviceSettings = new DeviceSettings();
