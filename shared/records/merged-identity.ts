@@ -40,16 +40,16 @@ export class MergedIdentity extends MergedEntity {
 
   getMergedValue<Value>(
     pick: (identity: Identity) => Value,
-    options: { skipNotVisible?: boolean } = {},
+    { skipNotVisible = false } = {},
   ): MergedValue<NonNullable<Value>> {
     for (let index = 0; index < this.levels.length; index++) {
       const identity = this.#identityOf(index);
-      const value = identity && pick(identity);
+      // Skipped before it is asked: whether a host's own identity is stored yet must not decide what is inherited.
+      const value = identity && (identity.is_visible || !skipNotVisible) ? pick(identity) : null;
       if (this.shouldTakeValueFromParent(identity, this.#identityOf(index + 1), value)) continue;
       // This level decides, even if it has nothing to give.
       const source = index === 0 ? "me" : "parent";
-      const isGiven = value && (!options.skipNotVisible || identity?.is_visible);
-      return isGiven
+      return value
         ? { value, source, associatedEntity: this.levels[index]! }
         : { value: null, source, associatedEntity: null };
     }
