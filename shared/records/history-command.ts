@@ -1,5 +1,6 @@
 import type { Init } from "./base-entity.ts";
 import { tryConvertExitCode } from "./exit-code.ts";
+import { isNonNullable } from "./non-nullable.ts";
 
 export interface HistoryCommandFields {
   local_id: number | null;
@@ -39,7 +40,7 @@ export class HistoryCommand implements HistoryCommandFields {
     this.rating = fields.rating ?? 1;
     this.is_shared = Boolean(fields.is_shared);
     this.local_updated_at = fields.local_updated_at ?? null;
-    this.completed_at = fields.completed_at ? new Date(fields.completed_at) : null;
+    this.completed_at = isNonNullable(fields.completed_at) ? new Date(fields.completed_at) : null;
     this.exit_code = tryConvertExitCode(fields.exit_code);
   }
 
