@@ -36,7 +36,12 @@ const useStyles = defineStyles()({
       WebkitTextFillColor: "var(--form-input-text-color)",
     },
     [`& ${outline}`]: { borderColor: "var(--border-basic)", transition: "border-color 0.1s" },
-    "& .MuiFormHelperText-root": { margin: 0, lineHeight: "16px" },
+    "& .MuiFormHelperText-root": {
+      margin: 0,
+      color: "var(--text-secondary)",
+      fontSize: 12,
+      lineHeight: "16px",
+    },
   },
   colors: {
     [`& ${root}`]: { color: "var(--form-input-text-color)" },
@@ -48,20 +53,21 @@ const useStyles = defineStyles()({
   medium: {
     "& .MuiInputBase-input": { padding: "8px 12px" },
     "& .MuiInputBase-multiline": { padding: 0 },
+    "& .MuiInputBase-multiline .MuiInputBase-input": { padding: "10px 12px" },
     "& .MuiInputBase-adornedStart": { paddingLeft: 12 },
     "& .MuiInputBase-adornedEnd": { paddingRight: 6 },
     "& .MuiInputBase-inputAdornedStart": { paddingLeft: 8 },
     "& .MuiInputBase-inputAdornedEnd": { paddingRight: 6 },
     [`& ${label}`]: { lineHeight: "20px", transform: "translate(12px, 8px)" },
-    [`& ${label}.MuiInputLabel-shrink`]: { transform: "translate(12px, -8px) scale(0.8571)" },
+    [`& ${label}.MuiInputLabel-shrink`]: { transform: "translate(12px, -9px) scale(0.8571)" },
+    // The gap for the label follows the field's narrower spacing.
+    [`& ${outline}`]: { padding: "0 6px" },
     [`& ${outline} legend`]: { fontSize: 12 },
   },
   disabled: {
-    [`& ${root}`]: { color: "var(--form-disabled-input-color)" },
-    [`& ${root} .MuiInputBase-input.Mui-disabled`]: {
-      WebkitTextFillColor: "var(--form-disabled-input-color)",
-    },
-    [`& ${label}.Mui-disabled`]: { color: "var(--form-disabled-input-color)" },
+    [`& ${root}`]: { color: "var(--text-disabled)" },
+    [`& ${root} .MuiInputBase-input.Mui-disabled`]: { WebkitTextFillColor: "var(--text-disabled)" },
+    [`& ${label}.Mui-disabled`]: { color: "var(--text-disabled)" },
     [`& ${root}.Mui-disabled ${outline}`]: { borderColor: "var(--border-light)" },
   },
   warning: {
@@ -73,7 +79,7 @@ const useStyles = defineStyles()({
     [`& ${root} ${outline}, & ${root}:hover ${outline}, & ${root}.Mui-focused ${outline}`]: {
       borderColor: "var(--universal-danger)",
     },
-    [`& ${label}, & ${label}.Mui-focused`]: { color: "var(--text-error)" },
+    [`& ${label}, & ${label}.Mui-focused, & .MuiFormHelperText-root`]: { color: "var(--text-error)" },
   },
   adornment: { display: "flex", flexShrink: 0, alignItems: "center", color: "var(--text-secondary)" },
 });
@@ -108,6 +114,7 @@ export function InputField({
     <Button
       size="small"
       variant="ghost"
+      color="regularLight"
       iconOnly
       disableHover
       disableRipple

@@ -124,7 +124,6 @@ export function Select<Value>({ value, onChange, items, className, ...fieldProps
           items.map((item) => (
             <MenuItem
               key={item.name}
-              dense
               selected={item === chosen}
               onClick={() => {
                 closeMenu();

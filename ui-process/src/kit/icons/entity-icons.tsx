@@ -58,10 +58,10 @@ export interface IconEntry {
   isBright?: boolean;
 }
 
-const logo = (path: string) => createPathIcon("LogoIcon", path, 20);
 const symbol = (path: string): IconEntry => ({ icon: createPathIcon("EntityIcon", path, 20) });
-const brand = (path: string, token: string): IconEntry => ({
-  icon: logo(path),
+/** Logos with fine lines need more room than the others. */
+const brand = (path: string, token: string, size = 20): IconEntry => ({
+  icon: createPathIcon("LogoIcon", path, size),
   color: `var(--system-${token})`,
 });
 
@@ -92,11 +92,11 @@ const terminal = symbol(mdiConsoleLine);
 /** By the name that a host, a presenter, a tab or a command gives its icon. */
 export const icons: Record<string, IconEntry> = {
   raspbian: brand(siRaspberrypi.path, "raspbian"),
-  centos: brand(siCentos.path, "centos"),
+  centos: brand(siCentos.path, "centos", 24),
   osx: brand(siApple.path, "macos"),
   ubuntu: brand(siUbuntu.path, "ubuntu"),
-  openbsd: { ...brand(siOpenbsd.path, "openbsd"), isBright: true },
-  netbsd: brand(siNetbsd.path, "netbsd"),
+  openbsd: { ...brand(siOpenbsd.path, "openbsd", 26), isBright: true },
+  netbsd: brand(siNetbsd.path, "netbsd", 24),
   freebsd: { icon: FreebsdIcon, color: "var(--system-freebsd)" },
   suse: brand(siSuse.path, "suse"),
   fedora: brand(siFedora.path, "fedora"),
@@ -109,7 +109,7 @@ export const icons: Record<string, IconEntry> = {
   routeros: { icon: RouterosIcon, color: "var(--system-routeros)" },
   redhat: brand(siRedhat.path, "redhat"),
   windows: brand(mdiMicrosoftWindows, "windows"),
-  cisco: brand(siCisco.path, "cisco"),
+  cisco: brand(siCisco.path, "cisco", 24),
   gloria_ops_agent: brand(mdiLan, "gloria"),
   rocky: brand(siRockylinux.path, "rockylinux"),
   alma: brand(siAlmalinux.path, "almaLinux"),

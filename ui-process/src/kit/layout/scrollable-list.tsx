@@ -5,7 +5,7 @@ import { inDark } from "../shared-rules.ts";
 import { Fade } from "./movements.tsx";
 
 const useStyles = defineStyles()({
-  frame: { position: "relative", display: "flex", flexDirection: "column", minHeight: 0 },
+  frame: { position: "relative", display: "flex", flexDirection: "column", width: "100%", minHeight: 0 },
   separator: {
     position: "absolute",
     top: 0,

@@ -137,7 +137,6 @@ function MenuRows({ items, onClose, nestingLevel, ...shared }: MenuRowsProps) {
         return (
           <MenuItem
             key={id}
-            dense
             icon={item.icon}
             disabled={item.disabled}
             disableRipple={Boolean(item.items)}

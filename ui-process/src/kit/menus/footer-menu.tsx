@@ -18,15 +18,15 @@ export function FooterMenu({ items, className }: { items: MenuItemRecord[]; clas
   const { classes, cx } = useStyles();
   if (items.length === 0) return null;
   return (
-    <div className={cx(classes.footer, className)}>
+    <ul role="presentation" className={cx(classes.footer, className)}>
       {items.map((item, position) => (
-        <MenuItem key={getMenuItemId(item, position)} component="div" icon={item.icon} onClick={item.handler}>
+        <MenuItem key={getMenuItemId(item, position)} icon={item.icon} onClick={item.handler}>
           <span className={classes.content}>
             {item.name}
             {item.endAdornment}
           </span>
         </MenuItem>
       ))}
-    </div>
+    </ul>
   );
 }

@@ -1,14 +1,16 @@
-import LibraryMenuItem, { type MenuItemProps as LibraryProps } from "@mui/material/MenuItem";
-import { type ReactNode, type Ref, useState } from "react";
+import ButtonBase from "@mui/material/ButtonBase";
+import { type ComponentPropsWithRef, type ReactNode, useState } from "react";
 import { defineStyles } from "../define-styles.ts";
 import { InfoIcon } from "../icons/interface-icons.tsx";
 import { Tooltip } from "../popups/tooltip.tsx";
 import { ellipsis, inDark } from "../shared-rules.ts";
 
-export interface MenuItemProps extends LibraryProps {
+export interface MenuItemProps extends ComponentPropsWithRef<"li"> {
   icon?: ReactNode;
   endAdornment?: ReactNode;
-  ref?: Ref<HTMLLIElement>;
+  selected?: boolean;
+  disabled?: boolean;
+  disableRipple?: boolean;
 }
 
 const useStyles = defineStyles<void, "end">()((_theme, _parameters, classes) => {
@@ -23,8 +25,10 @@ const useStyles = defineStyles<void, "end">()((_theme, _parameters, classes) => 
       "--menu-item-text-color": "var(--dark-grey-1)",
       "--menu-item-svg-color": "var(--light-grey-1)",
       "--menu-item-svg-hover-color": "var(--dark-grey-1)",
+      display: "flex",
+      justifyContent: "flex-start",
+      width: "100%",
       height: 40,
-      minHeight: 0,
       padding: "5px 10px",
       borderRadius: "var(--corner-radius-medium)",
       color: "var(--menu-item-text-color)",
@@ -33,7 +37,7 @@ const useStyles = defineStyles<void, "end">()((_theme, _parameters, classes) => 
       fontWeight: 450,
       letterSpacing: "normal",
       lineHeight: "21px",
-      "&:hover, &.Mui-selected, &.Mui-selected:hover, &.Mui-focusVisible, &:focus-visible": highlighted,
+      "&:hover, &:focus-visible": highlighted,
       "& svg": { color: "var(--menu-item-svg-color)" },
       [inDark]: {
         "--menu-item-text-color": "var(--white)",
@@ -47,6 +51,7 @@ const useStyles = defineStyles<void, "end">()((_theme, _parameters, classes) => 
         [inDark]: { color: "var(--dark-grey-6)" },
       },
     },
+    selected: highlighted,
     icon: {
       display: "flex",
       flexShrink: 0,
@@ -68,14 +73,20 @@ const useStyles = defineStyles<void, "end">()((_theme, _parameters, classes) => 
 });
 
 /** A row of a menu. */
-export function MenuItem({ icon, endAdornment, className, children, ...itemProps }: MenuItemProps) {
+export function MenuItem({ icon, endAdornment, selected, className, children, ...itemProps }: MenuItemProps) {
   const { classes, cx } = useStyles();
   return (
-    <LibraryMenuItem {...itemProps} className={cx(classes.item, className)}>
+    <ButtonBase
+      component="li"
+      role="menuitem"
+      tabIndex={-1}
+      {...itemProps}
+      className={cx(classes.item, selected && classes.selected, className)}
+    >
       {icon && <span className={classes.icon}>{icon}</span>}
       <span className={classes.label}>{children}</span>
       {endAdornment && <span className={classes.end}>{endAdornment}</span>}
-    </LibraryMenuItem>
+    </ButtonBase>
   );
 }
 
@@ -92,7 +103,6 @@ export function MenuItemWithInfo({ icon, name, onClick, info }: MenuItemWithInfo
   const [isExplained, setExplained] = useState(false);
   return (
     <MenuItem
-      dense
       icon={icon}
       onClick={onClick}
       endAdornment={
@@ -120,7 +130,7 @@ export function MenuItemWithInfo({ icon, name, onClick, info }: MenuItemWithInfo
 }
 
 const useSeparatorStyles = defineStyles()({
-  separator: { height: 1, margin: "5px 10px", background: "var(--border-light)" },
+  separator: { height: 1, margin: "5px 10px", border: "none", background: "var(--border-light)" },
 });
 
 export function MenuSeparator({ className }: { className?: string }) {

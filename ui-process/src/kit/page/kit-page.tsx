@@ -1,7 +1,7 @@
 import "../stylesheet.css";
 import { createRoot } from "react-dom/client";
-import { StyleProvider } from "../style-provider.tsx";
 import { Overview } from "./overview.tsx";
+import { PageWindow } from "./page-window.tsx";
 import { Sections } from "./sections.tsx";
 
 // Without a theme in its address the page shows itself twice, light and dark side by side.
@@ -13,5 +13,5 @@ document.body.classList.add("linux");
 document.body.classList.toggle("vellmar-dark-theme", theme === "dark");
 
 createRoot(document.querySelector("#root")!).render(
-  <StyleProvider>{theme ? <Sections only={section} /> : <Overview />}</StyleProvider>,
+  <PageWindow>{theme ? <Sections only={section} /> : <Overview />}</PageWindow>,
 );

@@ -15,6 +15,7 @@ const useStyles = defineStyles()({
   row: { display: "flex", flexDirection: "column", gap: 10 },
   items: { display: "flex", flexWrap: "wrap", alignItems: "center", gap: 12 },
   top: { alignItems: "flex-start" },
+  onColor: { padding: 10, borderRadius: "var(--corner-radius-medium)", background: "var(--dark-grey-5)" },
   stage: {
     position: "relative",
     // Makes this the frame of what is placed in the window, so that menus and dialogs can stand open here.
@@ -75,6 +76,12 @@ export function Stage({
       {children}
     </div>
   );
+}
+
+/** For what is drawn over colours. */
+export function OnColor({ children }: { children: ReactNode }) {
+  const { classes, cx } = useStyles();
+  return <div className={cx(classes.items, classes.onColor)}>{children}</div>;
 }
 
 export const longText =

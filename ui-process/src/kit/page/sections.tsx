@@ -1,8 +1,32 @@
 import { Section, type SectionContent } from "./section.tsx";
-import { buttons } from "./sections/buttons.tsx";
+import { buttons, moreButtons } from "./sections/buttons.tsx";
+import { colors } from "./sections/colors.tsx";
+import { dialogFrames, dialogs } from "./sections/dialogs.tsx";
+import { fields, forms, selects } from "./sections/fields.tsx";
+import { icons } from "./sections/icons.tsx";
+import { emptyScreens, lists } from "./sections/lists.tsx";
+import { menus } from "./sections/menus.tsx";
+import { panels } from "./sections/panels.tsx";
+import { selectors } from "./sections/selectors.tsx";
 import { text } from "./sections/text.tsx";
 
-export const sections: SectionContent[] = [text, buttons];
+export const sections: SectionContent[] = [
+  text,
+  buttons,
+  moreButtons,
+  fields,
+  selects,
+  forms,
+  selectors,
+  menus,
+  lists,
+  emptyScreens,
+  panels,
+  dialogs,
+  dialogFrames,
+  icons,
+  colors,
+];
 
 /** One section, or every one below the other. */
 export function Sections({ only }: { only: string | null }) {

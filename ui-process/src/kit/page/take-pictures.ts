@@ -16,7 +16,11 @@ interface Wanted {
 /** Writes a picture of each section in light and dark, as seen at 100 and at 150 per cent. */
 export async function takePictures(address: string, { folder, section }: Wanted): Promise<void> {
   await mkdir(folder, { recursive: true });
-  const browser = await chromium.launch({ executablePath: browserPath, args: ["--disable-quic"] });
+  const browser = await chromium.launch({
+    executablePath: browserPath,
+    args: ["--disable-quic"],
+    ignoreDefaultArgs: ["--hide-scrollbars"],
+  });
   try {
     for (const [scale, suffix] of [
       [1, ""],
@@ -47,12 +51,21 @@ export async function takePictures(address: string, { folder, section }: Wanted)
 }
 
 async function forceStates(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    for (const example of document.querySelectorAll<HTMLElement>("[data-forced]")) {
+      const { forced } = example.dataset;
+      // What can be hovered is the whole control; the focus is often on something inside it.
+      const target =
+        forced === "focus" ? example.querySelector("button, input, [tabindex]") : example.firstElementChild;
+      target?.setAttribute("data-forced-state", forced!);
+    }
+  });
   const session = await page.context().newCDPSession(page);
   await session.send("DOM.enable");
   await session.send("CSS.enable");
   const { root } = await session.send("DOM.getDocument");
   for (const [state, forcedPseudoClasses] of Object.entries(forcedStates)) {
-    const nodeIds = await findNodes(session, root.nodeId, `[data-forced="${state}"] > *`);
+    const nodeIds = await findNodes(session, root.nodeId, `[data-forced-state="${state}"]`);
     for (const nodeId of nodeIds) await session.send("CSS.forcePseudoState", { nodeId, forcedPseudoClasses });
   }
 }

@@ -1,5 +1,4 @@
 import Chip from "@mui/material/Chip";
-import LibraryMenuItem from "@mui/material/MenuItem";
 import Paper from "@mui/material/Paper";
 import type { HTMLAttributes, ReactNode, Ref } from "react";
 import type {
@@ -11,6 +10,7 @@ import type {
   OptionProps,
   PlaceholderProps,
   SingleValueProps,
+  StylesConfig,
   ValueContainerProps,
 } from "react-select";
 import LibrarySelect, { type CreatableProps } from "react-select/creatable";
@@ -35,10 +35,25 @@ export interface CreatableSelectProps<Option, IsMulti extends boolean = false>
   extends Omit<CreatableProps<Option, IsMulti, GroupBase<Option>>, "classNames">,
     OwnProps {}
 
+const partStyles: StylesConfig<never> = {
+  container: () => ({}),
+  menuList: (list) => ({ ...list, maxHeight: 192, padding: "5px 0" }),
+  input: (input) => ({ ...input, margin: 0, padding: 0 }),
+  clearIndicator: (indicator) => ({
+    ...indicator,
+    padding: "0 4px",
+    color: "var(--text-secondary)",
+    "&:hover": { color: "var(--text-primary)" },
+  }),
+};
+
 const useStyles = defineStyles()({
   row: { position: "relative", display: "flex", alignItems: "center", gap: 10, width: "100%" },
   select: { flex: 1, minWidth: 0, position: "static" },
-  control: { "& .MuiInputBase-root": { minHeight: 36, alignItems: "center" } },
+  control: {
+    "& .MuiInputBase-root": { minHeight: 36, alignItems: "center" },
+    "& .MuiInputBase-root .MuiInputBase-input": { padding: "6px 12px" },
+  },
   content: { display: "flex", alignItems: "center", width: "100%", cursor: "text" },
   menu: {
     position: "absolute",
@@ -53,8 +68,6 @@ const useStyles = defineStyles()({
     boxShadow: "0 5px 20px rgb(0 0 0 / 15%)",
   },
   option: {
-    display: "block",
-    minHeight: 0,
     margin: "0 5px",
     padding: "6px 10px",
     borderRadius: "var(--corner-radius-small-medium)",
@@ -62,9 +75,11 @@ const useStyles = defineStyles()({
     cursor: "default",
     fontSize: 14,
     lineHeight: "21px",
+    fontWeight: 450,
     ...ellipsis,
-    "&:hover, &.Mui-selected, &.Mui-selected:hover": { background: "var(--surface-additional-light)" },
   },
+  focusedOption: { background: "var(--surface-additional-light)" },
+  chosenOption: { fontWeight: 500 },
   notice: { padding: "8px 10px", color: "var(--text-secondary)", fontSize: 14, textAlign: "center" },
   chip: {
     maxWidth: 355,
@@ -116,10 +131,7 @@ export function CreatableSelect<Option, IsMulti extends boolean = false>({
         isDisabled={isDisabled}
         noOptionsMessage={noOptionsMessage}
         className={classes.select}
-        styles={{
-          container: () => ({}),
-          menuList: (list) => ({ ...list, maxHeight: 192, padding: "5px 0" }),
-        }}
+        styles={partStyles as StylesConfig<Option, IsMulti>}
         components={{
           Control,
           Menu,
@@ -183,19 +195,19 @@ function Menu<Option, IsMulti extends boolean>({
 }
 
 function Option<Item, IsMulti extends boolean>(props: OptionProps<Item, IsMulti>) {
-  const { classes } = useStyles();
+  const { classes, cx } = useStyles();
   return (
-    <LibraryMenuItem
-      dense
-      component="div"
-      ref={props.innerRef as never}
-      selected={props.isFocused}
-      className={classes.option}
-      style={{ fontWeight: props.isSelected ? 500 : 450 }}
-      {...(props.innerProps as object)}
+    <div
+      {...props.innerProps}
+      ref={props.innerRef}
+      className={cx(
+        classes.option,
+        props.isFocused && classes.focusedOption,
+        props.isSelected && classes.chosenOption,
+      )}
     >
       {props.children}
-    </LibraryMenuItem>
+    </div>
   );
 }
 

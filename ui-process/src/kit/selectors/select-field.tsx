@@ -81,7 +81,6 @@ export function SelectField<Value>({
           items.map((item) => (
             <MenuItem
               key={item.name}
-              dense
               selected={item === shown}
               onClick={() => {
                 onChange(item.value);

@@ -1,12 +1,23 @@
+import { useState } from "react";
 import {
   Button,
   type ButtonColor,
   type ButtonProps,
   type ButtonSize,
   type ButtonVariant,
-} from "../../buttons/button.tsx";
-import { PlusIcon } from "../../icons/interface-icons.tsx";
-import { Examples, Forced, longText, type SectionContent } from "../section.tsx";
+  FormBackButton,
+  FormSaveButton,
+  IconButton,
+  InlineButton,
+  LinkButton,
+  PencilIcon,
+  PlusIcon,
+  ToolbarButton,
+  ToolbarButtonWithMenu,
+  Typography,
+  useHandledClick,
+} from "../../index.ts";
+import { Examples, Forced, longText, OnColor, type SectionContent } from "../section.tsx";
 
 const sizes: ButtonSize[] = ["tiny", "small", "medium", "large"];
 const colors: ButtonColor[] = ["regular", "regularLight", "destructive", "accent", "white", "promo"];
@@ -39,6 +50,17 @@ function States(props: ButtonProps) {
   );
 }
 
+function HandledButton() {
+  const { handleClick, status } = useHandledClick({
+    onClick: () => new Promise((resolve) => setTimeout(resolve, 1000)),
+  });
+  return (
+    <Button onClick={handleClick} progress={status === "loading"}>
+      Awaited: {status}
+    </Button>
+  );
+}
+
 export const buttons: SectionContent = {
   id: "buttons",
   title: "Buttons",
@@ -47,7 +69,13 @@ export const buttons: SectionContent = {
       {variants.map((variant) =>
         colors.map((color) => (
           <Examples key={`${variant} ${color}`} title={`${color}, ${variant}`}>
-            <States color={color} variant={variant} />
+            {color === "white" ? (
+              <OnColor>
+                <States color={color} variant={variant} />
+              </OnColor>
+            ) : (
+              <States color={color} variant={variant} />
+            )}
           </Examples>
         )),
       )}
@@ -69,9 +97,82 @@ export const buttons: SectionContent = {
           </Button>
         </div>
         <div style={{ width: 300 }}>
-          <Button fullWidth>{longText}</Button>
+          <Button fullWidth leftIcon={<PlusIcon />}>
+            {longText}
+          </Button>
         </div>
+      </Examples>
+      <Examples title="Of forms, filter rows and rows of lists">
+        <FormBackButton />
+        <FormSaveButton />
+        <FormSaveButton progress />
+        <ToolbarButton>New tag</ToolbarButton>
+        <LinkButton>Create a team</LinkButton>
+        <IconButton aria-label="Edit">
+          <PencilIcon />
+        </IconButton>
+        <HandledButton />
       </Examples>
     </>
   ),
+};
+
+function InlineStates({ color }: { color?: string }) {
+  return (
+    <Typography color="secondary">
+      {color ?? "No colour"}: not now? <InlineButton color={color}>Do it later</InlineButton>,{" "}
+      <Forced state="hover">
+        <InlineButton color={color}>hovered</InlineButton>
+      </Forced>
+      ,{" "}
+      <Forced state="focus">
+        <InlineButton color={color}>focused</InlineButton>
+      </Forced>
+      ,{" "}
+      <InlineButton color={color} underline>
+        underlined
+      </InlineButton>
+      ,{" "}
+      <InlineButton color={color} progress>
+        under way
+      </InlineButton>
+      ,{" "}
+      <InlineButton color={color} disabled>
+        disabled
+      </InlineButton>
+    </Typography>
+  );
+}
+
+export const moreButtons: SectionContent = {
+  id: "more-buttons",
+  title: "Buttons in text and toolbars",
+  Content: () => {
+    const [lastChoice, choose] = useState("nothing yet");
+    return (
+      <>
+        <Examples title="Words that are buttons">
+          <div>
+            {[undefined, "regular", "destructive", "accent", "var(--blueberry)"].map((color) => (
+              <InlineStates key={color ?? "none"} color={color} />
+            ))}
+          </div>
+        </Examples>
+        <Examples title={`An action and a menu of others. Chosen: ${lastChoice}`}>
+          <ToolbarButtonWithMenu
+            onClick={() => choose("New host")}
+            menuItems={() => [
+              { name: "New group", handler: () => choose("New group") },
+              { name: "Import", handler: () => choose("Import") },
+            ]}
+          >
+            <PlusIcon width={14} height={14} /> New host
+          </ToolbarButtonWithMenu>
+          <ToolbarButtonWithMenu disabled menuItems={() => [{ name: "Import" }]}>
+            <PlusIcon width={14} height={14} /> Disabled
+          </ToolbarButtonWithMenu>
+        </Examples>
+      </>
+    );
+  },
 };

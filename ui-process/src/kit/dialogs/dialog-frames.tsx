@@ -1,0 +1,106 @@
+import Backdrop from "@mui/material/Backdrop";
+import Modal, { type ModalProps } from "@mui/material/Modal";
+import type { ComponentType } from "react";
+import { defineStyles } from "../define-styles.ts";
+import type { DialogOptions } from "./kit-dialog.tsx";
+import { TransitionScreenHOC, type TransitionScreenProps } from "./transition-screen.tsx";
+
+export interface ModalWrapperProps extends Omit<ModalProps, "slots" | "slotProps">, DialogOptions {}
+
+const useStyles = defineStyles()({
+  root: {
+    position: "absolute",
+    display: "flex",
+    alignItems: "center",
+    justifyContent: "center",
+    "& > :not(.MuiBackdrop-root)": { outline: "none" },
+  },
+  backdrop: { position: "absolute", background: "transparent" },
+  visibleBackdrop: { background: "var(--backdrop-color)" },
+  panel: {
+    width: 460,
+    maxWidth: "calc(100% - 20px)",
+    maxHeight: "calc(100% - 20px)",
+    overflow: "hidden",
+    display: "flex",
+    flexDirection: "column",
+    borderRadius: "var(--corner-radius-large)",
+    background: "var(--card-a)",
+    boxShadow: "0 20px 60px rgb(0 0 0 / 25%)",
+  },
+  fullscreen: {
+    position: "absolute",
+    inset: 0,
+    display: "flex",
+    flexDirection: "column",
+    background: "var(--main-bg)",
+  },
+});
+
+/** The modal around a dialog, inside the element of the page that hosts dialogs. */
+export function ModalWrapper({
+  backdrop = true,
+  closeOnEscape = false,
+  closeOnBackdropClick = true,
+  onClose,
+  className,
+  ...modalProps
+}: ModalWrapperProps) {
+  const { classes, cx } = useStyles();
+  return (
+    <Modal
+      {...modalProps}
+      onClose={(event, reason) => {
+        const isMeant = reason === "escapeKeyDown" ? closeOnEscape : closeOnBackdropClick;
+        if (isMeant) onClose?.(event, reason);
+      }}
+      // An unseen backdrop still hears clicks beside the dialog.
+      slots={{ backdrop: Backdrop }}
+      slotProps={{ backdrop: { className: cx(classes.backdrop, backdrop && classes.visibleBackdrop) } }}
+      className={cx(classes.root, className)}
+    />
+  );
+}
+
+/** Gives a dialog its usual frame. */
+export function withStyleWrapper<Props extends object>(Dialog: ComponentType<Props>): ComponentType<Props> {
+  return function FramedDialog(props) {
+    return (
+      <div role="dialog" aria-modal tabIndex={-1} className={useStyles().classes.panel}>
+        <Dialog {...props} />
+      </div>
+    );
+  };
+}
+
+/** Lets a dialog take the whole window. */
+export function withFullscreenStyleWrapper<Props extends object>(
+  Dialog: ComponentType<Props>,
+): ComponentType<Props> {
+  return function FullscreenDialog(props) {
+    return (
+      <div role="dialog" aria-modal tabIndex={-1} className={useStyles().classes.fullscreen}>
+        <Dialog {...props} />
+      </div>
+    );
+  };
+}
+
+type OwnerProps = Pick<TransitionScreenProps, "onOk" | "onClose">;
+
+/** The same for a screen that fades in and out and ends only after it has gone. */
+export function withTransitionScreen<Props extends object>(
+  Screen: ComponentType<Props>,
+): ComponentType<Props & OwnerProps> {
+  return withFullscreenStyleWrapper(function ScreenWithTransitions({
+    onOk,
+    onClose,
+    ...props
+  }: Props & OwnerProps) {
+    return (
+      <TransitionScreenHOC onOk={onOk} onClose={onClose}>
+        <Screen {...(props as unknown as Props)} />
+      </TransitionScreenHOC>
+    );
+  });
+}

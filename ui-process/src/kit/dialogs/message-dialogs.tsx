@@ -1,0 +1,277 @@
+import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { logout } from "#shared/actions/account.ts";
+import { useWorkflows } from "../../window/common-providers.tsx";
+import { Button, type ButtonColor, type ButtonProps, type ButtonVariant } from "../buttons/button.tsx";
+import { defineStyles } from "../define-styles.ts";
+import { InputField, type InputFieldProps } from "../forms/input-field.tsx";
+import { listenToActions } from "../hooks/listen-to-actions.ts";
+import { ErrorWarning } from "../layout/hint.tsx";
+import { Typography } from "../text/typography.tsx";
+import { Bar, type BarColor } from "./bar.tsx";
+
+export interface ActionButton extends ButtonProps {
+  label: ReactNode;
+}
+
+interface MessageDialogProps {
+  title?: ReactNode;
+  titleColor?: BarColor;
+  onClose?: () => void;
+  onSubmit?: (event: FormEvent) => void;
+  children?: ReactNode;
+  text?: ReactNode;
+  textTheme?: "primary" | "secondary";
+  dark?: boolean;
+  submitErrorText?: ReactNode;
+  actionButtons?: ActionButton[];
+  onKeyDown?: (event: KeyboardEvent) => void;
+}
+
+const useStyles = defineStyles()({
+  form: {
+    display: "flex",
+    flexDirection: "column",
+    minHeight: 0,
+    background: "var(--card-a)",
+    color: "var(--text-primary)",
+  },
+  body: { padding: "25px 30px", overflowY: "auto", overflowWrap: "anywhere" },
+  error: { padding: "0 30px" },
+  actions: { display: "flex", flexShrink: 0, justifyContent: "flex-end", gap: 10, padding: "5px 30px 25px" },
+  description: { marginBottom: 20 },
+});
+
+/** A title, a text and a row of buttons. */
+export function MessageDialog({
+  title,
+  titleColor = "primary",
+  onClose,
+  onSubmit,
+  children,
+  text,
+  textTheme = "primary",
+  dark,
+  submitErrorText,
+  actionButtons = [],
+  onKeyDown,
+}: MessageDialogProps) {
+  const { classes, cx } = useStyles();
+  return (
+    <form
+      className={cx(classes.form, dark && "vellmar-dark-theme")}
+      noValidate
+      onKeyDown={onKeyDown}
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSubmit?.(event);
+      }}
+    >
+      {title && <Bar title={title} color={titleColor} endAdornment="close" onEndAdornmentClick={onClose} />}
+      <Typography component="div" color={textTheme} className={classes.body}>
+        {children}
+        {text}
+      </Typography>
+      <div className={classes.error}>
+        <ErrorWarning enter={Boolean(submitErrorText)} errorMessage={submitErrorText} />
+      </div>
+      {actionButtons.length > 0 && (
+        <div className={classes.actions}>
+          {actionButtons.map(({ label, ...buttonProps }, position) => (
+            <Button key={position} {...buttonProps}>
+              {label}
+            </Button>
+          ))}
+        </div>
+      )}
+    </form>
+  );
+}
+
+/**
+ * Escape closes a question. While one is open, keys are for it alone: its frame keeps the focus inside, and
+ * here they end, so that neither shortcuts nor what lies underneath hears them.
+ */
+const dialogKeys =
+  (onClose: (() => void) | undefined, blockKeyboardInput: boolean) => (event: KeyboardEvent) => {
+    if (event.key === "Escape" && onClose) {
+      event.stopPropagation();
+      onClose();
+    } else if (blockKeyboardInput) {
+      event.stopPropagation();
+    }
+  };
+
+export interface ConfirmDialogProps
+  extends Pick<MessageDialogProps, "title" | "text" | "children" | "dark" | "submitErrorText"> {
+  onClose: () => void;
+  onOk: (event: FormEvent) => void;
+  buttonColor?: ButtonColor;
+  confirmButtonTitle?: ReactNode;
+  cancelButtonVariant?: ButtonVariant;
+  cancelButtonTitle?: ReactNode;
+  fetching?: boolean;
+  disabled?: boolean;
+  noAutoFocus?: boolean;
+  blockKeyboardInput?: boolean;
+}
+
+/** Asks whether to go on. */
+export function ConfirmDialog({
+  onClose,
+  onOk,
+  buttonColor = "accent",
+  confirmButtonTitle = "Confirm",
+  cancelButtonVariant = "contained",
+  cancelButtonTitle,
+  fetching,
+  disabled,
+  noAutoFocus,
+  blockKeyboardInput = true,
+  ...messageProps
+}: ConfirmDialogProps) {
+  useCloseOnLogout(onClose);
+  const confirmButton = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (!noAutoFocus) confirmButton.current?.focus();
+  }, [noAutoFocus]);
+
+  const actionButtons: ActionButton[] = [
+    {
+      label: confirmButtonTitle,
+      ref: confirmButton,
+      type: "submit",
+      color: buttonColor,
+      progress: fetching,
+      disabled,
+    },
+  ];
+  if (cancelButtonTitle) {
+    actionButtons.unshift({
+      label: cancelButtonTitle,
+      color: "regular",
+      variant: cancelButtonVariant,
+      onClick: onClose,
+    });
+  }
+  return (
+    <MessageDialog
+      {...messageProps}
+      onClose={onClose}
+      onSubmit={onOk}
+      actionButtons={actionButtons}
+      onKeyDown={dialogKeys(onClose, blockKeyboardInput)}
+    />
+  );
+}
+
+/** A question about an account's data has no answer any more once the account has gone. */
+function useCloseOnLogout(onClose: () => void): void {
+  const runner = useWorkflows();
+  const latestOnClose = useRef(onClose);
+  latestOnClose.current = onClose;
+  useEffect(() => listenToActions(runner, logout.success.type, () => latestOnClose.current()), [runner]);
+}
+
+export interface AlertDialogProps extends Pick<MessageDialogProps, "title" | "text" | "children" | "dark"> {
+  onOk?: (event: FormEvent | KeyboardEvent) => void;
+  onClose?: () => void;
+  /** Colour of the title. */
+  type?: BarColor;
+  blockKeyboardInput?: boolean;
+}
+
+/** Tells something that needs no answer. */
+export function AlertDialog({
+  onOk,
+  onClose,
+  type = "primary",
+  blockKeyboardInput = true,
+  ...messageProps
+}: AlertDialogProps) {
+  const handleKeys = dialogKeys(onClose, blockKeyboardInput);
+  return (
+    <MessageDialog
+      {...messageProps}
+      titleColor={type}
+      onClose={onClose}
+      onSubmit={onOk}
+      onKeyDown={(event) => {
+        handleKeys(event);
+        // Without a button the form can't be submitted by itself.
+        if (event.key === "Enter" && !(event.target instanceof HTMLButtonElement)) onOk?.(event);
+      }}
+    />
+  );
+}
+
+export interface InputDialogProps {
+  onOk: (value: string) => void;
+  onClose: () => void;
+  type?: string;
+  title?: string;
+  /** The label of the field. */
+  text?: string;
+  value?: string;
+  /** Gives the reason why a value can't be taken, or an empty text. */
+  validator?: (value: string) => string;
+  titleButton?: string;
+  dark?: boolean;
+  description?: ReactNode;
+  readOnly?: boolean;
+}
+
+const isGiven = (value: string) => (value ? "" : "Required");
+
+/** Asks for one value. */
+export function InputDialog({
+  onOk,
+  onClose,
+  type = "text",
+  title = "",
+  text,
+  value: initialValue = "",
+  validator = isGiven,
+  titleButton = "Confirm",
+  dark,
+  description,
+  readOnly = false,
+}: InputDialogProps) {
+  const { classes } = useStyles();
+  const [value, setValue] = useState(initialValue);
+  const [errorText, setErrorText] = useState("");
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current?.focus(), []);
+
+  const takeValue: InputFieldProps["onChange"] = ({ target }) => {
+    setValue(target.value);
+    setErrorText(validator(target.value));
+  };
+  const isRefused = validator(value) !== "";
+
+  return (
+    <MessageDialog
+      title={title}
+      dark={dark}
+      onClose={onClose}
+      onSubmit={() => !isRefused && onOk(value)}
+      onKeyDown={dialogKeys(onClose, true)}
+      actionButtons={[{ label: titleButton, type: "submit", color: "accent", disabled: isRefused }]}
+    >
+      {description && <div className={classes.description}>{description}</div>}
+      <InputField
+        fullWidth
+        inputRef={field}
+        label={text}
+        type={type}
+        value={value}
+        onChange={takeValue}
+        onBlur={takeValue}
+        error={errorText !== ""}
+        // A blank keeps the line's height, so that an error moves nothing.
+        helperText={errorText || " "}
+        disabled={readOnly}
+        slotProps={{ htmlInput: { readOnly } }}
+      />
+    </MessageDialog>
+  );
+}
