@@ -97,10 +97,15 @@ export class FromPassword extends SecretBox {
   }
 }
 
-/** Boxes from a key pair to itself. */
+/**
+ * Boxes from a key pair to itself. Both halves must belong together: with a public key of his own choice a server
+ * could make a box that opens here, and so give the user a key that it knows.
+ */
 export class FromKeyPair extends SecretBox {
   constructor({ publicKey, privateKey }: KeyPair) {
-    super(agreeOnKey(publicKey, privateKey));
+    const key = agreeOnKey(publicKey, privateKey);
+    const isPair = typeof key === "number" || sodium.memcmp(sodium.crypto_scalarmult_base(privateKey), publicKey);
+    super(isPair ? key : FAILED);
   }
 }
 

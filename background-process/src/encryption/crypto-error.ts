@@ -94,3 +94,9 @@ export function cryptoErrorFromLastError(
     ? undefined
     : new CryptoError(describeCryptoErrorCode(code), version);
 }
+
+/** For callers that cannot go on without the value. */
+export function orRaise<Value>(outcome: Value | CryptoError): Value {
+  if (CryptoError.is(outcome)) throw outcome;
+  return outcome;
+}

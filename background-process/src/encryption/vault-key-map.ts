@@ -18,7 +18,9 @@ export class VaultKeyMap<Value> extends Map<number, Value> {
     return this.has(keyId) ? this.setDefault(this.get(keyId)!) : this;
   }
 
+  /** Asks once for each value: that of the default vault stands here twice. */
   mapValues<Mapped>(map: (value: Value) => Mapped): VaultKeyMap<Mapped> {
-    return new VaultKeyMap(Array.from(this, ([keyId, value]) => [keyId, map(value)]));
+    const mapped = new Map(Array.from(new Set(this.values()), (value) => [value, map(value)]));
+    return new VaultKeyMap(Array.from(this, ([keyId, value]) => [keyId, mapped.get(value)!]));
   }
 }

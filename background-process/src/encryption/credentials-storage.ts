@@ -1,0 +1,159 @@
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { type CredentialName, credentialNames } from "#shared/device-settings/secret-settings.ts";
+import type { Cryptor } from "./cryptor.ts";
+import type { PersonalV3Credentials } from "./rncryptor.ts";
+import type { KeyPairText, PersonalV4Credentials } from "./vault-cryptors.ts";
+
+const rnCryptorSet = ["encryptionKey", "hmacKey", "encryptionSalt", "hmacSalt"] as const;
+const keySet = ["privateKey", "publicKey", "personalKey"] as const;
+const teamSet = ["encryptedTeamKey", "ownerPublicKey"] as const;
+const realtimeSet = ["centrifugeJWTToken", "centrifugeClientID"] as const;
+
+type CredentialSet<Name extends CredentialName> = Record<Name, string>;
+
+/** How much of the account outlives a restart; without sharing, the key pair or the personal key is missing. */
+export type PasswordRememberStatus = "remembered" | "remembered-without-sharing" | "not-remembered";
+
+/**
+ * The secrets of the signed-in account: in memory for this run, and on disk under the device's own key. Whoever does
+ * not want to be remembered has them in memory only.
+ */
+export class CredentialsStorage {
+  #cache = new Map<CredentialName, string>();
+  #cryptor: Cryptor | undefined;
+
+  /** Until then nothing can be read from disk, and what is set is not kept there. */
+  setLocalCryptoSystem(cryptor: Cryptor): void {
+    this.#cryptor = cryptor;
+  }
+
+  passwordRememberStatus(): PasswordRememberStatus {
+    // A value that cannot be read any more still counts: the user was to be remembered.
+    const isPersisted = (name: CredentialName) => LocalStorage.getCredential(name) !== null;
+    if (!isPersisted("apiKey") || !rnCryptorSet.every(isPersisted)) return "not-remembered";
+    return keySet.every(isPersisted) ? "remembered" : "remembered-without-sharing";
+  }
+
+  getCredential(name: CredentialName): string | null {
+    const cached = this.#cache.get(name);
+    if (cached !== undefined) return cached;
+    const persisted = this.getPersistedCredential(name);
+    if (persisted !== null) this.#cache.set(name, persisted);
+    return persisted;
+  }
+
+  /** Empty for a value that cannot be read any more. */
+  getPersistedCredential(name: CredentialName): string | null {
+    const sealed = LocalStorage.getCredential(name);
+    return sealed === null || !this.#cryptor ? null : String(this.#cryptor.decrypt(sealed));
+  }
+
+  setCredential(name: CredentialName, value: string): void {
+    const sealed = this.#cryptor?.encrypt(value);
+    LocalStorage.setCredential(name, typeof sealed === "string" ? sealed : null);
+    this.#cache.set(name, value);
+  }
+
+  removeCredential(name: CredentialName, fromCache: boolean): void {
+    LocalStorage.removeCredential(name);
+    if (fromCache) this.#cache.delete(name);
+  }
+
+  deleteAllCredentials(): void {
+    this.#removeAll(credentialNames, true);
+  }
+
+  /** The password is not to be remembered: what is in memory lasts until the program ends. */
+  deleteAllPersistedCredentials(): void {
+    this.#removeAll(credentialNames, false);
+  }
+
+  deleteTeamCredentials(): void {
+    this.#removeAll(teamSet, true);
+  }
+
+  resetTeamKeySet(): void {
+    this.#removeAll(teamSet, true);
+  }
+
+  getApiKey(): string | null {
+    return this.getCredential("apiKey");
+  }
+
+  setApiKey(token: string): void {
+    this.setCredential("apiKey", token);
+  }
+
+  getSalts(): PersonalV3Credentials["salts"] | null {
+    const salts = this.#getSet(["encryptionSalt", "hmacSalt"]);
+    return salts && { encryption: salts.encryptionSalt, hmac: salts.hmacSalt };
+  }
+
+  getKeyPair(): KeyPairText | null {
+    return this.#getSet(["privateKey", "publicKey"]);
+  }
+
+  setKeyPair({ privateKey, publicKey }: KeyPairText): void {
+    this.#setSet({ privateKey, publicKey });
+  }
+
+  getPersonalV3Credentials(): PersonalV3Credentials | null {
+    const set = this.getRNCryptorSet();
+    if (!set) return null;
+    const { encryptionKey, hmacKey, encryptionSalt, hmacSalt } = set;
+    return { encryptionKey, hmacKey, salts: { encryption: encryptionSalt, hmac: hmacSalt } };
+  }
+
+  setPersonalV3Credentials({ encryptionKey, hmacKey, salts }: PersonalV3Credentials): void {
+    this.setRNCryptorSet({ encryptionKey, hmacKey, encryptionSalt: salts.encryption, hmacSalt: salts.hmac });
+  }
+
+  getPersonalV4Credentials(): PersonalV4Credentials | null {
+    const set = this.getKeySet();
+    return set && { key: set.personalKey };
+  }
+
+  setPersonalV4Credentials({ key }: PersonalV4Credentials): void {
+    this.setCredential("personalKey", key);
+  }
+
+  getCentrifugeJWTToken(): { token: string; clientID: string } | null {
+    const set = this.#getSet(realtimeSet);
+    return set && { token: set.centrifugeJWTToken, clientID: set.centrifugeClientID };
+  }
+
+  setCentrifugeJWTToken({ token, clientID }: { token: string; clientID: string }): void {
+    this.#setSet({ centrifugeJWTToken: token, centrifugeClientID: clientID });
+  }
+
+  getRNCryptorSet(): CredentialSet<(typeof rnCryptorSet)[number]> | null {
+    return this.#getSet(rnCryptorSet);
+  }
+
+  setRNCryptorSet(values: CredentialSet<(typeof rnCryptorSet)[number]>): void {
+    this.#setSet(values);
+  }
+
+  getKeySet(): CredentialSet<(typeof keySet)[number]> | null {
+    return this.#getSet(keySet);
+  }
+
+  setKeySet(values: CredentialSet<(typeof keySet)[number]>): void {
+    this.#setSet(values);
+  }
+
+  /** Nothing unless every member has a value. */
+  #getSet<Name extends CredentialName>(names: readonly Name[]): CredentialSet<Name> | null {
+    const values = names.map((name) => [name, this.getCredential(name)] as const);
+    return values.every(([, value]) => value) ? (Object.fromEntries(values) as CredentialSet<Name>) : null;
+  }
+
+  /** Leaves out what is no credential, as records of an older version may hold it. */
+  #setSet(values: Partial<Record<CredentialName, string>>): void {
+    for (const name of credentialNames) if (name in values) this.setCredential(name, values[name]!);
+  }
+
+  #removeAll(names: readonly CredentialName[], fromCache: boolean): void {
+    for (const name of names) this.removeCredential(name, fromCache);
+  }
+}

@@ -1,0 +1,104 @@
+import { randomUUID } from "node:crypto";
+import { keytar } from "#native/keytar/keytar.ts";
+import { deviceSettings } from "#shared/device-settings/device-settings.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { LocalCryptoSystem } from "./local-crypto-system.ts";
+import { SystemKeychain } from "./system-keychain.ts";
+
+/**
+ * The key under which this device keeps everything. "missing" means that its place was looked at and is empty;
+ * "unreachable" that nobody can tell now, so that nothing may be made anew, overwritten or deleted.
+ */
+export type LocalKey =
+  { status: "found"; key: string } | { status: "missing" } | { status: "unreachable"; reason: unknown };
+
+type Vault = "keychain" | "localStorage";
+
+const ACCOUNT = "localKey";
+const TRIAL_ACCOUNT = "trial";
+
+/** The program's own entries in the system's key store; all its installations share them. */
+export const systemKeychain = new SystemKeychain("vellmar", keytar);
+
+export async function readLocalKey(): Promise<LocalKey> {
+  switch (LocalStorage.getLocalKeyVault()) {
+    case "keychain":
+      try {
+        return toLocalKey(await systemKeychain.getPassword(ACCOUNT));
+      } catch (reason) {
+        return { status: "unreachable", reason };
+      }
+    case "localStorage":
+      return toLocalKey(LocalStorage.getLocalKey());
+    default:
+      return findUnmarkedKey();
+  }
+}
+
+/** To be called when `readLocalKey` has answered "missing", and only then. */
+export async function createLocalKey(): Promise<string> {
+  logger.info("Generating a new local crypto system");
+  if (await isKeychainUsable()) {
+    // Another installation may have been faster, or the key store slower to open than the first look.
+    const existing = await systemKeychain.getPassword(ACCOUNT);
+    return confirm("keychain", existing ?? (await addToKeychain(LocalCryptoSystem.generateEncryptionKey())));
+  }
+  const key = LocalCryptoSystem.generateEncryptionKey();
+  LocalStorage.setLocalKey(key);
+  return confirm("localStorage", key);
+}
+
+/** Whether the system's key store keeps what it is given: some are there and hold nothing. */
+export async function isKeychainUsable(): Promise<boolean> {
+  const text = randomUUID();
+  try {
+    await systemKeychain.setPassword(TRIAL_ACCOUNT, text);
+    const kept = await systemKeychain.getPassword(TRIAL_ACCOUNT);
+    return (await systemKeychain.deletePassword(TRIAL_ACCOUNT)) && kept === text;
+  } catch (error) {
+    logger.info("The system has no usable key store", { reason: String(error) });
+    return false;
+  }
+}
+
+/**
+ * The first start of an installation takes over the key of another one. A key store that cannot be reached counts as
+ * empty here: no data of this installation depends on it yet.
+ */
+async function findUnmarkedKey(): Promise<LocalKey> {
+  const inKeychain = await systemKeychain.getPassword(ACCOUNT).catch(() => null);
+  const key = inKeychain ?? LocalStorage.getLocalKey();
+  if (!key) return { status: "missing" };
+  // From now on data depends on it: the next start has to look in this place.
+  await markVault(inKeychain ? "keychain" : "localStorage");
+  return { status: "found", key };
+}
+
+async function addToKeychain(key: string): Promise<string> {
+  try {
+    await systemKeychain.setPassword(ACCOUNT, key);
+    return key;
+  } catch (error) {
+    logger.exception("Cannot set a localKey in keychain", error);
+    throw error;
+  }
+}
+
+async function confirm(vault: Vault, key: string): Promise<string> {
+  await markVault(vault);
+  const confirmed = await readLocalKey();
+  if (confirmed.status === "found" && confirmed.key === key) return key;
+  const error = new Error("localKey !== confirmedLocalKey");
+  logger.exception("Cannot verify the LocalCryptoSystem's key", error);
+  throw error;
+}
+
+/** Settles once the mark is on disk, and with it a key that was put into the settings. */
+async function markVault(vault: Vault): Promise<void> {
+  LocalStorage.setLocalKeyVault(vault);
+  await deviceSettings.saved();
+  logger.setCryptoContext({ localKeyVault: vault });
+}
+
+const toLocalKey = (key: string | null): LocalKey => (key ? { status: "found", key } : { status: "missing" });
