@@ -2,7 +2,7 @@ import { call, put, takeEvery } from "redux-saga/effects";
 import { signInWithEnterpriseSso, signInWithSso } from "#shared/actions/account.ts";
 import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { windowTitleChanged } from "#shared/actions/windows.ts";
-import { serviceAddresses } from "#shared/service-addresses.ts";
+import { endpoints } from "#shared/endpoints.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
 import {
   requestPrimaryWindowForAnAction,
@@ -51,7 +51,7 @@ export const windowRequests: ((app: MainApplication) => Workflow)[] = [
     yield takeEvery(signInWithSso.type, ({ payload }: ReturnType<typeof signInWithSso>) => {
       const { provider, requestId } = payload;
       const query = new URLSearchParams({ provider, requestId });
-      const url = `${serviceAddresses.accountSite}/sso?${query}`;
+      const url = `${endpoints.accountSite}/sso?${query}`;
       return openExternalLink(app, { title: "Sign in with SSO", url });
     });
     yield takeEvery(
@@ -59,7 +59,7 @@ export const windowRequests: ((app: MainApplication) => Workflow)[] = [
       ({ payload }: ReturnType<typeof signInWithEnterpriseSso>) => {
         const { email, requestId: request } = payload;
         const fragment = new URLSearchParams({ method: "desktop-sign-in", email, request });
-        const url = `${serviceAddresses.accountSite}/enterprise-domain#${fragment}`;
+        const url = `${endpoints.accountSite}/enterprise-domain#${fragment}`;
         return openExternalLink(app, { title: "Sign in with Enterprise SSO", url });
       },
     );

@@ -6,7 +6,7 @@ import {
   resetTerminalFontSizeToDefault,
   selectAll,
 } from "#shared/actions/terminal.ts";
-import { serviceAddresses } from "#shared/service-addresses.ts";
+import { endpoints } from "#shared/endpoints.ts";
 import { toggleSidepanel } from "#shared/state/sidepanel.ts";
 import type { MainApplication } from "../application/main-application.ts";
 import { openExternalLink } from "../windows/open-external-link.ts";
@@ -31,8 +31,7 @@ export const menuCommands: Record<string, Command> = {
   "increase-font-size": ({ store }, { windowId }) => store.dispatch(increaseTerminalFontSize(windowId)),
   "decrease-font-size": ({ store }, { windowId }) => store.dispatch(decreaseTerminalFontSize(windowId)),
   "reset-font-size": ({ store }, { windowId }) => store.dispatch(resetTerminalFontSizeToDefault(windowId)),
-  "learn-more": (app) =>
-    void openExternalLink(app, { title: "Learn More", url: serviceAddresses.productSite }),
+  "learn-more": (app) => void openExternalLink(app, { title: "Learn More", url: endpoints.productSite }),
   quit: ({ shell }) => void shell.quit(),
 };
 

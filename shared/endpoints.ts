@@ -1,0 +1,24 @@
+/** A page has no environment variables; what it needs of these, it asks of the other processes. */
+const variables: Partial<Record<string, string>> = globalThis.process?.env ?? {};
+
+const address = (variable: string, fallback: string) => (variables[variable] || fallback).replace(/\/+$/, "");
+
+/** Where the cloud service runs that belongs to this program: on this machine, unless another is named. */
+const cloudService = address("BACKEND_URL", "http://127.0.0.1:7420");
+
+/** Every address and key that a build of the program can have of its own, each by its environment variable. */
+export const endpoints = {
+  cloudService,
+  /** What the cloud service's certificates are checked for: SHA-256 of public keys in base64, between commas. */
+  cloudServicePins: variables.VELLMAR_BACKEND_PINS?.split(",") ?? [],
+  signInGateway: address("VELLMAR_GATEWAY_URL", cloudService),
+  realtime: address("VELLMAR_REALTIME_URL", cloudService),
+  signalling: address("VELLMAR_SIGNALLING_URL", cloudService),
+  /** Where users manage their account and sign in by other services. */
+  accountSite: address("VELLMAR_ACCOUNT_SITE", `${cloudService}/account`),
+  productSite: address("VELLMAR_PRODUCT_SITE", `${cloudService}/about`),
+  /** Without an address, crash reports stay on this machine. */
+  crashReports: address("VELLMAR_CRASH_REPORTS_URL", ""),
+  /** Without an address, there are no updates. */
+  updateFeed: address("VELLMAR_UPDATE_URL", ""),
+};
