@@ -97,7 +97,6 @@ export class CrashReporting {
   }
 }
 
-/** Reads the frames only: a stack's text begins with the error's message, which may hold anything. */
 function readStack(stack = ""): StackFrame[] {
   return stack.split("\n").flatMap((line) => {
     const frame = /^\s+at (?:(.*) \()?(.*?):(\d+):(\d+)\)?$/.exec(line);

@@ -11,7 +11,8 @@ export class ReportedError extends Error {
   constructor(message: string, failure?: unknown) {
     super(`${messageOf(message, failure)}, error: ${describeFields(failure)}`);
     this.name = failure instanceof Error ? failure.name : typeName(failure);
-    if (failure instanceof Error) this.stack = failure.stack;
+    // A stack's text begins with the message.
+    if (failure instanceof Error) this.stack = failure.stack?.replace(failure.message, "");
   }
 }
 
