@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openTestPage } from "#testing/browser-page.ts";
 import { decode, encode } from "../codec/codec.ts";
+import { ConnectionAborted, FailedToFetchUser } from "../errors.ts";
 import type { BaseFields } from "./base-entity.ts";
 import { buildHost, describeSettings } from "./crossing.page.ts";
 import { History } from "./history.ts";
@@ -47,4 +48,12 @@ test("records of any kind come back in their class, with a value or null in ever
   }
   const history = History.createFromConnection({ host, errorMsg: "refused" }, new Date(1750));
   assert.deepStrictEqual(new History(decode(encode(history)) as History), history);
+});
+
+test("an aborted connection and a user that cannot be fetched are known as such in every process", () => {
+  for (const Kind of [ConnectionAborted, FailedToFetchUser]) {
+    const error = decode(encode(new Kind("why"))) as Error;
+    assert.ok(error instanceof Kind);
+    assert.equal(error.message, "why");
+  }
 });

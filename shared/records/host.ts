@@ -128,8 +128,8 @@ export class Host extends BaseEntity<HostFields> implements HostFields {
   /** The kinds of connection that the host itself is set up for. */
   get actions(): Protocol[] {
     const actions: Protocol[] = [];
-    if (this.ssh_config)
-      actions.push(...(this.getMergedSshConfig().use_mosh ? (["mosh", "ssh"] as const) : (["ssh"] as const)));
+    if (this.ssh_config && this.getMergedSshConfig().use_mosh) actions.push("mosh");
+    if (this.ssh_config) actions.push("ssh");
     if (this.telnet_config) actions.push("telnet");
     return actions;
   }
