@@ -17,6 +17,7 @@ const ALL_UNLOCKED_WITH_SECRETS = (1 << 1) | (1 << 2) | (1 << 3);
 /** The Secret Service of the user's session (GNOME Keyring, KWallet and others), through libsecret. */
 export class SecretService {
   #library = loadLibrary();
+  #lastOperation: Promise<unknown> = Promise.resolve();
 
   /** Every matching entry. One that stays locked is an error: it must not be taken for a missing one. */
   search(service: string, account?: string): Promise<StoredPassword[]> {
@@ -67,11 +68,22 @@ export class SecretService {
     return stored;
   }
 
+  /** One at a time: the library shares a session between operations and trips over it. */
+  #connected<Result>(
+    service: string,
+    account: string | undefined,
+    operation: (schema: Pointer, attributes: Pointer) => Promise<Result>,
+  ): Promise<Result> {
+    const result = this.#lastOperation.then(() => this.#connect(service, account, operation));
+    this.#lastOperation = result.catch(() => {});
+    return result;
+  }
+
   /**
    * Every operation has a connection of its own. A kept one would go on talking to a service that has been
    * started anew, and would end this process together with the session's bus.
    */
-  async #connected<Result>(
+  async #connect<Result>(
     service: string,
     account: string | undefined,
     operation: (schema: Pointer, attributes: Pointer) => Promise<Result>,
