@@ -237,9 +237,13 @@ function useMenuFocus(
     if (isKeyboardUsed || nesting === "keyboard") focusFirstItem(menu);
     else menu.focus({ preventScroll: true });
 
+    if (nesting || disableRestoreFocus) return;
     return () => {
-      const isFocusLost = menu.contains(document.activeElement) || document.activeElement === document.body;
-      if (isFocusLost && !disableRestoreFocus) opener?.focus({ preventScroll: true });
+      // Whoever has taken the focus in the meantime keeps it.
+      const { activeElement } = document;
+      if (activeElement === document.body || activeElement?.closest('[role="menu"]')) {
+        opener?.focus({ preventScroll: true });
+      }
     };
   }, [list, isOpen, nesting, disableRestoreFocus]);
 }

@@ -163,6 +163,37 @@ function OpenKitDialog({ layout }: { layout: Layout }) {
   );
 }
 
+/** Keeps a dialog standing open inside the page. */
+function StandingDialog({ layout }: { layout: Layout }) {
+  const [stage, setStage] = useState<HTMLElement | null>(null);
+  return (
+    <Stage width={410} height={280}>
+      <div ref={setStage} style={{ position: "relative", height: "100%" }} />
+      {stage && (
+        <KitDialog
+          open
+          container={stage}
+          onClose={doNothing}
+          layout={layout}
+          ariaLabel="Example"
+          header={layout.type === "bottom" ? { title: "Block access", color: "error" } : undefined}
+          footer={
+            <DialogFooter
+              left={<Typography color="secondary">Step 1 of 2</Typography>}
+              right={<Button color="accent">Continue</Button>}
+            />
+          }
+        >
+          <div style={{ padding: 30 }}>
+            <Typography variant="h3">Check your email</Typography>
+            <Typography>Enter the code from the message that we have sent you.</Typography>
+          </div>
+        </KitDialog>
+      )}
+    </Stage>
+  );
+}
+
 function OpenModal() {
   const [isOpen, setOpen] = useState(false);
   const fade = useFadeIn({ dialogState: "opening", onDialogOpened: doNothing, onDialogClosed: doNothing });
@@ -224,6 +255,10 @@ export const dialogFrames: SectionContent = {
           <OpenKitDialog key={layout.type} layout={layout} />
         ))}
         <OpenModal />
+      </Examples>
+      <Examples title="Standing open">
+        <StandingDialog layout={{ type: "centered", maxWidth: 360 }} />
+        <StandingDialog layout={{ type: "bottom", maxWidth: 360 }} />
       </Examples>
       <Examples title="A panel of a fixed size">
         <Stage width={620} height={340}>

@@ -1,0 +1,127 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { addressOf, startKitPage } from "./open-kit-page.ts";
+
+async function openScene(t: import("node:test").TestContext, name: string) {
+  const kit = await startKitPage(t);
+  const page = await kit.open("light", "text");
+  const scenes = addressOf("./scenes.tsx");
+  await page.evaluate(async ([address, scene]) => (await import(address)).show(scene), [
+    scenes,
+    name,
+  ] as const);
+  const events = () => page.evaluate(async (address) => (await import(address)).takeEvents(), scenes);
+  return { page, events, scenes };
+}
+
+const focusedText = (page: Page) => page.evaluate(() => document.activeElement?.textContent);
+
+test("by keyboard alone: fill a form, open a menu, choose, close a dialog", async (t) => {
+  const kit = await startKitPage(t);
+  let page = await kit.open("light", "menus");
+  await page.getByRole("button", { name: "More" }).focus();
+  await page.keyboard.press("Enter");
+  assert.match((await focusedText(page)) ?? "", /^Connect/);
+  await page.keyboard.press("m");
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("ArrowDown");
+  assert.equal(await focusedText(page), "Team");
+  await page.keyboard.press("Enter");
+  await page.getByText("Chosen: Team").waitFor();
+  assert.equal(await page.evaluate(() => document.activeElement?.getAttribute("aria-label")), "More");
+
+  page = await kit.open("dark", "fields");
+  await page.getByLabel("Address").first().focus();
+  await page.keyboard.type("10.0.0.1");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("10.0.0.2");
+  assert.equal(await page.getByPlaceholder("IP or Hostname").inputValue(), "10.0.0.2");
+  await page.getByRole("combobox", { name: "Protocol" }).focus();
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("End");
+  await page.keyboard.press("Enter");
+  assert.equal(await page.getByRole("combobox", { name: "Protocol" }).inputValue(), "Mosh");
+
+  page = await kit.open("light", "dialog-frames");
+  const opener = page.getByRole("button", { name: "Open a question" });
+  await opener.dispatchEvent("click");
+  const question = page.getByRole("button", { name: "Confirm" });
+  await question.waitFor();
+  assert.equal(await focusedText(page), "Confirm");
+  await page.keyboard.press("Escape");
+  await question.waitFor({ state: "detached" });
+});
+
+test("a form keeps the keys that it handles to itself", async (t) => {
+  const { page, events } = await openScene(t, "forms");
+  await page.getByLabel("First").focus();
+  for (const key of ["a", "Escape", "Enter"]) await page.keyboard.press(key);
+  assert.deepEqual(await events(), ["outside a", "esc", "submit"]);
+
+  await page.getByLabel("Second").focus();
+  for (const key of ["Escape", "Enter"]) await page.keyboard.press(key);
+  assert.deepEqual(await events(), ["outside Escape", "outside Enter"]);
+
+  assert.ok(await page.getByRole("button", { name: "Toggle password visibility" }).isDisabled());
+  assert.equal((await page.getByRole("button", { name: "Save" }).boundingBox())?.height, 24);
+});
+
+test("a question hears its keys alone, and Enter answers it", async (t) => {
+  const { page, events } = await openScene(t, "question");
+  await page.getByLabel("Text").focus();
+  for (const key of ["x", "Escape"]) await page.keyboard.press(key);
+  await page.getByRole("button", { name: "Confirm" }).focus();
+  await page.keyboard.press("Enter");
+  assert.deepEqual(await events(), ["close", "ok"]);
+});
+
+test("a refused value keeps its dialog open and moves nothing", async (t) => {
+  const { page, events } = await openScene(t, "input");
+  const confirm = page.getByRole("button", { name: "Confirm" });
+  const field = page.getByLabel("Name");
+  assert.ok(await confirm.isDisabled());
+  const before = await confirm.boundingBox();
+  await field.fill("a");
+  await field.fill("");
+  await page.getByText("Required").waitFor();
+  assert.deepEqual(await confirm.boundingBox(), before);
+  await page.keyboard.press("Enter");
+  await field.fill("uploads");
+  await page.keyboard.press("Enter");
+  assert.deepEqual(await events(), ["uploads"]);
+});
+
+test("at the right edge a sub-menu opens to the left, and stays while the pointer moves into it", async (t) => {
+  const { page, events } = await openScene(t, "edge");
+  assert.equal(await page.getByText("Only a footer").count(), 0);
+  await page.getByText("Open", { exact: true }).click();
+  const row = page.getByRole("menuitem", { name: "Move to" });
+  await row.hover();
+  const entry = page.getByRole("menuitem", { name: "Team" });
+  const [rowBox, entryBox] = [(await row.boundingBox())!, (await entry.boundingBox())!];
+  assert.ok(entryBox.x + entryBox.width <= rowBox.x);
+  await page.mouse.move(rowBox.x + 20, rowBox.y + 20);
+  await page.mouse.move(entryBox.x + entryBox.width - 10, entryBox.y + 20, { steps: 20 });
+  await entry.click();
+  await row.waitFor({ state: "detached" });
+  assert.deepEqual(await events(), ["team"]);
+
+  await page.getByText("Open", { exact: true }).click();
+  await page.getByRole("menuitem", { name: "Off" }).hover({ force: true });
+  assert.equal(await page.getByText("Never").count(), 0);
+  await page.getByRole("menuitem", { name: "Note" }).click();
+  assert.ok(await row.isVisible());
+  assert.deepEqual(await events(), ["note"]);
+  // The press that closes the menu doesn't open it again.
+  await page.getByText("Open", { exact: true }).click();
+  await row.waitFor({ state: "detached" });
+
+  await page.getByText("Open", { exact: true }).click();
+  await row.waitFor();
+  await page.evaluate(async (address) => {
+    const { shortcutEvents } = await import(address);
+    shortcutEvents.report(new KeyboardEvent("keydown"));
+  }, addressOf("../../shortcuts/shortcut-events.ts"));
+  await row.waitFor({ state: "detached" });
+});
