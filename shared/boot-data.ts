@@ -1,3 +1,4 @@
+import type { CollectedEnvironment } from "./environment/environment.ts";
 import type { RootState } from "./state/root-reducer.ts";
 
 export type WindowType = "primary" | "preferences";
@@ -10,7 +11,13 @@ export interface BootData {
   windowId: number;
   state: RootState;
   /** The facts about this installation, as main has collected them. */
-  environment: Record<string, unknown>;
+  environment: CollectedEnvironment;
   /** The device's key-value settings; pages get no keys and no credentials. */
   deviceSettings: Record<string, string>;
+}
+
+/** What main hands a utility process at its start. */
+export interface UtilityBootData extends Pick<BootData, "deviceSettings"> {
+  /** Whom its crash reports are about; empty without a user. */
+  userId: string;
 }

@@ -10,3 +10,9 @@ export const REPLICA_READY_CHANNEL = "replica-ready";
 export const DEVICE_SETTING_CHANNEL = "device-setting";
 /** Main's module that tells when the device settings are on disk. */
 export const DEVICE_SETTINGS_MODULE = "device-settings";
+/** Main's module through which pages and utility processes ask for a utility process. */
+export const UTILITY_PROCESSES_MODULE = "utility-processes";
+/** A utility process to main, once it can be reached: its IPC id. */
+export const IPC_ID_CHANNEL = "ipc-id";
+/** A page or a utility process to main: an SSH server has opened no channel for a command. */
+export const EXEC_ANALYTICS_CHANNEL = "exec-analytics";

@@ -4,30 +4,15 @@ import { once } from "node:events";
 import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { connectedLinks } from "#testing/connected-links.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import type { Channel } from "../link/channel.ts";
-import { Link } from "../link/link.ts";
 import { crashReporting } from "../logger/logger.ts";
 import { DeviceSettings, deviceSettings } from "./device-settings.ts";
 import { LocalStorage } from "./local-storage.ts";
 import { SettingsFile } from "./settings-file.ts";
 
-/** Two links that deliver in order, each message in a turn of its own, as between processes. */
-function connect(): [Link, Link] {
-  const listeners: ((message: Uint8Array) => void)[] = [];
-  const end = (own: number, other: number): Channel => ({
-    send: (message) => setImmediate(() => listeners[other]!(message)),
-    onMessage: (listener) => {
-      listeners[own] = listener;
-    },
-    onClose() {},
-    close() {},
-  });
-  return [new Link(end(0, 1)), new Link(end(1, 0))];
-}
-
 function follow(file: SettingsFile, isPage = false): DeviceSettings {
-  const [main, other] = connect();
+  const [main, other] = connectedLinks();
   const settings = new DeviceSettings();
   settings.follow(other, file.share(main, isPage));
   return settings;
@@ -50,7 +35,7 @@ test("every process reads its own change at once, and all agree in the end", asy
   const agreed = main.getTexts();
   assert.deepEqual(agreed, { a: "other", b: "kept", c: "from main" });
   assert.deepEqual([one.getTexts(), other.getTexts()], [agreed, agreed]);
-  assert.deepEqual(new SettingsFile(folder, new DeviceSettings()).share(connect()[0], false), agreed);
+  assert.deepEqual(new SettingsFile(folder, new DeviceSettings()).share(connectedLinks()[0], false), agreed);
   assert.equal(statSync(join(folder, "device-settings.json")).mode & 0o777, 0o600);
 });
 

@@ -1,0 +1,124 @@
+import { readdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { takeEvery } from "redux-saga/effects";
+import type { PageServer } from "#native/desktop-shell/pages/page-server.ts";
+import { logout } from "#shared/actions/account.ts";
+import { analytics } from "#shared/actions/analytics.ts";
+import type { Action } from "#shared/actions/create-action.ts";
+import type { WorkflowRunner } from "#shared/actions/requests.ts";
+import type { UtilityBootData } from "#shared/boot-data.ts";
+import type { UtilityProcesses } from "#shared/bridge-modules.ts";
+import { EXEC_ANALYTICS_CHANNEL, UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
+import type { SettingsFile } from "#shared/device-settings/settings-file.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
+import { handOverSocket } from "#shared/ipc-socket/handed-over-socket.ts";
+import { APPSPACE, selectSocketRoot, socketPathOf } from "#shared/ipc-socket/socket-path.ts";
+import type { Link } from "#shared/link/link.ts";
+import { crashReporting } from "#shared/logger/logger.ts";
+import { FidoProcessAllocator } from "./fido-process-allocator.ts";
+import type { ProcessAllocator } from "./process-allocator.ts";
+import { ServiceProcessPool } from "./service-process-pool.ts";
+import { UtilityProcess } from "./utility-process.ts";
+
+type Kind = "service" | "fido";
+
+interface ExecReport {
+  type: "EXEC_CHANNEL_OPEN_FAILED";
+  softwareVersion?: string;
+  comment?: string;
+}
+
+export interface OrchestratorServices {
+  runner: WorkflowRunner;
+  dispatch(action: Action): unknown;
+  settingsFile: Pick<SettingsFile, "share">;
+  /** The folder of the scripts of utility processes. */
+  scriptFolder?: string;
+}
+
+/** Starts utility processes when somebody asks for one, and ends them all when the user logs out or quits. */
+export class NodeProcessOrchestrator {
+  readonly #services: OrchestratorServices;
+  readonly #scriptFolder: string;
+  readonly #allocators = new Map<Kind, ProcessAllocator>();
+  /** The processes that can be connected to, by IPC id. */
+  readonly #reachable = new Map<string, UtilityProcess>();
+
+  constructor(services: OrchestratorServices) {
+    this.#services = services;
+    this.#scriptFolder = services.scriptFolder ?? join(import.meta.dirname, "../../utilities-process");
+  }
+
+  watchProcesses(): void {
+    removeStaleSockets();
+    const closeAll = () => this.closeAllProcesses();
+    this.#services.runner.run(function* () {
+      yield takeEvery(logout.success.type, closeAll);
+    });
+  }
+
+  /** Lets a page or a process ask for utility processes, and takes its reports. */
+  serve(link: Link): void {
+    link.provide(UTILITY_PROCESSES_MODULE, {
+      requestServiceProcess: () => this.#allocate("service"),
+      requestFidoProcess: () => this.#allocate("fido"),
+    } satisfies UtilityProcesses);
+    link.on<ExecReport>(EXEC_ANALYTICS_CHANNEL, ({ softwareVersion, comment }) => {
+      this.#services.dispatch(analytics("execChannelOpenFailed", { softwareVersion, comment }));
+    });
+  }
+
+  /** Brings the connections that pages open to `/ipc/<id>` to the process with that id. */
+  connectPages(pages: PageServer): void {
+    pages.onUpgrade("ipc", (ipcId, request, socket, head) => {
+      const process = this.#reachable.get(ipcId);
+      if (process) handOverSocket(process.subprocess, request, socket, head);
+      else socket.destroy();
+    });
+  }
+
+  async closeAllProcesses(): Promise<void> {
+    const allocators = [...this.#allocators.values()];
+    // The next request starts afresh.
+    this.#allocators.clear();
+    await Promise.all(allocators.map((allocator) => allocator.closeAllServiceProcesses()));
+  }
+
+  #allocate(kind: Kind): Promise<string> {
+    let allocator = this.#allocators.get(kind);
+    if (!allocator) {
+      const Allocator = kind === "fido" ? FidoProcessAllocator : ServiceProcessPool;
+      allocator = new Allocator(() => this.#makeProcess(kind));
+      this.#allocators.set(kind, allocator);
+    }
+    return allocator.allocate();
+  }
+
+  #makeProcess(kind: Kind): UtilityProcess {
+    const script = join(this.#scriptFolder, `${kind}-process.ts`);
+    const process = new UtilityProcess(script, (link): UtilityBootData => {
+      this.serve(link);
+      const deviceSettings = this.#services.settingsFile.share(link, false);
+      return { deviceSettings, userId: crashReporting.user?.id ?? "" };
+    });
+    process.ipcId.then(
+      async (ipcId) => {
+        this.#reachable.set(ipcId, process);
+        await process.exited;
+        this.#reachable.delete(ipcId);
+        rmSync(socketPathOf(ipcId), { force: true });
+      },
+      // Whoever asks for the process learns of it; nobody may have asked yet.
+      () => {},
+    );
+    return process;
+  }
+}
+
+/** A process that was killed together with the main process has left its socket behind. */
+function removeStaleSockets(): void {
+  const root = selectSocketRoot(getEnvironment());
+  if (process.platform === "win32") return;
+  for (const name of readdirSync(root))
+    if (name.startsWith(APPSPACE)) rmSync(join(root, name), { force: true });
+}

@@ -1,0 +1,131 @@
+import assert from "node:assert/strict";
+import { readdirSync, statSync, watch, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { configureStore, Tuple } from "@reduxjs/toolkit";
+import createSagaMiddleware from "redux-saga";
+import { logout } from "#shared/actions/account.ts";
+import type { Action } from "#shared/actions/create-action.ts";
+import type { UtilityProcesses } from "#shared/bridge-modules.ts";
+import { UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
+import { DeviceSettings } from "#shared/device-settings/device-settings.ts";
+import { SettingsFile } from "#shared/device-settings/settings-file.ts";
+import { connectIpcSocket } from "#shared/ipc-socket/ipc-socket.ts";
+import { socketPathOf } from "#shared/ipc-socket/socket-path.ts";
+import { openServedPage } from "#testing/browser-page.ts";
+import { connectedLinks } from "#testing/connected-links.ts";
+import { useTestEnvironment } from "#testing/environment.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { NodeProcessOrchestrator } from "./node-process-orchestrator.ts";
+import type {} from "./test-processes/flood.page.ts";
+
+const testProcesses = join(import.meta.dirname, "test-processes");
+
+function startOrchestrator(test: TestContext, scriptFolder = testProcesses) {
+  const { userDataPath } = useTestEnvironment(test);
+  // As a program leaves it that was killed with all its processes.
+  writeFileSync(join(userDataPath, "app.000000000000"), "");
+  const actions: Action[] = [];
+  const runner = createSagaMiddleware();
+  const store = configureStore({
+    reducer: (taken: Action[] = actions, action: Action) => {
+      taken.push(action);
+      return taken;
+    },
+    middleware: () => new Tuple(runner),
+  });
+  const orchestrator = new NodeProcessOrchestrator({
+    runner,
+    dispatch: store.dispatch,
+    settingsFile: new SettingsFile(userDataPath, new DeviceSettings()),
+    scriptFolder,
+  });
+  orchestrator.watchProcesses();
+  test.after(() => orchestrator.closeAllProcesses());
+
+  /** A page's or a process's line to main. */
+  const openWindow = () => {
+    const [near, far] = connectedLinks();
+    orchestrator.serve(far);
+    return near.use<UtilityProcesses>(UTILITY_PROCESSES_MODULE);
+  };
+  return { orchestrator, store, actions, openWindow, userDataPath };
+}
+
+/** The IPC ids of all processes that can be reached, once there are so many. */
+async function ipcIds({ userDataPath }: { userDataPath: string }, count: number): Promise<string[]> {
+  const { promise, resolve } = Promise.withResolvers<string[]>();
+  const look = () => {
+    const names = readdirSync(userDataPath).filter((name) => name.startsWith("app."));
+    if (names.length === count) resolve(names.map((name) => name.slice("app.".length)));
+  };
+  const watcher = watch(userDataPath, look);
+  look();
+  return promise.finally(() => watcher.close());
+}
+
+test("everybody gets a service process of their own, one more waits, and a log-out ends them all", async (t) => {
+  const main = startOrchestrator(t);
+  const [one, other] = [main.openWindow(), main.openWindow()];
+  const ids = await Promise.all([one.requestServiceProcess(), other.requestServiceProcess()]);
+  const all = await ipcIds(main, 3);
+  assert.equal(new Set(ids).size, 2);
+  assert.ok(ids.every((id) => /^[0-9a-f]{12}$/.test(id) && all.includes(id)));
+  assert.equal(statSync(main.userDataPath).mode & 0o777, 0o700);
+  assert.equal(statSync(socketPathOf(ids[0]!)).mode & 0o777, 0o600);
+
+  const client = await connectIpcSocket(ids[0]!);
+  main.store.dispatch(logout.success({}, "1"));
+  await client.closed;
+  await ipcIds(main, 0);
+  const later = await one.requestServiceProcess();
+  assert.ok(!all.includes(later));
+});
+
+test("the FIDO process is shared while it lives", async (t) => {
+  const main = startOrchestrator(t);
+  const [one, other] = [main.openWindow(), main.openWindow()];
+  const [first, same] = await Promise.all([one.requestFidoProcess(), other.requestFidoProcess()]);
+  assert.equal(first, same);
+  const client = await connectIpcSocket(first);
+  client.close();
+  // While it ends, it can still be named to somebody, who then asks again.
+  while ((await one.requestFidoProcess()) === first);
+});
+
+test("a process that cannot start is told to whoever asked, and the next request tries again", async (t) => {
+  const scriptFolder = temporaryFolder(t);
+  const main = startOrchestrator(t, scriptFolder);
+  const window = main.openWindow();
+  const failure = /ended before it could be reached/;
+  await assert.rejects(Promise.all([window.requestFidoProcess(), window.requestFidoProcess()]), failure);
+  await assert.rejects(window.requestServiceProcess(), failure);
+  writeFileSync(join(scriptFolder, "fido-process.ts"), `import "${join(testProcesses, "fido-process.ts")}";`);
+  assert.equal((await window.requestFidoProcess()).length, 12);
+});
+
+test("a service process reports to main, and ends with its last client", async (t) => {
+  const main = startOrchestrator(t);
+  const id = await main.openWindow().requestServiceProcess();
+  await ipcIds(main, 2);
+  const [client, other] = [await connectIpcSocket(id), await connectIpcSocket(id)];
+  client.close();
+  await other.use<{ report(): void }>("test").report();
+  await other.use<{ report(): void }>("test").report();
+  const reports = main.actions.filter(({ type }) => type === "@analytics/execChannelOpenFailed");
+  assert.deepEqual(reports[0]!.payload, { softwareVersion: "S", comment: undefined });
+  other.close();
+  await ipcIds(main, 1);
+  await assert.rejects(connectIpcSocket(id), { code: "ENOENT" });
+});
+
+test("50 MB reach a page in order, no faster than it takes them", async (t) => {
+  const main = startOrchestrator(t);
+  const { page, pages } = await openServedPage(t, join(testProcesses, "flood.page.ts"));
+  main.orchestrator.connectPages(pages);
+  const id = await main.openWindow().requestServiceProcess();
+  const result = await page.evaluate((ipcId) => receiveFlood(ipcId, 800, 65_536), id);
+  assert.deepEqual([result.bytes, result.isInOrder], [800 * 65_536, true]);
+  assert.ok(result.mostWaiting < 1_200_000, `${result.mostWaiting} bytes waited`);
+  await ipcIds(main, 1);
+});

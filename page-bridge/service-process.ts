@@ -1,0 +1,15 @@
+import { UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
+import { Link } from "#shared/link/link.ts";
+import { webSocketChannel } from "#shared/link/web-socket-channel.ts";
+import { loadFromBridge } from "./load-from-bridge.ts";
+
+/** Borrows a service process that nobody else uses. It ends when the link is closed, or the page is gone. */
+export async function borrowServiceProcess(): Promise<Link> {
+  const ipcId = await loadFromBridge(UTILITY_PROCESSES_MODULE).requestServiceProcess();
+  const socket = new WebSocket(`/ipc/${ipcId}`);
+  await new Promise((resolve, reject) => {
+    socket.addEventListener("open", resolve);
+    socket.addEventListener("close", () => reject(new Error("The service process cannot be reached.")));
+  });
+  return new Link(webSocketChannel(socket));
+}

@@ -1,0 +1,14 @@
+import type { UTILITY_PROCESSES_MODULE } from "./channels.ts";
+
+/** Both give the IPC id under which the process can be connected to. */
+export interface UtilityProcesses {
+  /** A process that nobody else has: it ends with its last client. */
+  requestServiceProcess(): Promise<string>;
+  /** The one process that talks to security keys. */
+  requestFidoProcess(): Promise<string>;
+}
+
+/** What Node does for pages, by the name under which main provides it and a page loads it from the bridge. */
+export interface BridgeModules {
+  [UTILITY_PROCESSES_MODULE]: UtilityProcesses;
+}

@@ -1,0 +1,19 @@
+import type { UtilityProcesses } from "#shared/bridge-modules.ts";
+import { UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
+import { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { connectIpcSocket } from "#shared/ipc-socket/ipc-socket.ts";
+import type { Link } from "#shared/link/link.ts";
+import { SecurityKeys } from "./service-process/security-keys/security-keys.ts";
+import { createServiceHost } from "./service-process/service-host.ts";
+import type { ServeClient } from "./utility-process.ts";
+
+/** The service host with what it takes from the main process. */
+export function startServiceHost(main: Link): ServeClient {
+  const processes = main.use<UtilityProcesses>(UTILITY_PROCESSES_MODULE);
+  return createServiceHost({
+    execAnalytics: new ExecAnalytics({ send: (channel, report) => main.emit(channel, report) }),
+    securityKeys: new SecurityKeys(async () => connectIpcSocket(await processes.requestFidoProcess())),
+    getKeepaliveInterval: () => Number(LocalStorage.getKeepAliveInterval()) || 0,
+  });
+}

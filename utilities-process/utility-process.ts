@@ -1,0 +1,51 @@
+import type { UtilityBootData } from "#shared/boot-data.ts";
+import { IPC_ID_CHANNEL } from "#shared/channels.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
+import { onHandedOverSocket } from "#shared/ipc-socket/handed-over-socket.ts";
+import { serveIpcSocket } from "#shared/ipc-socket/ipc-socket.ts";
+import { makeSocketId } from "#shared/ipc-socket/socket-path.ts";
+import { Link } from "#shared/link/link.ts";
+import { processChannel } from "#shared/link/process-channel.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { startCrashReporting } from "#shared/logger/start-crash-reporting.ts";
+import { receiveBootData } from "#shared/receive-boot-data.ts";
+
+/** Takes a client, and settles once it has gone and everything that ran for it has ended. */
+export type ServeClient = (client: Link) => Promise<void>;
+
+/** How long what still runs may take to end when the main process asks for it, or has died. */
+const LAST_WORK_MS = 2000;
+
+/**
+ * Runs a utility process. Pages reach it through sockets that main has checked and hands over, other processes
+ * through its local socket. It ends with its last client, and with the main process.
+ */
+export async function runUtilityProcess(startService: (main: Link) => Promise<ServeClient>): Promise<void> {
+  startCrashReporting("node", getEnvironment().userDataPath);
+  const main = new Link(processChannel(process));
+  const { userId } = await receiveBootData<UtilityBootData>(main);
+  if (userId) logger.setUser({ id: userId });
+
+  const serveClient = await startService(main);
+  const clients = new Set<Link>();
+  const addClient = async (client: Link) => {
+    clients.add(client);
+    await serveClient(client).catch((error) => logger.exception("Serving a client failed", error));
+    clients.delete(client);
+    if (clients.size === 0) await end();
+  };
+  onHandedOverSocket(addClient);
+  const ipcId = makeSocketId();
+  const stopServing = await serveIpcSocket(ipcId, addClient);
+  const end = async () => {
+    stopServing();
+    await logger.flush(LAST_WORK_MS);
+    process.exit();
+  };
+  main.emit(IPC_ID_CHANNEL, ipcId);
+
+  await main.closed;
+  setTimeout(() => process.exit(), LAST_WORK_MS);
+  if (clients.size === 0) await end();
+  for (const client of clients) client.close();
+}
