@@ -1,6 +1,6 @@
 import { isMoshInstalled, MoshClient } from "#native/mosh/mosh-client.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
-import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
+import type { ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
 import { ForwardingConnectionDelegate } from "#shared/connecting/connection-delegates.ts";
 import { FORCED_TO_CLOSE_BY_USER } from "#shared/connecting/connection-error.ts";
 import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
@@ -42,8 +42,9 @@ export class MoshShellProvider {
       login = await this.#ssh.login(connection.clone({ delegate: loginDelegate }));
       loginDelegate.fallSilent();
       const server = await startServer(login, connection);
+      if (!server) return;
       if (signal.aborted) throw new ConnectionAborted();
-      if (server) await this.#run({ ...server, address: login.address }, connection, ptyOptions, callbacks);
+      await this.#run({ ...server, address: login.address }, connection, ptyOptions, callbacks);
     } catch (error) {
       if (loginDelegate.hasFailed) return;
       if (error instanceof ConnectionAborted) delegate.onDisconnect(FORCED_TO_CLOSE_BY_USER);
@@ -133,10 +134,6 @@ async function startServer(
 class LoginDelegate extends ForwardingConnectionDelegate {
   hasFailed = false;
   #isSilent = false;
-
-  constructor(delegate: ConnectionDelegate) {
-    super(delegate);
-  }
 
   /** The session goes on when the login is lost. */
   fallSilent(): void {

@@ -85,7 +85,7 @@ test("the end of the output comes also when its shell has long ended", async (t)
 });
 
 test("when the last client vanishes, its shells and the host end, and the log is complete", async (t) => {
-  const { process: host, sessionLogsFolder, connect } = await startServiceHost(t);
+  const { process: host, environment, connect } = await startServiceHost(t);
   const decisions = new Decisions();
   const { client, link } = await connect(decisions);
   const sessionLogData = createSessionLogData({ id: "a" });
@@ -101,7 +101,7 @@ test("when the last client vanishes, its shells and the host end, and the log is
   assert.deepEqual(ends, ["error: The process that ran this connection has ended."]);
   assert.deepEqual(await exit, [0, null]);
   await processEnd(pid);
-  assert.ok((await readLog(sessionLogsFolder, sessionLogData)).startsWith(shell.output));
+  assert.ok((await readLog(environment.sessionLogsPath, sessionLogData)).startsWith(shell.output));
 });
 
 test("a host that dies ends each session and each command once", async (t) => {
@@ -141,7 +141,7 @@ test("a connection that is aborted at any moment ends once", async (t) => {
 });
 
 test("a recording is written only when it is kept, and a reconnect continues it", async (t) => {
-  const { sessionLogsFolder, connect } = await startServiceHost(t);
+  const { environment, connect } = await startServiceHost(t);
   const decisions = new Decisions();
   const { client } = await connect(decisions);
   let logsFinished = 0;
@@ -167,11 +167,14 @@ test("a recording is written only when it is kept, and a reconnect continues it"
 
   const first = await record("kept", "keep");
   const second = await record("kept", "keep");
-  assert.equal(await readLog(sessionLogsFolder, first.sessionLogData), first.output + second.output);
+  assert.equal(
+    await readLog(environment.sessionLogsPath, first.sessionLogData),
+    first.output + second.output,
+  );
   assert.equal(logsFinished, 2);
   for (const decision of ["discard", "none"] as const) {
     const { sessionLogData } = await record(decision, decision);
-    await assert.rejects(readLog(sessionLogsFolder, sessionLogData), { code: "ENOENT" });
+    await assert.rejects(readLog(environment.sessionLogsPath, sessionLogData), { code: "ENOENT" });
   }
   assert.equal(logsFinished, 2);
 });

@@ -1,6 +1,5 @@
 import type { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
 import type { Link } from "#shared/link/link.ts";
-import { logger } from "#shared/logger/logger.ts";
 import { ServiceProcessProvider } from "./service-process-provider.ts";
 import { ServiceProcessServer } from "./service-process-server.ts";
 import { SessionLogRegistry } from "./session-log/session-log-registry.ts";
@@ -14,7 +13,7 @@ export function createServiceHost(services: {
   getKeepaliveInterval(): number;
 }): (client: Link) => Promise<void> {
   const sessionLogs = new SessionLogRegistry();
-  const ssh = new SshServiceProvider({ services: { ...services, logger }, sessionLogs });
+  const ssh = new SshServiceProvider({ services, sessionLogs });
   const provider = new ServiceProcessProvider(ssh, sessionLogs);
   return (client) => new ServiceProcessServer(client, provider).listen();
 }

@@ -63,7 +63,7 @@ test("text in another charset reaches the screen and the log", async (t) => {
     },
     { charset: "ISO-8859-1" },
   );
-  const { sessionLogsFolder, connect } = await startServiceHost(t);
+  const { environment, connect } = await startServiceHost(t);
   const { client } = await connect({ wait: async () => "keep", forget() {} });
   let logsFinished = 0;
   const { connection } = testConnection(
@@ -79,7 +79,10 @@ test("text in another charset reaches the screen and the log", async (t) => {
   assert.match(shell.output, /ä\r\n$/);
   assert.equal(logsFinished, 1);
   const { name, secretKey } = connection.sessionLogData!;
-  const log = readSessionLog({ path: join(sessionLogsFolder, name), key: Buffer.from(secretKey, "base64") });
+  const log = readSessionLog({
+    path: join(environment.sessionLogsPath, name),
+    key: Buffer.from(secretKey, "base64"),
+  });
   assert.equal(Buffer.concat(await Array.fromAsync(log)).toString(), shell.output);
 });
 

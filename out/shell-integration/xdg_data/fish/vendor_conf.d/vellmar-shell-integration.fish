@@ -11,6 +11,10 @@ if status is-interactive
         printf '%s' $argv[1] | base64 2>/dev/null | string join ''
     end
 
+    function _vellmar_restore_status
+        return $argv[1]
+    end
+
     function _vellmar_preexec --on-event fish_preexec
         _vellmar_report "CommandStarted;"(_vellmar_encode "$argv[1]")
     end
@@ -25,7 +29,10 @@ if status is-interactive
             functions -e _vellmar_original_prompt
             functions -c fish_prompt _vellmar_original_prompt
             function fish_prompt
+                # Many prompts show how the last command has ended.
+                set -l last_status $status
                 _vellmar_report ShellPromptBegins
+                _vellmar_restore_status $last_status
                 _vellmar_original_prompt
                 _vellmar_report ShellPromptEnds
             end

@@ -1,0 +1,174 @@
+import assert from "node:assert/strict";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { setTimeout as delay } from "node:timers/promises";
+import {
+  lastLineOfIntegration,
+  parseShellIntegrationSequence,
+} from "#shared/connecting/shell-integration-sequences.ts";
+import { startServiceHost } from "#testing/service-host.ts";
+import { testConnection, testHost } from "#testing/ssh-connection.ts";
+import { makeSshKey, startSshd } from "#testing/sshd.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { openShell, type TestShell } from "#testing/test-shell.ts";
+import { getShellIntegrationLines } from "./shell-integration-lines.ts";
+import { endsInPrompt } from "./shell-integration-setup.ts";
+
+/** What the shell has reported since `start`. */
+function reports(shell: TestShell, start = 0) {
+  const [, ...pieces] = shell.output.slice(start).split("\x1b]4545;");
+  return pieces
+    .map((piece) => parseShellIntegrationSequence(piece.slice(0, piece.indexOf("\x07"))))
+    .filter((action) => action !== null);
+}
+
+/** Types a command and gives what is reported until the next prompt ends. */
+async function run(shell: TestShell, command: string) {
+  const start = shell.output.length;
+  shell.sendData(`${command}\r`);
+  await shell.waitFor("\x1b]4545;ShellPromptEnds\x07", start);
+  return reports(shell, start);
+}
+
+function tracked(command: string, exitCode: string, cwd: string) {
+  return [
+    { type: "commandStarted", command },
+    { type: "commandExited", exitCode },
+    { type: "setCwd", cwd },
+    { type: "shellPromptBegins" },
+    { type: "shellPromptEnds" },
+  ];
+}
+
+/** The road of a working day, the same for each shell. */
+async function checkReports(shell: TestShell, folder: string, setPrompt: string) {
+  const long = join(folder, `a long directory with blanks and ümlauts ${"x".repeat(80)}`);
+  mkdirSync(long);
+  await shell.waitFor("\x1b]4545;ShellPromptEnds\x07");
+  assert.deepEqual(await run(shell, `cd '${long}'`), tracked(`cd '${long}'`, "0", long));
+  assert.deepEqual(await run(shell, "sh -c 'exit 130'"), tracked("sh -c 'exit 130'", "130", long));
+  assert.deepEqual(await run(shell, "true; false"), tracked("true; false", "1", long));
+  assert.deepEqual(await run(shell, ""), tracked("", "", long).slice(2));
+  assert.deepEqual(await run(shell, setPrompt), tracked(setPrompt, "0", long));
+  assert.ok(shell.output.includes("ShellPromptBegins\x07new> "), "a new prompt is tracked");
+}
+
+async function openLocalShell(t: TestContext, shellPath: string, startUp: [string, string]) {
+  const host = await startServiceHost(t);
+  const [file, text] = startUp;
+  mkdirSync(join(host.environment.homePath, file, ".."), { recursive: true });
+  writeFileSync(join(host.environment.homePath, file), text);
+  const { client } = await host.connect();
+  const fields = { protocol: "local", shellPath, featureSet: ["ShellIntegration"] } as const;
+  const shell = await openShell(client, testConnection(t, {}, {}, fields).connection);
+  return { shell, host };
+}
+
+const localShells = [
+  {
+    path: "/bin/bash",
+    startUp: [".bashrc", "PS1='own> '; trap 'last=$BASH_COMMAND' DEBUG; PROMPT_COMMAND='echo own $?'"],
+    setPrompt: "PS1='new> '",
+    own: /own 130\r\n/,
+  },
+  {
+    path: "/usr/bin/zsh",
+    startUp: [".zshrc", "PS1='own> '; precmd() { echo own $? }"],
+    setPrompt: "PS1='new> '",
+    own: /own 130\r\n/,
+  },
+  {
+    path: "/usr/bin/fish",
+    startUp: [".config/fish/config.fish", 'function fish_prompt; echo "own $status> "; end'],
+    setPrompt: "function fish_prompt; echo 'new> '; end",
+    own: /own 130>/,
+  },
+] as const;
+
+for (const { path, startUp, setPrompt, own } of localShells) {
+  test(`a local ${path} reports what it does and keeps the user's own set-up`, async (t) => {
+    const { shell, host } = await openLocalShell(t, path, [...startUp]);
+    await checkReports(shell, host.environment.homePath, setPrompt);
+    assert.ok(own.test(shell.output), "the user's own commands run");
+    assert.deepEqual(shell.statuses, [{ type: "started" }, { type: "succeeded" }]);
+  });
+}
+
+for (const [path, expected] of [
+  ["/bin/dash", tracked("cd /", "0", "/").slice(2)],
+  ["/usr/bin/tcsh", tracked("cd /", "0", "/")],
+] as const) {
+  test(`${path} reports after it has read its script`, async (t) => {
+    const { client } = await (await startServiceHost(t)).connect();
+    const fields = { protocol: "local", shellPath: path } as const;
+    const shell = await openShell(client, testConnection(t, {}, {}, fields).connection);
+    const lines = getShellIntegrationLines((await shell.getType())!.name);
+    assert.ok(lines.success);
+    await shell.waitFor("# ");
+    await run(shell, lines.lines.join());
+    assert.deepEqual(await run(shell, "cd /"), expected);
+  });
+}
+
+async function startHost(t: TestContext, config: string[] = []) {
+  const key = makeSshKey(t, "ed25519");
+  const authorized = join(temporaryFolder(t), "authorized");
+  writeFileSync(authorized, key.publicKey);
+  const sshd = await startSshd(t, [`AuthorizedKeysFile ${authorized}`, ...config]);
+  return testHost(sshd.port, { identity: { username: "root", ssh_key: { private_key: key.privateKey } } });
+}
+
+/** A login that runs bash with a start-up file of its own. */
+function forceBash(t: TestContext, startUp: string) {
+  const file = join(temporaryFolder(t), "bashrc");
+  writeFileSync(file, startUp);
+  return [
+    `ForceCommand if [ -t 0 ]; then exec bash --rcfile ${file} -i; else exec sh -c "$SSH_ORIGINAL_COMMAND"; fi`,
+  ];
+}
+
+test("a remote bash gets the integration typed, once", async (t) => {
+  const folder = temporaryFolder(t);
+  const startUp = "PS1='own> '; trap 'last=$BASH_COMMAND' DEBUG; PROMPT_COMMAND='echo own $?'";
+  const host = await startHost(t, forceBash(t, startUp));
+  const { client } = await (await startServiceHost(t)).connect();
+  const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
+  const shell = await openShell(client, connection);
+  await shell.waitFor(/CommandExited;0[\s\S]*ShellPromptEnds/);
+  const [first] = reports(shell).filter(({ type }) => type === "commandStarted");
+  assert.deepEqual(first, { type: "commandStarted", command: lastLineOfIntegration });
+  assert.deepEqual(shell.statuses, [{ type: "started" }, { type: "succeeded" }]);
+  await checkReports(shell, folder, "PS1='new> '");
+  assert.ok(shell.output.includes("own 130"));
+
+  const start = shell.output.length;
+  await shell.setupShellIntegration();
+  assert.deepEqual(shell.statuses.slice(2), [{ type: "started" }, { type: "succeeded" }]);
+  assert.ok(!shell.output.slice(start).includes("\x1b]4545;A\x07"), "it is installed once");
+});
+
+test("a login that asks something is typed nothing", async (t) => {
+  const host = await startHost(t, forceBash(t, "printf 'Your token: '; read answer; echo \"<$answer>\""));
+  const { client } = await (await startServiceHost(t)).connect();
+  const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
+  const shell = await openShell(client, connection);
+  while (shell.statuses.length < 2) await delay(50);
+  assert.deepEqual(shell.statuses, [{ type: "started" }, { type: "failed", reason: "data timeout" }]);
+  shell.sendData("mine\r");
+  await shell.waitFor("<mine>");
+});
+
+test("the end of the first output tells whether a shell waits for a command", () => {
+  const cases: [string, boolean][] = [
+    ["Welcome\r\nuser@host:~$ ", true],
+    ["\x1b[?2004h\x1b]0;title:\x07\x1b[32mroot\x1b[0m# ", true],
+    ["\x1b[?1049h\x1b[?1049l> ", true],
+    ["Password: ", false],
+    ["Continue (y/n)? ", false],
+    ["Welcome\r\n", false],
+    ["\x1b[?1049h menu > ", false],
+    ["", false],
+  ];
+  for (const [text, isPrompt] of cases) assert.equal(endsInPrompt(text), isPrompt, JSON.stringify(text));
+});
