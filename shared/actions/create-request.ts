@@ -1,4 +1,4 @@
-import { createAction } from "./create-action.ts";
+import { type Action, createAction } from "./create-action.ts";
 
 /**
  * Work that one process asks of another: `request` names it, exactly one `success` or `failure` answers it
@@ -25,3 +25,10 @@ export function createRequest<Payload = void, Result = void, Failure = unknown>(
 export type RequestFamily<Payload, Result, Failure = any> = ReturnType<
   typeof createRequest<Payload, Result, Failure>
 >;
+
+/** The one member of a family that an action is, if it is any. */
+export function readFamilyMember({ type, meta }: Action) {
+  const [, name, member] = /^(.+)\/(request|success|failure)$/.exec(type) ?? [];
+  if (!name || meta?.requestId === undefined) return undefined;
+  return { name, member: member as "request" | "success" | "failure", requestId: meta.requestId };
+}

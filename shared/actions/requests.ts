@@ -1,6 +1,7 @@
 import type { Saga, Task } from "redux-saga";
 import { call, cancelled, fork, join, put, take } from "redux-saga/effects";
 import { UserCancelDialogueError } from "../errors.ts";
+import { err, ok, type Result } from "../result.ts";
 import type { Action } from "./create-action.ts";
 import type { RequestFamily } from "./create-request.ts";
 
@@ -19,12 +20,28 @@ type Handler<Payload, Result> = (
 ) => Result | Promise<Result> | Workflow<Result>;
 
 /** Asks for work from outside a workflow; settles with the answer's payload. */
-export function dispatchRequest<Payload, Result>(
+export async function dispatchRequest<Payload, Answer>(
   runner: WorkflowRunner,
-  family: RequestFamily<Payload, Result>,
+  family: RequestFamily<Payload, Answer>,
   payload: Payload,
-): Promise<Result> {
-  return runner.run(callRequest<Payload, Result>, family, payload).toPromise();
+): Promise<Answer> {
+  // The caller handles a failure. Raised in the workflow itself, it would be reported as one that nobody handles.
+  const answer: Result<Answer> = await runner
+    .run(attemptRequest<Payload, Answer>, family, payload)
+    .toPromise();
+  if (answer.ok) return answer.value;
+  throw answer.error;
+}
+
+function* attemptRequest<Payload, Answer>(
+  family: RequestFamily<Payload, Answer>,
+  payload: Payload,
+): Workflow<Result<Answer>> {
+  try {
+    return ok(yield* callRequest(family, payload));
+  } catch (error) {
+    return err(error);
+  }
 }
 
 /** Asks for work from inside a workflow, which waits for the answer. */
@@ -59,26 +76,30 @@ export function* handleRequest<Payload, Result>(
   request: Action<Payload>,
 ): Workflow {
   const requestId = request.meta?.requestId as string;
-  let answered = false;
+  let isDone = false;
   try {
     const result: Result = yield call(handler as Saga, request.payload, request);
-    answered = true;
+    isDone = true;
     yield put(family.success(result, requestId));
   } catch (error) {
-    if (answered) throw error;
-    answered = true;
+    // The work has failed, or its result cannot be sent.
+    isDone = true;
     yield put(family.failure(error, requestId));
   } finally {
-    const isAbandoned: boolean = yield cancelled();
-    if (isAbandoned && !answered) yield put(family.failure(new UserCancelDialogueError(), requestId));
+    const isCancelled: boolean = yield cancelled();
+    if (isCancelled && !isDone) yield put(family.failure(new UserCancelDialogueError(), requestId));
   }
 }
+
+/** What this process answers itself: nobody else owes an answer to it. */
+export const requestsServedHere = new Set<string>();
 
 /** Answers every request of a family, several at a time. */
 export function* serveRequests<Payload, Result>(
   family: RequestFamily<Payload, Result>,
   handler: Handler<Payload, Result>,
 ): Workflow {
+  requestsServedHere.add(family.request.type);
   while (true) {
     const request: Action<Payload> = yield take(family.request.type);
     yield fork(handleRequest<Payload, Result>, family, handler, request);
