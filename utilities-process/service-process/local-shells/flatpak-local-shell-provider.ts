@@ -37,10 +37,7 @@ export class FlatpakLocalShellProvider extends LocalShellProvider {
     return `Can't access ${path} on the host system. The shell may not exist or the Flatpak sandbox lacks permission to reach it. Please set the correct path to the shell on the Settings screen`;
   }
 
-  protected override async prepareShell(
-    shellPath: string,
-    hasShellIntegration: boolean,
-  ): Promise<PreparedShell> {
+  override async prepareShell(shellPath: string, hasShellIntegration: boolean): Promise<PreparedShell> {
     const shellInjectionDirectory = hasShellIntegration ? await this.syncShellIntegrationFiles() : null;
     const env = applyLangEnv(terminalVariables, this.environment);
     const spawn = buildShellSpawnArgs({ shellPath, shellInjectionDirectory, env }, this.environment);

@@ -36,7 +36,7 @@ export abstract class LocalShellProvider {
   /** The path when the file can be used in this mode of `fs.access`, else nothing. */
   abstract validateShell(path: string, mode?: number): Promise<string | null>;
   /** What to run on the pseudo-terminal. */
-  protected abstract prepareShell(path: string, hasShellIntegration: boolean): Promise<PreparedShell>;
+  abstract prepareShell(path: string, hasShellIntegration: boolean): Promise<PreparedShell>;
   protected abstract commandLine(shellPath: string, command: string): CommandLine;
 
   async shell(connection: Connection, options: PtyOptions, callbacks: ShellCallbacks): Promise<void> {

@@ -13,10 +13,7 @@ export class NativeLocalShellProvider extends LocalShellProvider {
     return `Can't read ${path} file, please set the correct path to the shell on the Settings screen`;
   }
 
-  protected override async prepareShell(
-    shellPath: string,
-    hasShellIntegration: boolean,
-  ): Promise<PreparedShell> {
+  override async prepareShell(shellPath: string, hasShellIntegration: boolean): Promise<PreparedShell> {
     const shellInjectionDirectory = hasShellIntegration ? this.environment.shellInjectionDirectory : null;
     const env = shellEnvironment(process.env, this.environment);
     const spawn = buildShellSpawnArgs({ shellPath, shellInjectionDirectory, env }, this.environment);
