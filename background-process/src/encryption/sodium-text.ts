@@ -27,8 +27,9 @@ export function decryptWith(
   return plain ? toText(plain, encoding) : lastFailure(system, `${label}.decrypt`);
 }
 
-function toText({ buffer, byteOffset, byteLength }: Uint8Array, encoding: BufferEncoding): string {
-  return Buffer.from(buffer, byteOffset, byteLength).toString(encoding);
+/** Copies the bytes: reaching for the memory behind a small array takes longer than that. */
+function toText(bytes: Uint8Array, encoding: BufferEncoding): string {
+  return Buffer.from(bytes).toString(encoding);
 }
 
 function lastFailure(system: CryptoSystem, operation: string): CryptoError {
