@@ -1,19 +1,20 @@
-import { type ChildProcess, fork } from "node:child_process";
-import { once } from "node:events";
-import { connect } from "node:net";
+import type { ChildProcess } from "node:child_process";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
-import { type EnvironmentInfo, environmentArgument } from "#shared/environment/environment.ts";
-import { Link } from "#shared/link/link.ts";
-import { localSocketChannel } from "#shared/link/local-socket-channel.ts";
+import type { UtilityProcesses } from "#shared/bridge-modules.ts";
+import { UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
+import type { EnvironmentInfo } from "#shared/environment/environment.ts";
+import { connectIpcSocket } from "#shared/ipc-socket/ipc-socket.ts";
+import type { Link } from "#shared/link/link.ts";
 import {
   OutOfProcessServiceClient,
   type SessionLogDecisions,
 } from "#shared/service-protocol/service-client.ts";
+import { UtilityProcess } from "../main-process/utility-processes/utility-process.ts";
 import { useTestEnvironment } from "./environment.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
-const entry = join(import.meta.dirname, "../utilities-process/service-process/service-host.child.ts");
+const entry = join(import.meta.dirname, "../utilities-process/service-process.ts");
 
 export interface TestServiceHost {
   process: ChildProcess;
@@ -21,23 +22,28 @@ export interface TestServiceHost {
   connect(decisions?: SessionLogDecisions): Promise<{ link: Link; client: OutOfProcessServiceClient }>;
 }
 
-/** Starts a real service host, which ends with its last client or with the test. */
-export async function startServiceHost(test: TestContext): Promise<TestServiceHost> {
+/**
+ * Starts a service host as the main process does, with a home folder of its own. It ends with its last client or
+ * with the test.
+ */
+export async function startServiceHost(
+  test: TestContext,
+  processes: Partial<UtilityProcesses> = {},
+): Promise<TestServiceHost> {
   const homePath = temporaryFolder(test);
   const environment = useTestEnvironment(test, { homePath });
-  const socketPath = join(environment.userDataPath, "socket");
-  const host = fork(entry, [socketPath, environmentArgument(environment)], {
-    env: { ...process.env, HOME: homePath },
+  process.env.HOME = homePath;
+  const host = new UtilityProcess(entry, (link) => {
+    link.provide(UTILITY_PROCESSES_MODULE, processes);
+    return { deviceSettings: {}, userId: "" };
   });
-  test.after(() => host.kill("SIGKILL"));
-  await once(host, "message");
+  test.after(() => host.subprocess.kill("SIGKILL"));
+  const ipcId = await host.ipcId;
   return {
-    process: host,
+    process: host.subprocess,
     environment,
     async connect(decisions) {
-      const socket = connect(socketPath);
-      await once(socket, "connect");
-      const link = new Link(localSocketChannel(socket));
+      const link = await connectIpcSocket(ipcId);
       test.after(() => link.close());
       return { link, client: new OutOfProcessServiceClient(link, decisions) };
     },
