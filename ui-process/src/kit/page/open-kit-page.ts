@@ -8,7 +8,7 @@ const { values } = parseArgs({
   options: { pictures: { type: "boolean" }, section: { type: "string" } },
 });
 
-const { address, server } = await serveKitPage();
+const { address, server } = await serveKitPage({ followsChanges: !values.pictures });
 
 if (values.pictures) {
   const folder = fileURLToPath(new URL("../../../../pictures", import.meta.url));

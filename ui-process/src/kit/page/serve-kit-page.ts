@@ -17,7 +17,10 @@ const contentPolicy = [
 ].join("; ");
 
 /** Serves the page on which every component of the kit stands in every state, from source. */
-export async function serveKitPage(): Promise<{ address: string; server: ViteDevServer }> {
+export async function serveKitPage({ followsChanges = false } = {}): Promise<{
+  address: string;
+  server: ViteDevServer;
+}> {
   const server = await createServer({
     configFile: false,
     root: fileURLToPath(new URL(".", import.meta.url)),
@@ -28,6 +31,8 @@ export async function serveKitPage(): Promise<{ address: string; server: ViteDev
     server: {
       host: "127.0.0.1",
       port: 0,
+      hmr: followsChanges,
+      watch: followsChanges ? {} : null,
       headers: { "Content-Security-Policy": contentPolicy },
       fs: { allow: [fileURLToPath(new URL("../../../..", import.meta.url))] },
     },

@@ -3,23 +3,12 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { addressOf, startKitPage } from "./open-kit-page.ts";
 
-async function openScene(t: import("node:test").TestContext, name: string) {
-  const kit = await startKitPage(t);
-  const page = await kit.open("light", "text");
-  const scenes = addressOf("./scenes.tsx");
-  await page.evaluate(async ([address, scene]) => (await import(address)).show(scene), [
-    scenes,
-    name,
-  ] as const);
-  const events = () => page.evaluate(async (address) => (await import(address)).takeEvents(), scenes);
-  return { page, events, scenes };
-}
+const { open, openScene } = await startKitPage();
 
 const focusedText = (page: Page) => page.evaluate(() => document.activeElement?.textContent);
 
-test("by keyboard alone: fill a form, open a menu, choose, close a dialog", async (t) => {
-  const kit = await startKitPage(t);
-  let page = await kit.open("light", "menus");
+test("by keyboard alone: fill a form, open a menu, choose, close a dialog", async () => {
+  let page = await open("light", "menus");
   await page.getByRole("button", { name: "More" }).focus();
   await page.keyboard.press("Enter");
   assert.match((await focusedText(page)) ?? "", /^Connect/);
@@ -31,7 +20,7 @@ test("by keyboard alone: fill a form, open a menu, choose, close a dialog", asyn
   await page.getByText("Chosen: Team").waitFor();
   assert.equal(await page.evaluate(() => document.activeElement?.getAttribute("aria-label")), "More");
 
-  page = await kit.open("dark", "fields");
+  page = await open("dark", "fields");
   await page.getByLabel("Address").first().focus();
   await page.keyboard.type("10.0.0.1");
   await page.keyboard.press("Tab");
@@ -43,7 +32,7 @@ test("by keyboard alone: fill a form, open a menu, choose, close a dialog", asyn
   await page.keyboard.press("Enter");
   assert.equal(await page.getByRole("combobox", { name: "Protocol" }).inputValue(), "Mosh");
 
-  page = await kit.open("light", "dialog-frames");
+  page = await open("light", "dialog-frames");
   const opener = page.getByRole("button", { name: "Open a question" });
   await opener.dispatchEvent("click");
   const question = page.getByRole("button", { name: "Confirm" });
@@ -53,31 +42,31 @@ test("by keyboard alone: fill a form, open a menu, choose, close a dialog", asyn
   await question.waitFor({ state: "detached" });
 });
 
-test("a form keeps the keys that it handles to itself", async (t) => {
-  const { page, events } = await openScene(t, "forms");
+test("a form keeps the keys that it handles to itself", async () => {
+  const { page, takeEvents } = await openScene("forms");
   await page.getByLabel("First").focus();
   for (const key of ["a", "Escape", "Enter"]) await page.keyboard.press(key);
-  assert.deepEqual(await events(), ["outside a", "esc", "submit"]);
+  assert.deepEqual(await takeEvents(), ["outside a", "esc", "submit"]);
 
   await page.getByLabel("Second").focus();
   for (const key of ["Escape", "Enter"]) await page.keyboard.press(key);
-  assert.deepEqual(await events(), ["outside Escape", "outside Enter"]);
+  assert.deepEqual(await takeEvents(), ["outside Escape", "outside Enter"]);
 
   assert.ok(await page.getByRole("button", { name: "Toggle password visibility" }).isDisabled());
   assert.equal((await page.getByRole("button", { name: "Save" }).boundingBox())?.height, 24);
 });
 
-test("a question hears its keys alone, and Enter answers it", async (t) => {
-  const { page, events } = await openScene(t, "question");
+test("a question hears its keys alone, and Enter answers it", async () => {
+  const { page, takeEvents } = await openScene("question");
   await page.getByLabel("Text").focus();
   for (const key of ["x", "Escape"]) await page.keyboard.press(key);
   await page.getByRole("button", { name: "Confirm" }).focus();
   await page.keyboard.press("Enter");
-  assert.deepEqual(await events(), ["close", "ok"]);
+  assert.deepEqual(await takeEvents(), ["close", "ok"]);
 });
 
-test("a refused value keeps its dialog open and moves nothing", async (t) => {
-  const { page, events } = await openScene(t, "input");
+test("a refused value keeps its dialog open and moves nothing", async () => {
+  const { page, takeEvents } = await openScene("input");
   const confirm = page.getByRole("button", { name: "Confirm" });
   const field = page.getByLabel("Name");
   assert.ok(await confirm.isDisabled());
@@ -89,11 +78,11 @@ test("a refused value keeps its dialog open and moves nothing", async (t) => {
   await page.keyboard.press("Enter");
   await field.fill("uploads");
   await page.keyboard.press("Enter");
-  assert.deepEqual(await events(), ["uploads"]);
+  assert.deepEqual(await takeEvents(), ["uploads"]);
 });
 
-test("at the right edge a sub-menu opens to the left, and stays while the pointer moves into it", async (t) => {
-  const { page, events } = await openScene(t, "edge");
+test("at the right edge a sub-menu opens to the left, and stays while the pointer moves into it", async () => {
+  const { page, takeEvents } = await openScene("edge");
   assert.equal(await page.getByText("Only a footer").count(), 0);
   await page.getByText("Open", { exact: true }).click();
   const row = page.getByRole("menuitem", { name: "Move to" });
@@ -105,14 +94,14 @@ test("at the right edge a sub-menu opens to the left, and stays while the pointe
   await page.mouse.move(entryBox.x + entryBox.width - 10, entryBox.y + 20, { steps: 20 });
   await entry.click();
   await row.waitFor({ state: "detached" });
-  assert.deepEqual(await events(), ["team"]);
+  assert.deepEqual(await takeEvents(), ["team"]);
 
   await page.getByText("Open", { exact: true }).click();
   await page.getByRole("menuitem", { name: "Off" }).hover({ force: true });
   assert.equal(await page.getByText("Never").count(), 0);
   await page.getByRole("menuitem", { name: "Note" }).click();
   assert.ok(await row.isVisible());
-  assert.deepEqual(await events(), ["note"]);
+  assert.deepEqual(await takeEvents(), ["note"]);
   // The press that closes the menu doesn't open it again.
   await page.getByText("Open", { exact: true }).click();
   await row.waitFor({ state: "detached" });

@@ -2,10 +2,11 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { addressOf, startKitPage } from "./open-kit-page.ts";
 
-test("every exported component has its place on the page, in both themes", async (t) => {
-  const kit = await startKitPage(t);
+const { open } = await startKitPage();
+
+test("every exported component has its place on the page, in both themes", async () => {
   for (const theme of ["light", "dark"] as const) {
-    const page = await kit.open(theme);
+    const page = await open(theme);
     const missing = await page.evaluate(async (address) => {
       const exported: Record<string, unknown> = await import(address);
       const root = document.querySelector("#root")!;
@@ -29,9 +30,8 @@ test("every exported component has its place on the page, in both themes", async
   }
 });
 
-test("tokens follow the nearest theme, and nothing but the theme", async (t) => {
-  const kit = await startKitPage(t);
-  const page = await kit.open("light", "text");
+test("tokens follow the nearest theme, and nothing but the theme", async () => {
+  const page = await open("light", "text");
   const read = (tokens: string[], wrappers: number) =>
     page.evaluate(
       ([names, depth]) => {

@@ -1,22 +1,23 @@
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import * as kit from "../index.ts";
 import { PageWindow } from "../page/page-window.tsx";
 
 // Small views for single behaviours, which tests mount over the kit page. What they report goes into `events`.
 const events: unknown[] = [];
-const report = (event: unknown) => events.push(event);
 let root: Root | undefined;
+const report = (event: unknown) => events.push(event);
 
 export function show(name: keyof typeof scenes): void {
   document.querySelector("#root")?.setAttribute("hidden", "");
+  root?.unmount();
+  events.length = 0;
   const place = document.body.appendChild(document.createElement("div"));
   place.style.padding = "20px";
   root = createRoot(place);
   root.render(<PageWindow>{createScene(name)}</PageWindow>);
 }
 
-export const leave = () => root?.unmount();
 export const takeEvents = () => events.splice(0);
 
 function createScene(name: keyof typeof scenes): ReactNode {
@@ -82,6 +83,48 @@ const scenes = {
     );
   },
 
+  scrolling: () => {
+    const list = useRef<HTMLDivElement>(null);
+    const [rows, setRows] = useState(2);
+    kit.useOverflowDetection(list, "vertical", (_, overflow) => report(overflow));
+    const { sizeObserverRef, width, contentWidth } = kit.useSize();
+    report(`${width} ${contentWidth}`);
+    return (
+      <>
+        <kit.Button onClick={() => setRows(20)}>More rows</kit.Button>
+        <div ref={sizeObserverRef} style={{ width: 200, padding: 10 }}>
+          <div ref={list} data-testid="list" style={{ height: 100, overflowY: "auto" }}>
+            {Array.from({ length: rows }, (_, row) => `Row ${row}`).map((name) => (
+              <p key={name}>{name}</p>
+            ))}
+          </div>
+        </div>
+      </>
+    );
+  },
+
+  styles: () => {
+    const { classes, cx } = useSceneStyles({ color: "rgb(1, 2, 3)" });
+    return (
+      <>
+        <p className={cx(classes.red, classes.blue)}>later wins</p>
+        <p className={cx(classes.blue, classes.red, "plain")}>either way</p>
+        <p className={classes.parameter}>by parameter</p>
+        <div className={classes.frame}>
+          <p className={classes.inner}>by another rule</p>
+        </div>
+        <kit.Typography variant="boldBody1">heavy</kit.Typography>
+        <kit.Typography variant="mediumH2" bold>
+          bold
+        </kit.Typography>
+        <kit.Typography color="main" className={classes.red}>
+          of the caller
+        </kit.Typography>
+        <kit.Button className={classes.red}>button</kit.Button>
+      </>
+    );
+  },
+
   edge: () => {
     const { triggerRef, isOpened, openMenu, closeMenu } = kit.useContextMenu();
     const items = [
@@ -114,10 +157,18 @@ const scenes = {
   },
 };
 
+const useSceneStyles = kit.defineStyles<{ color: string }, "inner">()((_theme, { color }, classes) => ({
+  red: { color: "rgb(255, 0, 0)" },
+  blue: { color: "rgb(0, 0, 255)" },
+  parameter: { color },
+  inner: { color: "rgb(0, 0, 255)" },
+  frame: { [`& .${classes.inner}`]: { color: "rgb(0, 255, 0)" } },
+}));
+
 function SliderState() {
   const state = kit.useSliderState();
   report(state);
-  return null;
+  return <p data-state>{state}</p>;
 }
 
 function Awaiting() {
@@ -136,6 +187,7 @@ function Awaiting() {
         Run
       </kit.Button>
       <kit.Button onClick={() => settle?.reject(new Error("no"))}>Fail</kit.Button>
+      <output>{status}</output>
     </>
   );
 }

@@ -1,0 +1,125 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { startKitPage } from "./open-kit-page.ts";
+
+const { open, openScene } = await startKitPage();
+
+test("a panel tells its form how it stands, and its owner when it starts and ends", async () => {
+  const { page, takeEvents } = await openScene("slider");
+  const toggle = page.getByRole("button", { name: "Toggle" });
+  const settle = (text: string) =>
+    page.waitForFunction((state) => document.querySelector("[data-state]")?.textContent === state, text);
+
+  await toggle.click();
+  await settle("opened");
+  const opening = [...new Set(await takeEvents())];
+  assert.deepEqual(opening, ["closed", "open started", "opening", "open ended", "opened"]);
+  await toggle.click();
+  await settle("closed");
+  assert.deepEqual([...new Set(await takeEvents())], ["closing", "close started", "close ended", "closed"]);
+});
+
+test("an awaited click tells its outcome, and nothing once its view has gone", async () => {
+  const { page, takeEvents } = await openScene("handledClick");
+  await page.getByRole("button", { name: "Run" }).click();
+  await page.getByRole("button", { name: "Fail" }).click();
+  await page.getByRole("status").getByText("error").waitFor();
+  assert.deepEqual([...new Set(await takeEvents())], ["default", "loading", "error"]);
+
+  await page.getByRole("button", { name: "Run" }).click();
+  await page.getByRole("status").getByText("loading").waitFor();
+  await page.getByRole("button", { name: "Leave" }).click();
+  assert.deepEqual([...new Set(await takeEvents())], ["loading"]);
+});
+
+test("hidden content is told before, after, on both sides, and when rows are added", async () => {
+  const { page, takeEvents } = await openScene("scrolling");
+  const list = page.getByTestId("list");
+  const overflows = async () => (await takeEvents()).filter((event: string) => !/\d/.test(event));
+  const scrollTo = async (top: number) => {
+    await list.evaluate((element, position) => element.scrollTo(0, position), top);
+    await page.waitForTimeout(250);
+    return (await overflows()).at(-1);
+  };
+  const measured = await takeEvents();
+  assert.ok(measured.includes("none"));
+  assert.equal(
+    measured.findLast((event: string) => /\d/.test(event)),
+    "200 180",
+  );
+
+  await page.getByRole("button", { name: "More rows" }).click();
+  await page.waitForTimeout(250);
+  assert.deepEqual(await overflows(), ["end"]);
+  assert.equal(await scrollTo(50), "both");
+  assert.equal(await scrollTo(10_000), "start");
+  assert.equal(await scrollTo(0), "end");
+});
+
+test("of several classes the later one wins, over the library's own as well", async () => {
+  const { page } = await openScene("styles");
+  const styleOf = (text: string, property: "color" | "fontWeight") =>
+    page
+      .getByText(text, { exact: true })
+      .last()
+      .evaluate((element, name) => getComputedStyle(element)[name], property);
+  const colors = {
+    "later wins": "rgb(0, 0, 255)",
+    "either way": "rgb(255, 0, 0)",
+    "by parameter": "rgb(1, 2, 3)",
+    "by another rule": "rgb(0, 255, 0)",
+    "of the caller": "rgb(255, 0, 0)",
+    button: "rgb(255, 0, 0)",
+  };
+  for (const [text, color] of Object.entries(colors)) assert.equal(await styleOf(text, "color"), color, text);
+  assert.deepEqual(
+    [await styleOf("heavy", "fontWeight"), await styleOf("bold", "fontWeight")],
+    ["900", "700"],
+  );
+});
+
+test("what stands over a terminal follows the terminal, not the theme", async () => {
+  const monochrome = async (theme: "light" | "dark") => {
+    const page = await open(theme, "colors");
+    return page.getByText("terminal", { exact: true }).evaluateAll((labels) =>
+      labels.map((label) => {
+        const probe = label.parentElement!.appendChild(document.createElement("i"));
+        probe.style.backgroundColor = "var(--monochrome-a10)";
+        probe.style.color = "var(--progress-spinner-color)";
+        const { backgroundColor, color } = getComputedStyle(probe);
+        return [backgroundColor, color];
+      }),
+    );
+  };
+  const expected = [
+    ["rgba(255, 255, 255, 0.1)", "rgb(33, 181, 104)"],
+    ["rgba(0, 0, 0, 0.1)", "rgb(0, 72, 120)"],
+  ];
+  assert.deepEqual(await monochrome("light"), expected);
+  assert.deepEqual(await monochrome("dark"), expected);
+});
+
+test("a screen reports its end once, after it has gone", async () => {
+  const page = await open("light", "dialog-frames");
+  await page.getByRole("button", { name: "Leave" }).dispatchEvent("click");
+  assert.equal(await page.getByText("Gone: done").count(), 0);
+  await page.getByText("Gone: done").waitFor();
+});
+
+test("options are picked, typed anew and taken away by keyboard", async () => {
+  const page = await open("light", "selects");
+  const input = page.locator("#root input").first();
+  await input.focus();
+  await page.keyboard.type("Dock");
+  await page.keyboard.press("Enter");
+  await page.getByText("Docker", { exact: true }).first().waitFor();
+  await input.focus();
+  await page.keyboard.type("Backups");
+  await page.keyboard.press("Enter");
+  await page.getByText("Backups", { exact: true }).waitFor();
+  const chips = page.locator(".MuiChip-root");
+  const count = await chips.count();
+  await page.locator("#root input").nth(1).focus();
+  await page.keyboard.press("Backspace");
+  assert.equal(await chips.count(), count - 1);
+});
