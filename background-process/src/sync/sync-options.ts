@@ -1,0 +1,17 @@
+import type { EncryptionSchema, SyncCryptor } from "../encryption/sync-cryptor.ts";
+import type { VaultKeyMap } from "../encryption/vault-key-map.ts";
+
+/** What one sync run goes by. */
+export interface SyncOptions {
+  /** The user's keys as they are now: the personal one and that of each vault. */
+  cryptor: SyncCryptor;
+  personalEncryptionSchema: EncryptionSchema;
+  /** Null while a password is changed or an account recovered: then only personal records count. */
+  teamEncryptionSchema: EncryptionSchema | null;
+  /** The user's role in each vault, by the id of its key; null without vaults. */
+  vaultRoles: VaultKeyMap<string> | null;
+  /** Whether personal keys and identities leave the device at all. */
+  syncKeysAndIdentities: boolean;
+  /** Whether a push goes over the sync socket. */
+  useWebSocketSync: boolean;
+}
