@@ -1,0 +1,27 @@
+import type { IncomingMessage } from "node:http";
+import type { Socket } from "node:net";
+import { WebSocketServer } from "ws";
+import { onHandedOverSocket } from "#shared/ipc-socket/handed-over-socket.ts";
+
+const [kind, size, count] = [process.argv[2], Number(process.argv[3]), Number(process.argv[4])];
+const chunk = new Uint8Array(size).fill(65);
+
+if (kind === "link") {
+  onHandedOverSocket(async (page) => {
+    for (let index = 0; index < count; index++) {
+      page.emit("chunk", chunk);
+      await page.drained();
+    }
+  });
+} else {
+  const server = new WebSocketServer({ noServer: true });
+  process.on("message", (request: IncomingMessage, socket: Socket) => {
+    server.handleUpgrade(request, socket, Buffer.alloc(0), async (page) => {
+      for (let index = 0; index < count; index++) {
+        page.send(chunk);
+        // A bare socket has no other way to be held back either.
+        while (page.bufferedAmount > 1024 * 1024) await new Promise((resolve) => setImmediate(resolve));
+      }
+    });
+  });
+}

@@ -1,0 +1,43 @@
+// Judges how fast bytes reach a page from another process, through a link against a bare WebSocket: node bench/links.ts
+import { fork } from "node:child_process";
+import { join } from "node:path";
+import { handOverSocket } from "#shared/ipc-socket/handed-over-socket.ts";
+import { openServedPage } from "#testing/browser-page.ts";
+import type {} from "./links.page.ts";
+
+const MEGABYTE = 1024 * 1024;
+const TOTAL = 200 * MEGABYTE;
+const ROUNDS = 5;
+
+const cleanups: (() => unknown)[] = [];
+const bench = { after: (cleanup: () => unknown) => void cleanups.unshift(cleanup) };
+const { page, pages } = await openServedPage(bench as never, join(import.meta.dirname, "links.page.ts"));
+const script = join(import.meta.dirname, "links.process.ts");
+
+for (const size of [64 * 1024, 4 * 1024]) {
+  const speeds: Record<string, number[]> = { link: [], bare: [] };
+  const processes = new Map(
+    Object.keys(speeds).map((kind) => {
+      const args = [kind, String(size), String(TOTAL / size)];
+      return [kind, fork(script, args, { serialization: "advanced" })] as const;
+    }),
+  );
+  pages.onUpgrade("ipc", (kind, request, socket, head) =>
+    handOverSocket(processes.get(kind)!, request, socket, head),
+  );
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const kind of processes.keys()) {
+      const ms = await page.evaluate(([kind, bytes]) => receive(kind, bytes), [kind, TOTAL] as const);
+      speeds[kind]!.push(TOTAL / MEGABYTE / (ms / 1000));
+    }
+  }
+  for (const process of processes.values()) process.kill();
+  const [link, bare] = [speeds.link!, speeds.bare!].map(
+    (each) => each.toSorted((a, b) => a - b)[ROUNDS >> 1]!,
+  );
+  const ratio = (link! / bare!).toFixed(2);
+  console.log(
+    `${size / 1024} KB at a time: link ${link!.toFixed()} MB/s, bare ${bare!.toFixed()} MB/s, ratio ${ratio}`,
+  );
+}
+for (const cleanup of cleanups) await cleanup();
