@@ -1,0 +1,39 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import {
+  DialogAlreadyOpened,
+  HttpError,
+  SSLVerificationError,
+  SyncTransportError,
+  UserCancelDialogueError,
+} from "./errors.ts";
+import { allOk, anyOk, attemptAsync, err, ok, unwrap } from "./result.ts";
+
+test("failed calls are told apart by their status", () => {
+  const statuses = [-1, 0, 99, 100, 400, 401, 500, 599, 600];
+  const chosen = (test: (error: unknown) => boolean) =>
+    statuses.filter((status) => test(new HttpError({ status })));
+  assert.deepEqual(chosen(HttpError.ignorableAPIError), [401, 500, 599, 600]);
+  assert.deepEqual(chosen(HttpError.networkError), [-1, 0, 99, 600]);
+  assert.ok(HttpError.ignorableAPIError(HttpError.connectionAborted()));
+  assert.ok(!HttpError.networkError(new SSLVerificationError()));
+
+  const { message, status, payload } = SyncTransportError.fromEvent({ payload: { a: 1 } });
+  assert.deepEqual([message, status, payload], ["[SyncWS] Sync transport error", 500, { a: 1 }]);
+});
+
+test("only a cancellation is swallowed", () => {
+  const cancellation = new UserCancelDialogueError();
+  assert.equal(UserCancelDialogueError.swallow(cancellation), cancellation);
+  assert.throws(() => UserCancelDialogueError.swallow(new DialogAlreadyOpened()), DialogAlreadyOpened);
+});
+
+test("results tell the first failure or all of them, and a failure has no value", async () => {
+  const failure = new Error("full");
+  assert.deepEqual(await attemptAsync(() => Promise.reject(failure)), err(failure));
+  assert.throws(() => unwrap(err(failure)), /full/);
+  assert.deepEqual(allOk([ok(1), ok(2)]), ok([1, 2]));
+  assert.deepEqual(allOk([ok(1), err("a"), err("b")]), err("a"));
+  assert.deepEqual(anyOk([err("a"), ok(1), ok(2)]), ok(1));
+  assert.deepEqual(anyOk([err("a"), err("b")]), err(["a", "b"]));
+});
