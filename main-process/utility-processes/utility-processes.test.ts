@@ -12,16 +12,18 @@ import { DeviceSettings } from "#shared/device-settings/device-settings.ts";
 import { SettingsFile } from "#shared/device-settings/settings-file.ts";
 import { connectIpcSocket } from "#shared/ipc-socket/ipc-socket.ts";
 import { socketPathOf } from "#shared/ipc-socket/socket-path.ts";
+import { OutOfProcessServiceClient } from "#shared/service-protocol/service-client.ts";
 import { openServedPage } from "#testing/browser-page.ts";
 import { connectedLinks } from "#testing/connected-links.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
+import { testConnection } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { NodeProcessOrchestrator } from "./node-process-orchestrator.ts";
 import type {} from "./test-processes/flood.page.ts";
 
 const testProcesses = join(import.meta.dirname, "test-processes");
 
-function startOrchestrator(test: TestContext, scriptFolder = testProcesses) {
+function startOrchestrator(test: TestContext, scriptFolder: string | undefined) {
   const { userDataPath } = useTestEnvironment(test);
   // As a program leaves it that was killed with all its processes.
   writeFileSync(join(userDataPath, "app.000000000000"), "");
@@ -65,7 +67,7 @@ async function ipcIds({ userDataPath }: { userDataPath: string }, count: number)
 }
 
 test("everybody gets a service process of their own, one more waits, and a log-out ends them all", async (t) => {
-  const main = startOrchestrator(t);
+  const main = startOrchestrator(t, testProcesses);
   const [one, other] = [main.openWindow(), main.openWindow()];
   const ids = await Promise.all([one.requestServiceProcess(), other.requestServiceProcess()]);
   const all = await ipcIds(main, 3);
@@ -83,7 +85,7 @@ test("everybody gets a service process of their own, one more waits, and a log-o
 });
 
 test("the FIDO process is shared while it lives", async (t) => {
-  const main = startOrchestrator(t);
+  const main = startOrchestrator(t, testProcesses);
   const [one, other] = [main.openWindow(), main.openWindow()];
   const [first, same] = await Promise.all([one.requestFidoProcess(), other.requestFidoProcess()]);
   assert.equal(first, same);
@@ -105,7 +107,7 @@ test("a process that cannot start is told to whoever asked, and the next request
 });
 
 test("a service process reports to main, and ends with its last client", async (t) => {
-  const main = startOrchestrator(t);
+  const main = startOrchestrator(t, testProcesses);
   const id = await main.openWindow().requestServiceProcess();
   await ipcIds(main, 2);
   const [client, other] = [await connectIpcSocket(id), await connectIpcSocket(id)];
@@ -120,7 +122,7 @@ test("a service process reports to main, and ends with its last client", async (
 });
 
 test("50 MB reach a page in order, no faster than it takes them", async (t) => {
-  const main = startOrchestrator(t);
+  const main = startOrchestrator(t, testProcesses);
   const { page, pages } = await openServedPage(t, join(testProcesses, "flood.page.ts"));
   main.orchestrator.connectPages(pages);
   const id = await main.openWindow().requestServiceProcess();
@@ -128,4 +130,16 @@ test("50 MB reach a page in order, no faster than it takes them", async (t) => {
   assert.deepEqual([result.bytes, result.isInOrder], [800 * 65_536, true]);
   assert.ok(result.mostWaiting < 1_200_000, `${result.mostWaiting} bytes waited`);
   await ipcIds(main, 1);
+});
+
+test("a service process runs local shells, and the FIDO process takes clients", async (t) => {
+  const main = startOrchestrator(t, undefined);
+  const window = main.openWindow();
+  const client = new OutOfProcessServiceClient(await connectIpcSocket(await window.requestServiceProcess()));
+  const { connection } = testConnection(t, {}, {}, { protocol: "local", shellPath: "/bin/bash" });
+  assert.equal((await client.exec(connection, "echo $((6 * 7))")).data.trim(), "42");
+  const keys = await connectIpcSocket(await window.requestFidoProcess());
+  const refusal = new Promise<Error>((resolve) => keys.on("reject", resolve));
+  keys.emit("sign", { id: "a" });
+  assert.match((await refusal).message, /Invalid sign message/);
 });
