@@ -1,29 +1,21 @@
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { DISABLED_TREATMENT } from "#shared/state/experiments.ts";
 import { defaultColorScheme, defaultFontFamily, defaultFontSize } from "#shared/terminal/defaults.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: every version of the program has stored other records
 export type StoredRecord = Record<string, any>;
 
-/** Settings that old versions kept outside the record. Taking one removes it there. */
-export interface LegacySettings {
-  takeDarkMode(): boolean | null;
-  takeColorScheme(): unknown;
-  takeFontFamily(): string | null;
-  takeFontSize(): number | null;
-  wasDeprecatedSidePanelShortcutHintShown(): boolean;
-}
-
-type Migration = (record: StoredRecord, legacy: LegacySettings) => void;
+type Migration = (record: StoredRecord) => void;
 
 export const CURRENT_VERSION = 65;
 
 /**
  * Brings a record, in place, from the version that it was stored with to the current one. A record without a
- * version is older than all.
+ * version is older than all. Settings that the oldest versions kept apart from it are taken over.
  */
-export function migrate(record: StoredRecord, legacy: LegacySettings, storedVersion = -1): StoredRecord {
+export function migrate(record: StoredRecord, storedVersion = -1): StoredRecord {
   for (let version = storedVersion + 1; version <= CURRENT_VERSION; version++) {
-    migrations[version]?.(record, legacy);
+    migrations[version]?.(record);
   }
   return record;
 }
@@ -72,16 +64,16 @@ const migrations: Record<number, Migration> = {
       treatments.new_connection_flow_desktop = DISABLED_TREATMENT;
     }
   },
-  3: (record, legacy) => {
-    const isDark = legacy.takeDarkMode();
+  3: (record) => {
+    const isDark = LocalStorage.takeDarkMode();
     if (isDark !== null) part(record, "ui").theme = isDark ? "dark" : "light";
   },
-  4: (record, legacy) => {
-    const colorScheme = legacy.takeColorScheme();
+  4: (record) => {
+    const colorScheme = LocalStorage.takeColorScheme();
     Object.assign(part(record, "globalTerminalSettings"), {
       colorScheme: typeof colorScheme === "string" ? colorScheme.toLowerCase() : defaultColorScheme,
-      fontFamily: legacy.takeFontFamily() ?? defaultFontFamily,
-      fontSize: legacy.takeFontSize() ?? defaultFontSize,
+      fontFamily: LocalStorage.takeFontFamily() ?? defaultFontFamily,
+      fontSize: LocalStorage.takeFontSize() ?? defaultFontSize,
     });
   },
   5: (record) => delete record.ui?.layout,
@@ -122,10 +114,10 @@ const migrations: Record<number, Migration> = {
     const steps: number[] = ui.currentWelcomeFlowStepIndex ?? [];
     ui.currentWelcomeFlowStepIndex = steps.filter((step) => step <= 10);
   },
-  22: ({ snippetsPanel }, legacy) => {
+  22: ({ snippetsPanel }) => {
     if (!snippetsPanel) return;
     snippetsPanel.screen = snippetsPanel.interacted === true ? "snippets" : "history";
-    snippetsPanel.hintWasShown = legacy.wasDeprecatedSidePanelShortcutHintShown();
+    snippetsPanel.hintWasShown = LocalStorage.wasDeprecatedSidePanelShortcutHintShown();
   },
   23: (record) => {
     const account = part(part(record, "user"), "account");

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { configureStore } from "@reduxjs/toolkit";
 import { decode, encode } from "#shared/codec/codec.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import type { CrashReport } from "#shared/logger/crash-reporting.ts";
 import { crashReporting } from "#shared/logger/logger.ts";
 import { rehydrate } from "#shared/state/lifecycle.ts";
@@ -13,28 +14,20 @@ import { setSorting } from "#shared/state/sorting.ts";
 import { changeFontSize } from "#shared/state/terminal-settings.ts";
 import { changeTheme, setSettingsOpenState } from "#shared/state/ui.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import type { LegacySettings, StoredRecord } from "./migrations.ts";
+import type { StoredRecord } from "./migrations.ts";
 import { persistState } from "./persist-state.ts";
 
-const noLegacySettings: LegacySettings = {
-  takeDarkMode: () => null,
-  takeColorScheme: () => null,
-  takeFontFamily: () => null,
-  takeFontSize: () => null,
-  wasDeprecatedSidePanelShortcutHintShown: () => false,
-};
-
-function startProgram(userDataPath: string, options: { state?: RootState; legacy?: LegacySettings } = {}) {
+function startProgram(userDataPath: string, state?: RootState) {
   let restored: StoredRecord | undefined;
   const store = configureStore({
     reducer: (state: RootState | undefined, action) => {
       if (rehydrate.match(action)) restored = action.payload;
       return rootReducer(state, action);
     },
-    preloadedState: options.state,
+    preloadedState: state,
     middleware: (standard) => standard({ serializableCheck: false, immutableCheck: false }),
   });
-  const stop = persistState(store, userDataPath, options.legacy ?? noLegacySettings);
+  const stop = persistState(store, userDataPath);
   return { store, stop, restored };
 }
 
@@ -76,7 +69,7 @@ test("a process that takes the place of a dead one stores the state it finds", (
   first.store.dispatch(setSorting({ tab: "hosts", sort: "date", reverse: true }));
   const laterState = rootReducer(first.store.getState(), changeFontSize(33));
 
-  const second = startProgram(folder, { state: laterState });
+  const second = startProgram(folder, laterState);
   assert.equal(second.restored, undefined);
   assert.equal(readFile(folder).globalTerminalSettings.fontSize, 33);
   assert.deepEqual(second.store.getState().sorting.hosts, { by: "date", reverse: true });
@@ -104,13 +97,6 @@ test("a file that cannot be read gives the defaults and is kept", async (t) => {
 
 test("records of every age are brought up to date", (t) => {
   const sidepanel = { interacted: true, screen: "snippets", hintWasShown: false, windows: {} };
-  const legacy: LegacySettings = {
-    takeDarkMode: () => true,
-    takeColorScheme: () => "Dracula",
-    takeFontFamily: () => "Fira Code",
-    takeFontSize: () => 18,
-    wasDeprecatedSidePanelShortcutHintShown: () => true,
-  };
   const cases: { version?: number; stored: StoredRecord; restored: StoredRecord; missing?: string[] }[] = [
     {
       stored: { experiments: { treatments: { password_strength: "Exp_1_Disabled" } }, snippetsPanel: {} },
@@ -185,7 +171,12 @@ test("records of every age are brought up to date", (t) => {
     const folder = temporaryFolder(t);
     const _persist = version === undefined ? undefined : { version };
     writeFileSync(filePath(folder), encode({ ...stored, _persist }));
-    const program = startProgram(folder, { legacy });
+    LocalStorage.setJsonItem("dark_mode", true);
+    LocalStorage.setJsonItem("settings", "Dracula");
+    LocalStorage.setItem("settings_font_family", "Fira Code");
+    LocalStorage.setJsonItem("settings_font_size", 18);
+    LocalStorage.setJsonItem("snippets_panel_shortcut_hint_was_shown", true);
+    const program = startProgram(folder);
     program.stop();
     assert.partialDeepStrictEqual(program.restored, restored, `from version ${version}`);
     for (const path of missing) {

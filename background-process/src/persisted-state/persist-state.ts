@@ -4,18 +4,13 @@ import { logger } from "#shared/logger/logger.ts";
 import { rehydrate } from "#shared/state/lifecycle.ts";
 import { type PersistedKey, type PersistedState, persistedKeys } from "#shared/state/persisted-keys.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import type { LegacySettings } from "./migrations.ts";
 import { StateFile } from "./state-file.ts";
 
 /**
  * Brings back what the last run has stored, for every process, and from then on stores each change. Called once,
  * when the store follows the main process.
  */
-export function persistState(
-  store: Store<RootState>,
-  userDataPath: string,
-  legacySettings: LegacySettings = noLegacySettings,
-): Dispose {
+export function persistState(store: Store<RootState>, userDataPath: string): Dispose {
   const file = new StateFile(userDataPath);
   let stored: PersistedState = {};
 
@@ -31,7 +26,7 @@ export function persistState(
   const unsubscribe = store.subscribe(storeChanges);
   // In a process that took the place of a dead one the state is already there, and may be newer than the file.
   if (store.getState().lifecycle.hydrated) storeChanges();
-  else store.dispatch(rehydrate(readStoredState(file, legacySettings)));
+  else store.dispatch(rehydrate(readStoredState(file)));
 
   return () => {
     unsubscribe();
@@ -39,17 +34,9 @@ export function persistState(
   };
 }
 
-const noLegacySettings: LegacySettings = {
-  takeDarkMode: () => null,
-  takeColorScheme: () => null,
-  takeFontFamily: () => null,
-  takeFontSize: () => null,
-  wasDeprecatedSidePanelShortcutHintShown: () => false,
-};
-
-function readStoredState(file: StateFile, legacySettings: LegacySettings): PersistedState {
+function readStoredState(file: StateFile): PersistedState {
   try {
-    return pickPersisted(file.read(legacySettings));
+    return pickPersisted(file.read());
   } catch (error) {
     logger.exception("Failed to restore the persisted state", error);
     return {};

@@ -2,7 +2,7 @@ import { closeSync, fsyncSync, openSync, readFileSync, renameSync, writeFileSync
 import { join } from "node:path";
 import { decode, encode } from "#shared/codec/codec.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { CURRENT_VERSION, type LegacySettings, migrate, type StoredRecord } from "./migrations.ts";
+import { CURRENT_VERSION, migrate, type StoredRecord } from "./migrations.ts";
 
 const SHORTEST_TIME_BETWEEN_WRITES_MS = 1000;
 
@@ -21,12 +21,12 @@ export class StateFile {
    * What the last run has left, in today's form; nothing on a first start. A file that cannot be used is put
    * aside before the reason is thrown, so that the next write leaves it alone.
    */
-  read(legacy: LegacySettings): StoredRecord {
+  read(): StoredRecord {
     try {
       const stored = decode(readFileSync(this.#path));
       if (typeof stored !== "object" || stored === null) throw new Error("The file holds no record.");
       const { _persist: bookkeeping, ...state } = stored as StoredRecord;
-      return migrate(state, legacy, bookkeeping?.version);
+      return migrate(state, bookkeeping?.version);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === "ENOENT") return {};
       renameSync(this.#path, `${this.#path}.unreadable-${Date.now()}`);
