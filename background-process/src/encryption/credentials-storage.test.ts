@@ -47,9 +47,14 @@ test("tells how much of the account a restart brings back", () => {
   assert.deepEqual(afterRestart.getKeyPair(), { privateKey: "priv", publicKey: "pub" });
 
   storage.deleteAllPersistedCredentials();
-  assert.equal(storage.getApiKey(), "token");
+  storage.setCentrifugeJWTToken({ token: "renewed", clientID: "id" });
+  assert.deepEqual([storage.getApiKey(), storage.getCentrifugeJWTToken()?.token], ["token", "renewed"]);
   assert.equal(storage.passwordRememberStatus(), "not-remembered");
   assert.deepEqual(deviceSettings.getTexts(), {});
+
+  storage.deleteAllCredentials();
+  storage.setApiKey("of the next user");
+  assert.equal(openStorage().getApiKey(), "of the next user");
 });
 
 test("a damaged entry costs only itself, and one that cannot be sealed is not kept", (t) => {

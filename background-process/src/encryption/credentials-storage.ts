@@ -21,6 +21,7 @@ export type PasswordRememberStatus = "remembered" | "remembered-without-sharing"
 export class CredentialsStorage {
   #cache = new Map<CredentialName, string>();
   #cryptor: Cryptor | undefined;
+  #isRemembering = true;
 
   /** Until then nothing can be read from disk, and what is set is not kept there. */
   setLocalCryptoSystem(cryptor: Cryptor): void {
@@ -49,9 +50,10 @@ export class CredentialsStorage {
   }
 
   setCredential(name: CredentialName, value: string): void {
+    this.#cache.set(name, value);
+    if (!this.#isRemembering) return;
     const sealed = this.#cryptor?.encrypt(value);
     LocalStorage.setCredential(name, typeof sealed === "string" ? sealed : null);
-    this.#cache.set(name, value);
   }
 
   removeCredential(name: CredentialName, fromCache: boolean): void {
@@ -60,11 +62,16 @@ export class CredentialsStorage {
   }
 
   deleteAllCredentials(): void {
+    this.#isRemembering = true;
     this.#removeAll(credentialNames, true);
   }
 
-  /** The password is not to be remembered: what is in memory lasts until the program ends. */
+  /**
+   * The password is not to be remembered: what is in memory lasts until the program ends, and what this session
+   * still sets, such as tokens that it renews, stays off the disk too.
+   */
   deleteAllPersistedCredentials(): void {
+    this.#isRemembering = false;
     this.#removeAll(credentialNames, false);
   }
 
