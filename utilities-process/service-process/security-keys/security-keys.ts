@@ -1,10 +1,13 @@
+import { setTimeout as delay } from "node:timers/promises";
+// Registers the errors, which else come back without their class.
+import "#shared/fido/errors.ts";
 import type { FidoSignMessage, SignProgress, SignResult } from "#shared/fido/messages.ts";
 import type { Link } from "#shared/link/link.ts";
 import type { SecurityKeySigner } from "../ssh/ssh-services.ts";
 
-/** A process that is just ending takes no more clients. The next one that is asked for is another. */
-const CONNECT_LIMIT_MS = 5000;
-const CONNECT_ATTEMPTS = 3;
+/** For so long the process may be just ending, and another one is asked for. */
+const REACHED_WITHIN_MS = 5000;
+const ASK_AGAIN_MS = 50;
 
 /** Has security keys sign in the FIDO process, which serves the whole program. */
 export class SecurityKeys implements SecurityKeySigner {
@@ -20,48 +23,61 @@ export class SecurityKeys implements SecurityKeySigner {
     { id, name }: { id: string; name: string },
     onProgress: (name: string | null) => void,
   ): Promise<Uint8Array> {
-    const link = await this.#connect();
-    try {
-      const { data } = await new Promise<SignResult>((resolve, reject) => {
-        link.on("resolve", resolve);
-        link.on("reject", reject);
-        link.on<SignProgress>("sign.progress", (progress) =>
+    const limit = AbortSignal.timeout(REACHED_WITHIN_MS);
+    while (true) {
+      const link = await this.#connect(limit);
+      try {
+        const result = await sign(link, { id, name, info }, (progress) =>
           onProgress(progress && progress.id !== id ? progress.name : null),
         );
-        void link.closed.then(() => reject(new Error("The process that signs has ended")));
-        link.emit("sign", { id, name, info } satisfies FidoSignMessage);
-      });
-      return data;
-    } finally {
-      link.close();
+        if (result) return result.data;
+        limit.throwIfAborted();
+      } finally {
+        link.close();
+      }
     }
   }
 
   async removeSign(id: string): Promise<void> {
-    const link = await this.#connect();
+    const link = await this.#connect(AbortSignal.timeout(REACHED_WITHIN_MS));
     link.emit("sign.remove", { id });
     link.close();
   }
 
-  async #connect(): Promise<Link> {
-    for (let attempt = 1; ; attempt++) {
-      const connecting = this.#connectToProcess();
+  async #connect(limit: AbortSignal): Promise<Link> {
+    while (true) {
       try {
-        return await Promise.race([connecting, failLate()]);
+        return await this.#connectToProcess();
       } catch (error) {
-        connecting.then(
-          (link) => link.close(),
-          () => {},
-        );
-        if (attempt === CONNECT_ATTEMPTS) throw error;
+        if (limit.aborted) throw error;
+        await delay(ASK_AGAIN_MS);
       }
     }
   }
 }
 
-function failLate(): Promise<never> {
-  return new Promise((_, reject) => {
-    const error = new Error("The process that signs does not answer");
-    setTimeout(reject, CONNECT_LIMIT_MS, error).unref();
+/** Gives nothing when the process has ended before it took the request. */
+function sign(
+  link: Link,
+  message: FidoSignMessage,
+  onProgress: (progress: SignProgress) => void,
+): Promise<SignResult | undefined> {
+  return new Promise((resolve, reject) => {
+    let isTaken = false;
+    const stop = link.on<SignProgress>("sign.progress", (progress) => {
+      isTaken = true;
+      onProgress(progress);
+    });
+    link.on<SignResult>("resolve", (result) => {
+      // The next one's turn, told in the same breath, is no concern of this one.
+      stop();
+      resolve(result);
+    });
+    link.on("reject", reject);
+    void link.closed.then(() => {
+      if (isTaken) reject(new Error("The process that signs has ended"));
+      else resolve(undefined);
+    });
+    link.emit("sign", message);
   });
 }
