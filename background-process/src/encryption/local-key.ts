@@ -16,7 +16,6 @@ export type LocalKey =
 type Vault = "keychain" | "localStorage";
 
 const ACCOUNT = "localKey";
-const TRIAL_ACCOUNT = "trial";
 
 /** The program's own entries in the system's key store; all its installations share them. */
 export const systemKeychain = new SystemKeychain("vellmar", keytar);
@@ -51,11 +50,11 @@ export async function createLocalKey(): Promise<string> {
 
 /** Whether the system's key store keeps what it is given: some are there and hold nothing. */
 export async function isKeychainUsable(): Promise<boolean> {
-  const text = randomUUID();
+  const [account, text] = [`trial ${randomUUID()}`, randomUUID()];
   try {
-    await systemKeychain.setPassword(TRIAL_ACCOUNT, text);
-    const kept = await systemKeychain.getPassword(TRIAL_ACCOUNT);
-    return (await systemKeychain.deletePassword(TRIAL_ACCOUNT)) && kept === text;
+    await systemKeychain.setPassword(account, text);
+    const kept = await systemKeychain.getPassword(account);
+    return (await systemKeychain.deletePassword(account)) && kept === text;
   } catch (error) {
     logger.info("The system has no usable key store", { reason: String(error) });
     return false;
