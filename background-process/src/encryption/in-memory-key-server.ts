@@ -38,7 +38,13 @@ export class InMemoryKeyServer {
     Object.assign(account, { password, salts });
     if (keyset.encrypted_private_key === "") delete account.keyset;
     else Object.assign(account.keyset!, keyset);
-    return account.keyset ?? { public_key: "", encrypted_private_key: "", encrypted_personal_key: "" };
+    return this.describeKeyset(userId);
+  }
+
+  /** As a sign-in or a recovery is told of it: with empty texts while there is none. */
+  describeKeyset(userId: number): Partial<Keyset> {
+    const none = { public_key: "", encrypted_private_key: "", encrypted_personal_key: "" };
+    return this.accounts.get(userId)?.keyset ?? none;
   }
 
   /** The calls of a device that is signed in to one account. */

@@ -49,12 +49,8 @@ class Device {
     assert.equal(password, account.password, "the server accepts the password");
     this.credentials.deleteAllCredentials();
     const credentials = { password, ...account.salts };
-    await this.keys.ensureUserHasAllRequiredCredentials(
-      this.#userId,
-      credentials,
-      account.keyset,
-      this.#team,
-    );
+    const keyset = this.#server.describeKeyset(this.#userId);
+    await this.keys.ensureUserHasAllRequiredCredentials(this.#userId, credentials, keyset, this.#team);
   }
 
   cryptor() {
