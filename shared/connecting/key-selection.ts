@@ -1,4 +1,4 @@
-import type { Logger } from "../logger/logger.ts";
+import { logger } from "../logger/logger.ts";
 import {
   HardwareKey,
   SECURE_ENCLAVE_STORAGE_NAME,
@@ -43,7 +43,6 @@ export interface KeyloomPasskey extends PasskeyRecord {
 export function selectKeys(
   identity: Pick<MergedIdentity, "ssh_key" | "hardware_key">,
   context: KeyloomConnectionContext,
-  logger: Logger,
 ): KeySelection {
   const { keyloomMode, securityPasskeys, shouldSkipSecurityPasskeys } = context;
   if (!keyloomMode) return makeRegularKeys(identity);
@@ -51,14 +50,13 @@ export function selectKeys(
     const selection = makeKeyloomRecoveryKeys(context);
     return { ...selection, flow: context.recoveryFlow ?? "keyloom-fido2" };
   }
-  const selection =
-    keyloomMode === "ECDSA-SK" ? makeKeyloomBiometricKeys(context, logger) : makeKeyloomKeys(context, logger);
+  const selection = keyloomMode === "ECDSA-SK" ? makeKeyloomBiometricKeys(context) : makeKeyloomKeys(context);
   const mustChoose =
     selection.value.length === 0 && securityPasskeys.length > 0 && !shouldSkipSecurityPasskeys;
   return mustChoose ? { ...selection, flow: "pending-security-passkey-selection" } : selection;
 }
 
-export function makeKeyloomKeys(context: KeyloomConnectionContext, logger: Logger): KeySelection {
+export function makeKeyloomKeys(context: KeyloomConnectionContext): KeySelection {
   const { keyloomMode, defaultPasskeyType } = context;
   const preferredType =
     (keyloomMode === "default" ? defaultPasskeyType : keyloomMode) ?? fallbackDefaultKeyloomPasskeysType;
@@ -71,18 +69,18 @@ export function makeKeyloomKeys(context: KeyloomConnectionContext, logger: Logge
     passkeys,
     securityPasskeys: context.securityPasskeys,
     shouldSkipSecurityPasskeys: context.shouldSkipSecurityPasskeys,
-    value: ordered.map((entry) => passkeyEntry(entry, logger)),
+    value: ordered.map((entry) => passkeyEntry(entry)),
   };
 }
 
-export function makeKeyloomBiometricKeys(context: KeyloomConnectionContext, logger: Logger): KeySelection {
+export function makeKeyloomBiometricKeys(context: KeyloomConnectionContext): KeySelection {
   const passkeys = context.passkeys.filter(({ passkey }) => passkey.biometric_type);
   return {
     flow: "keyloom-biometric",
     passkeys,
     securityPasskeys: context.securityPasskeys,
     shouldSkipSecurityPasskeys: context.shouldSkipSecurityPasskeys,
-    value: passkeys.map((entry) => passkeyEntry(entry, logger)),
+    value: passkeys.map((entry) => passkeyEntry(entry)),
   };
 }
 
@@ -128,8 +126,8 @@ export function hardwareKeyEntry(hardwareKey: HardwareKey): KeyEntry {
   return { publicKey: hardwareKey.public_key, privateKey: "", passphrase: "", hardwareKey, state: "to-use" };
 }
 
-function passkeyEntry({ passkey, state }: PasskeyEntry, logger: Logger): KeyEntry {
-  const hardwareKey = hardwareKeyFromPasskey(passkey, logger);
+function passkeyEntry({ passkey, state }: PasskeyEntry): KeyEntry {
+  const hardwareKey = hardwareKeyFromPasskey(passkey);
   if (hardwareKey) return { ...hardwareKeyEntry(hardwareKey), state };
   const { public_key, private_key } = passkey as KeyloomPasskey;
   return {
@@ -141,7 +139,7 @@ function passkeyEntry({ passkey, state }: PasskeyEntry, logger: Logger): KeyEntr
 }
 
 /** The key behind a passkey that the device guards with a fingerprint or a face. */
-export function hardwareKeyFromPasskey(passkey: KeyloomPasskey, logger: Logger): HardwareKey | undefined {
+export function hardwareKeyFromPasskey(passkey: KeyloomPasskey): HardwareKey | undefined {
   const { biometric_type, credential_id } = passkey;
   const storage = { TOUCHID: SECURE_ENCLAVE_STORAGE_NAME, WINHELLO: WINDOWS_HELLO_STORAGE_NAME }[
     biometric_type ?? ""

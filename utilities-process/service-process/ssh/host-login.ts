@@ -192,7 +192,7 @@ export class HostLogin {
       return delegate.onError({ message: `Charset "${charset}" is not supported`, title: this.title });
     }
     const context = resolveKeyloomContext(perHostKeyloomContexts, host);
-    const selection = selectKeys(identity, context, this.#services.logger);
+    const selection = selectKeys(identity, context);
     if (selection.flow === "pending-security-passkey-selection") {
       return delegate.chooseKeyloomSecurityPasskeys(selection.securityPasskeys, null, []);
     }
@@ -310,7 +310,8 @@ export class HostLogin {
   }
 
   #endUse(use: Use, failure: ConnectionFailure | undefined): void {
-    if (this.error || !this.#uses.has(use)) return;
+    // What ends because the connection did hears of that with everybody else.
+    if (this.error || this.#client?.isOver || !this.#uses.has(use)) return;
     const farewell: Report = (delegate) => (failure ? delegate.onError(failure) : delegate.onDisconnect());
     if (this.#uses.size === 1) {
       this.close(farewell);

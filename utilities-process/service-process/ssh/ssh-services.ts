@@ -1,6 +1,5 @@
 import type { SecurityKeyInfo } from "#native/libvellmar/private-key.ts";
 import type { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
-import type { Logger } from "#shared/logger/logger.ts";
 
 /** Signs with the security keys of this machine, one request at a time for the whole program. */
 export interface SecurityKeySigner {
@@ -21,7 +20,6 @@ export interface SecurityKeySigner {
 export interface SshServices {
   execAnalytics: ExecAnalytics;
   securityKeys: SecurityKeySigner;
-  logger: Logger;
   /** For connections that leave it open; in seconds, 0 is off. */
   getKeepaliveInterval(): number;
 }

@@ -1,0 +1,40 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { testConnection } from "#testing/ssh-connection.ts";
+import { openShell } from "#testing/test-shell.ts";
+import { makeSshProvider, startTestHost } from "./test-host.ts";
+
+const environment = {
+  env_variables: [
+    { name: "LC_ONE", value: "first" },
+    { name: "LC_TWO", value: "second" },
+  ],
+  agent_forwarding: true,
+};
+
+test("programs on the host see the variables and log in with the forwarded key", async (t) => {
+  const { sshd, host, privateKey } = await startTestHost(t, ["AcceptEnv LC_*"]);
+  const provider = makeSshProvider(t);
+  const { connection } = testConnection(t, {
+    ...host,
+    ssh_config: { ...host.ssh_config, ...environment },
+  } as never);
+  const open = await openShell(provider, connection);
+  const login = `ssh -p ${sshd.port} -o StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null 127.0.0.1`;
+  open.sendData(`echo $LC_ONE $LC_TWO; ssh-add -l; ${login} 'echo nested $((40 + 2))'\r`);
+  await open.waitFor("nested 42");
+  assert.match(open.output, /first second\r\n256 SHA256:\S+ .*\(ED25519\)/);
+  assert.doesNotMatch(open.output, new RegExp(privateKey.slice(40, 60)));
+});
+
+test("a server that refuses all of that still gives a shell, with or without a terminal", async (t) => {
+  const { host } = await startTestHost(t, ["AllowAgentForwarding no", "PermitTTY no"]);
+  const provider = makeSshProvider(t);
+  const { connection } = testConnection(t, {
+    ...host,
+    ssh_config: { ...host.ssh_config, ...environment },
+  } as never);
+  const open = await openShell(provider, connection);
+  open.sendData("echo [$LC_ONE] $SSH_AUTH_SOCK $((40 + 2))\n");
+  await open.waitFor("[] 42");
+});

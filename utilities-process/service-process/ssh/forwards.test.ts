@@ -1,0 +1,133 @@
+import assert from "node:assert/strict";
+import { createHash, randomBytes } from "node:crypto";
+import { once } from "node:events";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
+import { type TestContext, test } from "node:test";
+import type { Connection } from "#shared/connecting/connection.ts";
+import type { PortForwarding, PortForwardingHandle } from "#shared/connecting/service-provider.ts";
+import { freePort } from "#testing/free-port.ts";
+import { testConnection } from "#testing/ssh-connection.ts";
+import type { SshServiceProvider } from "./ssh-service-provider.ts";
+import { makeSshProvider, startTestHost, untilNobodyIsLoggedIn } from "./test-host.ts";
+
+const download = randomBytes(50_000_000);
+const digest = (bytes: Buffer) => createHash("sha256").update(bytes).digest("hex");
+
+/** Sends the download to everybody who has said "go". */
+async function startDownloads(t: TestContext): Promise<number> {
+  const server = createServer({ allowHalfOpen: true }, (socket) => {
+    socket.on("error", () => {}).once("data", () => socket.end(download));
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  t.after(() => server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+/** Ends its own side at once, as programs do that have nothing more to say. */
+async function fetch(socket: Socket): Promise<Buffer> {
+  const chunks: Buffer[] = [];
+  socket.end("go");
+  for await (const chunk of socket) chunks.push(chunk);
+  return Buffer.concat(chunks);
+}
+
+async function open(provider: SshServiceProvider, connection: Connection, rule: PortForwarding) {
+  const started = Promise.withResolvers<PortForwardingHandle | undefined>();
+  const events: string[] = [];
+  const done = provider.portForwarding(connection, rule, {
+    onStarted: started.resolve,
+    onStopped: () => events.push("stopped"),
+  });
+  void done.then(() => started.resolve(undefined));
+  return { handle: await started.promise, events, done };
+}
+
+/** Says what a SOCKS client would, and gives the socket once the proxy has agreed. */
+async function throughSocks(port: number, greeting: number[][], answerLength: number): Promise<Socket> {
+  const socket = connect(port, "127.0.0.1");
+  for (const message of greeting) socket.write(Buffer.from(message));
+  for (let received = 0; received < answerLength; ) {
+    await once(socket, "readable");
+    received += (socket.read() as Buffer | null)?.length ?? 0;
+  }
+  return socket;
+}
+
+test("local, remote and dynamic forwards carry a large download whole", async (t) => {
+  const { sshd, host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const target = await startDownloads(t);
+  const [high, low] = [target >> 8, target & 0xff];
+  const name = [..."localhost"].map((letter) => letter.charCodeAt(0));
+  const direct = async (port: number) => connect({ port, host: "127.0.0.1", allowHalfOpen: true });
+  const cases: [label: string, Partial<PortForwarding>, (port: number) => Promise<Socket>][] = [
+    ["local", { type: "local", bindAddress: "  ", port: 0 }, direct],
+    ["remote", { type: "remote", port: 0 }, direct],
+    [
+      "SOCKS 5",
+      { type: "dynamic", port: 0 },
+      (port) =>
+        throughSocks(
+          port,
+          [
+            [5, 1, 0],
+            [5, 1, 0, 3, name.length, ...name, high, low],
+          ],
+          12,
+        ),
+    ],
+    [
+      "SOCKS 4",
+      { type: "dynamic", port: 0 },
+      (port) => throughSocks(port, [[4, 1, high, low, 127, 0, 0, 1, 0]], 8),
+    ],
+  ];
+  for (const [label, rule, dial] of cases) {
+    const { connection, ends } = testConnection(t, host);
+    const { handle, events, done } = await open(provider, connection, {
+      host: " 127.0.0.1 ",
+      hostPort: target,
+      ...rule,
+    } as PortForwarding);
+    assert.equal(handle!.getBindAddress(), "127.0.0.1", label);
+    const copies = await Promise.all([1, 2].map(async () => fetch(await dial(handle!.getBindPort()))));
+    for (const copy of copies) assert.equal(digest(copy), digest(download), label);
+    handle!.close();
+    await done;
+    assert.deepEqual([events, ends], [["stopped"], ["disconnected"]], label);
+    await assert.rejects(once(connect(handle!.getBindPort(), "127.0.0.1"), "connect"), label);
+  }
+  await untilNobodyIsLoggedIn(sshd);
+});
+
+test("a forward that can not start says why; one that reaches nobody hangs up", async (t) => {
+  const { host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const taken = await startDownloads(t);
+  const rules: [PortForwarding, RegExp][] = [
+    [{ type: "local", port: taken, host: "127.0.0.1", hostPort: 1 }, /^error: Port \d+ is already in use/],
+    [{ type: "remote", port: taken, host: "127.0.0.1", hostPort: 1 }, /^error: The server can not listen/],
+    [{ type: "sideways" as "local", port: 0 }, /^error: Unsupported type of port forwarding: sideways/],
+  ];
+  for (const [rule, end] of rules) {
+    const { connection, ends } = testConnection(t, host);
+    const { handle, done } = await open(provider, connection, rule);
+    await done;
+    assert.equal(handle, undefined);
+    assert.equal(ends.length, 1);
+    assert.match(ends[0]!, end);
+  }
+
+  const { connection } = testConnection(t, host);
+  const { handle } = await open(provider, connection, {
+    type: "local",
+    port: 0,
+    host: "127.0.0.1",
+    hostPort: await freePort(),
+  });
+  const socket = connect(handle!.getBindPort(), "127.0.0.1").on("error", () => {});
+  await once(socket, "close");
+  const port = handle!.getBindPort();
+  connection.abort();
+  await assert.rejects(once(connect(port, "127.0.0.1"), "connect"));
+});

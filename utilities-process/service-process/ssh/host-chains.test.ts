@@ -1,0 +1,100 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { type AddressInfo, connect, createServer } from "node:net";
+import { type TestContext, test } from "node:test";
+import type { Init } from "#shared/records/base-entity.ts";
+import { Host, type HostFields } from "#shared/records/host.ts";
+import { testConnection, testHost } from "#testing/ssh-connection.ts";
+import { openShell } from "#testing/test-shell.ts";
+import { makeSshProvider, startTestHost, untilNobodyIsLoggedIn } from "./test-host.ts";
+
+/** An HTTP proxy that knows its user, and where everybody wanted to go. */
+async function startProxy(t: TestContext) {
+  const targets: string[] = [];
+  const server = createServer((socket) => {
+    socket.once("data", (request) => {
+      const [, host, port] = /^CONNECT (\S+):(\d+) /.exec(request.toString())!;
+      const login = `Basic ${Buffer.from("guest:open").toString("base64")}`;
+      if (!request.includes(login)) return socket.end("HTTP/1.1 407 Proxy Authentication Required\r\n\r\n");
+      targets.push(`${host}:${port}`);
+      const target = connect(Number(port), host, () => {
+        socket.write("HTTP/1.1 200 Connection established\r\n\r\n");
+        socket.pipe(target).pipe(socket);
+      });
+      target.on("error", () => socket.destroy()).on("close", () => socket.destroy());
+      socket.on("error", () => {}).on("close", () => target.destroy());
+    });
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  t.after(() => server.close());
+  return { port: (server.address() as AddressInfo).port, targets };
+}
+
+const withPath = (hops: Init<HostFields>[], target: Init<HostFields>) =>
+  new Host({ ...target, connectionPath: [...hops, target].map((host) => new Host(host)) });
+
+test("reaches a host through two others and a proxy, and leaves nobody logged in", async (t) => {
+  const [first, second, target] = await Promise.all([startTestHost(t), startTestHost(t), startTestHost(t)]);
+  const proxy = await startProxy(t);
+  const proxied = new Host(target.host);
+  const identity = { username: "guest", password: "open" };
+  const host = withPath([first.host, second.host], {
+    ...proxied,
+    ssh_config: {
+      ...proxied.ssh_config,
+      proxy: { hostname: "127.0.0.1", port: proxy.port, type: "http", identity },
+    },
+  });
+
+  const provider = makeSshProvider(t);
+  const servers: number[] = [];
+  const stages: number[] = [];
+  const { connection, ends } = testConnection(t, host, {
+    hostVerifier(server, _result, _hash, _key, _type, answer) {
+      servers.push(server.port);
+      answer(true);
+    },
+    handleHostChainConnection: (stage) => stages.push(stage.port!),
+  });
+  const ports = [first, second, target].map(({ sshd }) => sshd.port);
+  for (const _ of ["once", "again"]) {
+    servers.length = 0;
+    const open = await openShell(provider, connection);
+    assert.deepEqual(servers, ports);
+    open.sendData("echo $SSH_CONNECTION there\r");
+    await open.waitFor(` ${target.sshd.port} there`);
+    open.sendData("exit\r");
+    await open.done;
+  }
+  assert.deepEqual(proxy.targets, Array(2).fill(`127.0.0.1:${target.sshd.port}`));
+  assert.deepEqual(new Set(stages), new Set(ports));
+  assert.deepEqual(ends, ["disconnected", "disconnected"]);
+  for (const { sshd } of [first, second, target]) await untilNobodyIsLoggedIn(sshd);
+});
+
+test("whatever fails on the way is told once, and the hops before it are left", async (t) => {
+  const [hop, target] = await Promise.all([startTestHost(t), startTestHost(t)]);
+  const provider = makeSshProvider(t);
+  const refused = { ...target.host, ssh_config: { port: target.sshd.port, identity: { username: "root" } } };
+  const cases: [label: string, host: Host, end: RegExp, abort?: true][] = [
+    ["the first hop", withPath([testHost(1)], target.host), /^error: Connection refused/],
+    ["the host behind a hop", withPath([hop.host], testHost(1)), /^error: /],
+    ["a refused login", withPath([hop.host], refused), /^error: The server has refused/],
+    ["a cancelled question", withPath([hop.host], refused), /^Forced to close by user/, true],
+    [
+      "a chain whose hosts are unknown",
+      new Host({ ...target.host, ssh_config: { host_chain: { hosts_chain: [{ local_id: 1 }] } } } as never),
+      /^error: The hosts on the way/,
+    ],
+  ];
+  for (const [label, host, end, isAborted] of cases) {
+    const { connection, ends } = testConnection(t, host, {
+      requestAuthMethod: (_methods, answer) => (isAborted ? connection.abort() : answer({ method: "none" })),
+    });
+    await assert.rejects(openShell(provider, connection), label);
+    assert.equal(ends.length, 1, `${label}: ${ends}`);
+    assert.match(ends[0]!, end, label);
+  }
+  await untilNobodyIsLoggedIn(hop.sshd);
+  await untilNobodyIsLoggedIn(target.sshd);
+});

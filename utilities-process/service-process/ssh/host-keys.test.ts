@@ -1,0 +1,72 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Init } from "#shared/records/base-entity.ts";
+import { KnownHost, type KnownHostFields } from "#shared/records/known-host.ts";
+import { testConnection } from "#testing/ssh-connection.ts";
+import { makeSshKey } from "#testing/sshd.ts";
+import { makeSshProvider, startTestHost } from "./test-host.ts";
+
+test("asks about a host key unless it is the known one, and never takes a revoked one", async (t) => {
+  const ecdsa = makeSshKey(t, "ecdsa");
+  const { sshd, host } = await startTestHost(t, [`HostKey ${ecdsa.file}`]);
+  const provider = makeSshProvider(t);
+  const hostnames = `[127.0.0.1]:${sshd.port}`;
+  const ecdsaKey = ecdsa.publicKey.split(" ").slice(0, 2).join(" ");
+  const otherKey = makeSshKey(t, "ed25519").publicKey;
+
+  const cases: [label: string, known: Init<KnownHostFields>[], question: string | undefined, end: RegExp][] =
+    [
+      ["a new host", [], "notfound ED25519", /^disconnected$/],
+      ["a known host", [{ hostnames, key: sshd.hostKey }], undefined, /^disconnected$/],
+      ["a host known by another type of key", [{ hostnames, key: ecdsaKey }], undefined, /^disconnected$/],
+      [
+        "a host with another key than the known one",
+        [{ hostnames, key: otherKey }],
+        "mismatch ED25519",
+        /^disconnected$/,
+      ],
+      [
+        "a revoked key",
+        [{ hostnames: "*", key: sshd.hostKey, marker: "@revoked" }],
+        "failure ED25519",
+        /revoked/,
+      ],
+    ];
+  for (const [label, sshKnownHosts, question, end] of cases) {
+    const questions: string[] = [];
+    const { connection, ends } = testConnection(
+      t,
+      host,
+      {
+        hostVerifier(server, result, hashedKey, pubKey, keyType, answer) {
+          questions.push(`${result} ${keyType}`);
+          assert.deepEqual(server, { host: "127.0.0.1", port: sshd.port });
+          assert.equal(pubKey, sshd.hostKey, label);
+          assert.match(hashedKey, /^[\w+/]{43}$/);
+          answer(true);
+        },
+      },
+      { sshKnownHosts: sshKnownHosts.map((fields) => new KnownHost(fields)) },
+    );
+    await provider.exec(connection, "true").catch(() => {});
+    assert.deepEqual(questions, question ? [question] : [], label);
+    assert.equal(ends.length, 1, label);
+    assert.match(ends[0]!, end, label);
+  }
+});
+
+test("asks once, however often the keys are exchanged anew", async (t) => {
+  const { host } = await startTestHost(t, ["RekeyLimit 1M"]);
+  const provider = makeSshProvider(t);
+  let questions = 0;
+  const { connection, ends } = testConnection(t, host, {
+    hostVerifier: (...question) => {
+      questions++;
+      question[5](true);
+    },
+  });
+  const { data } = await provider.exec(connection, "head -c 100000000 /dev/zero | tr '\\0' x");
+  assert.equal(data.length, 100_000_000);
+  assert.equal(questions, 1);
+  assert.deepEqual(ends, ["disconnected"]);
+});

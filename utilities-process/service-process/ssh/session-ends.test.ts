@@ -1,0 +1,169 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { type AddressInfo, createServer, type Socket } from "node:net";
+import { type TestContext, test } from "node:test";
+import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
+import { ConnectionError } from "#shared/connecting/connection-error.ts";
+import { ConnectionAborted } from "#shared/errors.ts";
+import { testConnection, testHost } from "#testing/ssh-connection.ts";
+import { makeSshKey } from "#testing/sshd.ts";
+import { openShell } from "#testing/test-shell.ts";
+import { makeSshProvider, startTestHost, untilNobodyIsLoggedIn } from "./test-host.ts";
+
+/** A server that takes connections and then does as it is told. */
+async function startStrangeServer(t: TestContext, greet: (socket: Socket) => void) {
+  const server = createServer(greet).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  t.after(() => server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+test("a cancelled login ends once, at whatever question it stands", async (t) => {
+  const { sshd, host } = await startTestHost(t);
+  const silentPort = await startStrangeServer(t, (socket) => socket.on("error", () => {}));
+  const locked = makeSshKey(t, "ed25519", "-N", "secret", "-a", "1").privateKey;
+  const stranger = makeSshKey(t, "ed25519").privateKey;
+  const provider = makeSshProvider(t);
+
+  const cases: [
+    label: string,
+    host: Parameters<typeof testConnection>[1],
+    question?: keyof ConnectionDelegate,
+  ][] = [
+    ["a server that says nothing", testHost(silentPort)],
+    ["the host key", host, "hostVerifier"],
+    ["the user's name", testHost(sshd.port, { identity: { username: "" } }), "askUserNecessaryFields"],
+    [
+      "a passphrase",
+      testHost(sshd.port, { identity: { ssh_key: { private_key: locked } } }),
+      "requestPassphrase",
+    ],
+    [
+      "the way to log in",
+      testHost(sshd.port, { identity: { ssh_key: { private_key: stranger } } }),
+      "requestAuthMethod",
+    ],
+  ];
+  for (const [label, host, question] of cases) {
+    const asked = Promise.withResolvers<void>();
+    const answer = () => {
+      asked.resolve();
+      return question === "askUserNecessaryFields" ? new Promise(() => {}) : undefined;
+    };
+    const { connection, ends } = testConnection(t, host, question ? { [question]: answer } : {});
+    const shell = assert.rejects(openShell(provider, connection), label);
+    const command = provider.exec(connection, "true");
+    if (question) await asked.promise;
+    connection.abort();
+    await shell;
+    await assert.rejects(command, ConnectionAborted, label);
+    assert.deepEqual(ends, ["Forced to close by user"], label);
+  }
+  await untilNobodyIsLoggedIn(sshd);
+});
+
+test("an aborted session ends at once, with its commands", async (t) => {
+  const { sshd, host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const { connection, ends } = testConnection(t, host);
+  const open = await openShell(provider, connection);
+  const command = provider.exec(connection, "sleep 60");
+  connection.abort();
+  await assert.rejects(command, ConnectionAborted);
+  await open.done;
+  assert.deepEqual([open.exitStatus, open.finished], [undefined, 1]);
+  assert.deepEqual(ends, ["Forced to close by user"]);
+  await untilNobodyIsLoggedIn(sshd);
+});
+
+test("requests for one connection share a login, which ends with the last of them", async (t) => {
+  const { sshd, host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const { connection, ends } = testConnection(t, host);
+  const [open, first] = await Promise.all([
+    openShell(provider, connection),
+    provider.exec(connection, "echo one"),
+  ]);
+  assert.equal(first.data, "one\n");
+  assert.deepEqual(ends, []);
+  open.sendData("exit\r");
+  await open.done;
+  assert.deepEqual(ends, ["disconnected"]);
+  await untilNobodyIsLoggedIn(sshd);
+  assert.equal(sshd.log.filter((line) => line.startsWith("Accepted publickey")).length, 1);
+});
+
+test("a shell's end is told while a command of its connection goes on", async (t) => {
+  const { host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const { connection, ends } = testConnection(t, host);
+  const open = await openShell(provider, connection);
+  const command = provider.exec(connection, "read line; echo done");
+  open.sendData("exit\r");
+  await open.done;
+  assert.deepEqual(ends, ["disconnected"]);
+  assert.equal((await command).data, "done\n");
+  assert.deepEqual(ends, ["disconnected"]);
+});
+
+test("a reconnect under the same id is no business of the login that is dying", async (t) => {
+  const { sshd, host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const old = testConnection(t, host);
+  const open = await openShell(provider, old.connection);
+  old.connection.abort();
+  const next = testConnection(t, host, {}, { id: old.connection.id });
+  const reopened = await openShell(provider, next.connection);
+  await open.done;
+  reopened.sendData("echo still $((40 + 2))\r");
+  await reopened.waitFor("still 42");
+  reopened.close();
+  await reopened.done;
+  assert.deepEqual([old.ends, next.ends], [["Forced to close by user"], ["disconnected"]]);
+  await untilNobodyIsLoggedIn(sshd);
+});
+
+test("a lost connection is an error, after all that the host had said", async (t) => {
+  const { host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const { connection, ends, log } = testConnection(t, host);
+  const open = await openShell(provider, connection);
+  const command = provider.exec(connection, "sleep 60");
+  const files = Promise.withResolvers<unknown>();
+  const fs = provider.fs(connection, { onReady: files.resolve, onFinished() {} });
+  await files.promise;
+  open.sendData(`echo last words; kill -9 $(ps -o ppid= -p $$)\r`);
+  await open.done;
+  await fs;
+  await assert.rejects(command, ConnectionError);
+  assert.match(open.output, /\rlast words/);
+  assert.equal(ends.length, 1, String(ends));
+  assert.match(ends[0]!, /^error: The /);
+  assert.equal(new ConnectionError().possibleToReconnect({ logs: log }), true);
+});
+
+test("a server that refuses, hangs up or talks rubbish costs its own session only", async (t) => {
+  const { host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const other = testConnection(t, host);
+  const open = await openShell(provider, other.connection);
+  const closedPort = await startStrangeServer(t, (socket) => socket.destroy());
+  const webPort = await startStrangeServer(t, (socket) => socket.end("HTTP/1.1 400 Bad Request\r\n\r\n"));
+  const rubbishPort = await startStrangeServer(t, (socket) =>
+    socket.on("error", () => {}).end(`SSH-2.0-Rubbish\r\n${"\0".repeat(70_000)}`),
+  );
+  const cases: [label: string, port: number][] = [
+    ["hangs up", closedPort],
+    ["speaks another protocol", webPort],
+    ["talks rubbish", rubbishPort],
+    ["nobody listens", 1],
+  ];
+  for (const [label, port] of cases) {
+    const { connection, ends } = testConnection(t, testHost(port));
+    await assert.rejects(provider.exec(connection, "true"), ConnectionError, label);
+    assert.equal(ends.length, 1, label);
+    assert.match(ends[0]!, /^error: [A-Z]/, label);
+  }
+  open.sendData("echo still $((40 + 2))\r");
+  await open.waitFor("still 42");
+});

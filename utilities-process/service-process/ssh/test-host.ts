@@ -1,0 +1,50 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
+import { useTestEnvironment } from "#testing/environment.ts";
+import { testHost } from "#testing/ssh-connection.ts";
+import { makeSshKey, type Sshd, startSshd } from "#testing/sshd.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { SessionLogRegistry } from "../session-log/session-log-registry.ts";
+import { SshServiceProvider } from "./ssh-service-provider.ts";
+import type { SshServices } from "./ssh-services.ts";
+
+/** The provider as the service host makes it, on a machine without security keys. */
+export function makeSshProvider(t: TestContext, services: Partial<SshServices> = {}): SshServiceProvider {
+  useTestEnvironment(t);
+  const provider = new SshServiceProvider({
+    sessionLogs: new SessionLogRegistry(),
+    services: {
+      execAnalytics: new ExecAnalytics({ send() {} }),
+      securityKeys: {
+        fido2Sign: () => Promise.reject(new Error("No security key")),
+        removeSign: async () => {},
+      },
+      getKeepaliveInterval: () => 0,
+      ...services,
+    },
+  });
+  t.after(() => provider.closeAllServices());
+  return provider;
+}
+
+/** An sshd that lets root in with a key, and the host record with that key. */
+export async function startTestHost(t: TestContext, config: string[] = []) {
+  const { publicKey, privateKey } = makeSshKey(t, "ed25519");
+  const authorizedKeys = join(temporaryFolder(t), "authorized-keys");
+  writeFileSync(authorizedKeys, publicKey);
+  const sshd = await startSshd(t, [...config, `AuthorizedKeysFile ${authorizedKeys}`]);
+  const host = testHost(sshd.port, { identity: { username: "root", ssh_key: { private_key: privateKey } } });
+  return { sshd, host, privateKey };
+}
+
+/** Waits until the server has no connection left. */
+export async function untilNobodyIsLoggedIn({ log }: Sshd): Promise<void> {
+  const count = (pattern: RegExp) => log.filter((line) => pattern.test(line)).length;
+  while (
+    count(/^Connection from /) > count(/^(?:Disconnected from|Connection (?:closed|reset) by|Disconnecting)/)
+  ) {
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+}
