@@ -1,0 +1,45 @@
+import type { Connection } from "#shared/connecting/connection.ts";
+import type { ServiceProvider } from "#shared/connecting/service-provider.ts";
+import type { Link } from "#shared/link/link.ts";
+import type { HostFields } from "#shared/records/host.ts";
+import type { SessionLogDecisions } from "#shared/service-protocol/service-client.ts";
+import { InProcessServiceProvider } from "./in-process-service-provider.ts";
+import { OutOfProcessServiceProvider } from "./out-of-process-service-provider.ts";
+import { ServiceProviderFacade } from "./service-provider-facade.ts";
+
+export interface ServiceProviders {
+  /** Sessions in the window's own service host. */
+  inProcess: ServiceProvider;
+  /** Sessions that each borrow a host. */
+  outOfProcess: ServiceProvider;
+  /** The provider for a connection that is not another person's shared terminal. */
+  select(connection: Connection): ServiceProvider;
+  /** Paths of this machine's serial ports. */
+  listSerialPorts(): Promise<string[]>;
+}
+
+/** Makes the providers of a window and starts its own service host, before anybody waits for it. */
+export function createServiceProviders({
+  borrow,
+  decisions,
+  getHosts,
+}: {
+  /** Connects to a service host that nobody else uses. */
+  borrow: () => Promise<Link>;
+  decisions: SessionLogDecisions;
+  getHosts: () => readonly HostFields[];
+}): ServiceProviders {
+  const ownHost = new InProcessServiceProvider(borrow, decisions);
+  void ownHost.start();
+  const inProcess = new ServiceProviderFacade(ownHost, getHosts);
+  const outOfProcess = new ServiceProviderFacade(
+    new OutOfProcessServiceProvider(borrow, decisions),
+    getHosts,
+  );
+  return {
+    inProcess,
+    outOfProcess,
+    select: ({ protocol }) => (protocol === "local" ? outOfProcess : inProcess),
+    listSerialPorts: () => ownHost.listSerialPorts(),
+  };
+}
