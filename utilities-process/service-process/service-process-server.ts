@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { SerialPort } from "serialport";
 import { Connection, type TransferableConnection } from "#shared/connecting/connection.ts";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
@@ -23,6 +24,9 @@ import {
 import { reviveRecords } from "#shared/service-protocol/revive-records.ts";
 import { PacedOutput } from "./paced-output.ts";
 import type { ServiceProcessProvider } from "./service-process-provider.ts";
+
+/** Whatever has not ended by then ends with the process. */
+const END_LIMIT_MS = 10_000;
 
 type Answer = (...args: unknown[]) => void;
 
@@ -52,7 +56,7 @@ export class ServiceProcessServer {
     await this.#link.closed;
     for (const output of this.#outputs.takeAll()) output.abandon();
     for (const { connection } of this.#connections.values()) connection.abort();
-    await Promise.all(this.#running);
+    await Promise.race([Promise.all(this.#running), delay(END_LIMIT_MS)]);
   }
 
   #send<Type extends keyof HostPayloads>(type: Type, payload: HostPayloads[Type]): void {

@@ -1,4 +1,4 @@
-import { resolveAccessiblePath } from "../resolve-accessible-path.ts";
+import { resolveAccessiblePath } from "#native/local-shells/resolve-accessible-path.ts";
 import { LocalShellProvider, type PreparedShell } from "./local-shell-provider.ts";
 import type { CommandLine } from "./run-command.ts";
 import { shellEnvironment } from "./shell-environment.ts";
