@@ -150,8 +150,9 @@ export class HostLogin {
         await this.#ended.promise;
         throw this.error;
       }
-      const [softwareVersion = "", ...comment] = (information?.softwareVersion ?? "").split(" ");
-      this.#services.execAnalytics.execChannelOpenFailed({ softwareVersion, comment: comment.join(" ") });
+      const [, softwareVersion = "", comment = ""] =
+        /^SSH-[^-]+-(\S+)(?: (.*))?$/.exec(information?.softwareVersion ?? "") ?? [];
+      this.#services.execAnalytics.execChannelOpenFailed({ softwareVersion, comment });
       const { message, type, code } = toSshError(error);
       throw new ConnectionError(message, { type, code });
     }

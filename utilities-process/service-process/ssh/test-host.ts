@@ -30,13 +30,13 @@ export function makeSshProvider(t: TestContext, services: Partial<SshServices> =
 }
 
 /** An sshd that lets root in with a key, and the host record with that key. */
-export async function startTestHost(t: TestContext, config: string[] = []) {
+export async function startTestHost(t: TestContext, config: string[] = [], furtherKeys: string[] = []) {
   const { publicKey, privateKey } = makeSshKey(t, "ed25519");
   const authorizedKeys = join(temporaryFolder(t), "authorized-keys");
-  writeFileSync(authorizedKeys, publicKey);
+  writeFileSync(authorizedKeys, [publicKey, ...furtherKeys, ""].join("\n"));
   const sshd = await startSshd(t, [...config, `AuthorizedKeysFile ${authorizedKeys}`]);
   const host = testHost(sshd.port, { identity: { username: "root", ssh_key: { private_key: privateKey } } });
-  return { sshd, host, privateKey };
+  return { sshd, host, privateKey, publicKey };
 }
 
 /** Waits until the server has no connection left. */

@@ -1,0 +1,57 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
+import { type TestContext, test } from "node:test";
+import { setTimeout as delay } from "node:timers/promises";
+import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
+import { startSshd } from "#testing/sshd.ts";
+import { SshClient, type SshClientOptions } from "./ssh-client.ts";
+
+/** Settles with the way in which the login has ended. */
+function connect(t: TestContext, port: number, options: Partial<SshClientOptions>): Promise<string> {
+  return new Promise((resolve) => {
+    const client = SshClient.connect({
+      host: "127.0.0.1",
+      port,
+      username: "nobody",
+      password: "",
+      addressType: "IPv4",
+      keys: [],
+      keepaliveInterval: 0,
+      environmentVariables: {},
+      knownhosts: [],
+      knownhostAlias: "",
+      excludedKeyExchanges: [],
+      logger: new ConnectionLogger(),
+      knownhostsCallback: async () => true,
+      authInteractiveCallback: async () => undefined,
+      keyboardInteractiveCallback: async () => [],
+      authKeyStateCallback() {},
+      authSignCallback: async () => new Uint8Array(),
+      sessionInfoCallback() {},
+      connectCallback: () => resolve("connected"),
+      disconnectCallback: () => resolve("disconnected"),
+      errorCallback: ({ message }) => resolve(message),
+      ...options,
+    });
+    t.after(() => client.close());
+  });
+}
+
+test("gives up on a silent server, but never hurries the user", async (t) => {
+  const silent = createServer((socket) => socket.on("error", () => {})).listen(0, "127.0.0.1");
+  await once(silent, "listening");
+  t.after(() => silent.close());
+  const { port } = silent.address() as AddressInfo;
+  assert.equal(await connect(t, port, { silenceLimit: 200 }), "The server does not answer");
+
+  const sshd = await startSshd(t);
+  const knownhostsCallback = async () => {
+    await delay(600);
+    return true;
+  };
+  assert.equal(
+    await connect(t, sshd.port, { silenceLimit: 200, knownhostsCallback }),
+    "The server has refused the login",
+  );
+});

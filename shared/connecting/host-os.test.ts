@@ -1,0 +1,24 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { getOsFromSoftwareVersion, parseOS } from "./host-os.ts";
+
+test("tells the system of a host from what it says", () => {
+  const lines: [string, string | null][] = [
+    ["SSH-2.0-OpenSSH_8.9p1 Ubuntu-3", "ubuntu"],
+    ["SSH-2.0-OpenSSH_for_Windows_8.1", "windows"],
+    ["SSH-2.0-dropbear", null],
+  ];
+  for (const [line, os] of lines) assert.equal(getOsFromSoftwareVersion(line), os, line);
+
+  const outputs: [string, string | null][] = [
+    ["Darwin\n", "osx"],
+    ["FreeBSD", "freebsd"],
+    ['"PRETTY_NAME="Ubuntu 24.04 LTS" NAME="Ubuntu" ID=ubuntu"', "ubuntu"],
+    ['PRETTY_NAME="Fedora Linux 40"\nNAME="Fedora Linux"\nVERSION="40"\n', "fedora"],
+    ['"NAME="Red Hat Enterprise Linux" VERSION="9.4""', "redhat"],
+    ["MikroTik\r\n", "routeros"],
+    ["MSYS_NT-10.0-19045", "windows"],
+    ["% Invalid input", null],
+  ];
+  for (const [output, os] of outputs) assert.equal(parseOS(output), os, output);
+});

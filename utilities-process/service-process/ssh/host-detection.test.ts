@@ -1,0 +1,81 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
+import { test } from "node:test";
+import ssh2 from "ssh2";
+import { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
+import { ExecRefusedError } from "#shared/connecting/exec-crash-risk.ts";
+import { testConnection, testHost } from "#testing/ssh-connection.ts";
+import { makeSshKey } from "#testing/sshd.ts";
+import { openShell } from "#testing/test-shell.ts";
+import { parseShellType } from "./remote-shell.ts";
+import { makeSshProvider, startTestHost } from "./test-host.ts";
+
+test("finds the system of a host by a script where its server does not name it", async (t) => {
+  const { host } = await startTestHost(t, ["DebianBanner no"]);
+  const provider = makeSshProvider(t);
+  const detected = Promise.withResolvers<string | null>();
+  const { connection } = testConnection(
+    t,
+    { ...host, os_name: "" },
+    { onHostOSDetected: detected.resolve },
+    { isDetectOSEnabled: true },
+  );
+  await openShell(provider, connection);
+  assert.equal(await detected.promise, "debian");
+});
+
+test("tells a shell from what the probe prints", () => {
+  const outputs: [string, string, boolean][] = [
+    ["vellmar:/bin/bash\n", "bash", true],
+    ["Welcome!\r\nvellmar:/usr/bin/fish\r\n", "fish", true],
+    ["vellmar:\r\n", "windows", true],
+    ["vellmar:$SHELL\r\n", "windows", true],
+    ["% Unknown command", "", false],
+  ];
+  for (const [output, name, echoSupported] of outputs) {
+    assert.deepEqual(parseShellType(output), { name, echoSupported }, output);
+  }
+});
+
+test("runs no command where that could end the session, and reports a refused one", async (t) => {
+  const hostKey = makeSshKey(t, "ed25519").privateKey;
+  /** A device that has a shell and nothing else. */
+  const startDevice = async (ident: string) => {
+    const server = new ssh2.Server({ hostKeys: [hostKey], ident }, (client) => {
+      client
+        .on("error", () => {})
+        .on("authentication", (login) => login.accept())
+        .on("session", (accept) => {
+          const session = accept();
+          session.on("pty", (accept) => accept?.()).on("shell", (accept) => accept().write("Router>"));
+          session.on("exec", (_accept, reject) => reject());
+        });
+    }).listen(0, "127.0.0.1");
+    await once(server, "listening");
+    t.after(() => server.close());
+    return (server.address() as AddressInfo).port;
+  };
+  const reports: unknown[] = [];
+  const execAnalytics = new ExecAnalytics({ send: (...report) => reports.push(report) });
+  const provider = makeSshProvider(t, { execAnalytics });
+
+  const risky = testConnection(
+    t,
+    testHost(await startDevice("Cisco-1.25")),
+    {},
+    { featureSet: ["ShellIntegration"] },
+  );
+  const shell = await openShell(provider, risky.connection);
+  await shell.waitFor("Router>");
+  assert.deepEqual(shell.statuses, [{ type: "skipped" }]);
+  await assert.rejects(provider.exec(risky.connection, "show version"), ExecRefusedError);
+  assert.equal(risky.log.at(-1), "❗ Disabled exec call due to a risk of session crash.");
+  assert.deepEqual([reports, risky.ends], [[], []]);
+
+  const plain = testConnection(t, testHost(await startDevice("Box-1 of tin")));
+  await assert.rejects(provider.exec(plain.connection, "show version"), { name: "ConnectionError", type: 2 });
+  const report = { type: "EXEC_CHANNEL_OPEN_FAILED", softwareVersion: "Box-1", comment: "of tin" };
+  assert.deepEqual(reports, [["exec-analytics", report]]);
+  assert.deepEqual(plain.ends, ["disconnected"]);
+});
