@@ -18,10 +18,12 @@ export class PacedOutput {
 
   /** A promise asks for a pause until it settles. */
   write(text: string): void | Promise<void> {
+    // What comes alone, such as the echo of a key, leaves at once.
+    const isAlone = this.#unconfirmed === 0;
     this.#unconfirmed += text.length;
     this.#gathered += text;
-    // What comes alone, such as the echo of a key, leaves at once.
-    if (!this.#gathering || this.#gathered.length >= PIECE_CHARACTERS) this.flush();
+    if (isAlone || this.#gathered.length >= PIECE_CHARACTERS) this.flush();
+    else this.#gathering ??= setTimeout(() => this.flush(), GATHERING_MS);
     if (this.#unconfirmed <= MAX_UNCONFIRMED) return;
     this.#room ??= Promise.withResolvers();
     return this.#room.promise;
@@ -35,10 +37,8 @@ export class PacedOutput {
   flush(): void {
     clearTimeout(this.#gathering);
     this.#gathering = undefined;
-    if (!this.#gathered) return;
-    this.#send(this.#gathered);
+    if (this.#gathered) this.#send(this.#gathered);
     this.#gathered = "";
-    this.#gathering = setTimeout(() => this.flush(), GATHERING_MS);
   }
 
   /** The client has gone: nobody confirms any more. */

@@ -1,0 +1,56 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { copyFileSync } from "node:fs";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import { Connection } from "#shared/connecting/connection.ts";
+import { inertDelegate } from "#shared/connecting/connection-delegates.ts";
+import { startServiceHost, type TestServiceHost } from "#testing/service-host.ts";
+import { testHost } from "#testing/ssh-connection.ts";
+import { makeSshKey, startSshd } from "#testing/sshd.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+
+const cleanups: (() => unknown)[] = [];
+/** Stands in for the context of a test, whose helpers the benchmark uses. */
+export const bench = { after: (cleanup: () => unknown) => void cleanups.unshift(cleanup) } as TestContext;
+
+export async function cleanUp(): Promise<void> {
+  for (const cleanup of cleanups) await cleanup();
+}
+
+export interface BenchHost {
+  host: TestServiceHost;
+  /** A fresh connection to the server, for our own client. */
+  connect(): Connection;
+  /** Starts one of OpenSSH's programs with what it needs to reach the same server. */
+  openSsh(program: "ssh" | "sftp", args: string[]): ChildProcess;
+}
+
+/** One server, and both ways to it. */
+export async function startBenchHost(): Promise<BenchHost> {
+  const key = makeSshKey(bench, "ed25519");
+  const folder = temporaryFolder(bench);
+  copyFileSync(`${key.file}.pub`, join(folder, "authorized"));
+  const limits = ["MaxStartups 100", "MaxSessions 100", "PrintMotd no"];
+  const { port } = await startSshd(bench, [`AuthorizedKeysFile ${join(folder, "authorized")}`, ...limits]);
+  const identity = { username: "root", ssh_key: { private_key: key.privateKey } };
+  const delegate = {
+    ...inertDelegate,
+    hostVerifier: (...check: unknown[]) => (check.at(-1) as (isAccepted: boolean) => void)(true),
+  };
+  const options = ["UserKnownHostsFile=/dev/null", "StrictHostKeyChecking=no", "LogLevel=ERROR"];
+  return {
+    host: await startServiceHost(bench),
+    connect: () => new Connection({ protocol: "ssh", host: testHost(port, { identity }), delegate }),
+    openSsh(program, args) {
+      const common = ["-i", key.file, "-F", "none", ...options.flatMap((option) => ["-o", option])];
+      const portOption = program === "ssh" ? "-p" : "-P";
+      return spawn(program, [...common, portOption, String(port), ...args], {
+        stdio: ["pipe", "pipe", "inherit"],
+      });
+    },
+  };
+}
+
+export function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[values.length >> 1]!;
+}

@@ -1,0 +1,94 @@
+import { once } from "node:events";
+import { createReadStream, createWriteStream, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { Readable, Writable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import type { Sftp } from "#native/libvellmar/sftp.ts";
+import type { SftpFile } from "#native/libvellmar/sftp-file.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { makeSshProvider } from "../../utilities-process/service-process/ssh/test-host.ts";
+import { type BenchHost, bench, median } from "./bench-host.ts";
+
+const MEGABYTES = 400;
+const ROUNDS = 5;
+/** The size that copies between two file systems work with. */
+const BLOCK_SIZE = 60_000;
+
+/** How fast a large file is copied from and to the host, with the login before it. */
+export async function judgeFiles({ connect, openSsh }: BenchHost): Promise<string> {
+  const folder = temporaryFolder(bench);
+  const local = join(folder, "local");
+  const remote = join(folder, "remote");
+  writeFileSync(local, Buffer.alloc(MEGABYTES * 1024 * 1024, "some text\n"));
+  const provider = makeSshProvider(bench);
+
+  const copy = async (work: (files: Sftp) => Promise<void>) => {
+    const ready = Promise.withResolvers<Sftp>();
+    const done = provider.fs(connect(), {
+      onReady: (files) => ready.resolve(files as Sftp),
+      onFinished() {},
+    });
+    const files = await ready.promise;
+    await work(files);
+    files.end();
+    await done;
+  };
+  const program = async (command: string) => {
+    const sftp = openSsh("sftp", ["-q", "-b", "-", "root@127.0.0.1"]);
+    sftp.stdin!.end(`${command}\n`);
+    await once(sftp.stdout!.resume(), "close");
+  };
+  const times: Record<string, number[]> = {};
+  const measure = async (name: string, work: () => Promise<void>) => {
+    const start = performance.now();
+    await work();
+    times[name] = [...(times[name] ?? []), performance.now() - start];
+  };
+
+  for (let round = 0; round < ROUNDS; round++) {
+    await measure("our write", () =>
+      copy(async (files) => {
+        const file = await files.open(remote, "w");
+        await pipeline(createReadStream(local, { highWaterMark: BLOCK_SIZE }), writeTo(file));
+        await file.close();
+      }),
+    );
+    await measure("write", () => program(`put ${local} ${remote}`));
+    await measure("our read", () =>
+      copy(async (files) => {
+        const file = await files.open(remote, "r");
+        await pipeline(readFrom(file), createWriteStream("/dev/null"));
+        await file.close();
+      }),
+    );
+    await measure("read", () => program(`get ${remote} /dev/null`));
+  }
+  const rate = (name: string) => (MEGABYTES * 1000) / median(times[name]!);
+  return ["read", "write"]
+    .map((name) => {
+      const [own, other] = [rate(`our ${name}`), rate(name)];
+      return `SFTP ${name}: ${own.toFixed()} MB/s, sftp ${other.toFixed()} MB/s, ratio ${(own / other).toFixed(2)} (at least 1)`;
+    })
+    .join("\n");
+}
+
+function readFrom(file: SftpFile): Readable {
+  return new Readable({
+    highWaterMark: BLOCK_SIZE,
+    read(size) {
+      file.read(size).then(
+        (data) => this.push(data.length > 0 ? data : null),
+        (error) => this.destroy(error),
+      );
+    },
+  });
+}
+
+function writeTo(file: SftpFile): Writable {
+  return new Writable({
+    highWaterMark: BLOCK_SIZE,
+    write(data: Buffer, _encoding, done) {
+      file.write(data).then(() => done(), done);
+    },
+  });
+}
