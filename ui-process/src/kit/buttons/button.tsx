@@ -81,6 +81,7 @@ const useStyles = defineStyles<void, "substrate" | "content">()((_theme, _parame
   progressLayer: {
     position: "absolute",
     inset: 0,
+    background: "inherit",
     display: "flex",
     alignItems: "center",
     justifyContent: "center",

@@ -54,6 +54,8 @@ export function ModalWrapper({
         const isMeant = reason === "escapeKeyDown" ? closeOnEscape : closeOnBackdropClick;
         if (isMeant) onClose?.(event, reason);
       }}
+      // What is typed into a dialog concerns nothing outside it; the modal itself deals with Escape.
+      onKeyDown={(event) => event.key !== "Escape" && event.stopPropagation()}
       // An unseen backdrop still hears clicks beside the dialog.
       slots={{ backdrop: Backdrop }}
       slotProps={{ backdrop: { className: cx(classes.backdrop, backdrop && classes.visibleBackdrop) } }}

@@ -132,7 +132,7 @@ export function ConfirmDialog({
   useCloseOnLogout(onClose);
   const confirmButton = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (!noAutoFocus) confirmButton.current?.focus();
+    if (!noAutoFocus) confirmButton.current?.focus({ preventScroll: true });
   }, [noAutoFocus]);
 
   const actionButtons: ActionButton[] = [
@@ -240,7 +240,7 @@ export function InputDialog({
   const [value, setValue] = useState(initialValue);
   const [errorText, setErrorText] = useState("");
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.focus(), []);
+  useEffect(() => field.current?.focus({ preventScroll: true }), []);
 
   const takeValue: InputFieldProps["onChange"] = ({ target }) => {
     setValue(target.value);

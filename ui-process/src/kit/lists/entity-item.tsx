@@ -18,9 +18,9 @@ const useStyles = defineStyles()({
     background: "var(--entity-item-background)",
     boxShadow: "inset 0 0 0 2px transparent",
     transition: "background-color 0.1s",
-    "&:hover": { background: "var(--list-hover)" },
+    "&:hover": { background: "var(--list-hover-hover)" },
   },
-  hovered: { background: "var(--list-hover)" },
+  hovered: { "&, &:hover": { background: "var(--list-hover)" } },
   selected: { boxShadow: "inset 0 0 0 2px var(--border-accent)" },
 });
 

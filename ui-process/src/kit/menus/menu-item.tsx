@@ -16,8 +16,7 @@ export interface MenuItemProps extends ComponentPropsWithRef<"li"> {
 const useStyles = defineStyles<void, "end">()((_theme, _parameters, classes) => {
   const highlighted = {
     background: "var(--menu-item-hover-color)",
-    "--menu-item-svg-color": "var(--menu-item-svg-hover-color)",
-    [`& .${classes.end}`]: { color: "var(--menu-item-svg-hover-color)" },
+    [`& svg, & .${classes.end}`]: { color: "var(--menu-item-svg-hover-color)" },
   };
   return {
     item: {

@@ -1,4 +1,5 @@
 import "../stylesheet.css";
+import "../../window/window.css";
 import { createRoot } from "react-dom/client";
 import { Overview } from "./overview.tsx";
 import { PageWindow } from "./page-window.tsx";

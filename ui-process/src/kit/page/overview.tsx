@@ -6,7 +6,7 @@ import { sections } from "./sections.tsx";
 const useStyles = defineStyles()({
   page: { display: "flex", height: "100%", background: "var(--main-bg)" },
   list: {
-    width: 190,
+    width: 230,
     flexShrink: 0,
     padding: "20px 10px",
     overflowY: "auto",

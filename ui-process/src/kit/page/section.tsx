@@ -10,12 +10,23 @@ export interface SectionContent {
 }
 
 const useStyles = defineStyles()({
-  section: { padding: "30px 30px 40px", background: "var(--main-bg)", color: "var(--text-primary)" },
+  section: {
+    // Some icons take the fill around them.
+    fill: "currentColor",
+    padding: "30px 30px 40px",
+    background: "var(--main-bg)",
+    color: "var(--text-primary)",
+  },
   rows: { display: "flex", flexDirection: "column", gap: 25, marginTop: 25 },
   row: { display: "flex", flexDirection: "column", gap: 10 },
   items: { display: "flex", flexWrap: "wrap", alignItems: "center", gap: 12 },
   top: { alignItems: "flex-start" },
-  onColor: { padding: 10, borderRadius: "var(--corner-radius-medium)", background: "var(--dark-grey-5)" },
+  onColor: {
+    padding: 10,
+    borderRadius: "var(--corner-radius-medium)",
+    background: "var(--dark-grey-5)",
+    color: "var(--white)",
+  },
   stage: {
     position: "relative",
     // Makes this the frame of what is placed in the window, so that menus and dialogs can stand open here.

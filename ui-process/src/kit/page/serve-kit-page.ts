@@ -1,6 +1,8 @@
-import { fileURLToPath } from "node:url";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { basename, dirname, join } from "node:path";
 import react from "@vitejs/plugin-react";
-import { createServer, type ViteDevServer } from "vite";
+import { build, createServer, type InlineConfig, preview } from "vite";
 
 const nonce = "kit-page";
 
@@ -16,30 +18,51 @@ const contentPolicy = [
   "frame-src 'self'",
 ].join("; ");
 
-/** Serves the page on which every component of the kit stands in every state, from source. */
-export async function serveKitPage({ followsChanges = false } = {}): Promise<{
+const headers = { "Content-Security-Policy": contentPolicy };
+const port = 0;
+const host = "127.0.0.1";
+
+interface ServedPage {
   address: string;
-  server: ViteDevServer;
-}> {
+  close(): Promise<void>;
+}
+
+const configOf = (page: string): InlineConfig => ({
+  configFile: false,
+  root: dirname(page),
+  plugins: [react()],
+  html: { cspNonce: nonce },
+  logLevel: "error",
+});
+
+/** Serves a page from source, and follows every change. */
+export async function servePage(page: string): Promise<ServedPage> {
+  const repository = join(import.meta.dirname, "../../../..");
   const server = await createServer({
-    configFile: false,
-    root: fileURLToPath(new URL(".", import.meta.url)),
-    cacheDir: fileURLToPath(new URL("../../../../node_modules/.vite-kit", import.meta.url)),
-    plugins: [react()],
-    html: { cspNonce: nonce },
-    define: { "import.meta.env.STORYBOOK_MODE": "true" },
-    server: {
-      host: "127.0.0.1",
-      port: 0,
-      hmr: followsChanges,
-      watch: followsChanges ? {} : null,
-      headers: { "Content-Security-Policy": contentPolicy },
-      fs: { allow: [fileURLToPath(new URL("../../../..", import.meta.url))] },
-    },
-    logLevel: "warn",
+    ...configOf(page),
+    cacheDir: join(repository, "node_modules/.vite-kit"),
+    server: { host, port, headers, fs: { allow: [repository] } },
   });
   await server.listen();
-  const address = server.httpServer?.address();
-  if (typeof address !== "object" || !address) throw new Error("The kit page has no address.");
-  return { address: `http://localhost:${address.port}/kit-page.html`, server };
+  return { address: `${server.resolvedUrls!.local[0]}${basename(page)}`, close: () => server.close() };
+}
+
+/** Serves a page as it is now, in one piece: it loads at once, and React still tells what it finds wrong. */
+export async function servePackedPage(page: string): Promise<ServedPage> {
+  const outDir = await mkdtemp(join(tmpdir(), "vellmar-kit-"));
+  process.env.NODE_ENV = "development";
+  const config = configOf(page);
+  await build({
+    ...config,
+    mode: "development",
+    build: { outDir, target: "esnext", minify: false, rolldownOptions: { input: page } },
+  });
+  const server = await preview({ ...config, build: { outDir }, preview: { host, port, headers } });
+  return {
+    address: `${server.resolvedUrls!.local[0]}${basename(page)}`,
+    async close() {
+      await server.close();
+      await rm(outDir, { recursive: true });
+    },
+  };
 }

@@ -1,83 +1,119 @@
-import Drawer, { type DrawerProps } from "@mui/material/Drawer";
-import { type CSSProperties, useRef } from "react";
+import Slide from "@mui/material/Slide";
+import {
+  type ComponentPropsWithoutRef,
+  type CSSProperties,
+  type KeyboardEvent,
+  useRef,
+  useState,
+} from "react";
+import { createPortal } from "react-dom";
 import { sliderAnimationDuration, sliderWidth } from "../constants.ts";
 import { defineStyles } from "../define-styles.ts";
 
-interface RightSliderProps extends Omit<DrawerProps, "variant" | "anchor"> {
+interface RightSliderProps extends ComponentPropsWithoutRef<"div"> {
+  open: boolean;
+  /** Asked for by Escape and, where there is a backdrop, by a click beside the panel. */
+  onClose?: () => void;
   width?: number;
   variant?: "default" | "terminal" | "connectionFlow" | "vaultTab";
   /** Called when the panel has come in. */
   onEntered?: () => void;
+  /** Keeps the content alive while the panel is closed. */
+  keepMounted?: boolean;
+  /** Draws the panel in its place instead of over the whole window. */
+  disablePortal?: boolean;
+  /** For the frame in which the panel slides. */
   styles?: CSSProperties;
 }
 
 const useStyles = defineStyles()({
-  drawer: {
+  frame: { position: "absolute", inset: 0, zIndex: 100, overflow: "hidden", pointerEvents: "none" },
+  overWindow: { position: "fixed", zIndex: 1200 },
+  backdrop: { position: "absolute", inset: 0, pointerEvents: "auto" },
+  panel: {
     position: "absolute",
-    margin: 0,
+    top: 0,
+    right: 0,
+    display: "flex",
+    flexDirection: "column",
+    width: "var(--identities-width)",
+    maxWidth: "100%",
+    height: "100%",
     overflowX: "hidden",
-    "& .MuiDrawer-paper": {
-      position: "absolute",
-      display: "flex",
-      flexDirection: "column",
-      width: "var(--identities-width)",
-      maxWidth: "100%",
-      background: "var(--main-side-bg)",
-      boxShadow: "0 0 0 1px var(--border-light), 0 0 20px rgb(0 0 0 / 10%)",
-    },
+    overflowY: "auto",
+    background: "var(--main-side-bg)",
+    boxShadow: "0 0 0 1px var(--border-light)",
+    pointerEvents: "auto",
   },
-  notDefault: { zIndex: 100 },
-  terminal: { "& .MuiDrawer-paper": { borderTopLeftRadius: "var(--corner-radius-medium)" } },
-  connectionFlow: { "& .MuiDrawer-paper": { background: "var(--cf-main-background)" } },
-  vaultTab: { "& .MuiDrawer-paper": { background: "var(--main-bg)" } },
-  backdrop: { position: "absolute", background: "transparent", willChange: "auto" },
+  notDefault: { boxShadow: "0 0 0 1px var(--border-light), 0 0 20px rgb(0 0 0 / 10%)" },
+  terminal: { borderTopLeftRadius: "var(--corner-radius-medium)" },
+  connectionFlow: { background: "var(--cf-main-background)" },
+  vaultTab: { background: "var(--main-bg)" },
   focusTaker: { position: "absolute", width: 0, height: 0, padding: 0, border: "none", opacity: 0 },
 });
 
-/** A panel that slides over the form to which it belongs, for a form inside that form. */
+/**
+ * A panel that slides over the form to which it belongs, for a form inside that form. It is no dialog: the rest of
+ * the window stays within reach.
+ */
 export function RightSlider({
   open,
+  onClose,
   children,
   width = sliderWidth,
   variant = "default",
   onEntered,
+  keepMounted = false,
   disablePortal = true,
   className,
   styles,
-  slotProps,
-  ...drawerProps
+  ...panelProps
 }: RightSliderProps) {
   const { classes, cx } = useStyles();
   const focusTaker = useRef<HTMLInputElement>(null);
+  const [frame, setFrame] = useState<HTMLElement | null>(null);
   const isDefault = variant === "default";
-  return (
-    <Drawer
-      {...drawerProps}
-      open={open}
-      anchor="right"
-      elevation={0}
-      disablePortal={disablePortal}
-      disableEnforceFocus
-      disableAutoFocus
-      disableRestoreFocus
-      hideBackdrop={isDefault}
-      transitionDuration={sliderAnimationDuration}
-      slotProps={{
-        ...slotProps,
-        backdrop: { className: classes.backdrop, invisible: true },
-        // What is typed next must not go to the form underneath.
-        transition: { onEntered, onEnter: () => focusTaker.current?.focus({ preventScroll: true }) },
-      }}
+
+  const closeByKey = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || !onClose) return;
+    event.stopPropagation();
+    onClose();
+  };
+
+  const panel = (
+    <div
+      ref={setFrame}
+      className={cx(classes.frame, !disablePortal && classes.overWindow)}
       style={{ "--identities-width": `${width}px`, ...styles }}
-      className={cx(
-        classes.drawer,
-        !isDefault && classes.notDefault,
-        !isDefault && classes[variant],
-        className,
-      )}
     >
-      <input ref={focusTaker} readOnly tabIndex={-1} aria-label="Panel" className={classes.focusTaker} />
-      {children}
-    </Drawer>
+      {open && !isDefault && <div className={classes.backdrop} onPointerDown={onClose} />}
+      <Slide
+        in={open && frame !== null}
+        direction="left"
+        container={frame}
+        timeout={sliderAnimationDuration}
+        mountOnEnter={!keepMounted}
+        unmountOnExit={!keepMounted}
+        // What is typed next must not go to the form underneath.
+        onEnter={() => focusTaker.current?.focus({ preventScroll: true })}
+        onEntered={onEntered}
+      >
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of what it holds */}
+        <div
+          {...panelProps}
+          className={cx(
+            classes.panel,
+            !isDefault && classes.notDefault,
+            !isDefault && classes[variant],
+            className,
+          )}
+          onKeyDown={closeByKey}
+        >
+          <input ref={focusTaker} readOnly tabIndex={-1} aria-label="Panel" className={classes.focusTaker} />
+          {children}
+        </div>
+      </Slide>
+    </div>
   );
+  return disablePortal ? panel : createPortal(panel, document.body);
 }

@@ -34,26 +34,26 @@ test("an awaited click tells its outcome, and nothing once its view has gone", a
 
 test("hidden content is told before, after, on both sides, and when rows are added", async () => {
   const { page, takeEvents } = await openScene("scrolling");
-  const list = page.getByTestId("list");
-  const overflows = async () => (await takeEvents()).filter((event: string) => !/\d/.test(event));
-  const scrollTo = async (top: number) => {
-    await list.evaluate((element, position) => element.scrollTo(0, position), top);
-    await page.waitForTimeout(250);
-    return (await overflows()).at(-1);
-  };
-  const measured = await takeEvents();
-  assert.ok(measured.includes("none"));
-  assert.equal(
-    measured.findLast((event: string) => /\d/.test(event)),
-    "200 180",
-  );
+  assert.deepEqual(await takeEvents(), ["none"]);
+  // With and without the padding.
+  await page.getByRole("status").getByText("200 180").waitFor();
 
+  const nextEvent = async () => {
+    let events: string[];
+    do events = await takeEvents();
+    while (events.length === 0);
+    return events.at(-1);
+  };
   await page.getByRole("button", { name: "More rows" }).click();
-  await page.waitForTimeout(250);
-  assert.deepEqual(await overflows(), ["end"]);
-  assert.equal(await scrollTo(50), "both");
-  assert.equal(await scrollTo(10_000), "start");
-  assert.equal(await scrollTo(0), "end");
+  assert.equal(await nextEvent(), "end");
+  for (const [top, overflow] of [
+    [50, "both"],
+    [10_000, "start"],
+    [0, "end"],
+  ] as const) {
+    await page.getByTestId("list").evaluate((list, position) => list.scrollTo(0, position), top);
+    assert.equal(await nextEvent(), overflow);
+  }
 });
 
 test("of several classes the later one wins, over the library's own as well", async () => {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
-import { addressOf, startKitPage } from "./open-kit-page.ts";
+import { startKitPage } from "./open-kit-page.ts";
 
 const { open, openScene } = await startKitPage();
 
@@ -65,6 +65,46 @@ test("a question hears its keys alone, and Enter answers it", async () => {
   assert.deepEqual(await takeEvents(), ["close", "ok"]);
 });
 
+test("of two questions only the upper one hears the keys", async () => {
+  const { page, takeEvents } = await openScene("stacked");
+  await page.getByRole("button", { name: "Ask twice" }).click();
+  const [lower, upper] = [page.getByLabel("Field 1"), page.getByLabel("Field 2")];
+  await upper.waitFor();
+  // Whatever takes the focus underneath loses it again.
+  await page.getByLabel("Field 0").evaluate((field) => field.focus());
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("ab");
+  assert.deepEqual([await lower.inputValue(), await page.getByLabel("Field 0").inputValue()], ["", ""]);
+
+  // A list that opens from a dialog belongs to it.
+  await page.getByRole("combobox", { name: "Select 2" }).focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  assert.deepEqual(await takeEvents(), ["1"]);
+
+  await page.keyboard.press("Escape");
+  await upper.waitFor({ state: "detached" });
+  assert.ok(await lower.isVisible());
+  await page.keyboard.press("Escape");
+  await lower.waitFor({ state: "detached" });
+  assert.deepEqual(await takeEvents(), []);
+});
+
+test("a panel over a form takes the keyboard from it", async () => {
+  const { page } = await openScene("rightSlider");
+  const inside = page.getByLabel("Inside");
+  await page.getByLabel("Underneath").focus();
+  await inside.waitFor();
+  await page.keyboard.type("a");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("b");
+  assert.deepEqual([await page.getByLabel("Underneath").inputValue(), await inside.inputValue()], ["", "b"]);
+  await page.getByRole("status").getByText("entered").waitFor();
+  await page.keyboard.press("Escape");
+  await inside.waitFor({ state: "detached" });
+});
+
 test("a refused value keeps its dialog open and moves nothing", async () => {
   const { page, takeEvents } = await openScene("input");
   const confirm = page.getByRole("button", { name: "Confirm" });
@@ -108,9 +148,6 @@ test("at the right edge a sub-menu opens to the left, and stays while the pointe
 
   await page.getByText("Open", { exact: true }).click();
   await row.waitFor();
-  await page.evaluate(async (address) => {
-    const { shortcutEvents } = await import(address);
-    shortcutEvents.report(new KeyboardEvent("keydown"));
-  }, addressOf("../../shortcuts/shortcut-events.ts"));
+  await page.evaluate(() => kitTests.shortcutEvents.report(new KeyboardEvent("keydown")));
   await row.waitFor({ state: "detached" });
 });

@@ -1,14 +1,14 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { addressOf, startKitPage } from "./open-kit-page.ts";
+import { startKitPage } from "./open-kit-page.ts";
 
 const { open } = await startKitPage();
 
 test("every exported component has its place on the page, in both themes", async () => {
   for (const theme of ["light", "dark"] as const) {
     const page = await open(theme);
-    const missing = await page.evaluate(async (address) => {
-      const exported: Record<string, unknown> = await import(address);
+    const missing = await page.evaluate(() => {
+      const { exported } = kitTests;
       const root = document.querySelector("#root")!;
       const drawn = new Set<unknown>();
       const waiting = [Object.entries(root).find(([key]) => key.startsWith("__reactContainer$"))![1]];
@@ -25,7 +25,7 @@ test("every exported component has its place on the page, in both themes", async
           typeof value === "function" || Boolean((value as { $$typeof?: symbol })?.$$typeof);
         return /^[A-Z]/.test(name) && isComponent && !isClass && !drawn.has(value);
       });
-    }, addressOf("../index.ts"));
+    });
     assert.deepEqual(missing, []);
   }
 });

@@ -1,19 +1,18 @@
+import { join } from "node:path";
 import { after } from "node:test";
-import { fileURLToPath } from "node:url";
 import { chromium, type Page } from "playwright-core";
-import { serveKitPage } from "../page/serve-kit-page.ts";
-
-/** Where the page has a module from, so that a test can import the very one that the page runs. */
-export const addressOf = (module: string) => `/@fs${fileURLToPath(new URL(module, import.meta.url))}`;
+import { servePackedPage } from "../page/serve-kit-page.ts";
+import type {} from "./kit-tests.tsx";
+import type { SceneName } from "./scenes.tsx";
 
 /** The kit page in a real browser, for all tests of a file. They fail on any error or warning in it. */
 export async function startKitPage() {
-  const { address, server } = await serveKitPage();
+  const { address, close } = await servePackedPage(join(import.meta.dirname, "kit-tests.html"));
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-quic"] });
   const complaints: string[] = [];
   after(async () => {
     await browser.close();
-    await server.close();
+    await close();
     if (complaints.length > 0) throw new Error(complaints.join("\n"));
   });
 
@@ -31,16 +30,11 @@ export async function startKitPage() {
   let scenePage: Promise<Page> | undefined;
 
   /** Shows one of the scenes alone; `takeEvents` gives what it has reported since the last time. */
-  async function openScene(name: string) {
+  async function openScene(name: SceneName) {
     scenePage ??= open("light", "text");
     const page = await scenePage;
-    const scenes = addressOf("./scenes.tsx");
-    await page.evaluate(async ([module, scene]) => (await import(module)).show(scene), [
-      scenes,
-      name,
-    ] as const);
-    const takeEvents = () => page.evaluate(async (module) => (await import(module)).takeEvents(), scenes);
-    return { page, takeEvents };
+    await page.evaluate((scene) => kitTests.show(scene), name);
+    return { page, takeEvents: () => page.evaluate(() => kitTests.takeEvents()) };
   }
 
   return { open, openScene };

@@ -1,26 +1,41 @@
-import { type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import * as kit from "../index.ts";
 import { PageWindow } from "../page/page-window.tsx";
 
 // Small views for single behaviours, which tests mount over the kit page. What they report goes into `events`.
-const events: unknown[] = [];
+const events: string[] = [];
+const report = (event: unknown) => events.push(String(event));
 let root: Root | undefined;
-const report = (event: unknown) => events.push(event);
 
-export function show(name: keyof typeof scenes): void {
+export type SceneName = keyof typeof scenes;
+
+/** Settles when the scene stands on the page. */
+export function show(name: SceneName): Promise<void> {
   document.querySelector("#root")?.setAttribute("hidden", "");
   root?.unmount();
   events.length = 0;
   const place = document.body.appendChild(document.createElement("div"));
   place.style.padding = "20px";
   root = createRoot(place);
-  root.render(<PageWindow>{createScene(name)}</PageWindow>);
+  return new Promise((resolve) =>
+    root?.render(
+      <PageWindow>
+        {createScene(name)}
+        <Drawn report={resolve} />
+      </PageWindow>,
+    ),
+  );
 }
 
 export const takeEvents = () => events.splice(0);
 
-function createScene(name: keyof typeof scenes): ReactNode {
+function Drawn({ report }: { report: () => void }) {
+  useEffect(report, [report]);
+  return null;
+}
+
+function createScene(name: SceneName): ReactNode {
   const Scene = scenes[name];
   return <Scene />;
 }
@@ -88,10 +103,10 @@ const scenes = {
     const [rows, setRows] = useState(2);
     kit.useOverflowDetection(list, "vertical", (_, overflow) => report(overflow));
     const { sizeObserverRef, width, contentWidth } = kit.useSize();
-    report(`${width} ${contentWidth}`);
     return (
       <>
         <kit.Button onClick={() => setRows(20)}>More rows</kit.Button>
+        <output>{`${width} ${contentWidth}`}</output>
         <div ref={sizeObserverRef} style={{ width: 200, padding: 10 }}>
           <div ref={list} data-testid="list" style={{ height: 100, overflowY: "auto" }}>
             {Array.from({ length: rows }, (_, row) => `Row ${row}`).map((name) => (
@@ -122,6 +137,45 @@ const scenes = {
         </kit.Typography>
         <kit.Button className={classes.red}>button</kit.Button>
       </>
+    );
+  },
+
+  rightSlider: () => {
+    const [open, setOpen] = useState(false);
+    const [hasEntered, setEntered] = useState(false);
+    return (
+      <div style={{ position: "relative", height: 200 }}>
+        <output>{hasEntered && "entered"}</output>
+        <kit.InputField label="Underneath" onFocus={() => setOpen(true)} />
+        <kit.RightSlider open={open} onClose={() => setOpen(false)} onEntered={() => setEntered(true)}>
+          <kit.InputField label="Inside" />
+        </kit.RightSlider>
+      </div>
+    );
+  },
+
+  stacked: () => {
+    const [open, setOpen] = useState(0);
+    const question = (level: number) => (
+      <kit.ModalWrapper open={open >= level} closeOnEscape onClose={() => setOpen(level - 1)}>
+        <div tabIndex={-1} style={{ padding: 40, background: "white" }}>
+          <kit.InputField label={`Field ${level}`} />
+          <kit.Select
+            label={`Select ${level}`}
+            value={1}
+            onChange={report}
+            items={[{ name: "One", value: 1 }]}
+          />
+        </div>
+      </kit.ModalWrapper>
+    );
+    return (
+      <Outside>
+        <kit.InputField label="Field 0" />
+        <kit.Button onClick={() => setOpen(2)}>Ask twice</kit.Button>
+        {question(1)}
+        {question(2)}
+      </Outside>
     );
   },
 

@@ -64,9 +64,13 @@ export const icons: SectionContent = {
             </span>
           </Named>
           <Named name="thin">
-            <RectangleSpinnerImpl status="pending" shape="thin">
-              <ShapedIcon color="var(--green)">A</ShapedIcon>
-            </RectangleSpinnerImpl>
+            <span style={{ borderRadius: "50%" }}>
+              <RectangleSpinnerImpl status="pending" shape="thin">
+                <span style={{ display: "flex", padding: 6 }}>
+                  <ShapedIcon color="var(--green)">A</ShapedIcon>
+                </span>
+              </RectangleSpinnerImpl>
+            </span>
           </Named>
           <Named name={Object.keys(entityIcons)[0]!}>
             <IconContainer size={16}>
