@@ -40,7 +40,7 @@ const menuItems = (choose: (name: string) => void): MenuItemRecord[] =>
 function OpenMenu({ dark }: { dark?: boolean }) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   return (
-    <Stage width={250} height={340}>
+    <Stage width={250} height={390}>
       <div ref={setAnchor} style={{ position: "absolute", top: 10, left: 15 }} />
       <ContextMenu
         open
