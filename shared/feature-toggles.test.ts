@@ -1,52 +1,34 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { deviceSettings } from "./device-settings/device-settings.ts";
 import {
+  allowAllToggles,
   FeatureToggle,
   SignUpEmailVerificationToggle,
-  setUpFeatureToggles,
   signUpEmailVerificationTreatmentSelector,
 } from "./feature-toggles.ts";
 import * as update from "./state/app-update-selectors.ts";
 import type { RootState } from "./state/root-reducer.ts";
 
-function setUp(isDeveloperMode: boolean, stored: Record<string, string> = {}) {
-  setUpFeatureToggles({
-    isDeveloperMode,
-    storage: {
-      getItem: (key) => stored[key] ?? null,
-      setItem: (key, value) => {
-        stored[key] = value;
-      },
-    },
-  });
-  return stored;
-}
-
-test("stored values count for developers, and for users only where a toggle is meant for them", () => {
+test("users can change only what is meant for them, developers everything", () => {
   const internal = new FeatureToggle("internal", false);
   const open = new FeatureToggle("open", false, true);
-
-  const stored = setUp(true);
-  internal.update(true);
-  assert.deepEqual(stored, { "feature_toggle:internal": "true" });
-  assert.equal(internal.value(), true);
-
-  setUp(false, stored);
-  assert.equal(internal.value(), false);
-  internal.update(false);
-  open.update(true);
+  for (const toggle of [internal, open]) toggle.update(true);
   open.update(undefined as never);
-  assert.deepEqual(stored, { "feature_toggle:internal": "true", "feature_toggle:open": "true" });
-  assert.equal(open.value(), true);
-
-  stored["feature_toggle:open"] = "{broken";
+  assert.deepEqual(deviceSettings.getTexts(), { "feature_toggle:open": "true" });
+  assert.deepEqual([internal.value(), open.value()], [false, true]);
+  deviceSettings.setItem("feature_toggle:open", "{broken");
   assert.equal(open.value(), false);
+
+  allowAllToggles();
+  internal.update(true);
+  assert.equal(internal.value(), true);
 });
 
 test("a forced variant of an experiment goes before the remote one", () => {
   const withTreatments = (treatments: Record<string, string>) =>
     ({ experiments: { treatments } }) as RootState;
-  setUp(true);
+  allowAllToggles();
   assert.equal(signUpEmailVerificationTreatmentSelector(withTreatments({})), undefined);
   const state = withTreatments({ sign_up_email_verification: "baseline" });
   assert.equal(signUpEmailVerificationTreatmentSelector(state), "baseline");

@@ -1,17 +1,14 @@
+import { deviceSettings } from "./device-settings/device-settings.ts";
 import type { RootState } from "./state/root-reducer.ts";
 
-interface ToggleSettings {
-  /** Where this device keeps the values. */
-  storage: Pick<Storage, "getItem" | "setItem">;
-  /** Developers and the page of components may change every toggle; users only those meant for them. */
-  isDeveloperMode: boolean;
-}
+let areAllChangeable = false;
 
-let settings: ToggleSettings | undefined;
-
-/** Each process says once, at its start, when stored values count there. Until then toggles have their defaults. */
-export function setUpFeatureToggles(processSettings: ToggleSettings): void {
-  settings = processSettings;
+/**
+ * Lets the stored value of every toggle count in this process: for developers, and on the page of components.
+ * Users can change only those toggles that are meant for them.
+ */
+export function allowAllToggles(): void {
+  areAllChangeable = true;
 }
 
 /** A switch by which developers try something out on one device. */
@@ -31,7 +28,7 @@ export class FeatureToggle<Value = boolean> {
   }
 
   value(): Value {
-    const stored = this.#storage?.getItem(this.keyForStorage);
+    const stored = this.#isChangeable ? deviceSettings.getItem(this.keyForStorage) : null;
     if (!stored) return this.defaultValue;
     try {
       return JSON.parse(stored) as Value;
@@ -42,11 +39,11 @@ export class FeatureToggle<Value = boolean> {
 
   update(value: Value): void {
     const text = JSON.stringify(value) as string | undefined;
-    if (text !== undefined) this.#storage?.setItem(this.keyForStorage, text);
+    if (text !== undefined && this.#isChangeable) deviceSettings.setItem(this.keyForStorage, text);
   }
 
-  get #storage() {
-    return settings?.isDeveloperMode || this.isProdAvailable ? settings?.storage : undefined;
+  get #isChangeable(): boolean {
+    return areAllChangeable || this.isProdAvailable;
   }
 }
 

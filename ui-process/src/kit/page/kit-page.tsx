@@ -1,6 +1,7 @@
 import "../stylesheet.css";
 import "../../window/window.css";
 import { createRoot } from "react-dom/client";
+import { allowAllToggles } from "#shared/feature-toggles.ts";
 import { Overview } from "./overview.tsx";
 import { PageWindow } from "./page-window.tsx";
 import { Sections } from "./sections.tsx";
@@ -13,6 +14,7 @@ const section = address.searchParams.get("section");
 document.body.classList.add("linux");
 document.body.classList.toggle("vellmar-dark-theme", theme === "dark");
 
+allowAllToggles();
 createRoot(document.querySelector("#root")!).render(
   <PageWindow>{theme ? <Sections only={section} /> : <Overview />}</PageWindow>,
 );
