@@ -2,7 +2,7 @@ import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import type { Action } from "#shared/actions/create-action.ts";
-import type { BootData } from "#shared/boot-data.ts";
+import { environmentArgument } from "#shared/environment/environment.ts";
 import { Link } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -10,7 +10,7 @@ import { backgroundProcessId } from "#shared/window-ids.ts";
 import type { MainApplication } from "./application/main-application.ts";
 import type { MainStore } from "./application/main-store.ts";
 import type { ActionTarget } from "./relay/action-retranslator.ts";
-import { ReplicaFeed } from "./relay/replica-feed.ts";
+import { type GetBootData, ReplicaFeed } from "./relay/replica-feed.ts";
 
 const script = join(import.meta.dirname, "../background-process/src/start-background.ts");
 /** What the background process gets to save what it holds when the program ends. */
@@ -19,7 +19,9 @@ const STOP_PATIENCE_MS = 5000;
 const RESTART_AFTER_MS = 1000;
 
 export function startBackgroundProcess(app: MainApplication): void {
-  const background = new BackgroundProcess(app.store, () => app.getBootData(backgroundProcessId), []);
+  const background = new BackgroundProcess(app.store, (link) => app.getBootData(backgroundProcessId, link), [
+    environmentArgument(app.options.environment),
+  ]);
   app.actionRetranslator.subscribe(background);
   app.shell.beforeExit(() => background.stop());
 }
@@ -31,7 +33,7 @@ class BackgroundProcess implements ActionTarget {
   #process: ChildProcess;
   #isStopping = false;
 
-  constructor(store: MainStore, getBootData: () => Omit<BootData, "state">, args: string[]) {
+  constructor(store: MainStore, getBootData: GetBootData, args: string[]) {
     this.#feed = new ReplicaFeed(store, getBootData);
     this.#args = args;
     this.#process = this.#start();

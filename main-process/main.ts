@@ -5,4 +5,9 @@ import { join } from "node:path";
 enableCompileCache(join(import.meta.dirname, "../dist/compile-cache"));
 
 const { start } = await import("./start.ts");
-await start(process.argv.slice(2));
+try {
+  await start(process.argv.slice(2));
+} catch (error) {
+  console.error("Vellmar could not start.", error);
+  process.exit(1);
+}

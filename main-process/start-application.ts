@@ -1,8 +1,7 @@
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
 import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { appStarted } from "#shared/actions/windows.ts";
+import type { CollectedEnvironment } from "#shared/environment/environment.ts";
 import { findDeeplinkArgument } from "#shared/links/deeplink.ts";
 import { handleCommands } from "./application/commands.ts";
 import { MainApplication } from "./application/main-application.ts";
@@ -20,20 +19,20 @@ import { watchSettingsWindow } from "./windows/settings-window.ts";
 interface StartFacts {
   shell: DesktopShell;
   firstWindow: ShellWindow;
-  userDataPath: string;
+  environment: CollectedEnvironment;
   args: string[];
 }
 
 /** Every part of the main process starts here, in the order in which they need each other. */
-export async function startApplication({
-  shell,
-  firstWindow,
-  userDataPath,
-  args,
-}: StartFacts): Promise<void> {
-  const { version } = JSON.parse(readFileSync(join(import.meta.dirname, "../package.json"), "utf8"));
+export async function startApplication({ shell, firstWindow, environment, args }: StartFacts): Promise<void> {
+  const { appVersion: version, userDataPath } = environment;
   const deeplink = findDeeplinkArgument(args);
-  const app = new MainApplication(shell, firstWindow, { version, userDataPath, deeplink });
+  const app = new MainApplication(shell, firstWindow, {
+    version,
+    userDataPath,
+    environment,
+    deeplink,
+  });
   const { store, runner } = app;
   store.dispatch(appStarted({ userDataPath, version }));
 

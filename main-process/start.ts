@@ -1,8 +1,12 @@
 import { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
 import type { ShowMessageBox } from "#native/desktop-shell/message-box.ts";
+import { collectInfoAboutEnvironment } from "#shared/environment/collect-environment.ts";
+import { provideEnvironment } from "#shared/environment/environment.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { startCrashReporting } from "#shared/logger/start-crash-reporting.ts";
 import { settingsWindowId } from "#shared/window-ids.ts";
+import { getAppFacts } from "./app-facts.ts";
 import { DiskSpaceGuard } from "./guards/disk-space-guard.ts";
 import { getPagesFolder } from "./pages-folder.ts";
 import { takeUserDataPath } from "./user-data-path.ts";
@@ -12,6 +16,9 @@ import { WindowStateKeeper } from "./windows/window-state-keeper.ts";
 /** Makes this process the one instance, or hands its arguments to the one that runs. */
 export async function start(args: string[]): Promise<void> {
   const userDataPath = takeUserDataPath(args);
+  startCrashReporting("main", userDataPath);
+  const environment = collectInfoAboutEnvironment(getAppFacts(userDataPath));
+  provideEnvironment(() => environment);
   const shell = await DesktopShell.start({
     userDataPath,
     args,
@@ -32,5 +39,5 @@ export async function start(args: string[]): Promise<void> {
   // The browser takes longest to come up, so it starts while our own modules load.
   const firstWindow = shell.openWindow(primaryWindowOptions(new WindowStateKeeper(userDataPath).savedBounds));
   const { startApplication } = await import("./start-application.ts");
-  startApplication({ shell, firstWindow, userDataPath, args });
+  await startApplication({ shell, firstWindow, environment, args });
 }

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync, rmSync, watch } from "node:fs";
-import { mkdir } from "node:fs/promises";
+import { existsSync, readFileSync, rmSync } from "node:fs";
+import { mkdir, watch } from "node:fs/promises";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
@@ -72,14 +72,13 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
   };
   test.after(quit);
 
-  const port = await Promise.race([
-    debuggingPort(browserFolder),
-    ended.then(() => {
-      throw new Error(`The program has ended:\n${output}`);
-    }),
-  ]);
   let context: BrowserContext;
+  const tooLate = new AbortController();
+  void ended.then(() => tooLate.abort());
   const connect = async () => {
+    const port = await debuggingPort(browserFolder, tooLate.signal).catch((cause) => {
+      throw new Error(`The program has ended:\n${output}`, { cause });
+    });
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     test.after(() => browser.close());
     context = browser.contexts()[0]!;
@@ -116,15 +115,13 @@ async function findWindow(context: BrowserContext, id: number): Promise<Page> {
 }
 
 /** The browser writes its port into its folder as soon as it listens. */
-async function debuggingPort(folder: string): Promise<string> {
+async function debuggingPort(folder: string, signal: AbortSignal): Promise<string> {
   const file = join(folder, PORT_FILE);
   await mkdir(folder, { recursive: true });
-  const { promise, resolve } = Promise.withResolvers<string>();
-  const read = () => {
-    const port = existsSync(file) && readFileSync(file, "utf8").split("\n")[0];
-    if (port) resolve(port);
-  };
-  const watcher = watch(folder, read);
-  read();
-  return promise.finally(() => watcher.close());
+  const changes = watch(folder, { signal });
+  const read = () => existsSync(file) && readFileSync(file, "utf8").split("\n")[0];
+  for (let port = read(); ; port = read()) {
+    if (port) return port;
+    await changes[Symbol.asyncIterator]().next();
+  }
 }

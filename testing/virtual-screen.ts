@@ -12,9 +12,13 @@ export function virtualScreen(): Promise<string> {
 
 async function start(): Promise<string> {
   // The server picks a free number and tells it on the fourth stream.
-  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"], {
-    stdio: ["ignore", "ignore", "ignore", "pipe"],
-  });
+  const server = spawn(
+    "Xvfb",
+    ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp", "-noreset"],
+    {
+      stdio: ["ignore", "ignore", "ignore", "pipe"],
+    },
+  );
   process.on("exit", () => server.kill());
   server.unref();
   const output = server.stdio[3] as Socket;

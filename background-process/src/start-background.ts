@@ -1,15 +1,15 @@
-import type { BootData } from "#shared/boot-data.ts";
-import { BOOT_CHANNEL } from "#shared/channels.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
 import { Link } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
+import { startCrashReporting } from "#shared/logger/start-crash-reporting.ts";
+import { receiveBootData } from "#shared/receive-boot-data.ts";
 import { createReplica } from "#shared/relay/create-replica.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
 import { persistState } from "./persisted-state/persist-state.ts";
 
+startCrashReporting("background", getEnvironment().userDataPath);
 const mainLink = new Link(processChannel(process));
-const bootData = await new Promise<BootData>((resolve) => {
-  mainLink.on<BootData>(BOOT_CHANNEL, resolve);
-});
+const bootData = await receiveBootData(mainLink);
 const { store, follow } = createReplica(mainLink, bootData);
 follow();
 const stopPersisting = persistState(store, bootData.state.app.userDataPath);

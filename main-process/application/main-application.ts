@@ -3,7 +3,12 @@ import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { BootData } from "#shared/boot-data.ts";
+import { deviceSettings } from "#shared/device-settings/device-settings.ts";
+import { SettingsFile } from "#shared/device-settings/settings-file.ts";
+import type { CollectedEnvironment } from "#shared/environment/environment.ts";
+import type { Link } from "#shared/link/link.ts";
 import { isAuthorizedSelector } from "#shared/state/authorized.ts";
+import { backgroundProcessId } from "#shared/window-ids.ts";
 import { tryHandleDeeplink } from "../links/handle-deeplink.ts";
 import { ActionRetranslator } from "../relay/action-retranslator.ts";
 import { AppWindow, type WindowServices } from "../windows/app-window.ts";
@@ -15,6 +20,8 @@ import { createMainStore } from "./main-store.ts";
 export interface ApplicationOptions {
   version: string;
   userDataPath: string;
+  /** The facts about this installation, as they go to the other processes. */
+  environment: CollectedEnvironment;
   /** The link with which the program was started. */
   deeplink: string | null;
 }
@@ -41,6 +48,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   readonly options: ApplicationOptions;
   readonly shell: DesktopShell;
   readonly actionRetranslator = new ActionRetranslator();
+  readonly nodeProcessOrchestrator: NodeProcessOrchestrator;
   readonly store;
   readonly runner;
   /** The primary windows in the order in which they were made. */
@@ -50,25 +58,37 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   /** Set by a guard that closes the program: no new window opens from then on. */
   isClosing = false;
   readonly #stateKeeper: WindowStateKeeper;
+  readonly #settingsFile: SettingsFile;
+  readonly #keepCrashReport: ReportTarget;
 
   constructor(shell: DesktopShell, firstWindow: ShellWindow, options: ApplicationOptions) {
     super();
     this.options = options;
     this.shell = shell;
     this.#stateKeeper = new WindowStateKeeper(options.userDataPath);
+    this.#settingsFile = new SettingsFile(options.userDataPath, deviceSettings);
+    shell.beforeExit(() => this.#settingsFile.saved());
     const { store, runner } = createMainStore(this.actionRetranslator);
     this.store = store;
     this.runner = runner;
+    this.nodeProcessOrchestrator = new NodeProcessOrchestrator({
+      runner,
+      dispatch: store.dispatch,
+      settingsFile: this.#settingsFile,
+    });
     this.firstWindow = this.#addPrimaryWindow(firstWindow);
   }
 
-  getBootData(windowId: number): Omit<BootData, "state"> {
-    return { windowId, environment: {}, deviceSettings: {} };
+  getBootData(windowId: number, link: Link): Omit<BootData, "state"> {
+    this.nodeProcessOrchestrator.serve(link);
+    link.provide(CRASH_REPORTS_MODULE, { keep: crashReporting.keep });
+    const deviceSettings = this.#settingsFile.share(link, windowId !== backgroundProcessId);
+    return { windowId, environment: this.options.environment, deviceSettings };
   }
 
   get windowServices(): WindowServices {
     const { shell, store, actionRetranslator } = this;
-    return { shell, store, actionRetranslator, getBootData: (id) => this.getBootData(id) };
+    return { shell, store, actionRetranslator, getBootData: (id, link) => this.getBootData(id, link) };
   }
 
   /** Gives the window once its page can be used, and none when there is to be none or its page failed. */

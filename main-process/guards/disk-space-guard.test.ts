@@ -1,12 +1,13 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { readdirSync, readFileSync, statfsSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmdirSync, rmSync, statfsSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { Page } from "playwright-core";
 import { changeTheme } from "#shared/state/ui.ts";
 import { type Program, startProgram } from "#testing/program.ts";
-import { temporaryFolder } from "#testing/temporary-folder.ts";
 
 const isInOwnNamespace = process.env.VELLMAR_TEST_DISKS === "1";
 
@@ -41,7 +42,10 @@ if (!isInOwnNamespace) {
     await window.evaluate((action) => void storeForUi.store.dispatch(action), changeTheme({ theme: "dark" }));
 
     const ended = once(program.process, "exit");
+    // The browser ends with its last window; another one shows the notice.
+    rmSync(join(userDataPath, "browser/DevToolsActivePort"));
     resizeDisk(userDataPath, usedMb(userDataPath) + 150);
+    await program.reconnect();
     const notice = await findNotice(program, "Not enough disk space for Vellmar");
     assert.deepEqual(program.pages(), [notice]);
     await answerNotice(notice);
@@ -54,13 +58,17 @@ if (!isInOwnNamespace) {
       () => storeForUi.store.getState().lifecycle.hydrated && storeForUi.store.getState().ui.theme,
     );
     assert.equal(await theme.jsonValue(), "dark");
+    await next.quit();
   });
 }
 
 function makeDisk(t: TestContext, mb: number): string {
-  const folder = temporaryFolder(t);
+  const folder = mkdtempSync(join(tmpdir(), "v-"));
   execFileSync("mount", ["-t", "tmpfs", "-o", `size=${mb}m`, "tmpfs", folder]);
-  t.after(() => execFileSync("umount", ["--lazy", folder]));
+  t.after(() => {
+    execFileSync("umount", ["--lazy", folder]);
+    rmdirSync(folder);
+  });
   return folder;
 }
 

@@ -1,4 +1,5 @@
 import type { Action } from "#shared/actions/create-action.ts";
+import { processLost } from "#shared/actions/settle-abandoned-requests.ts";
 import type { BootData } from "#shared/boot-data.ts";
 import { ACTION_CHANNEL, BOOT_CHANNEL, REPLICA_READY_CHANNEL } from "#shared/channels.ts";
 import type { Link } from "#shared/link/link.ts";
@@ -6,18 +7,21 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import type { MainStore } from "../application/main-store.ts";
 import type { ActionTarget } from "./action-retranslator.ts";
 
+/** What one process gets beside the state; called for each of its links. */
+export type GetBootData = (link: Link) => Omit<BootData, "state">;
+
 /**
  * Keeps one replica equal to the main store: a snapshot, then every action after it, each once and in order. It
  * starts over whenever the other side does, so nothing is lost between two loads of a page.
  */
 export class ReplicaFeed implements ActionTarget {
   readonly #store: MainStore;
-  readonly #getBootData: () => Omit<BootData, "state">;
+  readonly #getBootData: GetBootData;
   #link: Link | undefined;
   /** Armed until the replica has taken its snapshot and listens. */
   #handOver: { initialState: RootState; actionBuffer: Action[] } | undefined;
 
-  constructor(store: MainStore, getBootData: () => Omit<BootData, "state">) {
+  constructor(store: MainStore, getBootData: GetBootData) {
     this.#store = store;
     this.#getBootData = getBootData;
     this.#arm();
@@ -26,6 +30,7 @@ export class ReplicaFeed implements ActionTarget {
   connect(link: Link): void {
     if (!this.#handOver) this.#arm();
     this.#link = link;
+    const bootData = this.#getBootData(link);
     link.on<Action>(ACTION_CHANNEL, (action) => void this.#store.dispatch(action));
     link.on(REPLICA_READY_CHANNEL, () => {
       const { actionBuffer } = this.#handOver!;
@@ -33,9 +38,11 @@ export class ReplicaFeed implements ActionTarget {
       for (const action of actionBuffer) link.emit(ACTION_CHANNEL, action);
     });
     void link.closed.then(() => {
-      if (this.#link === link && !this.#handOver) this.#arm();
+      if (this.#link !== link || this.#handOver) return;
+      this.#arm();
+      this.#store.dispatch(processLost(bootData.windowId));
     });
-    link.emit(BOOT_CHANNEL, { ...this.#getBootData(), state: this.#handOver!.initialState });
+    link.emit(BOOT_CHANNEL, { ...bootData, state: this.#handOver!.initialState });
   }
 
   sendAction(action: Action): void {

@@ -3,6 +3,7 @@ import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { windowCreated, windowDestroyed } from "#shared/actions/windows.ts";
 import type { BootData, WindowType } from "#shared/boot-data.ts";
+import type { Link } from "#shared/link/link.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { MainStore } from "../application/main-store.ts";
 import type { ActionRetranslator, ActionTarget } from "../relay/action-retranslator.ts";
@@ -14,7 +15,7 @@ export interface WindowServices {
   shell: DesktopShell;
   store: MainStore;
   actionRetranslator: ActionRetranslator;
-  getBootData(windowId: number): Omit<BootData, "state">;
+  getBootData(windowId: number, link: Link): Omit<BootData, "state">;
 }
 
 /** A window that shows a page of the program and keeps that page's replica of the state. */
@@ -34,7 +35,7 @@ export class AppWindow implements ActionTarget {
     this.closed = closed;
     this.shellWindow = shellWindow;
     this.#shell = shell;
-    this.#feed = new ReplicaFeed(store, () => getBootData(id));
+    this.#feed = new ReplicaFeed(store, (link) => getBootData(id, link));
     shellWindow.onConnected((link) => this.#feed.connect(link));
 
     const unsubscribe = actionRetranslator.subscribe(this);

@@ -57,7 +57,7 @@ export class DesktopShell extends EventEmitter<{
   readonly #lock: InstanceLock;
   readonly #windows = new Map<number, ShellWindow>();
   readonly #windowsByTarget = new Map<string, ShellWindow>();
-  readonly #finalTasks = new Set<() => Promise<void>>();
+  readonly #finalTasks: (() => Promise<void>)[] = [];
   #browser: Browser | undefined;
   #nextWindowId: number;
   #focusedId: number | undefined;
@@ -124,9 +124,9 @@ export class DesktopShell extends EventEmitter<{
     return window;
   }
 
-  /** What must be finished before the process may end, such as saving. */
+  /** What must be finished before the process may end, such as saving. The latest comes first. */
   beforeExit(task: () => Promise<void>): void {
-    this.#finalTasks.add(task);
+    this.#finalTasks.push(task);
   }
 
   /** Closes every window, then ends the program, unless a listener holds it back at that point. */
@@ -147,7 +147,7 @@ export class DesktopShell extends EventEmitter<{
 
   async exit(code: number): Promise<never> {
     this.#isQuitting = true;
-    await Promise.allSettled([...this.#finalTasks].map((task) => task()));
+    for (const task of this.#finalTasks.reverse()) await task().catch(() => {});
     await this.#browser?.close();
     this.#lock.release();
     process.exit(code);

@@ -1,0 +1,33 @@
+import { readFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import type { AppFacts } from "#shared/environment/collect-environment.ts";
+
+const appPath = join(import.meta.dirname, "..");
+
+export function getAppFacts(userDataPath: string): AppFacts {
+  const { version } = JSON.parse(readFileSync(join(appPath, "package.json"), "utf8"));
+  return {
+    isReady: true,
+    appPath,
+    userDataPath,
+    downloadsPath: findDownloadsFolder(),
+    version,
+    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    isPackaged: false,
+  };
+}
+
+/** On Linux the desktop may have moved it, or given it a name in the user's language. */
+function findDownloadsFolder(): string {
+  const home = homedir();
+  const usual = join(home, "Downloads");
+  if (process.platform !== "linux") return usual;
+  try {
+    const file = join(process.env.XDG_CONFIG_HOME || join(home, ".config"), "user-dirs.dirs");
+    const named = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(readFileSync(file, "utf8"))?.[1];
+    return named?.replace("$HOME", home) ?? usual;
+  } catch {
+    return usual;
+  }
+}
