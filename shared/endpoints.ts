@@ -9,7 +9,7 @@ const cloudService = address("BACKEND_URL", "http://127.0.0.1:7420");
 /** Every address and key that a build of the program can have of its own, each by its environment variable. */
 export const endpoints = {
   cloudService,
-  /** What the cloud service's certificates are checked for: SHA-256 of public keys in base64, between commas. */
+  /** What the cloud service's certificates are checked for: SHA-256 of public keys in hexadecimal, between commas. */
   cloudServicePins: variables.VELLMAR_BACKEND_PINS?.split(",") ?? [],
   signInGateway: address("VELLMAR_GATEWAY_URL", cloudService),
   realtime: address("VELLMAR_REALTIME_URL", cloudService),
