@@ -1,5 +1,6 @@
 import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
+import { settleAbandonedRequests } from "#shared/actions/settle-abandoned-requests.ts";
 import { appStarted } from "#shared/actions/windows.ts";
 import type { CollectedEnvironment } from "#shared/environment/environment.ts";
 import { findDeeplinkArgument } from "#shared/links/deeplink.ts";
@@ -36,8 +37,12 @@ export async function startApplication({ shell, firstWindow, environment, args }
   const { store, runner } = app;
   store.dispatch(appStarted({ userDataPath, version }));
 
+  runner.run(settleAbandonedRequests);
   runner.run(serveCertificateStatus);
   startBackgroundProcess(app);
+  app.nodeProcessOrchestrator.watchProcesses();
+  app.nodeProcessOrchestrator.connectPages(shell.pages);
+  shell.beforeExit(() => app.nodeProcessOrchestrator.closeAllProcesses());
   handleShellEvents(app);
   handlePageCrashes(app);
   handleCommands(app);
@@ -48,5 +53,8 @@ export async function startApplication({ shell, firstWindow, environment, args }
   showApplicationMenu(app);
   startDiskSpaceGuard(app);
 
-  if (deeplink && (await app.firstWindow)) app.tryHandleDeeplink(deeplink);
+  if (!(await app.firstWindow)) return;
+  // Tells whoever started us and waits, if anybody does.
+  process.send?.("ready");
+  if (deeplink) app.tryHandleDeeplink(deeplink);
 }

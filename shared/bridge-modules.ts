@@ -1,4 +1,5 @@
-import type { UTILITY_PROCESSES_MODULE } from "./channels.ts";
+import type { CRASH_REPORTS_MODULE, UTILITY_PROCESSES_MODULE } from "./channels.ts";
+import type { CrashReport } from "./logger/crash-reporting.ts";
 
 /** Both give the IPC id under which the process can be connected to. */
 export interface UtilityProcesses {
@@ -8,7 +9,12 @@ export interface UtilityProcesses {
   requestFidoProcess(): Promise<string>;
 }
 
+export interface CrashReports {
+  keep(report: CrashReport): Promise<void>;
+}
+
 /** What Node does for pages, by the name under which main provides it and a page loads it from the bridge. */
 export interface BridgeModules {
   [UTILITY_PROCESSES_MODULE]: UtilityProcesses;
+  [CRASH_REPORTS_MODULE]: CrashReports;
 }

@@ -16,3 +16,5 @@ export const UTILITY_PROCESSES_MODULE = "utility-processes";
 export const IPC_ID_CHANNEL = "ipc-id";
 /** A page or a utility process to main: an SSH server has opened no channel for a command. */
 export const EXEC_ANALYTICS_CHANNEL = "exec-analytics";
+/** Main's module that keeps the crash reports of pages. */
+export const CRASH_REPORTS_MODULE = "crash-reports";

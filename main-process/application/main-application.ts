@@ -3,14 +3,18 @@ import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { BootData } from "#shared/boot-data.ts";
+import type { CrashReports } from "#shared/bridge-modules.ts";
+import { CRASH_REPORTS_MODULE } from "#shared/channels.ts";
 import { deviceSettings } from "#shared/device-settings/device-settings.ts";
 import { SettingsFile } from "#shared/device-settings/settings-file.ts";
 import type { CollectedEnvironment } from "#shared/environment/environment.ts";
 import type { Link } from "#shared/link/link.ts";
+import { crashReporting } from "#shared/logger/logger.ts";
 import { isAuthorizedSelector } from "#shared/state/authorized.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
 import { tryHandleDeeplink } from "../links/handle-deeplink.ts";
 import { ActionRetranslator } from "../relay/action-retranslator.ts";
+import { NodeProcessOrchestrator } from "../utility-processes/node-process-orchestrator.ts";
 import { AppWindow, type WindowServices } from "../windows/app-window.ts";
 import { placeByFocusedWindow } from "../windows/placement.ts";
 import { minimumPrimarySize, primaryWindowOptions } from "../windows/primary-window-options.ts";
@@ -59,7 +63,6 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   isClosing = false;
   readonly #stateKeeper: WindowStateKeeper;
   readonly #settingsFile: SettingsFile;
-  readonly #keepCrashReport: ReportTarget;
 
   constructor(shell: DesktopShell, firstWindow: ShellWindow, options: ApplicationOptions) {
     super();
@@ -81,7 +84,9 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
 
   getBootData(windowId: number, link: Link): Omit<BootData, "state"> {
     this.nodeProcessOrchestrator.serve(link);
-    link.provide(CRASH_REPORTS_MODULE, { keep: crashReporting.keep });
+    link.provide(CRASH_REPORTS_MODULE, {
+      keep: (report) => crashReporting.keep(report),
+    } satisfies CrashReports);
     const deviceSettings = this.#settingsFile.share(link, windowId !== backgroundProcessId);
     return { windowId, environment: this.options.environment, deviceSettings };
   }

@@ -18,6 +18,7 @@ export class ReplicaFeed implements ActionTarget {
   readonly #store: MainStore;
   readonly #getBootData: GetBootData;
   #link: Link | undefined;
+  #windowId: number | undefined;
   /** Armed until the replica has taken its snapshot and listens. */
   #handOver: { initialState: RootState; actionBuffer: Action[] } | undefined;
 
@@ -28,9 +29,10 @@ export class ReplicaFeed implements ActionTarget {
   }
 
   connect(link: Link): void {
-    if (!this.#handOver) this.#arm();
+    if (!this.#handOver) this.#startOver();
     this.#link = link;
     const bootData = this.#getBootData(link);
+    this.#windowId = bootData.windowId;
     link.on<Action>(ACTION_CHANNEL, (action) => void this.#store.dispatch(action));
     link.on(REPLICA_READY_CHANNEL, () => {
       const { actionBuffer } = this.#handOver!;
@@ -38,9 +40,7 @@ export class ReplicaFeed implements ActionTarget {
       for (const action of actionBuffer) link.emit(ACTION_CHANNEL, action);
     });
     void link.closed.then(() => {
-      if (this.#link !== link || this.#handOver) return;
-      this.#arm();
-      this.#store.dispatch(processLost(bootData.windowId));
+      if (this.#link === link && !this.#handOver) this.#startOver();
     });
     link.emit(BOOT_CHANNEL, { ...bootData, state: this.#handOver!.initialState });
   }
@@ -48,6 +48,12 @@ export class ReplicaFeed implements ActionTarget {
   sendAction(action: Action): void {
     if (this.#handOver) this.#handOver.actionBuffer.push(action);
     else this.#link?.emit(ACTION_CHANNEL, action);
+  }
+
+  /** Whatever the replica had taken on is lost with it. */
+  #startOver(): void {
+    this.#arm();
+    if (this.#windowId !== undefined) this.#store.dispatch(processLost(this.#windowId));
   }
 
   #arm(): void {

@@ -82,11 +82,16 @@ export class CrashReporting {
       contexts: { ...scope.contexts, ...contexts },
       breadcrumbs: [...this.#breadcrumbs],
     };
-    const delivery = Promise.try(this.#target, report).catch((reason) =>
+    const delivery = this.keep(report).catch((reason) =>
       console.error("A crash report could not be kept.", reason),
     );
     this.#pending.add(delivery);
     void delivery.then(() => this.#pending.delete(delivery));
+  }
+
+  /** Hands on a report that another process has made. */
+  async keep(report: CrashReport): Promise<void> {
+    await this.#target(report);
   }
 
   async flush(timeout: number): Promise<void> {

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { endpoints } from "../endpoints.ts";
@@ -13,7 +14,7 @@ const REPORTS_KEPT = 100;
 export function keepCrashReportsIn(folder: string, service = endpoints.crashReports): ReportTarget {
   return async (report) => {
     await mkdir(folder, { recursive: true, mode: 0o700 });
-    const name = `${report.timestamp.replaceAll(":", "-")}-${report.id}.json`;
+    const name = `${new Date().toISOString().replaceAll(":", "-")}-${randomUUID()}.json`;
     await writeFile(join(folder, name), JSON.stringify(report, writeAnything(), 2), { mode: 0o600 });
     // Names begin with the time.
     const kept = (await readdir(folder)).sort();
