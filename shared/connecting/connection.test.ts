@@ -6,6 +6,7 @@ import type { Init } from "../records/base-entity.ts";
 import type { HostFields } from "../records/host.ts";
 import { getHostContextKey } from "../records/keyloom-context.ts";
 import { Connection, type ConnectionInit } from "./connection.ts";
+import { getConnectionAnalyticsValues } from "./connection-analytics.ts";
 import type { ConnectionDelegate } from "./connection-delegate.ts";
 import {
   DetachableConnectionDelegate,
@@ -74,6 +75,29 @@ test("a connection that was sent to another process equals the one here, but for
   clone.abort();
   assert.ok(connection.signal.aborted);
   assert.ok(!copy.signal.aborted);
+});
+
+test("analytics learn where a connection's colours and vault come from", () => {
+  const vaults = [
+    { id: 5, encryptionKeyId: 7, isDefault: false },
+    { id: 6, encryptionKeyId: 8, isDefault: true },
+  ];
+  const scheme = { ssh_config: { color_scheme: "nord dark" } };
+  const cases: [Init<HostFields>, object][] = [
+    [sshHost(), { theme: "no", terminalTheme: undefined, customVaultID: undefined }],
+    [
+      { ...scheme, encrypted_with: 7 },
+      { theme: "yes", terminalTheme: "Nord Dark", customVaultID: 5 },
+    ],
+    [
+      { ssh_config: {}, group: scheme, encrypted_with: 8 },
+      { theme: "inherited", customVaultID: undefined },
+    ],
+  ];
+  for (const [host, expected] of cases) {
+    const values = getConnectionAnalyticsValues(new Connection({ host }), { vaults });
+    assert.partialDeepStrictEqual(values, { type: "SSH", ...expected });
+  }
 });
 
 test("a chain of hops reports its end once and under real names", async () => {

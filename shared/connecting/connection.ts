@@ -89,7 +89,7 @@ export class Connection {
   readonly keepaliveInterval: number | null;
   readonly errorMsg: string | null;
   readonly connectedAt: number | null;
-  readonly analyticsHelper: ConnectionAnalytics | null;
+  analyticsHelper: ConnectionAnalytics | null;
   readonly delegate: ConnectionDelegate;
   readonly abortController: AbortController;
   readonly quick: boolean;

@@ -1,0 +1,17 @@
+import type { Saga } from "redux-saga";
+import { takeEvery } from "redux-saga/effects";
+import type { Action } from "#shared/actions/create-action.ts";
+import type { WorkflowRunner } from "#shared/actions/requests.ts";
+import type { Dispose } from "#shared/dispose.ts";
+
+/** Runs the handler for every action of a kind, for as long as a view is shown. */
+export function runCancelableSaga(
+  runner: WorkflowRunner,
+  kind: string,
+  handler: Saga<[Action]> | ((action: Action) => void),
+): Dispose {
+  const task = runner.run(function* () {
+    yield takeEvery(kind, handler as Saga<[Action]>);
+  });
+  return () => task.cancel();
+}
