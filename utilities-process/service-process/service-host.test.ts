@@ -123,6 +123,20 @@ test("a host that dies ends each session and each command once", async (t) => {
   assert.equal(late.ends.length, 1);
 });
 
+test("what a host does not run is refused with a reason", async (t) => {
+  const { client } = await (await startServiceHost(t)).connect();
+  for (const protocol of ["telnet", "mosh"] as const) {
+    const { connection, ends } = testConnection(t, {}, {}, { protocol });
+    const message = `Exec is not supported for ${protocol} protocol`;
+    await assert.rejects(client.exec(connection, "true"), { message });
+    await client.fs(connection, { onReady() {}, onFinished() {} });
+    assert.deepEqual(ends, [`error: FS is not supported for ${protocol} protocol`]);
+  }
+  const { connection, ends } = testConnection(t, {}, {}, { protocol: "stream" });
+  await assert.rejects(openShell(client, connection));
+  assert.deepEqual(ends, ["error: unsupported shell protocol"]);
+});
+
 test("a connection that is aborted at any moment ends once", async (t) => {
   const { client } = await (await startServiceHost(t)).connect();
   const before = testConnection(t, {}, {}, local);

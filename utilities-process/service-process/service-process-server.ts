@@ -56,7 +56,7 @@ export class ServiceProcessServer {
     await this.#link.closed;
     for (const output of this.#outputs.takeAll()) output.abandon();
     for (const { connection } of this.#connections.values()) connection.abort();
-    await Promise.race([Promise.all(this.#running), delay(END_LIMIT_MS)]);
+    await Promise.race([Promise.all(this.#running), delay(END_LIMIT_MS, undefined, { ref: false })]);
   }
 
   #send<Type extends keyof HostPayloads>(type: Type, payload: HostPayloads[Type]): void {

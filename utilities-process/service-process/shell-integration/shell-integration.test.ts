@@ -7,6 +7,7 @@ import {
   lastLineOfIntegration,
   parseShellIntegrationSequence,
 } from "#shared/connecting/shell-integration-sequences.ts";
+import { useTestEnvironment } from "#testing/environment.ts";
 import { startServiceHost } from "#testing/service-host.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { makeSshKey, startSshd } from "#testing/sshd.ts";
@@ -171,4 +172,16 @@ test("the end of the first output tells whether a shell waits for a command", ()
     ["", false],
   ];
   for (const [text, isPrompt] of cases) assert.equal(endsInPrompt(text), isPrompt, JSON.stringify(text));
+});
+
+test("the path of a script is quoted where the shell would change it", (t) => {
+  const folder = "out/shell-integration";
+  for (const [appPath, name, line] of [
+    ["/opt/vellmar", "dash", `. /opt/vellmar/${folder}/shrc.sh`],
+    ["/opt/Ada's $HOME", "sh", `. '/opt/Ada'\\''s $HOME/${folder}/shrc.sh'`],
+    ["/opt/hi there!", "tcsh", `source '/opt/hi there\\!/${folder}/.tcshrc'`],
+  ] as const) {
+    useTestEnvironment(t, { appPath });
+    assert.deepEqual(getShellIntegrationLines(name), { success: true, lines: [line] });
+  }
 });
