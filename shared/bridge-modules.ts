@@ -1,5 +1,6 @@
-import type { CRASH_REPORTS_MODULE, UTILITY_PROCESSES_MODULE } from "./channels.ts";
+import type { CRASH_REPORTS_MODULE, SECURE_ENCLAVE_MODULE, UTILITY_PROCESSES_MODULE } from "./channels.ts";
 import type { CrashReport } from "./logger/crash-reporting.ts";
+import type { SecureEnclaveModule } from "./secure-enclave/secure-enclave-operations.ts";
 
 /** Both give the IPC id under which the process can be connected to. */
 export interface UtilityProcesses {
@@ -17,4 +18,5 @@ export interface CrashReports {
 export interface BridgeModules {
   [UTILITY_PROCESSES_MODULE]: UtilityProcesses;
   [CRASH_REPORTS_MODULE]: CrashReports;
+  [SECURE_ENCLAVE_MODULE]: SecureEnclaveModule;
 }

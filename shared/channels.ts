@@ -18,3 +18,5 @@ export const IPC_ID_CHANNEL = "ipc-id";
 export const EXEC_ANALYTICS_CHANNEL = "exec-analytics";
 /** Main's module that keeps the crash reports of pages. */
 export const CRASH_REPORTS_MODULE = "crash-reports";
+/** Main's module through which all others reach the Mac's Secure Enclave. */
+export const SECURE_ENCLAVE_MODULE = "secure-enclave";

@@ -4,7 +4,7 @@ import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { BootData } from "#shared/boot-data.ts";
 import type { CrashReports } from "#shared/bridge-modules.ts";
-import { CRASH_REPORTS_MODULE } from "#shared/channels.ts";
+import { CRASH_REPORTS_MODULE, SECURE_ENCLAVE_MODULE } from "#shared/channels.ts";
 import { deviceSettings } from "#shared/device-settings/device-settings.ts";
 import { SettingsFile } from "#shared/device-settings/settings-file.ts";
 import type { CollectedEnvironment } from "#shared/environment/environment.ts";
@@ -14,6 +14,7 @@ import { isAuthorizedSelector } from "#shared/state/authorized.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
 import { tryHandleDeeplink } from "../links/handle-deeplink.ts";
 import { ActionRetranslator } from "../relay/action-retranslator.ts";
+import { secureEnclave } from "../secure-enclave/secure-enclave.ts";
 import { NodeProcessOrchestrator } from "../utility-processes/node-process-orchestrator.ts";
 import { AppWindow, type WindowServices } from "../windows/app-window.ts";
 import { placeByFocusedWindow } from "../windows/placement.ts";
@@ -87,6 +88,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
     link.provide(CRASH_REPORTS_MODULE, {
       keep: (report) => crashReporting.keep(report),
     } satisfies CrashReports);
+    link.provide(SECURE_ENCLAVE_MODULE, secureEnclave);
     const deviceSettings = this.#settingsFile.share(link, windowId !== backgroundProcessId);
     return { windowId, environment: this.options.environment, deviceSettings };
   }

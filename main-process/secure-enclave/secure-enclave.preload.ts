@@ -1,13 +1,10 @@
 import { createSign, createVerify, generateKeyPairSync } from "node:crypto";
 import { type SepKey, sep } from "#native/libvellmar/sep.ts";
 import type { UtilityProcesses } from "#shared/bridge-modules.ts";
-import { UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
+import { SECURE_ENCLAVE_MODULE, UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
 import { DeviceSettings, deviceSettings } from "#shared/device-settings/device-settings.ts";
 import type { Link } from "#shared/link/link.ts";
-import {
-  SECURE_ENCLAVE_CHANNEL,
-  type SecureEnclaveModule,
-} from "#shared/secure-enclave/secure-enclave-channel.ts";
+import type { SecureEnclaveModule } from "#shared/secure-enclave/secure-enclave-operations.ts";
 import { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
 
 // Loaded into the program's processes before their own code. The main process gets an enclave with keys in memory,
@@ -54,7 +51,7 @@ function provideMemoryEnclave(): void {
 function onceConnected(ask: (enclave: SepKeyService, main: Link) => Promise<void>): void {
   deviceSettings.follow = (main, texts) => {
     DeviceSettings.prototype.follow.call(deviceSettings, main, texts);
-    void ask(new SepKeyService(main.use<SecureEnclaveModule>(SECURE_ENCLAVE_CHANNEL)), main);
+    void ask(new SepKeyService(main.use<SecureEnclaveModule>(SECURE_ENCLAVE_MODULE)), main);
   };
 }
 

@@ -1,4 +1,4 @@
-import type { SignatureRequest } from "#shared/secure-enclave/secure-enclave-channel.ts";
+import type { SignatureRequest } from "#shared/secure-enclave/secure-enclave-operations.ts";
 
 type Sign = (request: SignatureRequest) => Promise<Uint8Array>;
 

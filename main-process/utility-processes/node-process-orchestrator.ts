@@ -8,13 +8,14 @@ import type { Action } from "#shared/actions/create-action.ts";
 import type { WorkflowRunner } from "#shared/actions/requests.ts";
 import type { UtilityBootData } from "#shared/boot-data.ts";
 import type { UtilityProcesses } from "#shared/bridge-modules.ts";
-import { EXEC_ANALYTICS_CHANNEL, UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
+import { EXEC_ANALYTICS_CHANNEL, SECURE_ENCLAVE_MODULE, UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
 import type { SettingsFile } from "#shared/device-settings/settings-file.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { handOverSocket } from "#shared/ipc-socket/handed-over-socket.ts";
 import { APPSPACE, selectSocketRoot, socketPathOf } from "#shared/ipc-socket/socket-path.ts";
 import type { Link } from "#shared/link/link.ts";
 import { crashReporting } from "#shared/logger/logger.ts";
+import { secureEnclave } from "../secure-enclave/secure-enclave.ts";
 import { FidoProcessAllocator } from "./fido-process-allocator.ts";
 import type { ProcessAllocator } from "./process-allocator.ts";
 import { ServiceProcessPool } from "./service-process-pool.ts";
@@ -98,6 +99,7 @@ export class NodeProcessOrchestrator {
     const script = join(this.#scriptFolder, `${kind}-process.ts`);
     const process = new UtilityProcess(script, (link): UtilityBootData => {
       this.serve(link);
+      link.provide(SECURE_ENCLAVE_MODULE, secureEnclave);
       const deviceSettings = this.#services.settingsFile.share(link, false);
       return { deviceSettings, userId: crashReporting.user?.id ?? "" };
     });

@@ -7,7 +7,7 @@ import type {
   SepOperations,
   SepReply,
   SignatureRequest,
-} from "./secure-enclave-channel.ts";
+} from "./secure-enclave-operations.ts";
 
 export interface PendingSignature {
   promise: Promise<Uint8Array>;

@@ -1,6 +1,3 @@
-/** Under this name the main process offers its Secure Enclave to all others. */
-export const SECURE_ENCLAVE_CHANNEL = "secure-enclave";
-
 export interface SepKeyInfo {
   label: string;
   publicKey: string;
