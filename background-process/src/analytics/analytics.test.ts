@@ -1,0 +1,114 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { configureStore } from "@reduxjs/toolkit";
+import createSagaMiddleware from "redux-saga";
+import { setUserProfile } from "#shared/actions/account.ts";
+import { analytics } from "#shared/actions/analytics.ts";
+import type { SurveyInteraction } from "#shared/state/customer-experience.ts";
+import { rootReducer } from "#shared/state/root-reducer.ts";
+import { useTestEnvironment } from "#testing/environment.ts";
+import type { AnalyticsClient } from "./analytics-client.ts";
+import { buildConnectionAnalyticsProperties } from "./connection-events.ts";
+import { mapSurveyInteractionToAnalytics, mapSurveyInteractionToFeedback } from "./survey-answers.ts";
+import { watchAnalytics } from "./watch-analytics.ts";
+
+const teamStatus = { isOwner: false, isTeam: true };
+const host = {
+  address: "10.0.0.1",
+  label: "secret name",
+  backspace: "legacy" as const,
+  tags: ["a", "b"],
+  group: { label: "g", ssh_config: { port: 2222 } },
+  ssh_config: { identity: { username: "root", password: "secret" } },
+};
+
+test("a connection's events tell how it is set up, and nothing that belongs to the user", () => {
+  const ssh = buildConnectionAnalyticsProperties({ type: "SSH", host, teamStatus, history: 0 });
+  assert.partialDeepStrictEqual(ssh, {
+    addressType: "IPv4",
+    isSharedEntityOwner: "no",
+    port: "inherited",
+    username: "yes",
+    credentials: ["Password"],
+    parentGroup: "Root",
+    label: "yes",
+    backspace: "ctrl+h",
+    numberOfTags: 2,
+    history: 0,
+  });
+  assert.doesNotMatch(JSON.stringify(ssh), /secret|10\.0\.0\.1|root/);
+
+  const telnet = buildConnectionAnalyticsProperties({ type: "Telnet", host, teamStatus });
+  assert.deepEqual([telnet.addressType, telnet.username], ["IPv4", "no"]);
+  const local = buildConnectionAnalyticsProperties({ type: "Local", host, teamStatus });
+  assert.deepEqual([local.addressType, local.isSharedEntity], [undefined, "no"]);
+});
+
+test("events of all processes leave with what is known of the program and its user", async (t) => {
+  const events: [name: string, properties: Record<string, unknown>][] = [];
+  const users: string[] = [];
+  const client: AnalyticsClient = {
+    track: (name, properties) => void events.push([name, properties]),
+    identify: (userId) => void users.push(userId),
+    setGroup: (kind, id) => void users.push(`${kind} ${id}`),
+    removeGroup: () => {},
+    getUserProperty: () => undefined,
+  };
+  useTestEnvironment(t);
+  const runner = createSagaMiddleware();
+  const store = configureStore({
+    reducer: rootReducer,
+    middleware: (standard) => standard({ serializableCheck: false }).concat(runner),
+  });
+  const none = { hosts: 0, groups: 0, snippets: 0, snippetPackages: 0 };
+  const counts = {
+    ...none,
+    hosts: 7,
+    portForwardingRules: 0,
+    knownHosts: 0,
+    workspaceTemplates: 0,
+    uniqueTags: 0,
+    shared: none,
+  };
+  const facts = { counts, isSignedIn: true, vaults: [], isKeyloomSetUpCompleted: false };
+  runner.run(watchAnalytics, client, async () => facts);
+  await new Promise(setImmediate);
+
+  store.dispatch(analytics("connectionFailed", { type: "SSH", host, teamStatus }));
+  store.dispatch({ type: "OTHER" });
+  const profile = setUserProfile({ account: { user_id: 5, team: true }, team: { id: 9 } });
+  store.dispatch(profile);
+  await new Promise(setImmediate);
+  store.dispatch(setUserProfile(structuredClone(profile.payload)));
+  await new Promise(setImmediate);
+
+  assert.deepEqual(
+    events.map(([name]) => name),
+    ["connectionFailed"],
+  );
+  const [, properties] = events[0]!;
+  assert.partialDeepStrictEqual(properties, { systemHosts: 7, failureReason: "Unknown Error", type: "SSH" });
+  assert.ok(!("systemLastSyncDate" in properties));
+  assert.deepEqual(users, ["5", "Team 9"]);
+});
+
+test("an answer to the survey is told as far as each side may know it", () => {
+  const interactedAt = new Date("2026-01-02T03:04:05.678Z");
+  const rating = { action: "rated", interacted_at: "2026-01-02T03:04:05" };
+  const answer = { score: 4, comment: "", email: "a@b", interactedAt, appVersion: "1" };
+  const cases: [SurveyInteraction["action"], analytics: object | undefined, feedback: object | undefined][] =
+    [
+      ["rated", { csat: 4, cesurveyResult: "Dismissed" }, { ...rating, score: 4 }],
+      ["reviewed", { csat: 4, cesurveyResult: "Review" }, { ...rating, score: 4 }],
+      ["left-feedback", { csat: 4, cesurveyResult: "Feedback" }, { ...rating, score: 4 }],
+      ["rated-in-legacy-app-version", undefined, rating],
+      ["dismissed", undefined, undefined],
+      ["dismissed-all-reminders", undefined, undefined],
+    ];
+  for (const [action, toAnalytics, toFeedback] of cases) {
+    assert.deepEqual(mapSurveyInteractionToAnalytics({ ...answer, action }), toAnalytics);
+    assert.deepEqual(mapSurveyInteractionToFeedback({ ...answer, action }), toFeedback);
+  }
+  const withContact = mapSurveyInteractionToAnalytics({ ...answer, action: "left-feedback" }, true);
+  assert.equal(withContact?.cesurveyEmail, "a@b");
+});

@@ -1,0 +1,45 @@
+import { assertExhaustiveSwitch } from "#shared/analytics/flags.ts";
+import { toBackendTimeFormat } from "#shared/records/server-time.ts";
+import type { SurveyInteraction } from "#shared/state/customer-experience.ts";
+
+/** What product analytics hear of an answer; the user's own words only where that is allowed. */
+export function mapSurveyInteractionToAnalytics(interaction: SurveyInteraction, includeContact = false) {
+  const { action, score: csat, email, comment } = interaction;
+  switch (action) {
+    case "rated":
+      return { csat, cesurveyResult: "Dismissed" };
+    case "reviewed":
+      return { csat, cesurveyResult: "Review" };
+    case "left-feedback":
+      return {
+        csat,
+        cesurveyResult: "Feedback",
+        ...(includeContact && { cesurveyEmail: email, cesurveyFeedback: comment }),
+      };
+    case "dismissed":
+    case "dismissed-all-reminders":
+    case "rated-in-legacy-app-version":
+      return undefined;
+    default:
+      return assertExhaustiveSwitch(action);
+  }
+}
+
+/** What the cloud service keeps of an answer; it knows every kind of answer as a rating. */
+export function mapSurveyInteractionToFeedback({ action, score, comment, interactedAt }: SurveyInteraction) {
+  const rating = { action: "rated", interacted_at: toBackendTimeFormat(interactedAt) };
+  switch (action) {
+    case "rated":
+    case "reviewed":
+      return { ...rating, score };
+    case "left-feedback":
+      return { ...rating, score, ...(comment && { comment }) };
+    case "rated-in-legacy-app-version":
+      return rating;
+    case "dismissed":
+    case "dismissed-all-reminders":
+      return undefined;
+    default:
+      return assertExhaustiveSwitch(action);
+  }
+}
