@@ -5,6 +5,7 @@ import { configureStore } from "@reduxjs/toolkit";
 import type { CrashReport } from "#shared/logger/crash-reporting.ts";
 import { crashReporting } from "#shared/logger/logger.ts";
 import { rootReducer } from "#shared/state/root-reducer.ts";
+import { useTestEnvironment } from "#testing/environment.ts";
 import { AppUpdateManager } from "./app-update-manager.ts";
 import type { UpdateClient, UpdateClientEvents, UpdateInfo } from "./update-client.ts";
 import { UpdateDialogsNotifier } from "./update-dialogs-notifier.ts";
@@ -43,6 +44,7 @@ class FakeClient extends EventEmitter<UpdateClientEvents> implements UpdateClien
 }
 
 function startManager(t: TestContext) {
+  useTestEnvironment(t);
   const client = new FakeClient();
   const store = configureStore({ reducer: rootReducer });
   const boxes: string[] = [];
