@@ -23,6 +23,8 @@ export class PseudoTerminal {
   /** The exit status, once the program has ended and all its output was handed out. */
   readonly exited: Promise<number>;
   #terminal: IPty;
+  /** The end that is read; the library keeps it to itself. */
+  #socket: Socket | undefined;
   #hasExited = false;
   #isKilled = false;
   #isPaused = false;
@@ -44,6 +46,7 @@ export class PseudoTerminal {
         resolve(exitCode);
       });
     });
+    this.#socket = (this.#terminal as unknown as { _socket?: Socket })._socket;
     this.#keepLastOutput();
   }
 
@@ -72,7 +75,11 @@ export class PseudoTerminal {
     // The end is noticed only by reading.
     this.resume();
     this.#terminal.kill();
-    const force = setTimeout(() => this.#terminal.kill("SIGKILL"), this.#killAfterMs);
+    const force = setTimeout(() => {
+      this.#terminal.kill("SIGKILL");
+      // A program of another user, such as macOS's login, takes no signal but hears when its terminal is gone.
+      this.#socket?.destroy();
+    }, this.#killAfterMs);
     void this.exited.then(() => clearTimeout(force));
   }
 
@@ -81,7 +88,7 @@ export class PseudoTerminal {
    * would lose the end of the output.
    */
   #keepLastOutput(): void {
-    const socket = (this.#terminal as unknown as { _socket?: Socket })._socket;
+    const socket = this.#socket;
     if (!socket) return;
     const destroy = socket.destroy.bind(socket);
     socket.destroy = (error) => {
