@@ -35,9 +35,9 @@ type Scope = Required<Pick<CaptureContext, "extra" | "tags" | "contexts">>;
 
 const BREADCRUMBS_KEPT = 100;
 
-/** Until the process says where its reports go, they show where its developer looks. */
-const showOnConsole: ReportTarget = ({ name, message, stack }) =>
+export function showOnConsole({ name, message, stack }: CrashReport): void {
   console.error(`${name}: ${message}`, ...stack.map(({ file, line }) => `\n  ${file}:${line}`));
+}
 
 /** Keeps what a report should carry, and hands reports on. There is one in every process. */
 export class CrashReporting {
@@ -45,7 +45,7 @@ export class CrashReporting {
   category = defaultCategory();
   user: LoggedUser | null = null;
   readonly scope: Scope = { extra: {}, tags: {}, contexts: {} };
-  #target = showOnConsole;
+  #target: ReportTarget = showOnConsole;
   #breadcrumbs: Breadcrumb[] = [];
   #pending = new Set<Promise<void>>();
 

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { showOnConsole } from "./crash-reporting.ts";
 import { keepCrashReportsIn } from "./keep-crash-reports.ts";
 import { crashReporting, logger } from "./logger.ts";
 import { recordRequests } from "./record-requests.ts";
@@ -8,7 +9,12 @@ import { recordRequests } from "./record-requests.ts";
  * data, and an error that nobody has caught is reported and ends nothing.
  */
 export function startCrashReporting(category: "main" | "background" | "node", userDataPath: string): void {
-  crashReporting.start(keepCrashReportsIn(join(userDataPath, "crash-reports")), category);
+  const keep = keepCrashReportsIn(join(userDataPath, "crash-reports"));
+  crashReporting.start((report) => {
+    // For whoever has started the program in a terminal.
+    showOnConsole(report);
+    return keep(report);
+  }, category);
   const processName = category === "node" ? "a utility" : `the ${category}`;
   process.on("uncaughtException", (error) =>
     logger.exception(`An uncaught exception in ${processName} process`, error),
