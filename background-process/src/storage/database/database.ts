@@ -16,6 +16,15 @@ export interface SchemaVersion {
 
 export type Tables = Record<string, Table>;
 
+const databases = new Map<string, Database>();
+
+/** The process's one way into a file, which nobody else can open meanwhile. */
+export function databaseAt(path: string): Database {
+  const database = databases.get(path) ?? new Database(path);
+  databases.set(path, database);
+  return database;
+}
+
 /** How long another process, which is about to end, may still hold the file. */
 const LOCK_TIMEOUT_MS = 5000;
 

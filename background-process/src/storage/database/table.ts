@@ -28,6 +28,10 @@ export class Table<Kind extends object = Row> {
     return this.#readAll('WHERE "$key" = ?', key)[0];
   }
 
+  getMany(keys: Iterable<Key>): Kind[] {
+    return this.#readAll('WHERE "$key" IN (SELECT value FROM json_each(?))', toJson(keys));
+  }
+
   getAll(): Kind[] {
     return this.#readAll("");
   }
@@ -42,15 +46,21 @@ export class Table<Kind extends object = Row> {
     return this.#readAll(`WHERE ${quote(index)} IS NOT NULL ORDER BY ${quote(index)}`);
   }
 
+  /** The greatest value in the index; null when there is none. */
+  greatest(index: string): Key | null {
+    return this.#prepare(`SELECT max(${quote(index)}) AS value FROM ${quote(this.name)}`).get()
+      ?.value as Key | null;
+  }
+
   count(): number {
     return Number(this.#prepare(`SELECT count(*) AS count FROM ${quote(this.name)}`).get()?.count);
   }
 
   /**
-   * Writes the row in the place of the one with the same key, and gives back its key. It fails when a value that may
-   * stand only once stands in another row.
+   * Writes the row in the place of the one with the same key, and gives it back with the key in it. It fails when a
+   * value that may stand only once stands in another row.
    */
-  put(row: Kind, outsideKey?: Key): Key {
+  put(row: Kind, outsideKey?: Key): Kind {
     const { key: keyName, others } = this.indexes;
     const given = keyName === null ? outsideKey : ((row as Row)[keyName] as Key | null | undefined);
     const key = given ?? this.#nextKey();
@@ -58,10 +68,10 @@ export class Table<Kind extends object = Row> {
     const values = others.map(({ name }) => toColumn((row as Row)[name]));
     this.#database.transaction(() => this.#prepare(this.#putText).run(key, encode(stored), ...values));
     if (typeof key === "number" && this.#lastKey !== undefined && key > this.#lastKey) this.#lastKey = key;
-    return key;
+    return stored;
   }
 
-  putAll(rows: Iterable<Kind>): Key[] {
+  putAll(rows: Iterable<Kind>): Kind[] {
     return this.#database.transaction(() => Array.from(rows, (row) => this.put(row)));
   }
 

@@ -1,0 +1,105 @@
+import type { Bookmark, HistoryTables, LogSetRecord } from "./history-tables.ts";
+
+/** A comment as the server knows it, in clear. */
+export interface ReadableBookmark {
+  log_id: number;
+  bookmark_comment: string;
+}
+
+export interface UnsyncedBookmarks {
+  created: Required<Omit<Bookmark, "status">>[];
+  /** Log ids. */
+  deleted: number[];
+}
+
+/** The user's comments on session logs, each of which may have been written before the server knew the log. */
+export class Bookmarks {
+  #tables: HistoryTables;
+
+  constructor(tables: HistoryTables) {
+    this.#tables = tables;
+  }
+
+  getShown(): Bookmark[] {
+    return this.#tables.bookmarks.getAll().filter(({ status }) => status !== "DELETE_FAILED");
+  }
+
+  getUnsynced(): UnsyncedBookmarks {
+    const { bookmarks } = this.#tables;
+    return {
+      created: bookmarks
+        .where("status", ["UPDATE_FAILED"])
+        .map(({ local_id, history_local_id = null, log_id, bookmark_comment }) => ({
+          local_id: local_id!,
+          history_local_id,
+          log_id,
+          bookmark_comment,
+        })),
+      deleted: bookmarks.where("status", ["DELETE_FAILED"]).flatMap(({ log_id }) => log_id ?? []),
+    };
+  }
+
+  setAll(comments: readonly ReadableBookmark[], status: Bookmark["status"]): void {
+    const { bookmarks } = this.#tables;
+    const stored = new Map(
+      bookmarks
+        .where(
+          "log_id",
+          comments.map(({ log_id }) => log_id),
+        )
+        .map((bookmark) => [bookmark.log_id, bookmark]),
+    );
+    for (const { log_id, bookmark_comment } of comments) {
+      this.#write(stored.get(log_id), { log_id, bookmark_comment, status });
+    }
+  }
+
+  setForHistory(history_local_id: number, bookmark_comment: string, status: Bookmark["status"]): void {
+    const { stored, log_id } = this.#find(history_local_id);
+    this.#write(stored, { history_local_id, log_id, bookmark_comment, status });
+  }
+
+  removeFromHistory(historyLocalId: number): void {
+    const { stored } = this.#find(historyLocalId);
+    if (!stored) return;
+    if (stored.log_id) this.#tables.bookmarks.put({ ...stored, status: "DELETE_FAILED" });
+    else this.#tables.bookmarks.delete([stored.local_id!]);
+  }
+
+  /** The server has none for these logs; what was written here since stays. */
+  deleteByLogIds(logIds: readonly number[]): void {
+    const stored = this.#tables.bookmarks.where("log_id", logIds);
+    this.#tables.bookmarks.delete(
+      stored.filter(({ status }) => status !== "UPDATE_FAILED").map(({ local_id }) => local_id!),
+    );
+  }
+
+  /** Now that the server's records of logs have come, comments can be sent that had to wait for them. */
+  nameLogs(): void {
+    const { bookmarks } = this.#tables;
+    for (const bookmark of bookmarks.getAll()) {
+      if (bookmark.log_id || !bookmark.history_local_id) continue;
+      const { log_id } = this.#find(bookmark.history_local_id);
+      if (log_id) bookmarks.put({ ...bookmark, log_id });
+    }
+  }
+
+  #find(historyLocalId: number): { stored: Bookmark | undefined; log_id: number | null } {
+    const { activities, bookmarks, logSet } = this.#tables;
+    const id = activities.get(historyLocalId)?.id;
+    const logs: LogSetRecord[] = id ? logSet.where("history_connection", [id]) : [];
+    const log_id = logs.length > 0 ? Math.max(...logs.map((log) => log.id)) : null;
+    const [own] = bookmarks.where("history_local_id", [historyLocalId]);
+    const [received] = log_id ? bookmarks.where("log_id", [log_id]) : [];
+    return { stored: own ?? received, log_id };
+  }
+
+  /** What the server says does not replace what the user has changed since. */
+  #write(stored: Bookmark | undefined, next: Bookmark): void {
+    const isAnswer = next.status === "SYNCHRONIZED";
+    const isChanged =
+      stored?.status === "DELETE_FAILED" ||
+      (stored?.status === "UPDATE_FAILED" && stored.bookmark_comment !== next.bookmark_comment);
+    if (!isAnswer || !isChanged) this.#tables.bookmarks.put({ ...stored, ...next });
+  }
+}

@@ -1,0 +1,398 @@
+import { invariant } from "#shared/invariant.ts";
+import type { SessionLogStatus } from "#shared/records/statuses.ts";
+import type { Cryptor } from "../encryption/cryptor.ts";
+import type { Database } from "../storage/database/database.ts";
+import type { Reference } from "../storage/reference.ts";
+import { Bookmarks, type ReadableBookmark, type UnsyncedBookmarks } from "./bookmarks.ts";
+import { type HistoryRow, type StoredHistoryRow, sessionLogOf } from "./history-row.ts";
+import { HistoryRowCryptor } from "./history-row-cryptor.ts";
+import { type HistorySyncResult, SYNC_VERSION, saveSyncResult } from "./history-sync-result.ts";
+import { type Bookmark, type HistoryTables, type LogSetRecord, openHistoryTables } from "./history-tables.ts";
+import { InteractionDates } from "./interaction-dates.ts";
+import { closedLogStatus } from "./log-status.ts";
+
+/** What waits to be sent. */
+export interface UnsyncedHistory {
+  created: HistoryRow[];
+  /** Server ids. */
+  deleted: number[];
+  historyLastId?: number;
+  syncVersionUpgrade: boolean;
+  revision?: unknown;
+}
+
+/** All connections, with their session logs and the comments on them, in tables of their own. */
+export class HistoryRepository {
+  #database: Database;
+  #rows = new HistoryRowCryptor();
+  #opened: { tables: HistoryTables; bookmarks: Bookmarks } | undefined;
+  /** Read when somebody asks, then kept up to date. */
+  #dates: InteractionDates | undefined;
+  #pfInteractionsMap = new Map<number, Date>();
+
+  constructor(database: Database) {
+    this.#database = database;
+  }
+
+  get #tables(): HistoryTables {
+    invariant(this.#opened);
+    return this.#opened.tables;
+  }
+
+  get #bookmarks(): Bookmarks {
+    invariant(this.#opened);
+    return this.#opened.bookmarks;
+  }
+
+  async init(): Promise<void> {
+    const tables = openHistoryTables(this.#database);
+    this.#opened = { tables, bookmarks: new Bookmarks(tables) };
+    this.#dates = undefined;
+  }
+
+  get hasCryptor(): boolean {
+    return this.#rows.cryptor !== undefined;
+  }
+
+  /** With `reEncrypt` the stored rows are sealed anew. */
+  setCryptor(cryptor: Cryptor, reEncrypt = false): void {
+    const former = this.#rows.cryptor;
+    if (reEncrypt && former) {
+      const rows = this.#tables.activities.getAll();
+      this.#tables.activities.putAll(rows.map((row) => this.#rows.reEncrypt(row, cryptor)));
+    }
+    this.#database.onRollback(() => {
+      this.#rows.cryptor = former;
+    });
+    this.#rows.cryptor = cryptor;
+  }
+
+  /** The new row's local id. */
+  async add({ local_id: _, id: __, ...row }: HistoryRow): Promise<number> {
+    const stored = this.#tables.activities.put({ ...this.#rows.encrypt(row), status: "CREATE_FAILED" });
+    this.#dates?.addHistory(stored);
+    return stored.local_id!;
+  }
+
+  async getAll(): Promise<HistoryRow[]> {
+    return this.#rows.decryptAll(this.#tables.activities.getAll());
+  }
+
+  async getByLocalIds(localIds: readonly number[]): Promise<HistoryRow[]> {
+    return this.#rows.decryptAll(this.#tables.activities.getMany(localIds));
+  }
+
+  /** Null stands for the personal vault. */
+  async getHistoriesByVaultId(vaultKeyId: number | null): Promise<HistoryRow[]> {
+    const rows = this.#tables.activities.getAll();
+    return this.#rows.decryptAll(rows.filter(({ encrypted_with = null }) => encrypted_with === vaultKeyId));
+  }
+
+  async getLogSet(): Promise<LogSetRecord[]> {
+    return this.#tables.logSet.getAll();
+  }
+
+  async getDeviceSet(): Promise<{ id: number }[]> {
+    return this.#tables.deviceSet.getAll();
+  }
+
+  async clearAll(): Promise<void> {
+    this.#database.transaction(() => {
+      for (const table of Object.values(this.#tables)) table.clear();
+    });
+    this.#pfInteractionsMap.clear();
+    this.#dates = undefined;
+  }
+
+  getHostInteraction(host: Reference): Date | null {
+    this.#dates ??= this.#readDates();
+    return this.#dates.get(host);
+  }
+
+  async deleteHostInteractions(hostIds: readonly number[]): Promise<void> {
+    this.#tables.hostInteractions.delete(hostIds);
+    this.#dates = undefined;
+  }
+
+  getPfInteraction(ruleLocalId: number): Date | null {
+    return this.#pfInteractionsMap.get(ruleLocalId) ?? null;
+  }
+
+  setPfInteraction(ruleLocalId: number, date: Date): void {
+    this.#pfInteractionsMap.set(ruleLocalId, date);
+  }
+
+  deletePfInteraction(ruleLocalId: number): void {
+    this.#pfInteractionsMap.delete(ruleLocalId);
+  }
+
+  /**
+   * Ends what a former run of the program has left open. Only for the program's own start: a background process that is
+   * started again must not end what the windows still record.
+   */
+  async deactivateAllHistoryElements(): Promise<void> {
+    const isOpen = ({ active, log_status }: StoredHistoryRow) =>
+      active || log_status === "UPLOADING" || log_status === "WRITING";
+    this.#change(this.#tables.activities.getAll().filter(isOpen), (row) => ({
+      ...ended(row),
+      log_status: closedLogStatus(row),
+    }));
+  }
+
+  /** Without `prepareLog`, whoever writes the log says when it is finished. */
+  async deactivateHistoryElement({
+    localIds,
+    prepareLog,
+  }: {
+    localIds: readonly number[];
+    prepareLog: boolean;
+  }) {
+    this.#change(this.#tables.activities.getMany(localIds), (row) => ({
+      ...ended(row),
+      log_status: prepareLog || row.log_status !== "WRITING" ? closedLogStatus(row) : "WRITING",
+    }));
+  }
+
+  async startSessionLogWriting(localIds: readonly number[]): Promise<void> {
+    this.#change(this.#tables.activities.getMany(localIds), () => ({ log_status: "WRITING" }));
+  }
+
+  async sessionLogFinishedWriting(localIds: readonly number[]): Promise<void> {
+    const written = this.#tables.activities
+      .getMany(localIds)
+      .filter(({ log_status }) => log_status === "WRITING");
+    this.#change(written, (row) => ({ log_status: closedLogStatus(row) }));
+  }
+
+  /** The file names of session logs that may still be written. */
+  async getSessionLogsOfActiveHistory(): Promise<string[]> {
+    return this.#logNames(this.#tables.activities.getAll().filter(({ active }) => active));
+  }
+
+  async getSessionLogsByLocalIds(localIds: readonly number[]): Promise<string[]> {
+    return this.#logNames(this.#tables.activities.getMany(localIds));
+  }
+
+  async getSessionLogsByIds(ids: readonly number[]): Promise<string[]> {
+    return this.#logNames(this.#tables.activities.where("id", ids));
+  }
+
+  async getSessionLogsByLogsetIds(logIds: readonly number[]): Promise<string[]> {
+    return this.getSessionLogsByIds(this.#tables.logSet.getMany(logIds).map((log) => log.history_connection));
+  }
+
+  async getLocalIdsWithSessionLogs(localIds: readonly number[]): Promise<Set<number>> {
+    const rows = await this.getByLocalIds(localIds);
+    return new Set(rows.filter(sessionLogOf).map(({ local_id }) => local_id!));
+  }
+
+  /** Ended connections whose recording the server does not have yet. */
+  async getLogsToUpload(): Promise<HistoryRow[]> {
+    const waiting = this.#tables.activities.where("log_status", ["UPLOAD_FAILED"]);
+    return this.#rows.decryptAll(waiting.filter(({ active, id }) => !active && id)).filter(sessionLogOf);
+  }
+
+  /** Ended connections whose recording the server has, with what it says of it. */
+  async getSyncedLogs(): Promise<{ histories: HistoryRow[]; logMap: Map<number, LogSetRecord> }> {
+    const { activities, logSet } = this.#tables;
+    const uploaded = activities.where("log_status", ["LOG_SYNCHRONIZED", "UPLOAD_COMPLETE"]);
+    const histories = this.#rows.decryptAll(uploaded.filter(({ active }) => !active));
+    const logs = logSet.where("history_connection", idsOf(histories));
+    return { histories, logMap: new Map(logs.map((log) => [log.history_connection, log])) };
+  }
+
+  async bulkSetLogStatus({
+    localIds,
+    status,
+    fromStatus,
+  }: {
+    localIds: readonly number[];
+    status: SessionLogStatus;
+    fromStatus?: SessionLogStatus;
+  }): Promise<void> {
+    const rows = this.#tables.activities.getMany(localIds);
+    const matching = fromStatus ? rows.filter(({ log_status }) => log_status === fromStatus) : rows;
+    this.#change(matching, () => ({ log_status: status }));
+  }
+
+  async updateLogSet(log: LogSetRecord): Promise<void> {
+    this.#database.transaction(() => {
+      this.#tables.logSet.put(log);
+      this.#bookmarks.nameLogs();
+    });
+  }
+
+  async bulkDeleteLogSet(logIds: readonly number[]): Promise<void> {
+    this.#tables.logSet.delete(logIds);
+  }
+
+  /** Recordings of open connections stay. */
+  async removeSessionLogDataFromHistory({
+    localIds,
+    ids,
+  }: {
+    localIds?: readonly number[];
+    ids?: readonly number[];
+  }) {
+    const { activities } = this.#tables;
+    this.#removeLogData(localIds ? activities.getMany(localIds) : activities.where("id", ids ?? []));
+  }
+
+  /**
+   * File names of session logs: `toSkip` belong to open connections, `toRemove` to older ones beyond the limit, which
+   * are forgotten with this.
+   */
+  async cleanup(limit: number | null): Promise<{ toSkip: Set<string>; toRemove: Set<string> }> {
+    const toSkip = new Set(await this.getSessionLogsOfActiveHistory());
+    if (limit === null) return { toSkip, toRemove: new Set() };
+    const surplus = (await this.getAll())
+      .filter((row) => !row.active && sessionLogOf(row))
+      .sort((a, b) => (b.connected_at ?? 0) - (a.connected_at ?? 0))
+      .slice(limit);
+    this.#removeLogData(this.#tables.activities.getMany(surplus.map(({ local_id }) => local_id!)));
+    return { toSkip, toRemove: new Set(surplus.map((row) => sessionLogOf(row)!.name)) };
+  }
+
+  /** The comments by the local ids of the history rows. */
+  async getBookmarksMap(): Promise<Map<number, string>> {
+    const bookmarks = this.#bookmarks.getShown();
+    const localIds = await this.resolveBatchHistoryLocalIdsByLogIds(
+      bookmarks.flatMap(({ history_local_id, log_id }) => (history_local_id ? [] : (log_id ?? []))),
+    );
+    const comments = new Map<number, string>();
+    for (const { history_local_id, log_id, bookmark_comment } of bookmarks) {
+      const localId = history_local_id ?? localIds.get(log_id!);
+      if (localId) comments.set(localId, bookmark_comment);
+    }
+    return comments;
+  }
+
+  async bulkSetBookmarks(
+    bookmarks: readonly ReadableBookmark[],
+    status: Bookmark["status"] = "SYNCHRONIZED",
+  ): Promise<void> {
+    if (bookmarks.length === 0) return;
+    this.#database.transaction(() => this.#bookmarks.setAll(bookmarks, status));
+  }
+
+  async setBookmarkByHistoryLocalId(
+    historyLocalId: number,
+    comment: string,
+    status: Bookmark["status"] = "UPDATE_FAILED",
+  ): Promise<void> {
+    this.#bookmarks.setForHistory(historyLocalId, comment, status);
+  }
+
+  async removeBookmarkByHistoryLocalId(historyLocalId: number): Promise<void> {
+    this.#bookmarks.removeFromHistory(historyLocalId);
+  }
+
+  async deleteBookmarksByLogIds(logIds: readonly number[]): Promise<void> {
+    this.#bookmarks.deleteByLogIds(logIds);
+  }
+
+  async getUnsyncedBookmarks(): Promise<UnsyncedBookmarks> {
+    return this.#bookmarks.getUnsynced();
+  }
+
+  async resolveBatchHistoryLocalIdsByLogIds(logIds: readonly number[]): Promise<Map<number, number>> {
+    return this.#mapLogs(logIds, ({ local_id }) => local_id!);
+  }
+
+  /** The keys of the vaults that the logs' connections belong to; null for the personal one. */
+  async getVaultInfoForLogIds(logIds: readonly number[]): Promise<Map<number, number | null>> {
+    return this.#mapLogs(logIds, ({ encrypted_with }) => encrypted_with ?? null);
+  }
+
+  async getVaultInfoForHistoryConnectionIds(ids: readonly number[]): Promise<Map<number, number | null>> {
+    const rows = this.#tables.activities.where("id", ids);
+    return new Map(rows.map(({ id, encrypted_with }) => [id!, encrypted_with ?? null]));
+  }
+
+  async getUnsynced(): Promise<UnsyncedHistory> {
+    const { activities, syncState } = this.#tables;
+    const [{ lastSyncVersion = 0, revision = undefined } = {}] = syncState.getAll();
+    const syncVersionUpgrade = lastSyncVersion < SYNC_VERSION;
+    const historyLastId = activities.greatest("id") as number | null;
+    return {
+      created: this.#rows.decryptAll(activities.where("status", ["CREATE_FAILED"])),
+      deleted: idsOf(activities.where("status", ["DELETE_FAILED"])),
+      ...(!syncVersionUpgrade && historyLastId !== null && { historyLastId }),
+      syncVersionUpgrade,
+      revision,
+    };
+  }
+
+  /** What the server never takes stays on this device and is not sent again. */
+  async markCreateFailedAsUpdateFailedByLocalIds(localIds: readonly number[]): Promise<void> {
+    const rows = this.#tables.activities.getMany(localIds).filter(({ status }) => status === "CREATE_FAILED");
+    this.#change(rows, () => ({ status: "UPDATE_FAILED" }));
+  }
+
+  async gotSynced(result: HistorySyncResult & { syncVersionUpgrade: boolean }): Promise<void> {
+    this.#database.transaction(() => {
+      saveSyncResult(result, this.#tables, this.#bookmarks, {
+        encrypt: (row) => this.#rows.encrypt(row),
+        removeLogData: (rows) => this.#removeLogData(rows),
+      });
+    });
+    if (result.syncVersionUpgrade || result.deleted.length > 0) this.#dates = undefined;
+    for (const row of result.created) this.#dates?.addHistory(row);
+    for (const interaction of result.hostInteractions) this.#dates?.addHostInteraction(interaction);
+  }
+
+  #readDates(): InteractionDates {
+    const dates = new InteractionDates();
+    for (const row of this.#tables.activities.getAll()) dates.addHistory(row);
+    for (const interaction of this.#tables.hostInteractions.getAll()) dates.addHostInteraction(interaction);
+    return dates;
+  }
+
+  #change(
+    rows: readonly StoredHistoryRow[],
+    change: (row: StoredHistoryRow) => Partial<StoredHistoryRow>,
+  ): void {
+    this.#tables.activities.putAll(rows.map((row) => ({ ...row, ...change(row) })));
+  }
+
+  /** The name stands in the row and in its sealed part. */
+  #removeLogData(rows: readonly StoredHistoryRow[]): void {
+    const { activities, logSet } = this.#tables;
+    const changed = this.#rows.decryptAll(
+      rows.filter(({ active, status }) => !active && status !== "DELETE_FAILED"),
+    );
+    this.#database.transaction(() => {
+      for (const { session_log_data: _, command, ...row } of changed) {
+        const { session_log_data: __, ...details } = command;
+        activities.put(this.#rows.encrypt({ ...row, command: details }));
+      }
+      logSet.delete(logSet.where("history_connection", idsOf(changed)).map(({ id }) => id));
+    });
+  }
+
+  #logNames(rows: readonly StoredHistoryRow[]): string[] {
+    return this.#rows.decryptAll(rows).flatMap((row) => sessionLogOf(row)?.name ?? []);
+  }
+
+  /** Something of the connection that each log belongs to; logs of unknown connections are left out. */
+  #mapLogs<Value>(logIds: readonly number[], map: (row: StoredHistoryRow) => Value): Map<number, Value> {
+    const { activities, logSet } = this.#tables;
+    const logs = logSet.getMany(logIds);
+    const connectionIds = logs.map(({ history_connection }) => history_connection);
+    const rows = new Map(activities.where("id", connectionIds).map((row) => [row.id, row]));
+    return new Map(
+      logs.flatMap(({ id, history_connection }) => {
+        const row = rows.get(history_connection);
+        return row ? [[id, map(row)] as const] : [];
+      }),
+    );
+  }
+}
+
+function ended({ active, disconnected_at }: StoredHistoryRow): Partial<StoredHistoryRow> {
+  return { active: false, disconnected_at: active ? Date.now() : (disconnected_at ?? Date.now()) };
+}
+
+function idsOf(rows: readonly { id?: number }[]): number[] {
+  return rows.flatMap(({ id }) => id ?? []);
+}

@@ -1,0 +1,63 @@
+import type { SessionLogData } from "#shared/connecting/session-log-data.ts";
+import type { EntitySyncStatus, SessionLogStatus } from "#shared/records/statuses.ts";
+import type { StoredReference } from "../storage/reference.ts";
+
+/** What a connection was: the part of a history row that is sealed, on disk and for the server. */
+export interface HistoryCommandDetails {
+  connection_type: string | null;
+  charset: string;
+  error_message: string;
+  /** The address. */
+  host: string;
+  port: number;
+  startup_command?: string;
+  title: string;
+  use_mosh: boolean;
+  user_name: string;
+  color_scheme: string;
+  env_variables: string;
+  mosh_server_command?: string;
+  version_code: number;
+  host_os_name: string;
+  tags: string[];
+  /** Server ids, where the records have any. */
+  host_id?: number;
+  key_id?: number;
+  visible_identity_id?: number;
+  session_log_data?: SessionLogData;
+}
+
+type Unsealed = "command" | "session_log_data";
+
+/** One connection, made on this device or received from the server. */
+export interface HistoryRow {
+  local_id?: number;
+  /** Missing until the server has given one. */
+  id?: number;
+  status?: EntitySyncStatus;
+  /** Milliseconds. */
+  connected_at: number | null;
+  /** The same as the server's time text: what a row is known by while it has no server id. */
+  timestamp: string;
+  disconnected_at?: number | null;
+  updated_at?: string | null;
+  created_at?: string | null;
+  encrypted_with: number | null;
+  active: boolean | null;
+  log_status?: SessionLogStatus;
+  host: StoredReference | null;
+  ssh_key?: StoredReference | null;
+  identity?: StoredReference | null;
+  actor_id?: number | null;
+  device?: unknown;
+  command: HistoryCommandDetails;
+  session_log_data?: SessionLogData;
+}
+
+/** As it lies on disk. */
+export type StoredHistoryRow = Omit<HistoryRow, Unsealed> & { command: string; session_log_data?: string };
+
+/** The recording of the connection, however the row says it. */
+export function sessionLogOf({ session_log_data, command }: HistoryRow): SessionLogData | undefined {
+  return session_log_data ?? command.session_log_data;
+}

@@ -1,0 +1,147 @@
+import type { SessionLogData } from "#shared/connecting/session-log-data.ts";
+import { History, type HistoryFields } from "#shared/records/history.ts";
+import type { UnsyncedBookmarks } from "./bookmarks.ts";
+import { dbToEntity, entityToDB, type HistoryRecords } from "./history-converter.ts";
+import type { HistoryRepository, UnsyncedHistory } from "./history-repository.ts";
+import { type HistoryRow, sessionLogOf } from "./history-row.ts";
+import type { LogSetRecord } from "./history-tables.ts";
+import type { SessionLogCleaner } from "./session-log-cleaner.ts";
+
+export type UnsyncedHistories = UnsyncedHistory & {
+  bookmarksForRequest: UnsyncedBookmarks["created"];
+  deletedBookmarksForRequest: UnsyncedBookmarks["deleted"];
+};
+
+export interface SyncedLog {
+  local_id: number;
+  id: number;
+  session_log_data: SessionLogData;
+  logSet: LogSetRecord;
+}
+
+/** The connection history as the rest of the program sees it, with the files of its session logs. */
+export class HistoryService {
+  #repository: HistoryRepository;
+  #cleaner: SessionLogCleaner;
+  #records: HistoryRecords;
+
+  constructor(repository: HistoryRepository, cleaner: SessionLogCleaner, records: HistoryRecords) {
+    this.#repository = repository;
+    this.#cleaner = cleaner;
+    this.#records = records;
+  }
+
+  async setHistory(history: HistoryFields): Promise<History> {
+    const local_id = await this.#repository.add(this.convertToDBHistory(history));
+    return new History({ ...history, local_id });
+  }
+
+  async getHistoryEntities(): Promise<History[]> {
+    return this.#toEntities(await this.#repository.getAll());
+  }
+
+  async getHistoryEntitiesByLocalIds(localIds: readonly number[]): Promise<History[]> {
+    return this.#toEntities(await this.#repository.getByLocalIds(localIds));
+  }
+
+  async getLogsToUpload(): Promise<History[]> {
+    return this.#toEntities(await this.#repository.getLogsToUpload());
+  }
+
+  /** Nothing when it cannot be read: then there is nothing to send, either. */
+  async getUnsyncedDBHistories(): Promise<UnsyncedHistories | undefined> {
+    try {
+      const [histories, bookmarks] = [
+        await this.#repository.getUnsynced(),
+        await this.#repository.getUnsyncedBookmarks(),
+      ];
+      return {
+        ...histories,
+        bookmarksForRequest: bookmarks.created,
+        deletedBookmarksForRequest: bookmarks.deleted,
+      };
+    } catch {
+      return undefined;
+    }
+  }
+
+  async getSyncedLogs(): Promise<SyncedLog[]> {
+    const { histories, logMap } = await this.#repository.getSyncedLogs();
+    return histories.flatMap((row) => {
+      const { local_id, id } = row;
+      const session_log_data = sessionLogOf(row);
+      const logSet = id && logMap.get(id);
+      return local_id && id && session_log_data && logSet ? [{ local_id, id, session_log_data, logSet }] : [];
+    });
+  }
+
+  async removeSessionLogsAfterSync(logIds: readonly number[], historyIds: readonly number[]): Promise<void> {
+    const names = await Promise.all([
+      this.#repository.getSessionLogsByLogsetIds(logIds),
+      this.#repository.getSessionLogsByIds(historyIds),
+    ]);
+    await this.#cleaner.cleanSessionLogs({ toRemove: new Set(names.flat()) });
+  }
+
+  async removeSessionLogsByLocalIds(localIds: readonly number[]): Promise<void> {
+    const names = await this.#repository.getSessionLogsByLocalIds(localIds);
+    await this.#cleaner.cleanSessionLogs({ toRemove: new Set(names) });
+    await this.#repository.removeSessionLogDataFromHistory({ localIds });
+  }
+
+  /** With the flag only the newest recording stays. */
+  async cleanUpHistory(keepsOnlyNewest: boolean): Promise<void> {
+    const names = await this.#repository.cleanup(keepsOnlyNewest ? 1 : null);
+    await this.#cleaner.cleanSessionLogs(names);
+  }
+
+  /** Recordings that the server has need no place here: they can be downloaded. */
+  async cleanUpSessionLogFilesLocally(): Promise<void> {
+    const { histories } = await this.#repository.getSyncedLogs();
+    const toRemove = new Set(histories.flatMap((row) => sessionLogOf(row)?.name ?? []));
+    await this.#cleaner.cleanSessionLogs({ toRemove });
+  }
+
+  /** Has all recordings uploaded again. */
+  async markLogsUnsynced(): Promise<void> {
+    const { histories } = await this.#repository.getSyncedLogs();
+    const localIds = histories.map(({ local_id }) => local_id!);
+    await this.#repository.bulkSetLogStatus({ localIds, status: "UPLOAD_FAILED" });
+  }
+
+  /** Deletes all recordings but those of open connections, which are still being written. */
+  async cleanUpAllSessionLogs(): Promise<void> {
+    await this.#cleaner.cleanSessionLogsDirectory(await this.#openLogNames());
+  }
+
+  async clearAllDBHistories(): Promise<void> {
+    // Once the rows are gone, nobody knows which files are still being written.
+    const open = await this.#openLogNames();
+    await this.#repository.clearAll();
+    await this.#cleaner.cleanSessionLogsDirectory(open);
+  }
+
+  async cleanUpSessionLogsDirectory(): Promise<void> {
+    await this.#cleaner.cleanSessionLogsDirectory();
+  }
+
+  async getSessionLogsFolderSize(): Promise<number> {
+    return this.#cleaner.getSessionLogsFolderSize();
+  }
+
+  async validateSessionLogFileExists(name: string): Promise<void> {
+    await this.#cleaner.validateSessionLogFileExists(name);
+  }
+
+  convertToDBHistory(history: HistoryFields): HistoryRow {
+    return entityToDB(history instanceof History ? history : new History(history), this.#records);
+  }
+
+  async #openLogNames(): Promise<Set<string>> {
+    return new Set(this.#repository.hasCryptor ? await this.#repository.getSessionLogsOfActiveHistory() : []);
+  }
+
+  #toEntities(rows: readonly HistoryRow[]): History[] {
+    return rows.map((row) => dbToEntity(row, this.#records));
+  }
+}

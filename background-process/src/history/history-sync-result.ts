@@ -1,0 +1,88 @@
+import type { Bookmarks, ReadableBookmark } from "./bookmarks.ts";
+import type { HistoryRow, StoredHistoryRow } from "./history-row.ts";
+import type { HistoryTables, HostInteraction, LogSetRecord } from "./history-tables.ts";
+import { syncedLogStatus } from "./log-status.ts";
+
+/** Stored with every answer: a lower number, or none, has the server send everything anew. */
+export const SYNC_VERSION = 1;
+
+/** What the server has answered in one exchange, in clear. */
+export interface HistorySyncResult {
+  created: HistoryRow[];
+  /** Server ids of history rows. */
+  deleted: number[];
+  hostInteractions: HostInteraction[];
+  logSet: LogSetRecord[];
+  deletedLogSet: number[];
+  deviceSet: { id: number }[];
+  revision?: unknown;
+  bookmarks: ReadableBookmark[];
+  /** Logs that have no comment. */
+  deletedBookmarks: number[];
+}
+
+interface RowTools {
+  encrypt(row: HistoryRow): StoredHistoryRow;
+  removeLogData(rows: readonly StoredHistoryRow[]): void;
+}
+
+/** Takes the answer into the tables, within one transaction. */
+export function saveSyncResult(
+  result: HistorySyncResult & { syncVersionUpgrade: boolean },
+  { activities, hostInteractions, syncState, logSet, deviceSet }: HistoryTables,
+  bookmarks: Bookmarks,
+  { encrypt, removeLogData }: RowTools,
+): void {
+  // The server sends everything anew. What it does not know, and what is still open, has no other copy.
+  if (result.syncVersionUpgrade) deleteRows(activities.getAll().filter(({ id, active }) => id && !active));
+  deleteRows(activities.where("id", result.deleted));
+  logSet.delete(logSet.where("history_connection", result.deleted).map(({ id }) => id));
+
+  const formerLogs = logSet.getMany(result.deletedLogSet);
+  removeLogData(
+    activities.where(
+      "id",
+      formerLogs.map((log) => log.history_connection),
+    ),
+  );
+  logSet.delete(result.deletedLogSet);
+  logSet.putAll(result.logSet);
+
+  for (const row of result.created) saveRow(row);
+  const named = new Set([
+    ...result.logSet.map((log) => log.history_connection),
+    ...result.created.map(({ id }) => id!),
+  ]);
+  const logged = new Set(logSet.where("history_connection", named).map((log) => log.history_connection));
+  activities.putAll(
+    activities.where("id", logged).map((row) => ({ ...row, log_status: syncedLogStatus(row) })),
+  );
+
+  hostInteractions.putAll(result.hostInteractions);
+  deviceSet.putAll(result.deviceSet);
+  bookmarks.nameLogs();
+  bookmarks.setAll(result.bookmarks, "SYNCHRONIZED");
+  bookmarks.deleteByLogIds(result.deletedBookmarks);
+
+  const [state] = syncState.getAll();
+  syncState.put({
+    id: "history",
+    lastSyncVersion: SYNC_VERSION,
+    revision: result.revision ?? state?.revision,
+  });
+
+  function deleteRows(rows: readonly StoredHistoryRow[]): void {
+    activities.delete(rows.map(({ local_id }) => local_id!));
+  }
+
+  function saveRow({ local_id, ...received }: HistoryRow): void {
+    const own = local_id ? activities.get(local_id) : undefined;
+    // Local ids repeat: they may be another device's, or those of a database that was erased.
+    if (own && !own.id && own.timestamp === received.timestamp) {
+      const { id, updated_at, created_at, encrypted_with, device } = received;
+      activities.put({ ...own, id, updated_at, created_at, encrypted_with, device, status: "SYNCHRONIZED" });
+    } else if (activities.where("id", [received.id!]).length === 0) {
+      activities.put(encrypt({ ...received, active: false, log_status: "UNKNOWN", status: "SYNCHRONIZED" }));
+    }
+  }
+}

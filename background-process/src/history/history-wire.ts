@@ -1,0 +1,56 @@
+import type { LogSetRecord } from "./history-tables.ts";
+
+/** A connection as it is sent. */
+export interface HistoryItem {
+  id?: number;
+  success: boolean;
+  local_id?: number;
+  timestamp: string;
+  /** Sealed. */
+  command: string;
+  updated_at?: string | null;
+  created_at?: string | null;
+  device?: number;
+  set_name: "historyconnection_set";
+  /** Server id. */
+  host: number | null;
+  encrypted_with: number | null;
+  protocol: string | null;
+}
+
+/** A connection as the server gives it, with whatever else it says. */
+export interface ReceivedHistoryItem {
+  id: number;
+  /** Only with an item that this device has sent. */
+  local_id?: number | null;
+  timestamp: string;
+  command: string;
+  encrypted_with?: number | null;
+  updated_at?: string | null;
+  created_at?: string | null;
+  device?: unknown;
+  [field: string]: unknown;
+}
+
+export interface HistorySyncRequest {
+  historyconnection_set: HistoryItem[];
+  /** Server ids. */
+  delete_historyconnection_set: number[];
+  history_last_id: number | null;
+  revision: unknown;
+}
+
+export interface HistorySyncResponse {
+  historyconnection_set: ReceivedHistoryItem[];
+  hostinteraction_set: { host: number; last_interacted_at: string }[];
+  deleted_historyconnection_set: number[];
+  log_set: LogSetRecord[];
+  deleted_log_set: number[];
+  device_set: { id: number }[];
+  revision?: unknown;
+}
+
+/** The one call that the history exchange makes. It fails with an `HttpError`. */
+export interface HistoryApi {
+  syncHistory(request: HistorySyncRequest): Promise<HistorySyncResponse>;
+}

@@ -1,0 +1,75 @@
+import { access, readdir, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { logger } from "#shared/logger/logger.ts";
+
+const DEFAULT_LIMIT = 100;
+
+interface FileNames {
+  toRemove?: ReadonlySet<string>;
+  toSkip?: ReadonlySet<string>;
+}
+
+/** Deletes session logs. It only ever touches what lies in its folder itself. */
+export class SessionLogCleaner {
+  readonly logsDirectory: string;
+
+  constructor(logsDirectory: string) {
+    this.logsDirectory = logsDirectory;
+  }
+
+  /** All files but the newest. */
+  async getFilesOverLimit(limit = DEFAULT_LIMIT): Promise<string[]> {
+    const names = await readdir(this.logsDirectory);
+    if (names.length < limit) return [];
+    const files = await Promise.all(
+      names.map(async (name) => ({ name, time: (await stat(join(this.logsDirectory, name))).mtimeMs })),
+    );
+    return files
+      .sort((a, b) => a.time - b.time)
+      .reverse()
+      .slice(limit)
+      .map(({ name }) => name);
+  }
+
+  /** Never fails: a log that stays costs space, and nothing else. */
+  async cleanSessionLogs({ toRemove = new Set(), toSkip = new Set() }: FileNames, limit = 0): Promise<void> {
+    try {
+      const names = await readdir(this.logsDirectory);
+      await this.#remove(names.filter((name) => toRemove.has(name)));
+      if (limit === 0) return;
+      const surplus = await this.getFilesOverLimit(limit);
+      await this.#remove(surplus.filter((name) => !toSkip.has(name)));
+    } catch (error) {
+      logger.exception("Failed to clean session logs directory", error);
+    }
+  }
+
+  async cleanSessionLogsDirectory(toSkip: ReadonlySet<string> = new Set()): Promise<void> {
+    const names = await readdir(this.logsDirectory).catch(() => []);
+    await this.#remove(names.filter((name) => !toSkip.has(name)));
+  }
+
+  /** Fails when the file cannot be reached. */
+  async validateSessionLogFileExists(name: string): Promise<void> {
+    await access(join(this.logsDirectory, name));
+  }
+
+  /** Bytes. */
+  async getSessionLogsFolderSize(): Promise<number> {
+    try {
+      const names = await readdir(this.logsDirectory);
+      const sizes = await Promise.all(
+        names.map(async (name) => (await stat(join(this.logsDirectory, name))).size),
+      );
+      return sizes.reduce((sum, size) => sum + size, 0);
+    } catch {
+      return 0;
+    }
+  }
+
+  async #remove(names: readonly string[]): Promise<void> {
+    await Promise.allSettled(
+      names.map((name) => rm(join(this.logsDirectory, name), { recursive: true, force: true })),
+    );
+  }
+}

@@ -1,0 +1,60 @@
+import { invariant } from "#shared/invariant.ts";
+import { CryptorVersion } from "../encryption/cipher-text.ts";
+import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
+import type { Cryptor } from "../encryption/cryptor.ts";
+import type { Database } from "./database/database.ts";
+import type { Table } from "./database/table.ts";
+
+interface Metadata {
+  key: string;
+  timestamp?: number;
+  text?: string;
+}
+
+const INITIALIZATION_TIMESTAMP = "initialization_timestamp";
+const CHECK_TEXT = "check_text";
+const PLAIN_CHECK_TEXT = "This key opens the records of this device.";
+
+/** What the store knows of itself: when it was made, and which key its records are sealed with. */
+export class DatabaseMetadataRepository {
+  #database: Database;
+  #table: Table<Metadata> | undefined;
+
+  constructor(database: Database) {
+    this.#database = database;
+  }
+
+  async init(): Promise<void> {
+    const versions = [{ version: 1, tables: { databaseMetadata: "&key" } }];
+    this.#table = this.#database.openTables("databaseMetadata", versions)
+      .databaseMetadata as object as Table<Metadata>;
+  }
+
+  async getInitTimestamp(): Promise<number | null> {
+    return this.#opened.get(INITIALIZATION_TIMESTAMP)?.timestamp ?? null;
+  }
+
+  async setInitTimestamp(timestamp: number): Promise<void> {
+    this.#opened.put({ key: INITIALIZATION_TIMESTAMP, timestamp });
+  }
+
+  /** Fails for a cryptor that cannot open what is stored. In a new store any cryptor will do, and from then on only that. */
+  checkCryptor(cryptor: Cryptor): void {
+    const { text } = this.#opened.get(CHECK_TEXT) ?? {};
+    if (!text) this.sealCheckText(cryptor);
+    else if (cryptor.decrypt(text) !== PLAIN_CHECK_TEXT) {
+      throw new CryptoError("The local key does not fit the stored records", CryptorVersion.unknown);
+    }
+  }
+
+  /** From now on the records are sealed with this cryptor; without one there are none left. */
+  sealCheckText(cryptor: Cryptor | undefined): void {
+    if (cryptor) this.#opened.put({ key: CHECK_TEXT, text: orRaise(cryptor.encrypt(PLAIN_CHECK_TEXT)) });
+    else this.#opened.delete([CHECK_TEXT]);
+  }
+
+  get #opened(): Table<Metadata> {
+    invariant(this.#table);
+    return this.#table;
+  }
+}

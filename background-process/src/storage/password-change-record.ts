@@ -1,0 +1,48 @@
+import { orRaise } from "../encryption/crypto-error.ts";
+import type { Cryptor } from "../encryption/cryptor.ts";
+import type { PushRecord } from "./push-record.ts";
+import { mapReferences } from "./reference.ts";
+import type { Collections, SyncCollection } from "./sync-collection.ts";
+import type { SyncModel } from "./sync-model.ts";
+
+/**
+ * A personal record as it is sent with a new password of the account: its secret fields sealed with the keys that come
+ * from that. Raises the `CryptoError` of a value that cannot be read or sealed: the server would replace it by nothing.
+ */
+export function getForChangePassword(
+  model: SyncModel,
+  cryptor: Cryptor,
+  collections: Collections,
+): PushRecord {
+  const collection = model.collection as SyncCollection;
+  const { ssh_config } = model.attributes;
+  const record = reseal(model, cryptor, collections);
+  // SSH settings are sent within the host or group that has them.
+  const settings =
+    collection.name === "hosts" || collection.name === "groups"
+      ? collections.ssh_configs.findById(ssh_config as null)
+      : undefined;
+  if (settings) record.ssh_config = reseal(settings, cryptor, collections);
+  return { ...record, set_name: collection.nameOfSetInSync };
+}
+
+function reseal(model: SyncModel, cryptor: Cryptor, collections: Collections): PushRecord {
+  const { definition, syncedRelations } = model.collection as SyncCollection;
+  const {
+    content: _,
+    local_id: __,
+    status: ___,
+    ...record
+  }: PushRecord = orRaise(model.collection.readWhole(model.attributes));
+  for (const field in definition.localRelations) delete record[field];
+  for (const field of definition.cryptoFields ?? []) {
+    if (typeof record[field] === "string") record[field] = orRaise(cryptor.encrypt(record[field]));
+  }
+  for (const [relation, into] of syncedRelations) {
+    record[relation] = mapReferences(record[relation], (reference) => {
+      const id = collections[into].findById(reference)?.attributes.id;
+      return id ? { id } : null;
+    });
+  }
+  return record;
+}

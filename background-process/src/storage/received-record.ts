@@ -1,0 +1,104 @@
+import { logger } from "#shared/logger/logger.ts";
+import { CryptorVersion } from "../encryption/cipher-text.ts";
+import { CryptoError } from "../encryption/crypto-error.ts";
+import type { SyncCryptor } from "../encryption/sync-cryptor.ts";
+import { type CollectionDefinition, fieldTypes, ownFields } from "./collections.ts";
+import type { Fields } from "./sync-model.ts";
+
+/** A record that the server has sent, in clear. Other records are named by objects with their `id`. */
+export interface OpenedRecord extends Fields {
+  readonly id: number;
+  /** Only with a record that this device has just created. */
+  readonly local_id?: number | null;
+  readonly is_shared?: boolean | null;
+  readonly encrypted_with?: number | null;
+}
+
+export interface ReceivedRecord extends OpenedRecord {
+  /** Schema v5: everything but ids, vault and relations. */
+  readonly content?: string | null;
+}
+
+/** The record in clear, or the failure for whose sake the whole answer is refused and comes again. */
+export function openReceivedRecord(
+  record: ReceivedRecord,
+  definition: CollectionDefinition,
+  cryptor: SyncCryptor,
+): OpenedRecord | CryptoError {
+  try {
+    const open = record.content ? openWhole : openFields;
+    return withoutMisfits(open(record, definition, cryptor), definition);
+  } catch (error) {
+    const failure = CryptoError.is(error)
+      ? error
+      : new CryptoError("The content of a record cannot be read", CryptorVersion.unknown, error);
+    const { id, local_id } = record;
+    const { message } = failure;
+    const kind = definition.entityName;
+    return failure.withContext({ kind, id, local_id: local_id ?? 0, message, operation: "decrypt" });
+  }
+}
+
+const vaultOf = ({ is_shared, encrypted_with = null }: ReceivedRecord) => ({
+  is_shared: Boolean(is_shared),
+  encrypted_with,
+});
+
+function openWhole(
+  record: ReceivedRecord,
+  definition: CollectionDefinition,
+  cryptor: SyncCryptor,
+): OpenedRecord {
+  const text = cryptor.decryptV5(record.content!, vaultOf(record));
+  if (CryptoError.is(text)) throw text;
+  if (!text) throw new CryptoError("empty decrypt", CryptorVersion.sodium);
+  const content = JSON.parse(text);
+  if (typeof content !== "object" || content === null || Array.isArray(content)) {
+    throw new CryptoError("The content of a record is no record", CryptorVersion.sodium);
+  }
+  const {
+    cryptoFields = [],
+    sodiumCryptoFields = [],
+    plainFields = [],
+    extractOnlyPlainFields = [],
+  } = definition;
+  const known = [...cryptoFields, ...sodiumCryptoFields, ...plainFields, ...extractOnlyPlainFields];
+  const fields = known.filter((name) => Object.hasOwn(content, name)).map((name) => [name, content[name]]);
+  return { ...record, ...Object.fromEntries(fields), content };
+}
+
+function openFields(
+  { content: _, ...record }: ReceivedRecord,
+  { cryptoFields = [], entityName: kind }: CollectionDefinition,
+  cryptor: SyncCryptor,
+): OpenedRecord {
+  const plain: Record<string, unknown> = { ...record };
+  for (const field of cryptoFields) {
+    const sealed = plain[field];
+    if (typeof sealed !== "string") continue;
+    const value = sealed && cryptor.decryptV3(sealed, vaultOf(record));
+    if (!CryptoError.is(value)) {
+      plain[field] = value;
+      continue;
+    }
+    // Left out, it does not take the place of the value that is stored here.
+    delete plain[field];
+    const { id, local_id } = record;
+    logger.exception("V3 field decrypt failed; stored value kept", value, {
+      contexts: { v3DecryptFailure: { kind, id, local_id, field } },
+    });
+  }
+  return plain as OpenedRecord;
+}
+
+/** Other programs have written the values, too: one that is of no use here must not take the place of the stored one. */
+function withoutMisfits(record: OpenedRecord, definition: CollectionDefinition): OpenedRecord {
+  const misfits = ownFields(definition).filter((name) => {
+    const value = record[name];
+    return value !== null && value !== undefined && typeof value !== (fieldTypes[name] ?? "string");
+  });
+  if (misfits.length === 0) return record;
+  const fitting: Record<string, unknown> = { ...record };
+  for (const name of misfits) delete fitting[name];
+  return fitting as OpenedRecord;
+}

@@ -1,0 +1,362 @@
+import { invariant } from "#shared/invariant.ts";
+import { logger } from "#shared/logger/logger.ts";
+import type { EntitySyncStatus } from "#shared/records/statuses.ts";
+import { CryptoError } from "../encryption/crypto-error.ts";
+import type { Cryptor } from "../encryption/cryptor.ts";
+import {
+  doubleEncryptionDetector,
+  type EncryptionOperation,
+} from "../encryption/double-encryption-detector.ts";
+import type { ReportedModel } from "../encryption/reported-model.ts";
+import { type CollectionDefinition, type CollectionName, collectionDefinitions } from "./collections.ts";
+import type { Database } from "./database/database.ts";
+import type { Table } from "./database/table.ts";
+import { collectionSchema } from "./migrations.ts";
+import type { Reference } from "./reference.ts";
+import { ReferenceIndex } from "./reference-index.ts";
+import { type Fields, type StoredRow, SyncModel } from "./sync-model.ts";
+
+/** What a row can be written as: one without a key is new and gets one. */
+export type RowToWrite = Omit<StoredRow, "local_id"> & { readonly local_id?: number };
+
+/**
+ * The records of one kind: on disk, and all of them in memory, where secret fields stay sealed. It works at once, so
+ * that several changes can be one transaction of the database; a change that fails shows neither here nor there.
+ */
+export class RecordCollection {
+  readonly name: CollectionName;
+  readonly definition: CollectionDefinition;
+  readonly dbName: string;
+  protected readonly database: Database;
+  readonly #secretFields: readonly string[];
+  #table: Table<StoredRow> | undefined;
+  #cryptor: Cryptor | undefined;
+  #models = new Map<number, SyncModel>();
+  #modelsByRemoteId = new Map<number, SyncModel>();
+  /** Made when they are first asked for. */
+  #referenceIndexes = new Map<string, ReferenceIndex>();
+
+  constructor(name: CollectionName, database: Database) {
+    this.name = name;
+    this.definition = collectionDefinitions[name];
+    this.dbName = this.definition.dbName ?? name;
+    this.database = database;
+    const { cryptoFields = [], sodiumCryptoFields = [] } = this.definition;
+    this.#secretFields = [...cryptoFields, ...sodiumCryptoFields];
+  }
+
+  get cryptor(): Cryptor {
+    invariant(this.#cryptor);
+    return this.#cryptor;
+  }
+
+  get cryptorName(): string | undefined {
+    return this.#cryptor?.cryptoName;
+  }
+
+  protected get table(): Table<StoredRow> {
+    invariant(this.#table);
+    return this.#table;
+  }
+
+  get models(): IteratorObject<SyncModel> {
+    return this.#models.values();
+  }
+
+  get length(): number {
+    return this.#models.size;
+  }
+
+  /** Opens the table; without a cryptor nothing is read from it. */
+  initializeStorage(cryptor?: Cryptor): void {
+    const { versions, upTo } = collectionSchema(this.name, cryptor);
+    this.#table = this.database.openTables(this.dbName, versions, upTo)[
+      this.dbName
+    ] as unknown as Table<StoredRow>;
+    this.#cryptor = cryptor;
+    if (cryptor) this.load();
+  }
+
+  load(): void {
+    this.#models.clear();
+    this.#modelsByRemoteId.clear();
+    this.#referenceIndexes.clear();
+    for (const row of this.table.getAll()) {
+      // What is marked as deleted only waits for the server to know.
+      if (row.status !== "DELETE_FAILED") this.#enter(new SyncModel(this, row));
+    }
+  }
+
+  /** From now on secrets are sealed with this cryptor; with `reEncrypt` those on disk are, too. */
+  setCryptor(cryptor: Cryptor, reEncrypt = false): void {
+    const former = this.#cryptor;
+    const rows = reEncrypt && former ? this.#reEncrypt(cryptor) : [];
+    this.database.onRollback(() => {
+      this.#cryptor = former;
+    });
+    this.#cryptor = cryptor;
+    for (const row of rows) {
+      const model = this.findByLocalId(row.local_id);
+      if (model) this.write(row, model, model.local_updated_at);
+      else this.table.put(row);
+    }
+  }
+
+  clearData(): void {
+    this.database.transaction(() => {
+      this.table.clear();
+      for (const model of [...this.models]) this.#follow(model, null);
+    });
+  }
+
+  findByLocalId(localId: number | null | undefined): SyncModel | undefined {
+    return localId ? this.#models.get(localId) : undefined;
+  }
+
+  findByRemoteId(id: number | null | undefined): SyncModel | undefined {
+    return id ? this.#modelsByRemoteId.get(id) : undefined;
+  }
+
+  /** The server's id counts first: it names the record on every device. */
+  findById(reference: Reference | null | undefined): SyncModel | undefined {
+    return this.findByRemoteId(reference?.id) ?? this.findByLocalId(reference?.local_id);
+  }
+
+  /** The records that name one of the targets in this relation. */
+  findReferring(relation: string, ...targets: readonly Reference[]): SyncModel[] {
+    const index = this.#referenceIndex(relation);
+    return [...new Set(targets.flatMap((target) => index.find(target)))];
+  }
+
+  /** The row in clear, for whoever shows it: a value that cannot be read is empty. */
+  show(row: StoredRow): Fields {
+    const plain = this.read(row);
+    for (const field of this.#secretFields) {
+      if (CryptoError.is(plain[field])) plain[field] = this.#isSerializable(field) ? null : "";
+    }
+    return plain;
+  }
+
+  /** The row in clear, without the content it came in. A value that cannot be read is a `CryptoError`. */
+  read(row: StoredRow): Record<string, unknown> {
+    return logger.withEncryptionLogin("local", this.dbName, () => {
+      const { content, ...plain }: Record<string, unknown> = row;
+      for (const field of this.#secretFields) {
+        if (field in plain) plain[field] = this.openValue(field, plain[field]);
+      }
+      return plain;
+    });
+  }
+
+  /** The row in clear, content included, or the failure of the first value that cannot be read. */
+  readWhole(row: StoredRow): Fields | CryptoError {
+    const plain = this.read(row);
+    if (row.content) plain.content = this.openValue("content", row.content);
+    const failure = Object.values(plain).find((value) => CryptoError.is(value));
+    return failure ? this.#inContext(failure, row, "decrypt") : plain;
+  }
+
+  openValue(field: string, value: unknown): unknown {
+    if (!value || !this.#isSecret(field)) return value;
+    const text = this.cryptor.decrypt(value as string);
+    return this.#isSerializable(field) && !CryptoError.is(text) ? parse(text) : text;
+  }
+
+  /** Writes what the user has changed. Without a model the record is new. */
+  save(model: SyncModel | undefined, fields: Fields): SyncModel {
+    const sealed = this.seal(
+      model ? this.#withoutLosses(model, fields) : fields,
+      "set/local",
+      model?.attributes,
+    );
+    const status = this.#statusAfterEdit(model, fields);
+    return this.write({ ...model?.attributes, ...sealed, status }, model, new Date());
+  }
+
+  /** Deletes rows; one that the server knows stays as a mark until it has been told. */
+  destroy(models: Iterable<SyncModel>): void {
+    this.database.transaction(() => {
+      const unknown: number[] = [];
+      for (const model of models) {
+        if (model.hasRemoteId()) this.markAsDeleted(model.attributes);
+        else unknown.push(model.attributes.local_id);
+        this.#follow(model, null);
+      }
+      this.table.delete(unknown);
+    });
+  }
+
+  /** Deletes rows for good, without a word to the server. */
+  hardDestroy(models: Iterable<SyncModel>): void {
+    const all = [...models];
+    this.database.transaction(() => {
+      this.table.delete(all.map(({ attributes }) => attributes.local_id));
+      for (const model of all) this.#follow(model, null);
+    });
+  }
+
+  /** Rows that are gone for the user and only wait for the server to know. */
+  getDeletedRows(): StoredRow[] {
+    return this.table.where("status", ["DELETE_FAILED"]);
+  }
+
+  markAsDeleted(row: StoredRow): void {
+    this.table.put({ ...row, status: "DELETE_FAILED" });
+  }
+
+  removeDeletedRows(rows: readonly StoredRow[]): void {
+    this.table.delete(rows.map(({ local_id }) => local_id));
+  }
+
+  /** Changes all records that match as they are kept, and leaves their statuses. Gives back how many there were. */
+  modifySome(matches: (row: StoredRow) => boolean, change: (row: StoredRow) => Fields): number {
+    const matching = [...this.models].filter(({ attributes }) => matches(attributes));
+    if (matching.length === 0) return 0;
+    this.database.transaction(() => {
+      for (const model of matching) {
+        this.write({ ...model.attributes, ...change(model.attributes) }, model, model.local_updated_at);
+      }
+    });
+    return matching.length;
+  }
+
+  /** The fields as they are kept at rest. Raises the `CryptoError` of a value that cannot be sealed. */
+  seal(fields: Fields, operation: EncryptionOperation, row?: Reference): Record<string, unknown> {
+    const sealed: Record<string, unknown> = { ...fields };
+    const model = this.#describe(row);
+    for (const field in sealed) {
+      if (this.#isSecret(field))
+        sealed[field] = this.#sealValue(model, field, sealed[field], operation, this.cryptor);
+    }
+    return sealed;
+  }
+
+  /** Writes a row as it is: disk first, then memory. */
+  write(row: RowToWrite, model?: SyncModel, localUpdatedAt: Date | null = null): SyncModel {
+    return this.database.transaction(() => {
+      const stored = this.table.put(row as StoredRow);
+      const target = model ?? new SyncModel(this, stored);
+      this.#follow(target, stored, localUpdatedAt);
+      return target;
+    });
+  }
+
+  /** Whoever was shown a value that cannot be read gives it back as empty: that must not replace what is stored. */
+  #withoutLosses(model: SyncModel, fields: Fields): Fields {
+    const lost = this.#secretFields.filter((field) => fields[field] === "" || fields[field] === null);
+    const unreadable = lost.filter((field) => CryptoError.is(model.get(field)));
+    return Object.fromEntries(Object.entries(fields).filter(([field]) => !unreadable.includes(field)));
+  }
+
+  /** What never leaves the device does not have to be sent. */
+  #statusAfterEdit(model: SyncModel | undefined, fields: Fields): EntitySyncStatus {
+    if (!model?.hasRemoteId()) return "CREATE_FAILED";
+    const { localRelations = {} } = this.definition;
+    return Object.keys(fields).every((field) => field in localRelations)
+      ? model.attributes.status
+      : "UPDATE_FAILED";
+  }
+
+  #reEncrypt(cryptor: Cryptor): StoredRow[] {
+    return logger.withEncryptionLogin("migration", this.dbName, () =>
+      this.table.getAll().map((row) => {
+        const changes: Record<string, unknown> = {};
+        for (const field in row) {
+          const value = this.#isSecret(field) && this.openValue(field, row[field]);
+          // What could not be read before stays as it is: somebody may still find the key.
+          if (!value || CryptoError.is(value)) continue;
+          changes[field] = this.#sealValue(this.#describe(row), field, value, "recrypt", cryptor);
+        }
+        return { ...row, ...changes };
+      }),
+    );
+  }
+
+  #sealValue(
+    model: ReportedModel,
+    field: string,
+    value: unknown,
+    operation: EncryptionOperation,
+    cryptor: Cryptor,
+  ): string | null {
+    if (value === null || value === undefined) return null;
+    const text = this.#isSerializable(field) ? JSON.stringify(value) : String(value);
+    doubleEncryptionDetector.detectValue(model, text, operation);
+    const sealed = cryptor.encrypt(text);
+    if (CryptoError.is(sealed)) throw this.#inContext(sealed, model.attributes, "encrypt");
+    return sealed;
+  }
+
+  #inContext(
+    failure: CryptoError,
+    { id, local_id }: Reference,
+    operation: "encrypt" | "decrypt",
+  ): CryptoError {
+    const { message } = failure;
+    const kind = this.definition.entityName;
+    return failure.withContext({ kind, id: id ?? null, local_id: local_id ?? 0, message, operation });
+  }
+
+  #describe(attributes: Reference = {}): ReportedModel {
+    const { entityName, cryptoFields = [], sodiumCryptoFields = [] } = this.definition;
+    return { entityName, attributes, collection: this, cryptoFields, sodiumCryptoFields };
+  }
+
+  #isSecret(field: string): boolean {
+    return field === "content" || this.#secretFields.includes(field);
+  }
+
+  #isSerializable(field: string): boolean {
+    return field === "content" || Boolean(this.definition.serializableFields?.includes(field));
+  }
+
+  #referenceIndex(relation: string): ReferenceIndex {
+    let index = this.#referenceIndexes.get(relation);
+    if (!index) {
+      index = new ReferenceIndex(relation);
+      for (const model of this.models) index.add(model);
+      this.#referenceIndexes.set(relation, index);
+    }
+    return index;
+  }
+
+  /** Lets memory follow the disk: the record now has these attributes, or is gone. A failed transaction undoes it. */
+  #follow(model: SyncModel, next: StoredRow | null, localUpdatedAt: Date | null = null): void {
+    const { attributes, local_updated_at } = model;
+    const former = this.#models.get(attributes.local_id) === model ? attributes : null;
+    this.database.onRollback(() => this.#replace(model, next, former, local_updated_at));
+    this.#replace(model, former, next, localUpdatedAt);
+  }
+
+  #replace(
+    model: SyncModel,
+    former: StoredRow | null,
+    next: StoredRow | null,
+    localUpdatedAt: Date | null,
+  ): void {
+    if (former) {
+      if (former.id && this.findByRemoteId(former.id) === model) this.#modelsByRemoteId.delete(former.id);
+      for (const index of this.#referenceIndexes.values()) index.remove(model);
+      if (!next) this.#models.delete(former.local_id);
+    }
+    if (!next) return;
+    model.attributes = next;
+    model.local_updated_at = localUpdatedAt;
+    this.#enter(model);
+  }
+
+  #enter(model: SyncModel): void {
+    const { local_id, id } = model.attributes;
+    this.#models.set(local_id, model);
+    if (id) this.#modelsByRemoteId.set(id, model);
+    for (const index of this.#referenceIndexes.values()) index.add(model);
+  }
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,341 @@
+import { logger } from "#shared/logger/logger.ts";
+import type { Init } from "#shared/records/base-entity.ts";
+import { withConnectionPath } from "#shared/records/connection-path.ts";
+import type { CredentialsMode } from "#shared/records/credentials-mode.ts";
+import { Group } from "#shared/records/group.ts";
+import { GroupWithChildren } from "#shared/records/group-with-children.ts";
+import type { HardwareKey } from "#shared/records/hardware-key.ts";
+import { Host } from "#shared/records/host.ts";
+import type { HostLatestActivity } from "#shared/records/host-latest-activity.ts";
+import { hostsFromPlain } from "#shared/records/hosts-from-plain.ts";
+import { Identity } from "#shared/records/identity.ts";
+import type { KnownHost } from "#shared/records/known-host.ts";
+import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
+import { Proxy } from "#shared/records/proxy.ts";
+import { Snippet } from "#shared/records/snippet.ts";
+import { SnippetsPackage } from "#shared/records/snippets-package.ts";
+import { SshCertificate } from "#shared/records/ssh-certificate.ts";
+import { SshConfig } from "#shared/records/ssh-config.ts";
+import { SshConfigHostChain } from "#shared/records/ssh-config-host-chain.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
+import { TelnetConfig } from "#shared/records/telnet-config.ts";
+import type { CollectionName } from "./collections.ts";
+import { type ConfigKey, type InteractionDates, RecordReader } from "./record-reader.ts";
+import { RecordRelations } from "./record-relations.ts";
+import type { Reference } from "./reference.ts";
+import { Repositories } from "./repositories.ts";
+import type { SyncModel } from "./sync-model.ts";
+
+type Mode = CredentialsMode | null;
+
+/**
+ * The records of the user's vaults, each with what belongs to it. Reading is done at once, from memory. Every change is
+ * one transaction: once its promise has settled it is on disk, or nothing has changed. Afterwards the record that was
+ * given knows its ids.
+ */
+export abstract class RecordStore extends Repositories {
+  readonly #relations = new RecordRelations(this);
+
+  protected abstract get interactionDates(): InteractionDates;
+
+  getGroup(reference: Reference): Group | null {
+    return build(Group, this.#read().group(reference));
+  }
+
+  getHost(reference: Reference): Host | null {
+    return build(Host, this.#read().host(reference));
+  }
+
+  getIdentity(reference: Reference): Identity | null {
+    return build(Identity, this.#read().identity(reference));
+  }
+
+  getProxy(reference: Reference): Proxy | null {
+    return build(Proxy, this.#read().proxy(reference));
+  }
+
+  getSshConfig(reference: Reference): SshConfig | null {
+    return build(SshConfig, this.#read().sshConfig(reference));
+  }
+
+  getTelnetConfig(reference: Reference): TelnetConfig | null {
+    return build(TelnetConfig, this.#read().telnetConfig(reference));
+  }
+
+  getSshKey(reference: Reference): SshKey | null {
+    return build(SshKey, this.#read().sshKey(reference));
+  }
+
+  getSshCertificate(reference: Reference): SshCertificate | null {
+    return build(SshCertificate, this.#read().sshCertificate(reference));
+  }
+
+  getSnippet(reference: Reference): Snippet | null {
+    return build(Snippet, this.#read().snippet(reference));
+  }
+
+  getSnippetsPackage(reference: Reference): SnippetsPackage | null {
+    return build(SnippetsPackage, this.#read().snippetsPackage(reference));
+  }
+
+  getPortForwardingRule(reference: Reference): PortForwardingRule | null {
+    return build(PortForwardingRule, this.#read().portForwardingRule(reference));
+  }
+
+  fetchHostChain(reference: Reference): SshConfigHostChain | null {
+    const reader = this.#read();
+    const chain = reader.hostChain(reference);
+    const settings = this.hostChainsRepository.getModel(reference)?.attributes.ssh_config;
+    return chain && new SshConfigHostChain({ ...chain, sshConfig: reader.sshConfig(settings) });
+  }
+
+  /** For reading: hosts in the same group have it in common. */
+  getHosts(): Host[] {
+    const reader = this.#read();
+    return hostsFromPlain(
+      this.collections.hosts.models.map(({ attributes }) => reader.host(attributes)!).toArray(),
+    );
+  }
+
+  getGroups(): Group[] {
+    return this.#getAll("groups", Group, (reader, row) => reader.group(row));
+  }
+
+  getSshConfigs(): SshConfig[] {
+    return this.#getAll("ssh_configs", SshConfig, (reader, row) => reader.sshConfig(row));
+  }
+
+  getTelnetConfigs(): TelnetConfig[] {
+    return this.#getAll("telnet_configs", TelnetConfig, (reader, row) => reader.telnetConfig(row));
+  }
+
+  getSshKeys(): SshKey[] {
+    return this.#getAll("ssh_keys", SshKey, (reader, row) => reader.sshKey(row));
+  }
+
+  getPortForwardingRules(): PortForwardingRule[] {
+    return this.#getAll("pf_rules", PortForwardingRule, (reader, row) => reader.portForwardingRule(row));
+  }
+
+  getChildrenSnippets(snippetsPackage: Reference): Snippet[] {
+    const snippets = this.snippetsRepository.filterBasedOn("package", snippetsPackage);
+    return snippets.map(({ attributes }) => this.getSnippet(attributes)!);
+  }
+
+  /** The keys that the Secure Enclave holds. */
+  getAllSepKeys(): HardwareKey[] {
+    return this.hardwareKeyRepository.getAllHardwareKeys().filter((key) => key.isSep());
+  }
+
+  getHostByCloudId(cloudInstanceId: string, group: Reference): Host | null {
+    const host = this.hostsRepository
+      .filterBasedOn("group", group)
+      .find((model) => model.get("cloud_instance_id") === cloudInstanceId);
+    return host ? this.getHost(host.attributes) : null;
+  }
+
+  /** The hosts that a connection to this one passes through, itself last; none without a host chain. */
+  getConnectionPath(host: Host): Host[] {
+    const hops = host.getMergedSshConfig().host_chain?.hosts_chain ?? [];
+    return withConnectionPath(
+      host,
+      hops.flatMap((hop) => this.getHost(hop) ?? []),
+    ).connectionPath;
+  }
+
+  getGroupTreeRecursively(group: Reference): GroupWithChildren | null {
+    const reader = this.#read();
+    const model = this.groupsRepository.getModel(group);
+    if (!model) return null;
+    const subtree = reader.subtreeOf(model).map(({ attributes }) => attributes);
+    return new GroupWithChildren({
+      ...reader.group(model.attributes),
+      children_groups: subtree.map((row) => reader.group(row)!),
+      children_hosts: this.hostsRepository
+        .filterBasedOn("group", ...subtree)
+        .map(({ attributes }) => reader.host(attributes)!),
+    });
+  }
+
+  /** The subtree without the credentials that only work on this device. */
+  getChildrenGroupsAndHostsForSharing(group: Reference): GroupWithChildren | null {
+    const tree = this.getGroupTreeRecursively(group);
+    for (const { ssh_config, telnet_config } of [
+      ...(tree?.children_groups ?? []),
+      ...(tree?.children_hosts ?? []),
+    ]) {
+      for (const identity of [ssh_config?.identity, telnet_config?.identity, ssh_config?.proxy?.identity]) {
+        if (identity) Object.assign(identity, { hardware_key: null, keyloom_mode: null });
+      }
+    }
+    return tree;
+  }
+
+  /** The host or group that has the settings. */
+  lookupLinkedEntityBySshConfig(config: Reference): Host | Group | null {
+    return this.#findOwner("ssh_config", config);
+  }
+
+  lookupLinkedEntityByTelnetConfig(config: Reference): Host | Group | null {
+    return this.#findOwner("telnet_config", config);
+  }
+
+  resolveSshConfigIdentity(config: Reference): Identity | null {
+    return build(Identity, this.#read().identityOf("ssh_config", config));
+  }
+
+  resolveTelnetConfigIdentity(config: Reference): Identity | null {
+    return build(Identity, this.#read().identityOf("telnet_config", config));
+  }
+
+  setGroup(group: Group): Promise<void> {
+    return this.change(() => this.#relations.setGroup(group));
+  }
+
+  setHost(host: Host): Promise<void> {
+    return this.change(() => this.#relations.setHost(host));
+  }
+
+  setSshConfig(config: SshConfig, credentialsMode: Mode): Promise<void> {
+    return this.change(() => this.#relations.setSshConfig(config, credentialsMode));
+  }
+
+  setTelnetConfig(config: TelnetConfig, credentialsMode: Mode = null): Promise<void> {
+    return this.change(() => this.#relations.setTelnetConfig(config, credentialsMode));
+  }
+
+  setIdentity(identity: Identity): Promise<void> {
+    return this.change(() => this.identitiesRepository.save(identity));
+  }
+
+  setProxy(proxy: Proxy): Promise<void> {
+    return this.change(() => this.#relations.setProxy(proxy));
+  }
+
+  setSshKey(key: SshKey): Promise<void> {
+    return this.change(() => this.#relations.setSshKey(key));
+  }
+
+  setSnippet(snippet: Snippet): Promise<void> {
+    return this.change(() => this.snippetsRepository.save(snippet));
+  }
+
+  setSnippetsPackage(snippetsPackage: SnippetsPackage): Promise<void> {
+    return this.change(() => this.snippetsPackagesRepository.save(snippetsPackage));
+  }
+
+  setPortForwardingRule(rule: PortForwardingRule): Promise<void> {
+    return this.change(() => this.pfRulesRepository.save(rule));
+  }
+
+  setKnownHost(knownHost: KnownHost): Promise<void> {
+    return this.change(() => this.knownHostsRepository.save(knownHost));
+  }
+
+  setHostLatestActivity(activity: HostLatestActivity): Promise<void> {
+    return this.change(() => this.#relations.setHostLatestActivity(activity));
+  }
+
+  deleteHosts(hosts: readonly Reference[]): Promise<void> {
+    return this.change(() => this.#relations.deleteHosts(hosts));
+  }
+
+  /** With all that lies below it. */
+  deleteGroup(group: Reference): Promise<void> {
+    return this.change(() => {
+      const model = this.groupsRepository.getModel(group);
+      if (model) this.#relations.deleteGroups(this.#read().subtreeOf(model));
+    });
+  }
+
+  deleteSshConfig(...configs: readonly Reference[]): Promise<void> {
+    return this.change(() => this.#relations.deleteSshConfig(configs));
+  }
+
+  deleteTelnetConfig(...configs: readonly Reference[]): Promise<void> {
+    return this.change(() => this.#relations.deleteTelnetConfig(configs));
+  }
+
+  deleteProxy(...proxies: readonly Reference[]): Promise<void> {
+    return this.change(() => this.#relations.deleteProxy(...proxies));
+  }
+
+  deleteIdentity(...identities: readonly Reference[]): Promise<void> {
+    return this.#delete("identities", identities);
+  }
+
+  deleteSshKey(...keys: readonly Reference[]): Promise<void> {
+    return this.#delete("ssh_keys", keys);
+  }
+
+  deleteHardwareKeys(...keys: readonly Reference[]): Promise<void> {
+    return this.#delete("hardware_keys", keys);
+  }
+
+  deleteSnippet(...snippets: readonly Reference[]): Promise<void> {
+    return this.#delete("snippets", snippets);
+  }
+
+  deleteSnippetsPackage(...packages: readonly Reference[]): Promise<void> {
+    return this.#delete("snippets_packages", packages);
+  }
+
+  deletePortForwardingRule(...rules: readonly Reference[]): Promise<void> {
+    return this.#delete("pf_rules", rules);
+  }
+
+  unsetIdentityRelations(...identities: readonly Reference[]): Promise<void> {
+    return this.change(() => this.#relations.unsetIdentityRelations(...identities));
+  }
+
+  /** Puts a new identity in the place of one that moves to another vault; null when that is not stored. */
+  recreateIdentityAndReplaceInLinks(identity: Identity): Promise<Identity | null> {
+    logger.info("Store: Recreating identity and replacing in links");
+    return this.change(() => this.#relations.recreateIdentity(identity, this.#read()));
+  }
+
+  /** Puts a new key in the place of one that moves to another vault; null when that is not stored. */
+  recreateSshKeyAndReplaceInLink(key: SshKey): Promise<SshKey | null> {
+    logger.info("Store: Recreating SSH key and replacing in link");
+    return this.change(() => this.#relations.recreateSshKey(key, this.#read()));
+  }
+
+  /** Does the work in one transaction. */
+  protected async change<Result>(work: () => Result): Promise<Result> {
+    return this.database.transaction(work);
+  }
+
+  #delete(name: CollectionName, references: readonly Reference[]): Promise<void> {
+    return this.change(() => this.#relations.delete(name, references));
+  }
+
+  #read(): RecordReader {
+    return new RecordReader(this.collections, this.interactionDates);
+  }
+
+  #getAll<Kind, Fields extends object>(
+    name: CollectionName,
+    Kind: new (fields: Init<Fields>) => Kind,
+    read: (reader: RecordReader, row: Reference) => Init<Fields> | null,
+  ): Kind[] {
+    const reader = this.#read();
+    return this.collections[name].models
+      .map(({ attributes }) => new Kind(read(reader, attributes)!))
+      .toArray();
+  }
+
+  #findOwner(key: ConfigKey, config: Reference): Host | Group | null {
+    const owner: SyncModel | undefined = this.#read().ownerOf(key, config);
+    if (!owner) return null;
+    return owner.collection.name === "hosts"
+      ? this.getHost(owner.attributes)
+      : this.getGroup(owner.attributes);
+  }
+}
+
+function build<Kind, Fields extends object>(
+  Kind: new (fields: Init<Fields>) => Kind,
+  fields: Init<Fields> | null,
+): Kind | null {
+  return fields && new Kind(fields);
+}

@@ -1,0 +1,81 @@
+import { logger } from "#shared/logger/logger.ts";
+import { applyVaultConfig, sameVault } from "#shared/records/vault.ts";
+import { type CollectionName, relationsOf } from "./collections.ts";
+import { mapReferences, type Reference, referencesIn, toStoredReference } from "./reference.ts";
+import type { Collections } from "./sync-collection.ts";
+import type { SyncModel } from "./sync-model.ts";
+
+/** What others refer to comes first, so that a record that goes is gone when they are looked at. */
+const repairedCollections: readonly CollectionName[] = [
+  "identities",
+  "proxies",
+  "ssh_configs",
+  "telnet_configs",
+  "groups",
+  "hosts",
+  "taghosts",
+  "host_snippets",
+  "pf_rules",
+  "port_knockings",
+  "ssh_config_identities",
+  "ssh_config_identities_shared",
+  "telnet_config_identities",
+  "telnet_config_identities_shared",
+  "host_chains",
+];
+
+/** Makes records fit to be sent again after the server has refused them: none names a record that is gone. */
+export function repairCollections(collections: Collections): void {
+  for (const name of repairedCollections) {
+    for (const model of [...collections[name].models]) repairModelRelations(model, collections);
+  }
+  repairProxies(collections);
+}
+
+function repairModelRelations(model: SyncModel, collections: Collections): void {
+  const { collection, attributes, entityName } = model;
+  const { neededRelations = [] } = collection.definition;
+  const lost: Record<string, unknown> = {};
+  const renamed: Record<string, unknown> = {};
+  for (const [relation, into] of Object.entries(relationsOf[collection.name])) {
+    const references = referencesIn(attributes[relation]);
+    const repaired = mapReferences(attributes[relation], (reference) => {
+      const target = collections[into].findById(reference);
+      if (target) return toStoredReference(target.attributes);
+      return mayStillCome(reference, model) ? reference : null;
+    });
+    const rest = referencesIn(repaired);
+    if (rest.length < references.length) {
+      if (neededRelations.includes(relation) || (Array.isArray(repaired) && rest.length === 0)) {
+        logger.info(`[Repair] Destroying model with missing required relation: ${entityName}`);
+        collection.destroy([model]);
+        return;
+      }
+      lost[relation] = repaired;
+    } else if (rest.some(({ id }, index) => id !== references[index]!.id)) {
+      renamed[relation] = repaired;
+    }
+  }
+  // The server knows these records under their ids already, so nothing has to be sent for that.
+  if (Object.keys(renamed).length > 0) {
+    collection.write({ ...attributes, ...renamed }, model, model.local_updated_at);
+  }
+  if (Object.keys(lost).length > 0) {
+    logger.info(`[Repair] Repairing model connections: ${entityName}`);
+    collection.save(model, lost);
+  }
+}
+
+/** A record that is not to be sent cannot have been refused, and its target may only be out of reach for this user. */
+function mayStillCome({ local_id }: Reference, model: SyncModel): boolean {
+  return !local_id && !model.isDelayed();
+}
+
+/** A proxy lies in the vault of the settings that use it. */
+function repairProxies({ proxies, ssh_configs }: Collections): void {
+  for (const proxy of [...proxies.models]) {
+    const [settings] = ssh_configs.findReferring("proxycommand", proxy.attributes);
+    if (!settings || sameVault(settings.attributes, proxy.attributes)) continue;
+    proxies.save(proxy, { ...applyVaultConfig(settings.attributes) });
+  }
+}

@@ -1,0 +1,74 @@
+import type { GroupFields } from "#shared/records/group.ts";
+import type { HostLatestActivityFields } from "#shared/records/host-latest-activity.ts";
+import type { KnownHostFields } from "#shared/records/known-host.ts";
+import type { SnippetsPackageFields } from "#shared/records/snippets-package.ts";
+import type { SshCertificateFields } from "#shared/records/ssh-certificate.ts";
+import type { SshKeyFields } from "#shared/records/ssh-key.ts";
+import { RecordDatabase } from "./record-database.ts";
+import { CloudConfigsRepository } from "./repositories/cloud-configs-repository.ts";
+import { ConfigIdentitiesRepository } from "./repositories/config-identities-repository.ts";
+import { SshConfigsRepository, TelnetConfigsRepository } from "./repositories/configs-repository.ts";
+import { EntityRepository } from "./repositories/entity-repository.ts";
+import { HardwareKeyRepository } from "./repositories/hardware-key-repository.ts";
+import { HostChainsRepository } from "./repositories/host-chains-repository.ts";
+import { HostSnippetsRepository } from "./repositories/host-snippets-repository.ts";
+import { HostsRepository } from "./repositories/hosts-repository.ts";
+import { IdentitiesRepository } from "./repositories/identities-repository.ts";
+import { PfRulesRepository } from "./repositories/pf-rules-repository.ts";
+import { ProxiesRepository } from "./repositories/proxies-repository.ts";
+import { SnippetsRepository } from "./repositories/snippets-repository.ts";
+import { TagHostsRepository } from "./repositories/tag-hosts-repository.ts";
+import { TagsRepository } from "./repositories/tags-repository.ts";
+import { WorkspaceTemplatesRepository } from "./repositories/workspace-templates-repository.ts";
+
+/** The way into each collection. */
+export class Repositories extends RecordDatabase {
+  readonly groupsRepository = new EntityRepository<GroupFields>("groups", this);
+  readonly hostsRepository = new HostsRepository("hosts", this);
+  readonly identitiesRepository = new IdentitiesRepository("identities", this);
+  readonly sshConfigsRepository = new SshConfigsRepository("ssh_configs", this);
+  readonly telnetConfigsRepository = new TelnetConfigsRepository("telnet_configs", this);
+  readonly proxiesRepository = new ProxiesRepository("proxies", this);
+  readonly sshKeysRepository = new EntityRepository<SshKeyFields>("ssh_keys", this);
+  readonly sshCertificatesRepository = new EntityRepository<SshCertificateFields>("ssh_certificates", this);
+  readonly tagsRepository = new TagsRepository("tags", this);
+  readonly tagHostsRepository = new TagHostsRepository(this, this.tagsRepository);
+  readonly hostSnippetsRepository = new HostSnippetsRepository("host_snippets", this);
+  readonly snippetsRepository = new SnippetsRepository(this, this.hostSnippetsRepository);
+  readonly snippetsPackagesRepository = new EntityRepository<SnippetsPackageFields>(
+    "snippets_packages",
+    this,
+  );
+  readonly pfRulesRepository = new PfRulesRepository("pf_rules", this);
+  readonly knownHostsRepository = new EntityRepository<KnownHostFields>("known_hosts", this);
+  readonly hostLatestActivitiesRepository = new EntityRepository<HostLatestActivityFields>(
+    "host_latest_activities",
+    this,
+  );
+  readonly hostChainsRepository = new HostChainsRepository("host_chains", this);
+  readonly workspaceTemplatesRepository = new WorkspaceTemplatesRepository("workspace_templates", this);
+  readonly cloudConfigRepository = new CloudConfigsRepository(this);
+  readonly hardwareKeyRepository = new HardwareKeyRepository("hardware_keys", this);
+
+  /** The user's own links, and those that a team shares. */
+  readonly sshConfigIdentitiesRepository = new ConfigIdentitiesRepository(
+    "ssh_config_identities",
+    "ssh_config",
+    this,
+  );
+  readonly sharedSshConfigIdentitiesRepository = new ConfigIdentitiesRepository(
+    "ssh_config_identities_shared",
+    "ssh_config",
+    this,
+  );
+  readonly telnetConfigIdentitiesRepository = new ConfigIdentitiesRepository(
+    "telnet_config_identities",
+    "telnet_config",
+    this,
+  );
+  readonly sharedTelnetConfigIdentitiesRepository = new ConfigIdentitiesRepository(
+    "telnet_config_identities_shared",
+    "telnet_config",
+    this,
+  );
+}

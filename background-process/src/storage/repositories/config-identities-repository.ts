@@ -1,0 +1,55 @@
+import type { VaultConfig } from "#shared/records/vault.ts";
+import type { CollectionName } from "../collections.ts";
+import { newest } from "../newest.ts";
+import type { RecordDatabase } from "../record-database.ts";
+import type { ConfigKey } from "../record-reader.ts";
+import type { Reference, StoredReference } from "../reference.ts";
+import type { Fields, StoredRow, SyncModel } from "../sync-model.ts";
+import { EntityRepository } from "./entity-repository.ts";
+
+/** Which identity settings log in with: links of one kind of settings, either the user's own or a team's. */
+export class ConfigIdentitiesRepository extends EntityRepository {
+  readonly configKey: ConfigKey;
+
+  constructor(name: CollectionName, configKey: ConfigKey, records: RecordDatabase) {
+    super(name, records);
+    this.configKey = configKey;
+  }
+
+  findByConfig(config: Reference): StoredRow | undefined {
+    return newest(this.filterBasedOn(this.configKey, config))?.attributes;
+  }
+
+  /** Lets the settings have this identity and no other. */
+  link(config: Reference, identity: Reference, vault: VaultConfig): void {
+    const link = this.findByConfig(config);
+    const others = this.filterBasedOn(this.configKey, config).filter(({ attributes }) => attributes !== link);
+    this.deleteAllInArray(others);
+    this.save({ local_id: link?.local_id ?? null }, { [this.configKey]: config, identity, ...vault });
+  }
+
+  deleteByConfig(...configs: readonly Reference[]): void {
+    this.deleteAllBasedOn(this.configKey, ...configs);
+  }
+
+  deleteByIdentity(...identities: readonly Reference[]): void {
+    this.deleteAllBasedOn("identity", ...identities);
+  }
+
+  filterByIdentity(identity: Reference, movedConfigs: readonly Reference[]): SyncModel[] {
+    const ids = new Set(movedConfigs.map(({ local_id }) => local_id));
+    return this.filterBasedOn("identity", identity).filter(
+      ({ attributes }) => !ids.has(this.#configOf(attributes)),
+    );
+  }
+
+  /** Takes the identity from settings that stay behind while it moves to another vault. */
+  unlinkIdentities(identity: Reference, movedConfigs: readonly Reference[], target: VaultConfig): void {
+    const configOf = (link: Fields) => this.#configOf(link);
+    this.deleteAllInArray(this.findLeftBehind("identity", identity, movedConfigs, target, configOf));
+  }
+
+  #configOf(link: Fields): number | null {
+    return (link[this.configKey] as StoredReference | null)?.local_id ?? null;
+  }
+}

@@ -1,0 +1,31 @@
+import { stringifyEnvVariables } from "#shared/records/env-variables.ts";
+import type { SshConfigFields } from "#shared/records/ssh-config.ts";
+import type { TelnetConfigFields } from "#shared/records/telnet-config.ts";
+import type { VaultConfig } from "#shared/records/vault.ts";
+import type { Reference } from "../reference.ts";
+import type { Fields } from "../sync-model.ts";
+import { EntityRepository } from "./entity-repository.ts";
+
+/** Settings of hosts and groups. Their identities are links of their own. */
+export class ConfigsRepository<Kind extends object> extends EntityRepository<Kind> {
+  /** Whether settings that stay behind would run a snippet that has moved to another vault. */
+  isSnippetUsed(snippet: Reference, moved: readonly Reference[], target: VaultConfig): boolean {
+    return this.findLeftBehind("startup_snippet", snippet, moved, target).length > 0;
+  }
+
+  unlinkSnippets(snippet: Reference, moved: readonly Reference[], target: VaultConfig): void {
+    this.unsetAllInArray(this.findLeftBehind("startup_snippet", snippet, moved, target), "startup_snippet");
+  }
+}
+
+export class TelnetConfigsRepository extends ConfigsRepository<TelnetConfigFields> {}
+
+export class SshConfigsRepository extends ConfigsRepository<SshConfigFields> {
+  protected override mapEntityToModel(config: SshConfigFields): Fields {
+    return super.mapEntityToModel({
+      ...config,
+      env_variables: stringifyEnvVariables(config.env_variables),
+      proxycommand: config.proxy,
+    } as object as SshConfigFields);
+  }
+}

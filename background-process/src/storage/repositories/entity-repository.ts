@@ -1,0 +1,209 @@
+import { deepEqual } from "#shared/deep-equal.ts";
+import { sameVault, type VaultConfig } from "#shared/records/vault.ts";
+import { CryptoError } from "../../encryption/crypto-error.ts";
+import { type CollectionName, ownFields, relationsOf } from "../collections.ts";
+import type { Database } from "../database/database.ts";
+import type { RecordDatabase } from "../record-database.ts";
+import { mapReferences, type Reference, type StoredReference, toStoredReference } from "../reference.ts";
+import type { Collections } from "../sync-collection.ts";
+import type { Fields, StoredRow, SyncModel } from "../sync-model.ts";
+
+/** A record that is being stored. Afterwards it says where. */
+export interface Entity {
+  local_id: number | null;
+  id?: number | null;
+}
+
+/** The records of one collection in clear. Like the collections it works at once, within a transaction or alone. */
+export class EntityRepository<Kind extends object = Fields> {
+  readonly collection: Collections[CollectionName];
+  protected readonly collections: Collections;
+  protected readonly database: Database;
+
+  constructor(name: CollectionName, { collections, database }: RecordDatabase) {
+    this.collection = collections[name];
+    this.collections = collections;
+    this.database = database;
+  }
+
+  get length(): number {
+    return this.collection.length;
+  }
+
+  count(): number {
+    return this.length;
+  }
+
+  countOf(matches: (row: StoredRow) => boolean): number {
+    return this.collection.models.reduce((count, { attributes }) => count + (matches(attributes) ? 1 : 0), 0);
+  }
+
+  countShared(): number {
+    return this.countOf(({ is_shared }) => is_shared === true);
+  }
+
+  getModel(reference: Reference | null | undefined): SyncModel | undefined {
+    return this.collection.findById(reference);
+  }
+
+  getAll(options?: { local_updated_at?: boolean }): Fields[] {
+    return this.collection.models.map((model) => this.modelToJson(model, options)).toArray();
+  }
+
+  get(reference: Reference | null | undefined): Fields | null {
+    const model = this.getModel(reference);
+    return model ? this.modelToJson(model) : null;
+  }
+
+  last(): Fields | null {
+    const model = [...this.collection.models].at(-1);
+    return model ? this.modelToJson(model) : null;
+  }
+
+  modelToJson(model: SyncModel, { local_updated_at = false } = {}): Fields {
+    const plain = this.collection.show(model.attributes);
+    return local_updated_at ? { ...plain, local_updated_at: model.local_updated_at } : plain;
+  }
+
+  /** The reference by which other rows name the record; null when it is not stored. */
+  getAsRepositoryID(reference: Reference | null | undefined): StoredReference | null {
+    const model = this.getModel(reference);
+    return model ? toStoredReference(model.attributes) : null;
+  }
+
+  /**
+   * Writes the record if it differs from what is stored, so that unchanged records are not sent again. `others` are
+   * values that the row has and the entity has not.
+   */
+  save(entity: Entity & Partial<Kind>, others: Fields = {}): void {
+    const fields = this.mapEntityToModel({ ...entity, ...others } as object as Kind);
+    const model = this.getModel(entity);
+    if (model && !this.#differs(model, fields)) this.#nameStored(entity, model);
+    else this.set(entity, fields);
+  }
+
+  /** Writes the fields in any case, and lets the entity know where it is stored. */
+  set(entity: Entity, fields: Fields): SyncModel {
+    return this.database.transaction(() => {
+      const model = this.collection.save(this.getModel(entity), fields);
+      this.#nameStored(entity, model);
+      return model;
+    });
+  }
+
+  /** The row's own fields, in clear, of a record in its full form. */
+  protected mapEntityToModel(entity: Kind): Fields {
+    const { definition, name } = this.collection;
+    const record = entity as Fields;
+    const fields: Record<string, unknown> = {};
+    for (const field of ownFields(definition)) fields[field] = record[field] ?? null;
+    for (const [relation, into] of Object.entries(relationsOf[name])) {
+      fields[relation] = this.#referTo(into, record[relation]);
+    }
+    if (definition.nameOfSetInSync) {
+      fields.is_shared = Boolean(record.is_shared);
+      fields.encrypted_with = record.encrypted_with ?? null;
+    }
+    return fields;
+  }
+
+  /** Writes records of a kind that stays on this device, all of them or none. */
+  bulkSetUnsyncable(records: readonly (Entity & Fields)[]): void {
+    this.database.transaction(() => {
+      for (const { local_id, id: _, status: __, ...fields } of records) {
+        this.collection.save(this.getModel({ local_id }), fields);
+      }
+    });
+  }
+
+  /** Null when the record is not stored. */
+  delete(reference: Reference): null | undefined {
+    const model = this.getModel(reference);
+    if (!model) return null;
+    this.deleteAllInArray([model]);
+  }
+
+  deleteMany(references: readonly Reference[]): void {
+    this.deleteAllInArray(references.flatMap((reference) => this.getModel(reference) ?? []));
+  }
+
+  deleteAllInArray(models: readonly SyncModel[]): void {
+    this.collection.destroy(models);
+  }
+
+  deleteAllBasedOn(relation: string, ...entities: readonly Reference[]): void {
+    this.deleteAllInArray(this.filterBasedOn(relation, ...entities));
+  }
+
+  deleteAllWithProperty(field: string, ...values: readonly unknown[]): void {
+    this.deleteAllInArray(this.filterWithProperty(field, ...values));
+  }
+
+  unsetAllInArray(models: readonly SyncModel[], relation: string): void {
+    this.database.transaction(() => {
+      for (const model of models) this.collection.save(model, { [relation]: null });
+    });
+  }
+
+  unsetDependencyBasedOn(relation: string, ...entities: readonly Reference[]): void {
+    this.unsetAllInArray(this.filterBasedOn(relation, ...entities), relation);
+  }
+
+  /** The records that name one of the entities in this relation. */
+  filterBasedOn(relation: string, ...entities: readonly Reference[]): SyncModel[] {
+    return this.collection.findReferring(relation, ...entities);
+  }
+
+  filterWithProperty(field: string, ...values: readonly unknown[]): SyncModel[] {
+    const wanted = new Set(values);
+    wanted.delete(null);
+    return this.collection.models.filter((model) => wanted.has(model.get(field))).toArray();
+  }
+
+  clear(): void {
+    this.collection.clearData();
+  }
+
+  /**
+   * The records that would point into another vault once the entity has moved to the target vault: those that name it,
+   * do not move along and do not lie there already. `moved` holds what `idOf` gives for the records that move along.
+   */
+  protected findLeftBehind(
+    relation: string,
+    entity: Reference,
+    moved: readonly Reference[],
+    target: VaultConfig,
+    idOf = ({ local_id }: StoredRow): number | null => local_id,
+  ): SyncModel[] {
+    const movedIds = new Set(moved.map(({ local_id }) => local_id));
+    return this.filterBasedOn(relation, entity).filter(
+      ({ attributes }) => !movedIds.has(idOf(attributes)) && !sameVault(attributes, target),
+    );
+  }
+
+  #differs({ attributes }: SyncModel, fields: Fields): boolean {
+    const stored = this.collection.read(attributes);
+    const relations = relationsOf[this.collection.name];
+    return Object.entries(fields).some(([field, value]) => {
+      const into = relations[field];
+      const former = into ? this.#referTo(into, stored[field]) : (stored[field] ?? null);
+      return CryptoError.is(former) ? Boolean(value) : !deepEqual(former, value);
+    });
+  }
+
+  #referTo(into: CollectionName, value: unknown) {
+    return mapReferences(value, (reference) => {
+      const target = this.collections[into].findById(reference);
+      if (target) return toStoredReference(target.attributes);
+      // A list keeps what has not been received yet: without a jump host, connections would go around it.
+      return Array.isArray(value) && reference.id ? toStoredReference({ id: reference.id }) : null;
+    });
+  }
+
+  #nameStored(entity: Entity, { attributes }: SyncModel): void {
+    const { local_id, id } = entity;
+    this.database.onRollback(() => Object.assign(entity, { local_id, id }));
+    entity.local_id = attributes.local_id;
+    entity.id = attributes.id ?? null;
+  }
+}

@@ -1,0 +1,60 @@
+import type { LegacyHostChainFields } from "#shared/records/legacy-host-chain.ts";
+import type { SshConfigHostChainFields } from "#shared/records/ssh-config-host-chain.ts";
+import type { VaultConfig } from "#shared/records/vault.ts";
+import { newest } from "../newest.ts";
+import { type Reference, referencesIn, type StoredReference } from "../reference.ts";
+import type { Fields, SyncModel } from "../sync-model.ts";
+import { EntityRepository } from "./entity-repository.ts";
+
+/** The jump hosts of SSH settings: one chain for each settings record that has any. */
+export class HostChainsRepository extends EntityRepository<LegacyHostChainFields> {
+  getBySshConfig(config: Reference): Fields | null {
+    const chain = newest(this.filterBasedOn("ssh_config", config));
+    return chain ? this.modelToJson(chain) : null;
+  }
+
+  saveChain(chain: SshConfigHostChainFields): void {
+    if (!chain.sshConfig?.local_id) throw new Error("Cannot save without stored ssh config");
+    this.save(chain, { ssh_config: chain.sshConfig });
+  }
+
+  deleteHostFromChains(...hosts: readonly Reference[]): void {
+    const empty = this.collection.models.filter(
+      ({ attributes }) => !referencesIn(attributes.hosts_chain).length,
+    );
+    this.#removeHosts([...this.filterBasedOn("hosts_chain", ...hosts), ...empty], hosts);
+  }
+
+  /** Whether hosts that stay behind would be reached through a host that has moved to another vault. */
+  isUsedInChain(host: Reference, movedConfigs: readonly Reference[], target: VaultConfig): boolean {
+    return this.#findChainsLeftBehind(host, movedConfigs, target).length > 0;
+  }
+
+  unlinkHosts(host: Reference, movedConfigs: readonly Reference[], target: VaultConfig): void {
+    this.#removeHosts(this.#findChainsLeftBehind(host, movedConfigs, target), [host]);
+  }
+
+  #findChainsLeftBehind(
+    host: Reference,
+    movedConfigs: readonly Reference[],
+    target: VaultConfig,
+  ): SyncModel[] {
+    const configOf = ({ ssh_config }: Fields) => (ssh_config as StoredReference | null)?.local_id ?? null;
+    return this.findLeftBehind("hosts_chain", host, movedConfigs, target, configOf);
+  }
+
+  /** A chain without hosts goes. */
+  #removeHosts(chains: readonly SyncModel[], hosts: readonly Reference[]): void {
+    const removed = new Set(hosts.flatMap((host) => this.collections.hosts.findById(host) ?? []));
+    this.database.transaction(() => {
+      for (const chain of chains) {
+        const references = referencesIn(chain.attributes.hosts_chain);
+        const rest = references.filter(
+          (reference) => !removed.has(this.collections.hosts.findById(reference)!),
+        );
+        if (rest.length === 0) this.deleteAllInArray([chain]);
+        else this.collection.save(chain, { hosts_chain: rest });
+      }
+    });
+  }
+}

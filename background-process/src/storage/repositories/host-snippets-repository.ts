@@ -1,0 +1,50 @@
+import type { HostReferenceFields } from "#shared/records/host-reference.ts";
+import type { SnippetFields } from "#shared/records/snippet.ts";
+import { applyVaultConfig, sameVault, type VaultConfig } from "#shared/records/vault.ts";
+import type { Reference, StoredReference } from "../reference.ts";
+import type { Fields, SyncModel } from "../sync-model.ts";
+import { EntityRepository } from "./entity-repository.ts";
+
+/** Which hosts a snippet is aimed at: a link for each. */
+export class HostSnippetsRepository extends EntityRepository {
+  /** Brings the links in line with the snippet's targets and vault. */
+  saveForSnippet(snippet: SnippetFields): void {
+    const vault = applyVaultConfig(snippet);
+    const wanted = new Map((snippet.targetHosts ?? []).map((host) => [this.#hostOf(host), host]));
+    const links = this.filterBasedOn("snippet", snippet);
+    this.database.transaction(() => {
+      for (const link of links) {
+        const host = this.#hostOf(link.attributes.host as Reference);
+        if (!wanted.delete(host)) this.deleteAllInArray([link]);
+        else if (!sameVault(link.attributes, vault)) this.collection.save(link, vault as object as Fields);
+      }
+      for (const host of wanted.values()) this.#create(host, snippet, vault);
+    });
+  }
+
+  /** Whether snippets that stay behind would run on a host that has moved to another vault. */
+  isUsedInSnippet(host: Reference, movedSnippets: readonly Reference[], target: VaultConfig): boolean {
+    return this.#findLinksLeftBehind(host, movedSnippets, target).length > 0;
+  }
+
+  unlinkHosts(host: Reference, movedSnippets: readonly Reference[], target: VaultConfig): void {
+    this.deleteAllInArray(this.#findLinksLeftBehind(host, movedSnippets, target));
+  }
+
+  #create(host: HostReferenceFields, snippet: SnippetFields, vault: VaultConfig): void {
+    this.save({ local_id: null }, { host, snippet, ...vault });
+  }
+
+  #hostOf(reference: Reference): SyncModel | undefined {
+    return this.collections.hosts.findById(reference);
+  }
+
+  #findLinksLeftBehind(
+    host: Reference,
+    movedSnippets: readonly Reference[],
+    target: VaultConfig,
+  ): SyncModel[] {
+    const snippetOf = ({ snippet }: Fields) => (snippet as StoredReference | null)?.local_id ?? null;
+    return this.findLeftBehind("host", host, movedSnippets, target, snippetOf);
+  }
+}

@@ -1,0 +1,31 @@
+import type { IdentityFields } from "#shared/records/identity.ts";
+import { type VaultConfig, vaultKeyOf } from "#shared/records/vault.ts";
+import type { Reference } from "../reference.ts";
+import type { Fields } from "../sync-model.ts";
+import { EntityRepository } from "./entity-repository.ts";
+
+export class IdentitiesRepository extends EntityRepository<IdentityFields> {
+  getNumberOfVisibleIdentities(): number {
+    return this.countOf(({ is_visible }) => is_visible === true);
+  }
+
+  /** Whether identities that stay behind would log in with a key that has moved to another vault. */
+  isUsed(sshKey: Reference, moved: readonly Reference[], target: VaultConfig): boolean {
+    return this.findLeftBehind("ssh_key", sshKey, moved, target).length > 0;
+  }
+
+  unlinkSshKeys(sshKey: Reference, moved: readonly Reference[], target: VaultConfig): void {
+    this.unsetAllInArray(this.findLeftBehind("ssh_key", sshKey, moved, target), "ssh_key");
+  }
+
+  /** What only works on this device is of no use to the other members of a team. */
+  protected override mapEntityToModel(identity: IdentityFields): Fields {
+    const fields = super.mapEntityToModel(identity);
+    return {
+      ...fields,
+      password: identity.password ?? "",
+      username: identity.username ?? "",
+      ...(vaultKeyOf(identity) !== null && { hardware_key: null, keyloom_mode: null }),
+    };
+  }
+}

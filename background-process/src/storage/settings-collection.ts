@@ -1,0 +1,212 @@
+import { invariant } from "#shared/invariant.ts";
+import { databaseAt } from "./database/database.ts";
+import type { Table } from "./database/table.ts";
+
+type Fields = Record<string, unknown>;
+
+export interface TeamInfo {
+  /** The e-mail of the team's owner. */
+  owner?: string;
+  owner_id?: number;
+}
+
+interface UserRecord extends Fields {
+  local_id: "user";
+  username_str?: string;
+  user_id: number | null;
+  has_sso?: boolean;
+  authorizedFeatures?: Fields;
+  teamPermissions?: unknown[];
+  teamInfo?: TeamInfo;
+  is_team?: boolean;
+  is_owner?: boolean;
+  secure_data?: LegacyCredentials | null;
+}
+
+/** Credentials as they were kept before they had a place of their own. */
+export interface LegacyCredentials {
+  api_key: string;
+  encryption_key: string;
+  encryption_salt: string;
+  hmac_key: string;
+  hmac_salt: string;
+}
+
+/** The user's settings as the server keeps them. */
+export interface UserSettings extends Fields {
+  updated_at?: string;
+  synchronize_key?: boolean;
+}
+
+export interface UserTeamStatus {
+  isTeam: boolean | null;
+  isOwner: boolean | null;
+  teamOwnerEmail: string | undefined;
+  teamOwnerId: number | undefined;
+}
+
+interface SettingsRecords {
+  user: UserRecord;
+  last_sync: { local_id: "last_sync"; date?: number };
+  user_settings: UserSettings & { local_id: "user_settings" };
+}
+
+type Name = keyof SettingsRecords;
+
+const defaults: SettingsRecords = {
+  user: {
+    local_id: "user",
+    username: "",
+    password: "",
+    user_id: null,
+    authorizedFeatures: {},
+    teamPermissions: [],
+  },
+  last_sync: { local_id: "last_sync" },
+  user_settings: { local_id: "user_settings" },
+};
+
+/** Three records that are no records of a vault: the account as it was last known, its settings, the last sync. */
+export class SettingsCollection {
+  #path: string;
+  #table: Table | undefined;
+  #records: Partial<SettingsRecords> = {};
+
+  constructor(databasePath: string) {
+    this.#path = databasePath;
+  }
+
+  async initializeStorage(): Promise<void> {
+    const versions = [{ version: 1, tables: { settings: "local_id,&local_id" } }];
+    this.#table = databaseAt(this.#path).openTables("settings", versions).settings;
+    this.#load();
+    if (await this.getOrCreateDefaultSettings()) this.#load();
+  }
+
+  async generateData(): Promise<boolean> {
+    return this.getOrCreateDefaultSettings();
+  }
+
+  /** Whether a record was missing. */
+  async getOrCreateDefaultSettings(): Promise<boolean> {
+    const missing = (Object.keys(defaults) as Name[]).filter((name) => !this.#records[name]);
+    if (missing.length === 0) return false;
+    this.#records = { ...defaults, ...this.#records };
+    this.#opened.putAll(Object.values(this.#records));
+    return true;
+  }
+
+  getDeprecatedUser(): UserRecord | undefined {
+    return this.#records.user;
+  }
+
+  getDeprecatedUserStr(): string | undefined {
+    return this.#records.user?.username_str;
+  }
+
+  async setDeprecatedUserStr(username_str: string): Promise<void> {
+    this.#save("user", { username_str });
+  }
+
+  getDeprecatedUserHasSso(): boolean | undefined {
+    return this.#records.user?.has_sso;
+  }
+
+  async setDeprecatedUserHasSso(has_sso: boolean): Promise<void> {
+    this.#save("user", { has_sso });
+  }
+
+  getDeprecatedUserId(): number | null | undefined {
+    return this.#records.user?.user_id;
+  }
+
+  async setDeprecatedUserId(user_id: number | null): Promise<void> {
+    this.#save("user", { user_id });
+  }
+
+  getDeprecatedAuthorizedFeatures(): Fields {
+    return this.#records.user?.authorizedFeatures ?? {};
+  }
+
+  async setDeprecatedAuthorizedFeatures(authorizedFeatures: Fields): Promise<void> {
+    this.#save("user", { authorizedFeatures });
+  }
+
+  getDeprecatedTeamPermissions(): unknown[] {
+    return this.#records.user?.teamPermissions ?? [];
+  }
+
+  async setDeprecatedTeamPermissions(teamPermissions: unknown[]): Promise<void> {
+    this.#save("user", { teamPermissions });
+  }
+
+  getDeprecatedTeamInfo(): TeamInfo {
+    return this.#records.user?.teamInfo ?? {};
+  }
+
+  async setDeprecatedTeamInfo(teamInfo: TeamInfo): Promise<void> {
+    this.#save("user", { teamInfo });
+  }
+
+  getDeprecatedUserData(): LegacyCredentials | null | undefined {
+    return this.#records.user?.secure_data;
+  }
+
+  async setUserData(secure_data: LegacyCredentials | null): Promise<void> {
+    this.#save("user", { secure_data });
+  }
+
+  getDeprecatedUserTeamStatus(): UserTeamStatus {
+    const { user } = this.#records;
+    if (!user) return { isTeam: null, isOwner: null, teamOwnerEmail: "", teamOwnerId: -1 };
+    const { is_team = null, is_owner = null, teamInfo } = user;
+    return {
+      isTeam: is_team,
+      isOwner: is_owner,
+      teamOwnerEmail: teamInfo?.owner,
+      teamOwnerId: teamInfo?.owner_id,
+    };
+  }
+
+  /** Milliseconds. */
+  getDeprecatedLastSync(): number | undefined {
+    return this.#records.last_sync?.date;
+  }
+
+  async setDeprecatedLastSync(date: number | undefined): Promise<void> {
+    if (this.#records.last_sync) this.#save("last_sync", { date });
+  }
+
+  getSettings(): UserSettings | undefined {
+    return this.#records.user_settings;
+  }
+
+  async setSettings(settings: UserSettings): Promise<void> {
+    this.#save("user_settings", settings);
+  }
+
+  isSyncingKeys(): boolean {
+    return this.#records.user_settings?.synchronize_key === true;
+  }
+
+  async clearData(): Promise<void> {
+    this.#table?.clear();
+    this.#records = {};
+  }
+
+  get #opened(): Table {
+    invariant(this.#table);
+    return this.#table;
+  }
+
+  #load(): void {
+    this.#records = Object.fromEntries(this.#opened.getAll().map((record) => [record.local_id, record]));
+  }
+
+  /** Memory follows the disk: a value that could not be written is not there. */
+  #save(name: Name, changes: Fields): void {
+    const record = { ...defaults[name], ...this.#records[name], ...changes, local_id: name };
+    this.#opened.put(record);
+    this.#records = { ...this.#records, [name]: record };
+  }
+}

@@ -1,0 +1,59 @@
+import type { Group } from "#shared/records/group.ts";
+import type { Host } from "#shared/records/host.ts";
+import type { Identity } from "#shared/records/identity.ts";
+import type { KnownHost } from "#shared/records/known-host.ts";
+import type { LegacyHostChain } from "#shared/records/legacy-host-chain.ts";
+import type { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
+import type { Snippet } from "#shared/records/snippet.ts";
+import type { SshConfig } from "#shared/records/ssh-config.ts";
+import type { SshKey } from "#shared/records/ssh-key.ts";
+import type { Cryptor } from "../encryption/cryptor.ts";
+import type { Database } from "./database/database.ts";
+import type { Store } from "./store.ts";
+
+/** What the store holds besides its own, from features that are made apart. */
+export interface StoreParts<SyncApiService> {
+  databasePath: string;
+  makeKeyloomRepository?(database: Database): KeyloomRepository;
+  makeImporter?: MakeImporter;
+  makeSyncApiService?(store: Store<SyncApiService>): SyncApiService;
+}
+
+/** The passkeys of the identity service. */
+export interface KeyloomRepository {
+  init(): Promise<void>;
+  /** At once, within a transaction. With `reEncrypt` the stored passkeys are sealed anew. */
+  setCryptor(cryptor: Cryptor, reEncrypt?: boolean): void;
+  cleanUpAllData(): Promise<void>;
+}
+
+/** `keys` holds the user's own keys by their trimmed private text, so that no key is imported twice. */
+export type MakeImporter = (keys: ReadonlyMap<string, SshKey>, adapter: ImportAdapter) => Importer;
+
+export interface Importer {
+  importEntities(
+    entities: unknown,
+    parentGroup: Group | null,
+    results: ImportCounts[],
+  ): Promise<ImportCounts>;
+}
+
+export interface ImportCounts {
+  numberOfKeys: number;
+  numberOfPFRules: number;
+  numberOfIgnoredKeys: number;
+}
+
+export type ImportedEntity = Host | Group | Identity | SshKey | PortForwardingRule | Snippet | KnownHost;
+
+/** How the importer stores what it has found. */
+export interface ImportAdapter {
+  saveIdentity(identity: Identity): Promise<void>;
+  saveHost(host: Host): Promise<void>;
+  saveSshKey(key: SshKey): Promise<void>;
+  savePortForwardingRule(rule: PortForwardingRule): Promise<void>;
+  saveGroup(group: Group): Promise<void>;
+  saveSnippet(snippet: Snippet): Promise<void>;
+  saveKnownHost(knownHost: KnownHost): Promise<void>;
+  saveHostChain(chain: LegacyHostChain, sshConfig: SshConfig): Promise<void>;
+}

@@ -1,0 +1,239 @@
+import { invariant } from "#shared/invariant.ts";
+import { logger } from "#shared/logger/logger.ts";
+import type { Group } from "#shared/records/group.ts";
+import { isNonNullable } from "#shared/records/non-nullable.ts";
+import { SshConfigHostChain } from "#shared/records/ssh-config-host-chain.ts";
+import { vaultKeyOf } from "#shared/records/vault.ts";
+import { attempt, attemptAsync, isErr } from "#shared/result.ts";
+import type { Cryptor } from "../encryption/cryptor.ts";
+import { HistoryRepository } from "../history/history-repository.ts";
+import { HistoryService } from "../history/history-service.ts";
+import type { SessionLogCleaner } from "../history/session-log-cleaner.ts";
+import { syncedCollectionNames } from "./collections.ts";
+import { migrateToCredentialsMode } from "./credentials-mode-migration.ts";
+import { DatabaseMetadataRepository } from "./database-metadata-repository.ts";
+import { InAppMessageRepository } from "./in-app-message-repository.ts";
+import { migrateCollections } from "./migrations.ts";
+import { PersonalDeviceKeyPairRepository } from "./personal-device-key-pair-repository.ts";
+import { RecordStore } from "./record-store.ts";
+import { repairCollections } from "./repair.ts";
+import type {
+  ImportAdapter,
+  ImportCounts,
+  ImportedEntity,
+  KeyloomRepository,
+  StoreParts,
+} from "./store-parts.ts";
+import {
+  TeamInviteRepository,
+  TeamMemberAvatarRepository,
+  TeamMemberRepository,
+} from "./team-repositories.ts";
+
+const garbageCollections = [
+  "taghosts",
+  "pf_rules",
+  "host_chains",
+  "host_snippets",
+  "ssh_certificates",
+  "ssh_config_identities",
+  "ssh_config_identities_shared",
+  "telnet_config_identities",
+  "telnet_config_identities_shared",
+] as const;
+
+/** All that the background process keeps on disk for the user, opened, sealed and cleared together. */
+export class Store<SyncApiService = unknown> extends RecordStore {
+  readonly historyRepository = new HistoryRepository(this.database);
+  readonly historyService: HistoryService;
+  readonly databaseMetadataRepository = new DatabaseMetadataRepository(this.database);
+  readonly inAppMessageRepository = new InAppMessageRepository(this.database);
+  readonly personalDeviceKeyPairRepository = new PersonalDeviceKeyPairRepository(this.database);
+  readonly teamMemberAvatarRepository = new TeamMemberAvatarRepository(this.database);
+  readonly teamMemberRepository = new TeamMemberRepository(this.database);
+  readonly teamInviteRepository = new TeamInviteRepository(this.database);
+  readonly keyloomRepository: KeyloomRepository | undefined;
+  readonly #smallDatabases = [
+    this.inAppMessageRepository,
+    this.personalDeviceKeyPairRepository,
+    this.teamMemberAvatarRepository,
+    this.teamMemberRepository,
+    this.teamInviteRepository,
+  ];
+  readonly #parts: StoreParts<SyncApiService>;
+  #syncApiService: SyncApiService | undefined;
+  #cryptor: Cryptor | undefined;
+
+  constructor(parts: StoreParts<SyncApiService>, sessionLogCleaner: SessionLogCleaner) {
+    super(parts.databasePath);
+    this.#parts = parts;
+    this.keyloomRepository = parts.makeKeyloomRepository?.(this.database);
+    this.historyService = new HistoryService(this.historyRepository, sessionLogCleaner, {
+      sshKey: this.sshKeysRepository,
+      identity: this.identitiesRepository,
+      host: this.hostsRepository,
+    });
+  }
+
+  protected override get interactionDates() {
+    return this.historyRepository;
+  }
+
+  get #localDatabases() {
+    return [this.historyRepository, ...this.#smallDatabases, this.keyloomRepository].filter(isNonNullable);
+  }
+
+  get #sealedDatabases() {
+    const { historyRepository, personalDeviceKeyPairRepository, teamMemberRepository, teamInviteRepository } =
+      this;
+    return [
+      historyRepository,
+      personalDeviceKeyPairRepository,
+      teamMemberRepository,
+      teamInviteRepository,
+      this.keyloomRepository,
+    ].filter(isNonNullable);
+  }
+
+  /** Builds push data and saves answers over the collections. */
+  get syncApiService(): SyncApiService {
+    this.#syncApiService ??= this.#parts.makeSyncApiService?.(this);
+    invariant(this.#syncApiService);
+    return this.#syncApiService;
+  }
+
+  /** Opens everything while there is no key: nothing is read, and nothing that needs one is changed. */
+  async init(): Promise<void> {
+    await this.databaseMetadataRepository.init();
+    await this.migrateCollections();
+    this.database.transaction(() => {
+      for (const collection of this.cs) collection.initializeStorage();
+    });
+    for (const database of this.#localDatabases) await database.init();
+    await this.migrateCollectionsAfterInit();
+  }
+
+  /** Opens and loads everything. Fails with a `CryptoError` for a cryptor that does not fit, before it changes anything. */
+  async initWithCryptor(cryptor: Cryptor): Promise<void> {
+    await this.databaseMetadataRepository.init();
+    this.databaseMetadataRepository.checkCryptor(cryptor);
+    await this.migrateCollections(cryptor);
+    this.database.transaction(() => {
+      for (const collection of this.cs) collection.initializeStorage(cryptor);
+    });
+    logger.info("init store success");
+    for (const database of this.#localDatabases) await database.init();
+    for (const database of this.#sealedDatabases) database.setCryptor(cryptor);
+    this.#cryptor = cryptor;
+    await this.historyService.cleanUpHistory(false);
+    await this.historyService.cleanUpSessionLogFilesLocally();
+    await this.migrateCollectionsAfterInit();
+  }
+
+  async migrateCollections(cryptor?: Cryptor): Promise<void> {
+    try {
+      migrateCollections(this.database, cryptor);
+    } catch (error) {
+      logger.exception("Store migrations have failed", error);
+      throw error;
+    }
+  }
+
+  migrateCollectionsAfterInit(): Promise<void> {
+    return this.change(() => migrateToCredentialsMode(this.collections));
+  }
+
+  /** With `reEncrypt` everything that is stored is sealed anew, all of it or nothing. */
+  updateCryptor(cryptor: Cryptor, reEncrypt = false): Promise<void> {
+    return this.change(() => {
+      invariant(this.#cryptor);
+      if (!reEncrypt) this.databaseMetadataRepository.checkCryptor(cryptor);
+      for (const collection of this.cs) collection.setCryptor(cryptor, reEncrypt);
+      for (const database of this.#sealedDatabases) database.setCryptor(cryptor, reEncrypt);
+      if (reEncrypt) this.databaseMetadataRepository.sealCheckText(cryptor);
+      this.#cryptor = cryptor;
+    });
+  }
+
+  collectGarbage(): Promise<void> {
+    return this.change(() => {
+      for (const name of garbageCollections) this.collections[name].collectGarbage(this.collections);
+    });
+  }
+
+  /** After the server has refused a push: makes it one that it can take. */
+  repairCollections(): Promise<void> {
+    return this.change(() => {
+      repairCollections(this.collections);
+      for (const name of syncedCollectionNames) this.collections[name].forgetUnanswered();
+    });
+  }
+
+  removeSharedLocalData(): Promise<void> {
+    return this.change(() => {
+      for (const name of syncedCollectionNames) this.collections[name].removeSharedData();
+    });
+  }
+
+  /** Writes what never leaves the device anew. */
+  resaveUnsyncable(): Promise<void> {
+    return this.change(() => {
+      for (const collection of this.cs) {
+        if (collection.definition.nameOfSetInSync) continue;
+        for (const model of [...collection.models]) collection.save(model, collection.show(model.attributes));
+      }
+    });
+  }
+
+  /** Empties everything. What cannot be emptied is reported and does not keep the rest; records must all go. */
+  async clearAll(): Promise<void> {
+    logger.info("Store: Clearing all DB data");
+    const cleared = this.cs.map((collection) => attempt(() => collection.clearData()));
+    const steps = [
+      () => this.historyService.clearAllDBHistories(),
+      ...this.#smallDatabases.map((database) => () => database.deleteAll()),
+      () => this.keyloomRepository?.cleanUpAllData(),
+    ];
+    for (const step of steps) {
+      const outcome = await attemptAsync(step);
+      if (!outcome.ok) logger.exception("Store: A database could not be cleared", outcome.error);
+    }
+    const failed = cleared.find(isErr);
+    if (failed) throw failed.error;
+    this.databaseMetadataRepository.sealCheckText(this.#cryptor);
+  }
+
+  /** The importer reuses a key of the user's own that has the same text. */
+  async importEntities(
+    entities: unknown,
+    parentGroup: Group | null,
+    results: ImportCounts[] = [],
+  ): Promise<ImportCounts & { entities: ImportedEntity[] }> {
+    const { makeImporter } = this.#parts;
+    invariant(makeImporter);
+    const saved: ImportedEntity[] = [];
+    const saveWith =
+      <Entity extends ImportedEntity>(save: (entity: Entity) => Promise<void>) =>
+      (entity: Entity) => {
+        saved.push(entity);
+        return save.call(this, entity);
+      };
+    const adapter: ImportAdapter = {
+      saveIdentity: saveWith(this.setIdentity),
+      saveHost: saveWith(this.setHost),
+      saveSshKey: saveWith(this.setSshKey),
+      savePortForwardingRule: saveWith(this.setPortForwardingRule),
+      saveGroup: saveWith(this.setGroup),
+      saveSnippet: saveWith(this.setSnippet),
+      saveKnownHost: saveWith(this.setKnownHost),
+      saveHostChain: (chain, sshConfig) =>
+        this.change(() =>
+          this.hostChainsRepository.saveChain(new SshConfigHostChain({ ...chain, sshConfig })),
+        ),
+    };
+    const ownKeys = this.getSshKeys().filter((key) => vaultKeyOf(key) === null);
+    const keys = new Map(ownKeys.map((key) => [key.private_key.trim(), key]));
+    const counts = await makeImporter(keys, adapter).importEntities(entities, parentGroup, results);
+    return { ...counts, entities: saved };
+  }
+}

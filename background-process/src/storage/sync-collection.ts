@@ -1,0 +1,217 @@
+import { logger } from "#shared/logger/logger.ts";
+import type { SyncSetName } from "#shared/records/set-names.ts";
+import { PERSONAL_VAULT_TARGET_STATE, vaultKeyOf } from "#shared/records/vault.ts";
+import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
+import type { SyncCryptor } from "../encryption/sync-cryptor.ts";
+import type { SyncOptions } from "../sync/sync-options.ts";
+import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
+import type { Database } from "./database/database.ts";
+import { type PushRecord, toPushRecord } from "./push-record.ts";
+import { type OpenedRecord, openReceivedRecord, type ReceivedRecord } from "./received-record.ts";
+import { RecordCollection } from "./record-collection.ts";
+import { referencesIn } from "./reference.ts";
+import { saveAnswer } from "./save-answer.ts";
+import { type Fields, type StoredRow, SyncModel } from "./sync-model.ts";
+
+export type Collections = {
+  readonly [Name in CollectionName]: Name extends SyncedCollectionName ? SyncCollection : RecordCollection;
+};
+
+/**
+ * The rows that went into a push, by their local ids. The complete answer to that push is saved with them: they tell
+ * what has changed meanwhile, and which records the push has created.
+ */
+export type SentRows = ReadonlyMap<number, StoredRow>;
+
+export interface CollectionPush {
+  updatedEntities: PushRecord[];
+  /** Server ids. */
+  deletedEntities: number[];
+  sent: SentRows;
+}
+
+export interface CollectionAnswer {
+  data: readonly OpenedRecord[];
+  deletedIds?: readonly number[];
+  /** Only with the complete answer to the push that they went into. */
+  sent?: SentRows;
+}
+
+export type KeySync = Pick<SyncOptions, "syncKeysAndIdentities">;
+
+/** The records of one kind that the user's devices have in common, and their exchange with the cloud service. */
+export class SyncCollection extends RecordCollection {
+  readonly nameOfSetInSync: SyncSetName;
+  /** Whether a new password of the account means that the records are sealed anew for the server. */
+  readonly useInResetPassword: boolean;
+  /** The relations that the server knows, and into which collections they lead. */
+  readonly syncedRelations: readonly (readonly [relation: string, into: SyncedCollectionName])[];
+  #isReadable = new WeakMap<StoredRow, boolean>();
+  #reported = new Set<number>();
+  /**
+   * New rows that have been sent and not been answered yet. The server may know them by now: one that is deleted here
+   * is sent once more, so that its id comes back and it can be deleted there, too.
+   */
+  #unanswered = new Map<number, StoredRow>();
+
+  constructor(name: SyncedCollectionName, database: Database) {
+    super(name, database);
+    const { nameOfSetInSync, useInResetPassword = true, localRelations = {} } = this.definition;
+    this.nameOfSetInSync = nameOfSetInSync!;
+    this.useInResetPassword = useInResetPassword;
+    this.syncedRelations = Object.entries(relationsOf[name]).filter(
+      (entry): entry is [string, SyncedCollectionName] => !(entry[0] in localRelations),
+    );
+  }
+
+  override clearData(): void {
+    super.clearData();
+    this.#unanswered.clear();
+  }
+
+  override hardDestroy(models: Iterable<SyncModel>): void {
+    const all = [...models];
+    super.hardDestroy(all);
+    this.forgetUnanswered(all.map(({ attributes }) => attributes.local_id));
+  }
+
+  hasUnsyncedEntities(): boolean {
+    return this.models.some((model) => model.isDelayed());
+  }
+
+  /** Whether the record takes part in the exchange. */
+  shouldSyncRaw(row: Fields, { syncKeysAndIdentities }: KeySync): boolean {
+    return syncKeysAndIdentities || !this.definition.followsKeySync || vaultKeyOf(row) !== null;
+  }
+
+  /** Has all records sent again that are personal or lie in one of these vaults. */
+  markAsUpdateFailed({ vaultKeyIds }: { vaultKeyIds: ReadonlySet<number | null> }): void {
+    const isIn = (row: StoredRow) => vaultKeyOf(row) === null || vaultKeyIds.has(row.encrypted_with ?? null);
+    this.modifySome(
+      (row) => row.status === "SYNCHRONIZED" && isIn(row),
+      () => ({ status: "UPDATE_FAILED" }),
+    );
+  }
+
+  makeAllEntitiesPersonal(): number {
+    return this.modifySome(
+      (row) => vaultKeyOf(row) !== null,
+      () => ({ ...PERSONAL_VAULT_TARGET_STATE }),
+    );
+  }
+
+  /** Removes what belongs to a team, without a mark: the next push would delete it for all members. */
+  removeSharedData(): void {
+    const isShared = (row: StoredRow) => vaultKeyOf(row) !== null;
+    this.database.transaction(() => {
+      this.hardDestroy(this.models.filter(({ attributes }) => isShared(attributes)));
+      this.removeDeletedRows(this.getDeletedRows().filter(isShared));
+    });
+  }
+
+  /** Forgets deletions that the server has nothing to do with. */
+  removeUnsyncedDeleteFailedData(): void {
+    const rows = this.getDeletedRows().filter((row) => !("id" in row));
+    this.removeDeletedRows(rows);
+  }
+
+  /** Deletes the records that have lost what they were made for. */
+  collectGarbage(collections: Collections): void {
+    const needed = this.syncedRelations.filter(([name]) => this.definition.neededRelations?.includes(name));
+    // A target that has never been here may still come.
+    const isGarbage = ({ attributes }: SyncModel) =>
+      needed.some(([relation, into]) =>
+        referencesIn(attributes[relation]).some(
+          (target) => target.local_id && !collections[into].findById(target),
+        ),
+      );
+    this.destroy(this.models.filter(isGarbage).toArray());
+  }
+
+  /** All that waits to be sent. A record that cannot be read waits on, and so does what needs it. */
+  buildPushData(options: SyncOptions, collections: Collections): CollectionPush | AggregatedCryptoError {
+    return logger.withEncryptionLogin("sync", this.dbName, () => {
+      const sent = new Map<number, StoredRow>();
+      const updatedEntities: PushRecord[] = [];
+      const errors: CryptoError[] = [];
+      for (const model of [...this.models.filter((each) => each.isDelayed()), ...this.#deletedUnanswered()]) {
+        const row = model.attributes;
+        if (!this.shouldSyncRaw(row, options) || !this.#hasSendableTargets(model, options, collections))
+          continue;
+        const plain = this.readWhole(row);
+        if (CryptoError.is(plain)) {
+          this.#reportOnce(plain, row);
+          continue;
+        }
+        const record = toPushRecord(model, plain, options, collections);
+        if (CryptoError.is(record)) errors.push(record);
+        else updatedEntities.push(record);
+        sent.set(row.local_id, row);
+      }
+      if (errors.length > 0) return new AggregatedCryptoError(errors);
+      for (const [localId, row] of sent) if (!row.id) this.#unanswered.set(localId, row);
+
+      const deleted = this.getDeletedRows().filter((row) => row.id && this.shouldSyncRaw(row, options));
+      for (const row of deleted) sent.set(row.local_id, row);
+      return { updatedEntities, deletedEntities: deleted.map(({ id }) => id!), sent };
+    });
+  }
+
+  decryptDataFromBackend(record: ReceivedRecord, cryptor: SyncCryptor): OpenedRecord | CryptoError {
+    return openReceivedRecord(record, this.definition, cryptor);
+  }
+
+  /** Takes over what the server has sent, except where the user has changed or deleted something since. */
+  saveSyncData(answer: CollectionAnswer, collections: Collections, syncKeysAndIdentities: boolean): void {
+    this.database.transaction(() => {
+      saveAnswer(this, answer, collections, { syncKeysAndIdentities });
+    });
+    this.forgetUnanswered(answer.sent?.keys() ?? []);
+  }
+
+  /** After an answer to them, or when the server refuses them, deleted rows need not be sent again. */
+  forgetUnanswered(localIds: Iterable<number> = [...this.#unanswered.keys()]): void {
+    for (const localId of localIds) this.#unanswered.delete(localId);
+  }
+
+  /** New records that this one names go with it, so they must be fit to be sent as well. */
+  #hasSendableTargets(
+    model: SyncModel,
+    options: SyncOptions,
+    collections: Collections,
+    asked = new Set<SyncModel>(),
+  ): boolean {
+    asked.add(model);
+    return this.syncedRelations.every(([relation, into]) =>
+      referencesIn(model.attributes[relation]).every((reference) => {
+        const targets = collections[into];
+        const target = targets.findById(reference);
+        if (!target || target.hasRemoteId() || asked.has(target)) return true;
+        if (!targets.shouldSyncRaw(target.attributes, options)) return true;
+        return (
+          targets.#canBeRead(target.attributes) &&
+          targets.#hasSendableTargets(target, options, collections, asked)
+        );
+      }),
+    );
+  }
+
+  #canBeRead(row: StoredRow): boolean {
+    const isReadable = this.#isReadable.get(row) ?? !CryptoError.is(this.readWhole(row));
+    this.#isReadable.set(row, isReadable);
+    return isReadable;
+  }
+
+  #reportOnce(failure: CryptoError, { local_id }: StoredRow): void {
+    if (this.#reported.has(local_id)) return;
+    this.#reported.add(local_id);
+    const { errorContext } = failure;
+    logger.exception("A record cannot be read and is not synchronised", failure, { extra: { errorContext } });
+  }
+
+  *#deletedUnanswered(): Iterable<SyncModel> {
+    for (const row of this.#unanswered.values()) {
+      if (!this.findByLocalId(row.local_id)) yield new SyncModel(this, row);
+    }
+  }
+}

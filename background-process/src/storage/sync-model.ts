@@ -1,0 +1,55 @@
+import type { EntitySyncStatus } from "#shared/records/statuses.ts";
+import type { RecordCollection } from "./record-collection.ts";
+
+export type Fields = Readonly<Record<string, unknown>>;
+
+/** A record as it lies on disk and in memory: secret fields sealed, other records named by references. */
+export interface StoredRow extends Fields {
+  readonly local_id: number;
+  /** Missing until the server has given one. */
+  readonly id?: number;
+  readonly status: EntitySyncStatus;
+  readonly updated_at?: string | null;
+  readonly is_shared?: boolean;
+  readonly encrypted_with?: number | null;
+}
+
+/** One stored record. Only its collection changes it. */
+export class SyncModel {
+  readonly collection: RecordCollection;
+  /** Replaced as a whole with every change, so that whoever has kept them can tell whether there was one. */
+  attributes: StoredRow;
+  /** When it was last changed here, in this run of the program. */
+  local_updated_at: Date | null = null;
+
+  constructor(collection: RecordCollection, attributes: StoredRow) {
+    this.collection = collection;
+    this.attributes = attributes;
+  }
+
+  get entityName(): string {
+    return this.collection.definition.entityName;
+  }
+
+  get cryptoFields(): readonly string[] {
+    return this.collection.definition.cryptoFields ?? [];
+  }
+
+  get sodiumCryptoFields(): readonly string[] {
+    return this.collection.definition.sodiumCryptoFields ?? [];
+  }
+
+  /** The value in clear, or a `CryptoError`. */
+  get(field: string): unknown {
+    return this.collection.openValue(field, this.attributes[field]);
+  }
+
+  hasRemoteId(): boolean {
+    return Boolean(this.attributes.id);
+  }
+
+  /** Whether the server does not know the record as it is. */
+  isDelayed(): boolean {
+    return this.attributes.status !== "SYNCHRONIZED";
+  }
+}

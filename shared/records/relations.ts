@@ -1,0 +1,50 @@
+import { SyncSetName } from "./set-names.ts";
+
+type Relations = Readonly<Record<string, SyncSetName>>;
+
+const configLink = { identity: SyncSetName.IDENTITIES };
+
+/**
+ * Which field of a synced record names a record of which set. It is sent as the target's server id, or, while the
+ * server does not know the target, as a text such as "sshconfig_set/12"; `hosts_chain` is a list of these.
+ */
+export const setRelations: Readonly<Record<SyncSetName, Relations>> = {
+  [SyncSetName.KNOWN_HOSTS]: {},
+  [SyncSetName.SSH_KEYS]: {},
+  [SyncSetName.IDENTITIES]: { ssh_key: SyncSetName.SSH_KEYS },
+  [SyncSetName.SNIPPETS_PACKAGES]: {},
+  [SyncSetName.SNIPPETS]: { package: SyncSetName.SNIPPETS_PACKAGES },
+  [SyncSetName.PROXIES]: { identity: SyncSetName.IDENTITIES },
+  [SyncSetName.SSH_CONFIGS]: {
+    startup_snippet: SyncSetName.SNIPPETS,
+    proxycommand: SyncSetName.PROXIES,
+  },
+  [SyncSetName.TELNET_CONFIGS]: { startup_snippet: SyncSetName.SNIPPETS },
+  [SyncSetName.GROUPS]: {
+    parent_group: SyncSetName.GROUPS,
+    ssh_config: SyncSetName.SSH_CONFIGS,
+    telnet_config: SyncSetName.TELNET_CONFIGS,
+  },
+  [SyncSetName.HOSTS]: {
+    group: SyncSetName.GROUPS,
+    ssh_config: SyncSetName.SSH_CONFIGS,
+    telnet_config: SyncSetName.TELNET_CONFIGS,
+  },
+  [SyncSetName.TAGS]: {},
+  [SyncSetName.TAGHOSTS]: { tag: SyncSetName.TAGS, host: SyncSetName.HOSTS },
+  [SyncSetName.HOST_SNIPPETS]: { host: SyncSetName.HOSTS, snippet: SyncSetName.SNIPPETS },
+  [SyncSetName.PF_RULES]: { host: SyncSetName.HOSTS },
+  [SyncSetName.PORT_KNOCKINGS]: {},
+  [SyncSetName.HOST_CHAINS]: { ssh_config: SyncSetName.SSH_CONFIGS, hosts_chain: SyncSetName.HOSTS },
+  [SyncSetName.SSH_CONFIG_IDENTITY]: { ssh_config: SyncSetName.SSH_CONFIGS, ...configLink },
+  [SyncSetName.SSH_CONFIG_IDENTITY_SHARED]: { ssh_config: SyncSetName.SSH_CONFIGS, ...configLink },
+  [SyncSetName.TELNET_CONFIG_IDENTITY]: { telnet_config: SyncSetName.TELNET_CONFIGS, ...configLink },
+  [SyncSetName.TELNET_CONFIG_IDENTITY_SHARED]: { telnet_config: SyncSetName.TELNET_CONFIGS, ...configLink },
+  [SyncSetName.MULTI_KEYS]: {},
+  [SyncSetName.SSH_CERTIFICATES]: { ssh_key: SyncSetName.SSH_KEYS },
+};
+
+/** Names a record that the server does not know yet within a push. */
+export function relationText(set: SyncSetName, localId: number): string {
+  return `${set}/${localId}`;
+}
