@@ -45,7 +45,14 @@ export interface Program {
 /** Starts the program in a folder of its own on a screen that nobody sees; it ends with the test. */
 export async function startProgram(test: TestContext, options: ProgramOptions = {}): Promise<Program> {
   const userDataPath = options.userDataPath ?? temporaryFolder(test);
-  const env = { ...process.env, DISPLAY: await virtualScreen(), VELLMAR_DEBUGGING_PORT: "1", ...options.env };
+  const env = {
+    ...process.env,
+    DISPLAY: await virtualScreen(),
+    // The developer's own session has a key store, which is none of a test's business.
+    DBUS_SESSION_BUS_ADDRESS: "disabled:",
+    VELLMAR_DEBUGGING_PORT: "1",
+    ...options.env,
+  };
   const run = (args: string[] = []) =>
     spawn(
       process.execPath,

@@ -11,7 +11,6 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { type DeviceKeysReport, REPORT_MARK, TOKEN } from "./device-keys.preload.ts";
 
 const preload = `--import=${new URL("device-keys.preload.ts", import.meta.url)}`;
-const noSessionBus = { DBUS_SESSION_BUS_ADDRESS: "disabled:" };
 
 interface BackgroundProcess {
   program: Program;
@@ -21,10 +20,11 @@ interface BackgroundProcess {
   kill(): Promise<DeviceKeysReport>;
 }
 
+/** Unless `env` names a session bus there is none, and so no key store. */
 async function startBackground(
   t: TestContext,
   userDataPath: string,
-  env: Record<string, string>,
+  env: Record<string, string> = {},
 ): Promise<BackgroundProcess> {
   const program = await startProgram(t, { userDataPath, env: { NODE_OPTIONS: preload, ...env } });
   let read = 0;
@@ -77,7 +77,7 @@ async function readBootData(program: Program): Promise<string> {
 
 test("remembered credentials outlast a killed background process, others are nowhere on disk", async (t) => {
   const folder = temporaryFolder(t);
-  const remembering = await startBackground(t, folder, noSessionBus);
+  const remembering = await startBackground(t, folder);
   assert.deepEqual([remembering.report.foundToken, remembering.report.token], [null, TOKEN]);
   const { status, key, foundToken } = await remembering.kill();
   assert.deepEqual([status, foundToken], ["found", TOKEN]);
@@ -90,7 +90,7 @@ test("remembered credentials outlast a killed background process, others are now
   assert.deepEqual(filesWith(folder, TOKEN), []);
 
   const otherFolder = temporaryFolder(t);
-  const forgetting = await startBackground(t, otherFolder, { ...noSessionBus, FORGET_PASSWORD: "1" });
+  const forgetting = await startBackground(t, otherFolder, { FORGET_PASSWORD: "1" });
   assert.equal(forgetting.report.token, TOKEN, "kept in memory");
   const left = Object.keys(readSettings(otherFolder));
   assert.deepEqual(
@@ -130,7 +130,7 @@ test("the device's key lives in a real keyring, whose silence is never taken for
 
 test("a key that was put into the device settings is still found there once a keyring runs", async (t) => {
   const folder = temporaryFolder(t);
-  const before = await startBackground(t, folder, noSessionBus);
+  const before = await startBackground(t, folder);
   assert.equal(readSettings(folder).localKey, JSON.stringify(before.report.key));
   await before.program.quit();
 
