@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { fork } from "node:child_process";
+import { once } from "node:events";
 import { readdirSync, statSync, watch, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -10,6 +12,7 @@ import type { UtilityProcesses } from "#shared/bridge-modules.ts";
 import { UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
 import { DeviceSettings } from "#shared/device-settings/device-settings.ts";
 import { SettingsFile } from "#shared/device-settings/settings-file.ts";
+import { environmentArgument } from "#shared/environment/environment.ts";
 import { connectIpcSocket } from "#shared/ipc-socket/ipc-socket.ts";
 import { socketPathOf } from "#shared/ipc-socket/socket-path.ts";
 import { OutOfProcessServiceClient } from "#shared/service-protocol/service-client.ts";
@@ -119,6 +122,17 @@ test("a service process reports to main, and ends with its last client", async (
   other.close();
   await ipcIds(main, 1);
   await assert.rejects(connectIpcSocket(id), { code: "ENOENT" });
+});
+
+test("service processes end by themselves when the main process is killed", async (t) => {
+  const environment = useTestEnvironment(t);
+  const main = fork(join(testProcesses, "main.child.ts"), [environmentArgument(environment)]);
+  const [id] = await once(main, "message");
+  await ipcIds(environment, 2);
+  const client = await connectIpcSocket(id);
+  main.kill("SIGKILL");
+  await client.closed;
+  await ipcIds(environment, 0);
 });
 
 test("50 MB reach a page in order, no faster than it takes them", async (t) => {
