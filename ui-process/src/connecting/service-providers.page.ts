@@ -12,6 +12,7 @@ declare global {
   /** Runs a line in a shell that ends with it; gives what was printed, asked and told. */
   var runInShell: (protocol: "local" | "ssh", host: HostFields | null, line: string) => Promise<string[]>;
   var listFiles: (host: HostFields, path: string) => Promise<string[]>;
+  var listSerialPorts: () => Promise<string[]>;
 }
 
 let providers: ReturnType<typeof createServiceProviders>;
@@ -25,6 +26,8 @@ globalThis.openProviders = (hosts) => {
   });
 };
 
+globalThis.listSerialPorts = () => providers.listSerialPorts();
+
 function connect(protocol: "local" | "ssh", host: HostFields | null) {
   const events: string[] = [];
   const connection = new Connection({
@@ -37,6 +40,7 @@ function connect(protocol: "local" | "ssh", host: HostFields | null) {
         events.push(`${server.host}:${server.port} ${result}`);
         answer(true);
       },
+      handleHostChainConnection: ({ host, port }) => void events.push(`on to ${host.address}:${port}`),
       onError: ({ message }) => events.push(`error: ${message}`),
       onDisconnect: () => events.push("disconnected"),
     },

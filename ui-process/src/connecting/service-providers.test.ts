@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
-import { writeFileSync } from "node:fs";
+import { readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setTimeout as delay } from "node:timers/promises";
 import type { UtilityProcesses } from "#shared/bridge-modules.ts";
 import { UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
 import { DeviceSettings } from "#shared/device-settings/device-settings.ts";
@@ -53,7 +54,9 @@ test("a page runs local shells, remote shells behind others, and reads files", a
     host as HostFields,
   );
   assert.deepEqual(remote.slice(0, -1), [
+    `on to 127.0.0.1:${jump.port}`,
     `127.0.0.1:${jump.port} notfound`,
+    `on to 127.0.0.1:${target.port}`,
     `127.0.0.1:${target.port} notfound`,
     "finished",
     "disconnected",
@@ -62,6 +65,10 @@ test("a page runs local shells, remote shells behind others, and reads files", a
 
   const files = await page.evaluate(([host, path]) => listFiles(host, path), [jumpHost, folder] as const);
   assert.deepEqual(files, ["authorized"]);
+
+  assert.ok(Array.isArray(await page.evaluate(() => listSerialPorts())));
+  // A borrowed host ends with its session: the window's own and the next one are left.
+  while (readdirSync(userDataPath).filter((name) => name.startsWith("app.")).length !== 2) await delay(20);
 
   // After a log-out the window's own host is another one.
   await orchestrator.closeAllProcesses();
