@@ -12,12 +12,16 @@ import { type Program, startProgram } from "#testing/program.ts";
 const isInOwnNamespace = process.env.VELLMAR_TEST_DISKS === "1";
 
 if (!isInOwnNamespace) {
-  test("the disk with the user's data runs full", () => {
-    const { NODE_TEST_CONTEXT, ...env } = process.env;
+  test("the disk with the user's data runs full", (t) => {
     // Only there may a test mount a disk of its own, and nobody else sees it.
+    const ownNamespace = ["--map-root-user", "--mount"];
+    if (spawnSync("unshare", [...ownNamespace, "true"]).status !== 0) {
+      return t.skip("This machine allows no namespaces.");
+    }
+    const { NODE_TEST_CONTEXT, ...env } = process.env;
     const { status, stdout } = spawnSync(
       "unshare",
-      ["--map-root-user", "--mount", process.execPath, ...process.execArgv, import.meta.filename],
+      [...ownNamespace, process.execPath, ...process.execArgv, import.meta.filename],
       { env: { ...env, VELLMAR_TEST_DISKS: "1" }, encoding: "utf8" },
     );
     assert.equal(status, 0, stdout);
