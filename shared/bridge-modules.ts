@@ -1,4 +1,10 @@
-import type { CRASH_REPORTS_MODULE, SECURE_ENCLAVE_MODULE, UTILITY_PROCESSES_MODULE } from "./channels.ts";
+import type { ConnectionInNewWindow } from "./actions/windows.ts";
+import type {
+  CRASH_REPORTS_MODULE,
+  SECURE_ENCLAVE_MODULE,
+  UTILITY_PROCESSES_MODULE,
+  WINDOWS_MODULE,
+} from "./channels.ts";
 import type { CrashReport } from "./logger/crash-reporting.ts";
 import type { SecureEnclaveModule } from "./secure-enclave/secure-enclave-operations.ts";
 
@@ -14,9 +20,24 @@ export interface CrashReports {
   keep(report: CrashReport): Promise<void>;
 }
 
+export interface ExternalLink {
+  title?: string;
+  url: string;
+}
+
+export interface Windows {
+  /** Shows a website, or starts a mail. Addresses of any other kind are refused. */
+  openExternalLink(link: ExternalLink): Promise<void>;
+  openConnectionsInNewWindow(connections: ConnectionInNewWindow[]): Promise<void>;
+  /** Opens the application menu at a point of the asking window. */
+  popUpMenu(x: number, y: number): void;
+  wasAppOpenedWithDeeplink(): boolean;
+}
+
 /** What Node does for pages, by the name under which main provides it and a page loads it from the bridge. */
 export interface BridgeModules {
   [UTILITY_PROCESSES_MODULE]: UtilityProcesses;
   [CRASH_REPORTS_MODULE]: CrashReports;
   [SECURE_ENCLAVE_MODULE]: SecureEnclaveModule;
+  [WINDOWS_MODULE]: Windows;
 }

@@ -20,3 +20,5 @@ export const EXEC_ANALYTICS_CHANNEL = "exec-analytics";
 export const CRASH_REPORTS_MODULE = "crash-reports";
 /** Main's module through which all others reach the Mac's Secure Enclave. */
 export const SECURE_ENCLAVE_MODULE = "secure-enclave";
+/** Main's module through which pages open windows and leave the program. */
+export const WINDOWS_MODULE = "windows";

@@ -2,9 +2,10 @@ import { EventEmitter } from "node:events";
 import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { analytics } from "#shared/actions/analytics.ts";
+import { type ConnectionInNewWindow, openConnectionsInExistedWindow } from "#shared/actions/windows.ts";
 import type { BootData } from "#shared/boot-data.ts";
 import type { CrashReports } from "#shared/bridge-modules.ts";
-import { CRASH_REPORTS_MODULE, SECURE_ENCLAVE_MODULE } from "#shared/channels.ts";
+import { CRASH_REPORTS_MODULE, SECURE_ENCLAVE_MODULE, WINDOWS_MODULE } from "#shared/channels.ts";
 import { deviceSettings } from "#shared/device-settings/device-settings.ts";
 import { SettingsFile } from "#shared/device-settings/settings-file.ts";
 import type { CollectedEnvironment } from "#shared/environment/environment.ts";
@@ -20,6 +21,7 @@ import { AppWindow, type WindowServices } from "../windows/app-window.ts";
 import { placeByFocusedWindow } from "../windows/placement.ts";
 import { minimumPrimarySize, primaryWindowOptions } from "../windows/primary-window-options.ts";
 import { WindowStateKeeper } from "../windows/window-state-keeper.ts";
+import { windowsForPage } from "../windows/windows-for-page.ts";
 import { createMainStore } from "./main-store.ts";
 
 export interface ApplicationOptions {
@@ -89,6 +91,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
       keep: (report) => crashReporting.keep(report),
     } satisfies CrashReports);
     link.provide(SECURE_ENCLAVE_MODULE, secureEnclave);
+    link.provide(WINDOWS_MODULE, windowsForPage(this, windowId));
     const deviceSettings = this.#settingsFile.share(link, windowId !== backgroundProcessId);
     return { windowId, environment: this.options.environment, deviceSettings };
   }
@@ -99,14 +102,18 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   }
 
   /** Gives the window once its page can be used, and none when there is to be none or its page failed. */
-  async makeNewPrimaryWindow(): Promise<AppWindow | undefined> {
+  async makeNewPrimaryWindow(connections?: ConnectionInNewWindow[]): Promise<AppWindow | undefined> {
     const isSecondWithoutUser = this.windows.length === 1 && !isAuthorizedSelector(this.store.getState());
     if (this.isClosing || isSecondWithoutUser) return undefined;
     const bounds =
       this.windows.length === 0
         ? this.#stateKeeper.savedBounds
         : placeByFocusedWindow(this.shell.focusedWindow, minimumPrimarySize);
-    return this.#addPrimaryWindow(this.shell.openWindow(primaryWindowOptions(bounds)));
+    const opened = this.#addPrimaryWindow(this.shell.openWindow(primaryWindowOptions(bounds)));
+    // Kept for the window's page until it starts.
+    const windowId = this.windows.at(-1)!.id;
+    if (connections) this.store.dispatch(openConnectionsInExistedWindow({ windowId, connections }));
+    return opened;
   }
 
   async #addPrimaryWindow(shellWindow: ShellWindow): Promise<AppWindow | undefined> {

@@ -1,18 +1,15 @@
 import { openWithSystem } from "#native/desktop-shell/opener.ts";
+import type { ExternalLink } from "#shared/bridge-modules.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { MainApplication } from "../application/main-application.ts";
-
-export interface ExternalLink {
-  title?: string;
-  url: string;
-}
 
 const websiteSize = { width: 1280, height: 800 };
 const websiteSchemes = ["http:", "https:"];
 
 /** Leaves the program: for a website a window of its own or the user's browser, for an address the mail program. */
 export async function openExternalLink(app: MainApplication, link: ExternalLink): Promise<void> {
+  if (app.isClosing) return;
   const scheme = URL.parse(link.url)?.protocol;
   try {
     const isWebsite = scheme && websiteSchemes.includes(scheme);

@@ -16,6 +16,8 @@ export interface ShellForPages {
   toggleFullScreen(): Promise<void>;
   closeWindow(): Promise<void>;
   menuChosen(choice: Omit<MenuChoice, "windowId">): void;
+  /** The path of the `File` that the page holds under this id in `askedFiles`. */
+  pathOfFile(id: string): Promise<string>;
   /** The content of a folder, for choosing files. Without a path, the user's own folder. */
   listFolder(path?: string): Promise<FolderContent>;
   findPath(folder: string, text: string): Promise<FoundPath>;

@@ -146,6 +146,7 @@ export class ShellWindow extends EventEmitter<{
       toggleFullScreen: () => this.setState(this.place?.state === "fullscreen" ? "normal" : "fullscreen"),
       closeWindow: () => this.close(),
       menuChosen: (choice) => void this.emit("menuChosen", { ...choice, windowId: this.id }),
+      pathOfFile: (id) => this.#pathOfFile(id),
       listFolder,
       findPath,
       makeFolder: async (path) => void (await mkdir(path)),
@@ -163,6 +164,18 @@ export class ShellWindow extends EventEmitter<{
     this.#loading.reject(error);
     this.#readyPage.reject(error);
     this.#closing.resolve();
+  }
+
+  async #pathOfFile(id: string): Promise<string> {
+    const path = await this.#withPage(async (page) => {
+      const expression = `askedFiles[${JSON.stringify(id)}]`;
+      const { result } = await page.send<{ result: { objectId: string } }>("Runtime.evaluate", {
+        expression,
+      });
+      return (await page.send<{ path: string }>("DOM.getFileInfo", { objectId: result.objectId })).path;
+    });
+    if (!path) throw new Error("This file lies nowhere on this machine.");
+    return path;
   }
 
   /** The page loads anew: whoever needs it waits for the next one. */

@@ -1,3 +1,4 @@
+import type { TransferableConnection } from "../connecting/connection.ts";
 import { createAction } from "./create-action.ts";
 
 /** The first action of a run; everything that must know when the program started takes `meta.startedAt`. */
@@ -14,3 +15,16 @@ export const windowCreated = createAction<number>("WINDOW_CREATED");
 export const windowDestroyed = createAction<number>("WINDOW_DESTROYED");
 
 export const windowTitleChanged = createAction<{ title: string; windowId: number }>("WINDOW_TITLE_CHANGED");
+
+/** A connection that another window shall open, and what product events say of it. */
+export interface ConnectionInNewWindow {
+  connection: TransferableConnection;
+  connectionOrigin?: string;
+  tabTitle?: string;
+  acquisitionChannel?: string;
+}
+
+export const openConnectionsInExistedWindow = createAction<{
+  windowId: number;
+  connections: ConnectionInNewWindow[];
+}>("OPEN_CONNECTIONS_IN_EXISTED_WINDOW");
