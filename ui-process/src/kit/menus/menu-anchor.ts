@@ -30,7 +30,11 @@ export function useAnchorPoint({
   return useMemo(() => {
     if (anchorReference === "anchorPosition") {
       if (top === undefined || left === undefined) return undefined;
-      return { getBoundingClientRect: () => new DOMRect(left, top) };
+      return {
+        // What lies under the pointer tells where the menu belongs.
+        contextElement: document.elementFromPoint(left, top) ?? undefined,
+        getBoundingClientRect: () => new DOMRect(left, top),
+      };
     }
     if (!anchorEl) return undefined;
     return {

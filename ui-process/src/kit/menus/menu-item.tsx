@@ -3,7 +3,7 @@ import { type ComponentPropsWithRef, type ReactNode, useState } from "react";
 import { defineStyles } from "../define-styles.ts";
 import { InfoIcon } from "../icons/interface-icons.tsx";
 import { Tooltip } from "../popups/tooltip.tsx";
-import { ellipsis, inDark } from "../shared-rules.ts";
+import { ellipsis } from "../shared-rules.ts";
 
 export interface MenuItemProps extends ComponentPropsWithRef<"li"> {
   icon?: ReactNode;
@@ -21,9 +21,9 @@ const useStyles = defineStyles<void, "end">()((_theme, _parameters, classes) => 
   return {
     item: {
       "--menu-item-hover-color": "var(--surface-additional-light)",
-      "--menu-item-text-color": "var(--dark-grey-1)",
-      "--menu-item-svg-color": "var(--light-grey-1)",
-      "--menu-item-svg-hover-color": "var(--dark-grey-1)",
+      "--menu-item-text-color": "var(--text-primary)",
+      "--menu-item-svg-color": "var(--text-secondary)",
+      "--menu-item-svg-hover-color": "var(--text-primary)",
       display: "flex",
       justifyContent: "flex-start",
       width: "100%",
@@ -38,16 +38,10 @@ const useStyles = defineStyles<void, "end">()((_theme, _parameters, classes) => 
       lineHeight: "21px",
       "&:hover, &:focus-visible": highlighted,
       "& svg": { color: "var(--menu-item-svg-color)" },
-      [inDark]: {
-        "--menu-item-text-color": "var(--white)",
-        "--menu-item-svg-color": "var(--dark-grey-7)",
-        "--menu-item-svg-hover-color": "var(--white)",
-      },
       "&.Mui-disabled": {
-        color: "var(--light-grey-3)",
+        color: "var(--text-disabled)",
         opacity: 0.5,
         "& svg": { color: "currentColor" },
-        [inDark]: { color: "var(--dark-grey-6)" },
       },
     },
     selected: highlighted,

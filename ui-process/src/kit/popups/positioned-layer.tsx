@@ -6,11 +6,20 @@ import {
   flip,
   type Middleware,
   offset as offsetMiddleware,
+  type Padding,
   type Placement,
   shift,
   type VirtualElement,
 } from "@floating-ui/react";
-import { type ComponentPropsWithoutRef, type ReactNode, type Ref, useLayoutEffect, useRef } from "react";
+import { useForkRef } from "@mui/material/utils";
+import {
+  type ComponentPropsWithoutRef,
+  type ReactNode,
+  type Ref,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { createPortal } from "react-dom";
 import { cx, defineStyles } from "../define-styles.ts";
 
@@ -26,11 +35,7 @@ export interface LayerPosition {
   windowMargin?: number;
   arrowElement?: Element | null;
   /** Where along the layer's edge an arrow must not come. */
-  arrowPadding?: Parameters<typeof arrowMiddleware>[0] extends infer Options
-    ? Options extends { padding?: infer Padding }
-      ? Padding
-      : never
-    : never;
+  arrowPadding?: Padding;
 }
 
 interface PositionedLayerProps extends ComponentPropsWithoutRef<"div"> {
@@ -63,6 +68,8 @@ export function PositionedLayer({
 }: PositionedLayerProps) {
   const { classes } = useStyles();
   const element = useRef<HTMLDivElement>(null);
+  // Told once: what the layer was opened from may be gone before the layer is.
+  const [{ home, theme }] = useState(() => surroundingsOf(anchor));
   const latestPosition = useRef(position);
   latestPosition.current = position;
 
@@ -75,28 +82,26 @@ export function PositionedLayer({
   const content = (
     <div
       {...props}
-      ref={(node) => {
-        element.current = node;
-        if (typeof ref === "function") ref(node);
-        else if (ref) ref.current = node;
-      }}
-      className={cx(classes.layer, inheritedTheme(anchor, disablePortal), className)}
+      ref={useForkRef(element, ref)}
+      className={cx(classes.layer, !disablePortal && theme, className)}
     >
       {children}
     </div>
   );
-  return disablePortal ? content : createPortal(content, homeOf(anchor));
+  return disablePortal ? content : createPortal(content, home);
 }
 
-const elementOf = (anchor: Anchor) => (anchor instanceof Element ? anchor : anchor.contextElement);
-
-/** A dialog keeps the focus inside itself, so what opens in one must stand in it. */
-const homeOf = (anchor: Anchor) => elementOf(anchor)?.closest(".MuiModal-root") ?? document.body;
-
-/** What opens from a part that is always dark is dark as well. */
-function inheritedTheme(anchor: Anchor, disablePortal?: boolean): string | undefined {
-  const dark = !disablePortal && elementOf(anchor)?.closest(".vellmar-dark-theme");
-  return dark && dark !== document.body ? "vellmar-dark-theme" : undefined;
+/**
+ * A dialog keeps the focus inside itself, so what opens in one must stand in it. And what opens from a part that
+ * is always dark is dark as well.
+ */
+function surroundingsOf(anchor: Anchor) {
+  const opener = anchor instanceof Element ? anchor : anchor.contextElement;
+  const dark = opener?.closest(".vellmar-dark-theme");
+  return {
+    home: opener?.closest(".MuiModal-root") ?? document.body,
+    theme: dark && dark !== document.body ? "vellmar-dark-theme" : undefined,
+  };
 }
 
 async function place(layer: HTMLElement, anchor: Anchor, position: LayerPosition, fullWidth?: boolean) {
@@ -108,19 +113,9 @@ async function place(layer: HTMLElement, anchor: Anchor, position: LayerPosition
     windowMargin !== undefined && shift({ padding: windowMargin, crossAxis: true }),
     Boolean(arrowElement) && arrowMiddleware({ element: arrowElement!, padding: arrowPadding }),
   ];
-  const {
-    x,
-    y,
-    placement: side,
-    middlewareData,
-  } = await computePosition(anchor, layer, {
-    placement,
-    strategy: "fixed",
-    middleware,
-  });
-  layer.dataset.side = side.split("-")[0];
-  layer.style.transform = `translate(${Math.round(x)}px, ${Math.round(y)}px)`;
-  const { x: arrowX, y: arrowY } = middlewareData.arrow ?? {};
-  if (arrowX !== undefined) layer.style.setProperty("--arrow-offset", `${arrowX}px`);
-  else if (arrowY !== undefined) layer.style.setProperty("--arrow-offset", `${arrowY}px`);
+  const placed = await computePosition(anchor, layer, { placement, strategy: "fixed", middleware });
+  layer.dataset.side = placed.placement.split("-")[0];
+  layer.style.transform = `translate(${Math.round(placed.x)}px, ${Math.round(placed.y)}px)`;
+  const { x, y } = placed.middlewareData.arrow ?? {};
+  layer.style.setProperty("--arrow-offset", `${x ?? y ?? 0}px`);
 }

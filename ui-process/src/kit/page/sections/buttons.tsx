@@ -34,6 +34,9 @@ function States(props: ButtonProps) {
       <Forced state="focus">
         <Button {...props}>Focused</Button>
       </Forced>
+      <Forced state="active">
+        <Button {...props}>Pressed</Button>
+      </Forced>
       <Button {...props} progress>
         Connect
       </Button>

@@ -2,6 +2,7 @@ import { useState } from "react";
 import {
   Button,
   ContextMenu,
+  defineStyles,
   FooterMenu,
   IconButton,
   KeyExportIcon,
@@ -17,7 +18,9 @@ import {
   Tooltip,
   TrashIcon,
   Typography,
+  themeColors,
   useContextMenu,
+  useThemeColors,
 } from "../../index.ts";
 import { Examples, Forced, longText, type SectionContent, Stage } from "../section.tsx";
 import { terminalSchemes } from "../terminal-schemes.ts";
@@ -35,6 +38,37 @@ const menuItems = (choose: (name: string) => void): MenuItemRecord[] =>
     { name: "Remove", icon: <TrashIcon /> },
     { name: "Create a vault", type: "footer", icon: <PlusIcon /> } as MenuItemRecord,
   ].map((item) => ({ handler: item.items ? undefined : () => choose(item.name), ...item }));
+
+const useTerminalMenu = defineStyles()({
+  colors: {
+    "--menu-bg-color": themeColors.backgroundColor,
+    "--menu-item-hover-color": themeColors.uiColorA20,
+    "--menu-item-text-color": themeColors.foregroundColor,
+    "--menu-item-svg-color": themeColors.uiColor,
+    "--menu-item-svg-hover-color": themeColors.foregroundColor,
+  },
+});
+
+function TerminalMenu({ scheme }: { scheme: (typeof terminalSchemes)[number] }) {
+  const { classes, cx } = useTerminalMenu();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  return (
+    <Stage width={250} height={150}>
+      <div ref={setAnchor} style={{ position: "absolute", top: 10, left: 15 }} />
+      <ContextMenu
+        open
+        disablePortal
+        disableRestoreFocus
+        anchorEl={anchor}
+        themedMenuColors={cx(useThemeColors(scheme).terminalColors, classes.colors)}
+        menuItems={[
+          { name: scheme.name, icon: <PencilIcon /> },
+          { name: "Run in all terminals", icon: <KeyExportIcon /> },
+        ]}
+      />
+    </Stage>
+  );
+}
 
 /** Keeps a menu standing open inside the page. */
 function OpenMenu({ dark }: { dark?: boolean }) {
@@ -126,6 +160,11 @@ export const menus: SectionContent = {
           <MenuItemWithInfo name="Explained" info="By a mark" />
           <FooterMenu items={[{ name: "Below the items", icon: <PlusIcon /> }]} />
         </div>
+      </Examples>
+      <Examples title="In the colours of a terminal">
+        {terminalSchemes.map((scheme) => (
+          <TerminalMenu key={scheme.name} scheme={scheme} />
+        ))}
       </Examples>
       <Examples title="Alive">
         <LiveMenu />
