@@ -1,0 +1,49 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { startProgram } from "#testing/program.ts";
+
+declare global {
+  var commands: { type: string; payload: unknown }[];
+}
+
+/** Writes down what the menu asks of terminals. */
+function recordCommands(page: Page): Promise<void> {
+  return page.evaluate(() => {
+    globalThis.commands = [];
+    const { store } = storeForUi;
+    const { dispatch } = store;
+    store.dispatch = ((action: (typeof commands)[number]) => {
+      if (action.type === "SELECT_ALL") commands.push(action);
+      return dispatch(action);
+    }) as typeof dispatch;
+  });
+}
+
+test("the menu's keys work in every page, unless the page has used them", async (t) => {
+  const program = await startProgram(t);
+  const first = await program.window(3);
+  await program.startAgain(["--new-window"]);
+  const second = await program.window(4);
+
+  await first.keyboard.press("Control+,");
+  const settings = await program.window(2);
+  await settings.keyboard.press("Control+,");
+  await second.keyboard.press("Control+,");
+
+  await recordCommands(first);
+  await first.evaluate(() => {
+    const field = document.body.appendChild(document.createElement("input"));
+    field.addEventListener("keydown", (event) => event.preventDefault());
+    field.focus();
+  });
+  await first.keyboard.press("Control+A");
+  await first.evaluate(() => (document.activeElement as HTMLElement).blur());
+  // Whichever window has the focus when main hears of it: the one of the key press counts.
+  await Promise.all([second.bringToFront(), first.keyboard.press("Control+A")]);
+  await first.waitForFunction(() => commands.length > 0);
+  assert.deepEqual(await first.evaluate(() => commands.map(({ payload }) => payload)), [
+    { windowId: 3, source: "SystemMenu" },
+  ]);
+  assert.equal(program.pages().filter((page) => page.url().endsWith("id=2")).length, 1);
+});
