@@ -1,13 +1,14 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { createReadStream, existsSync, writeFileSync } from "node:fs";
+import { createReadStream, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { startServiceHost } from "#testing/service-host.ts";
 import { testConnection } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell } from "#testing/test-shell.ts";
+import { listLinuxPorts } from "./list-serial-ports.ts";
 import { toSerialPortOptions } from "./serial-shell-provider.ts";
 
 test("a serial line carries text both ways and tells when it is cut", async (t) => {
@@ -65,4 +66,14 @@ test("serial options have defaults", () => {
       lineSettings,
     });
   }
+});
+
+test("only ports that the machine has are listed", (t) => {
+  const folder = temporaryFolder(t);
+  for (const name of ["tty1", "ttyS0/device", "ttyS1/device", "ttyUSB0/device"]) {
+    mkdirSync(join(folder, name), { recursive: true });
+  }
+  writeFileSync(join(folder, "ttyS0/type"), "4\n");
+  writeFileSync(join(folder, "ttyS1/type"), "0\n");
+  assert.deepEqual(listLinuxPorts(folder), ["/dev/ttyS0", "/dev/ttyUSB0"]);
 });

@@ -1,5 +1,4 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { SerialPort } from "serialport";
 import { Connection, type TransferableConnection } from "#shared/connecting/connection.ts";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
 import { delegateOperations } from "#shared/connecting/connection-delegates.ts";
@@ -22,6 +21,7 @@ import {
   MESSAGE_EVENT,
 } from "#shared/service-protocol/messages.ts";
 import { reviveRecords } from "#shared/service-protocol/revive-records.ts";
+import { listSerialPorts } from "./list-serial-ports.ts";
 import { PacedOutput } from "./paced-output.ts";
 import type { ServiceProcessProvider } from "./service-process-provider.ts";
 
@@ -85,8 +85,7 @@ export class ServiceProcessServer {
     fs: (request) => this.#fs(request),
     "fs.call": (call) => this.#answer(call.promiseId, () => this.#callFileSystem(call)),
     "fs.end": ({ fsId }) => this.#fileSystems.get(fsId)?.end(),
-    "serial.list": ({ promiseId }) =>
-      this.#answer(promiseId, async () => (await SerialPort.list()).map(({ path }) => path)),
+    "serial.list": ({ promiseId }) => this.#answer(promiseId, listSerialPorts),
     "callback.call": ({ callbackId, args }) => this.#callbacks.take(callbackId)?.(...args.map(reviveRecords)),
     closeAllServices: () => this.#provider.closeAllServices(),
   };
