@@ -2,6 +2,7 @@ import { connect, type Socket } from "node:net";
 import type { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import type { PtyOptions } from "#shared/connecting/service-provider.ts";
 import type { IpVersion } from "#shared/records/host.ts";
+import { type SshError, toSshError } from "./ssh-error.ts";
 
 export interface TelnetOptions {
   host: string;
@@ -14,7 +15,7 @@ export interface TelnetOptions {
   connectCallback(): void;
   dataCallback(bytes: Buffer): void;
   /** The connection could not be made, or was lost. */
-  errorCallback(error: NodeJS.ErrnoException): void;
+  errorCallback(error: SshError): void;
   /** One of the two sides has closed the connection. */
   disconnectCallback(): void;
 }
@@ -87,7 +88,7 @@ export class TelnetClient {
     });
     this.#socket.on("close", () => {
       clearTimeout(limit);
-      if (failure) options.errorCallback(failure);
+      if (failure) options.errorCallback(toSshError(failure));
       else options.disconnectCallback();
     });
   }

@@ -124,14 +124,14 @@ export async function finishShell({
   output: ShellOutput;
   callbacks: ShellCallbacks;
   /** Why it ended although nobody wanted it to. */
-  failure?: Error & { errno?: number };
+  failure?: Error & { code?: number };
   /** Why it was ended. */
   reason?: string;
 }): Promise<void> {
   const logIsComplete = output.end(failure);
   callbacks.onFinished();
   if (failure) {
-    const { message, errno: errorCode } = failure;
+    const { message, code: errorCode } = failure;
     delegate.onError({ message, title: displayLabel, errorType: CONNECTION_LOST, errorCode });
   } else {
     delegate.onDisconnect(reason);

@@ -93,7 +93,11 @@ test("each way in which a Telnet session ends is told once, and tells itself fro
   const resetting = await startServer(t, (socket) => socket.once("data", () => socket.resetAndDestroy()));
   const cases = [
     { host: closing, end: /^disconnected$/ },
-    { host: resetting, act: (shell: TestShell) => shell.sendData("x"), end: /^error: .*ECONNRESET/ },
+    {
+      host: resetting,
+      act: (shell: TestShell) => shell.sendData("x"),
+      end: /^error: The connection was lost$/,
+    },
     { host: silent, act: (shell: TestShell) => shell.close(), end: /^disconnected$/ },
     {
       host: silent,
@@ -114,7 +118,7 @@ test("each way in which a Telnet session ends is told once, and tells itself fro
   const unreachable = { address: "127.0.0.1", telnet_config: { port: await freePort() } };
   const badCharset = { address: "127.0.0.1", telnet_config: { port: 1, charset: "Klingon" } };
   for (const [host, end] of [
-    [unreachable, /^error: .*ECONNREFUSED/],
+    [unreachable, /^error: Connection refused$/],
     [badCharset, /^error: Charset "Klingon" is not supported$/],
   ] as const) {
     const { connection, ends } = testConnection(t, host, {}, { protocol: "telnet" });

@@ -1,3 +1,4 @@
+import type { SshError } from "#native/libvellmar/ssh-error.ts";
 import { TelnetClient } from "#native/libvellmar/telnet-client.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { FORCED_TO_CLOSE_BY_USER } from "#shared/connecting/connection-error.ts";
@@ -28,7 +29,7 @@ export class TelnetShellProvider {
       return;
     }
 
-    const ended = Promise.withResolvers<NodeJS.ErrnoException | undefined>();
+    const ended = Promise.withResolvers<SshError | undefined>();
     const client = new TelnetClient({
       host: host.address.trim(),
       port,
