@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
 import { EventEmitter, once } from "node:events";
-import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
@@ -10,12 +9,11 @@ import { useTestEnvironment } from "#testing/environment.ts";
 import { startServiceHost } from "#testing/service-host.ts";
 import { makeSoftwareSecurityKey } from "#testing/software-security-key.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
-import { startSshd } from "#testing/sshd.ts";
-import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { FidoProcessAllocator } from "../../main-process/utility-processes/fido-process-allocator.ts";
 import { UtilityProcess } from "../../main-process/utility-processes/utility-process.ts";
 import { SecurityKeys } from "../service-process/security-keys/security-keys.ts";
+import { startTestHost } from "../service-process/ssh/test-host.ts";
 
 /** A FIDO process whose device waits for a touch before it signs. */
 function startFidoProcess(t: TestContext) {
@@ -94,9 +92,7 @@ test("a key signs for one connection after another, and each knows whom it waits
 
 test("an SSH server accepts what the key has signed, and nobody signs for who has gone", async (t) => {
   const fido = startFidoProcess(t);
-  const authorized = join(temporaryFolder(t), "authorized");
-  writeFileSync(authorized, fido.key.publicKey);
-  const sshd = await startSshd(t, [`AuthorizedKeysFile ${authorized}`]);
+  const { sshd } = await startTestHost(t, [], [fido.key.publicKey]);
   const identity = { username: "root", ssh_key: { private_key: fido.key.privateKey } };
   const { connect } = await startServiceHost(t, fido);
   const { client } = await connect();

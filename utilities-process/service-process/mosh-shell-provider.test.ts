@@ -1,21 +1,14 @@
 import assert from "node:assert/strict";
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { processEnd } from "#testing/process-end.ts";
 import { startServiceHost } from "#testing/service-host.ts";
-import { testConnection, testHost } from "#testing/ssh-connection.ts";
-import { makeSshKey, startSshd } from "#testing/sshd.ts";
-import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { testConnection } from "#testing/ssh-connection.ts";
 import { openShell } from "#testing/test-shell.ts";
+import { startTestHost } from "./ssh/test-host.ts";
 
 async function startHost(t: TestContext, mosh_server_command = "") {
-  const key = makeSshKey(t, "ed25519");
-  const authorized = join(temporaryFolder(t), "authorized");
-  writeFileSync(authorized, key.publicKey);
-  const sshd = await startSshd(t, [`AuthorizedKeysFile ${authorized}`]);
-  const identity = { username: "root", ssh_key: { private_key: key.privateKey } };
-  return { sshd, host: testHost(sshd.port, { identity, mosh_server_command }) };
+  const { sshd, host } = await startTestHost(t);
+  return { sshd, host: { ...host, ssh_config: { ...host.ssh_config, mosh_server_command } } };
 }
 
 test("Mosh starts its server by itself, takes part in the SSH login and leaves nothing behind", async (t) => {

@@ -10,6 +10,7 @@ import { processEnd } from "#testing/process-end.ts";
 import { startServiceHost } from "#testing/service-host.ts";
 import { testConnection } from "#testing/ssh-connection.ts";
 import { openShell, type TestShell } from "#testing/test-shell.ts";
+import { startTestHost, untilNobodyIsLoggedIn } from "./ssh/test-host.ts";
 
 const local = { protocol: "local", shellPath: "/bin/bash" } as const;
 
@@ -84,7 +85,7 @@ test("the end of the output comes also when its shell has long ended", async (t)
   assert.match(text, / {1000000} *7/);
 });
 
-test("when the last client vanishes, its shells and the host end, and the log is complete", async (t) => {
+test("when the last client vanishes, all that it ran ends with the host, and the log is complete", async (t) => {
   const { process: host, environment, connect } = await startServiceHost(t);
   const decisions = new Decisions();
   const { client, link } = await connect(decisions);
@@ -94,6 +95,14 @@ test("when the last client vanishes, its shells and the host end, and the log is
   shell.sendData("trap '' HUP; echo $((1000 + 1)) $$\r");
   const pid = Number(/1001 (\d+)/.exec(await shell.waitFor(/1001 \d+/))![1]);
   await decisions.settle("keep", shell);
+  const { sshd, host: server } = await startTestHost(t);
+  const forwarding = Promise.withResolvers<void>();
+  void client.portForwarding(
+    testConnection(t, server).connection,
+    { type: "local", port: 0, host: "127.0.0.1", hostPort: sshd.port },
+    { onStarted: () => forwarding.resolve(), onStopped() {} },
+  );
+  await forwarding.promise;
 
   const exit = once(host, "exit");
   link.close();
@@ -101,6 +110,7 @@ test("when the last client vanishes, its shells and the host end, and the log is
   assert.deepEqual(ends, ["error: The process that ran this connection has ended."]);
   assert.deepEqual(await exit, [0, null]);
   await processEnd(pid);
+  await untilNobodyIsLoggedIn(sshd);
   assert.ok((await readLog(environment.sessionLogsPath, sessionLogData)).startsWith(shell.output));
 });
 

@@ -9,10 +9,10 @@ import {
 } from "#shared/connecting/shell-integration-sequences.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { startServiceHost } from "#testing/service-host.ts";
-import { testConnection, testHost } from "#testing/ssh-connection.ts";
-import { makeSshKey, startSshd } from "#testing/sshd.ts";
+import { testConnection } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell, type TestShell } from "#testing/test-shell.ts";
+import { startTestHost } from "../ssh/test-host.ts";
 import { getShellIntegrationLines } from "./shell-integration-lines.ts";
 import { endsInPrompt } from "./shell-integration-setup.ts";
 
@@ -112,14 +112,6 @@ for (const [path, expected] of [
   });
 }
 
-async function startHost(t: TestContext, config: string[] = []) {
-  const key = makeSshKey(t, "ed25519");
-  const authorized = join(temporaryFolder(t), "authorized");
-  writeFileSync(authorized, key.publicKey);
-  const sshd = await startSshd(t, [`AuthorizedKeysFile ${authorized}`, ...config]);
-  return testHost(sshd.port, { identity: { username: "root", ssh_key: { private_key: key.privateKey } } });
-}
-
 /** A login that runs bash with a start-up file of its own. */
 function forceBash(t: TestContext, startUp: string) {
   const file = join(temporaryFolder(t), "bashrc");
@@ -132,7 +124,7 @@ function forceBash(t: TestContext, startUp: string) {
 test("a remote bash gets the integration typed, once", async (t) => {
   const folder = temporaryFolder(t);
   const startUp = "PS1='own> '; trap 'last=$BASH_COMMAND' DEBUG; PROMPT_COMMAND='echo own $?'";
-  const host = await startHost(t, forceBash(t, startUp));
+  const { host } = await startTestHost(t, forceBash(t, startUp));
   const { client } = await (await startServiceHost(t)).connect();
   const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
   const shell = await openShell(client, connection);
@@ -150,7 +142,10 @@ test("a remote bash gets the integration typed, once", async (t) => {
 });
 
 test("a login that asks something is typed nothing", async (t) => {
-  const host = await startHost(t, forceBash(t, "printf 'Your token: '; read answer; echo \"<$answer>\""));
+  const { host } = await startTestHost(
+    t,
+    forceBash(t, "printf 'Your token: '; read answer; echo \"<$answer>\""),
+  );
   const { client } = await (await startServiceHost(t)).connect();
   const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
   const shell = await openShell(client, connection);
