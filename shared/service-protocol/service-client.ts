@@ -16,6 +16,7 @@ import type {
   ShellType,
 } from "../connecting/service-provider.ts";
 import type { Dispose } from "../dispose.ts";
+import { ConnectionAborted } from "../errors.ts";
 import type { Link } from "../link/link.ts";
 import { CallbackRegistry } from "./callback-registry.ts";
 import {
@@ -82,9 +83,11 @@ export class OutOfProcessServiceClient implements ServiceProvider {
 
   exec(connection: Connection, command: string): Promise<ExecResult> {
     const result = Promise.withResolvers<ExecResult>();
-    const { id } = this.#open(connection, () =>
-      this.#execs.take(id)?.reject(new ConnectionError(LOST_HOST, { type: 1 })),
-    );
+    const { id } = this.#open(connection, () => {
+      const { aborted } = connection.signal;
+      const reason = aborted ? new ConnectionAborted() : new ConnectionError(LOST_HOST, { type: 1 });
+      this.#execs.take(id)?.reject(reason);
+    });
     this.#execs.set(id, result);
     this.#send("exec", {
       execId: id,
@@ -168,7 +171,10 @@ export class OutOfProcessServiceClient implements ServiceProvider {
     };
     this.#sessions.set(session.id, session);
     // An abort that came first leaves before the request, which then starts aborted.
-    session.forgetAbort = onAbortSignal(connection.signal, () => this.#link.emit(ABORT_EVENT, session.id));
+    session.forgetAbort = onAbortSignal(connection.signal, () => {
+      this.#link.emit(ABORT_EVENT, session.id);
+      this.#decisions?.forget(connection.id);
+    });
     if (this.#isLost) queueMicrotask(() => this.#lose());
     return session;
   }

@@ -116,10 +116,18 @@ test("when the last client vanishes, all that it ran ends with the host, and the
 
 test("a host that dies ends each session and each command once", async (t) => {
   const { process: host, connect } = await startServiceHost(t);
-  const { client } = await connect();
-  const { connection, ends } = testConnection(t, {}, {}, local);
+  const decisions = new Decisions();
+  const { client } = await connect(decisions);
+  let logsFinished = 0;
+  const { connection, ends } = testConnection(
+    t,
+    {},
+    { onSessionLogFinishedWriting: () => void logsFinished++ },
+    { ...local, sessionLogData: createSessionLogData({ id: "a" }) },
+  );
   const other = testConnection(t, {}, {}, local);
   const shell = await openShell(client, connection);
+  await decisions.settle("keep", shell);
   const otherShell = await openShell(client, other.connection);
   const command = client.exec(connection, "sleep 4");
   host.kill("SIGKILL");
@@ -128,6 +136,7 @@ test("a host that dies ends each session and each command once", async (t) => {
   for (const one of [ends, other.ends]) {
     assert.deepEqual(one, ["error: The process that ran this connection has ended."]);
   }
+  assert.equal(logsFinished, 1);
   const late = testConnection(t, {}, {}, local);
   await assert.rejects(openShell(client, late.connection));
   assert.equal(late.ends.length, 1);
