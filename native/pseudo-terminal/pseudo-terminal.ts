@@ -55,7 +55,8 @@ export class PseudoTerminal {
   }
 
   resize(columns: number, rows: number): void {
-    if (!this.#hasExited && columns > 0 && rows > 0) this.#terminal.resize(columns, rows);
+    const isOpen = !this.#hasExited && !this.#socket?.destroyed;
+    if (isOpen && columns > 0 && rows > 0) this.#terminal.resize(columns, rows);
   }
 
   pause(): void {

@@ -34,7 +34,7 @@ type Answer = (...args: unknown[]) => void;
 export class ServiceProcessServer {
   #link: Link;
   #provider: ServiceProcessProvider;
-  #connections = new Map<string, { connection: Connection; callbackIds: string[] }>();
+  #connections = new Map<string, Connection>();
   /** Connections whose abort has come before their request. */
   #pendingAborts = new Set<string>();
   #shells = new CallbackRegistry<Shell>();
@@ -55,7 +55,7 @@ export class ServiceProcessServer {
     this.#link.on<unknown>(ABORT_EVENT, (id) => this.#abort(id));
     await this.#link.closed;
     for (const output of this.#outputs.takeAll()) output.abandon();
-    for (const { connection } of this.#connections.values()) connection.abort();
+    for (const connection of this.#connections.values()) connection.abort();
     await Promise.race([Promise.all(this.#running), delay(END_LIMIT_MS, undefined, { ref: false })]);
   }
 
@@ -92,8 +92,8 @@ export class ServiceProcessServer {
 
   #abort(id: unknown): void {
     if (typeof id !== "string") return;
-    const known = this.#connections.get(id);
-    if (known) known.connection.abort();
+    const connection = this.#connections.get(id);
+    if (connection) connection.abort();
     else this.#pendingAborts.add(id);
   }
 
@@ -138,7 +138,7 @@ export class ServiceProcessServer {
   }
 
   #decideSessionLog({ connectionId, action }: ClientPayloads["sessionLogReady"]): void {
-    const connection = this.#connections.get(connectionId)?.connection;
+    const connection = this.#connections.get(connectionId);
     if (!connection) return;
     if (action === "keep") this.#provider.keepSessionLog(connection);
     else this.#provider.discardSessionLog(connection);
@@ -205,15 +205,18 @@ export class ServiceProcessServer {
   ): void {
     const callbackIds: string[] = [];
     const abortController = new AbortController();
-    const delegate = this.#makeCallbacks(connectionId, callbackIds, abortController.signal);
-    const connection = new Connection({ ...fields, delegate, abortController });
-    this.#connections.set(connectionId, { connection, callbackIds });
-    const forgetAbort = onAbortSignal(connection.signal, () => this.#link.emit(ABORT_EVENT, connectionId));
-    if (this.#pendingAborts.delete(connectionId)) connection.abort();
-
-    const done = Promise.try(work, connection)
-      .catch((error: Error) => {
-        connection.delegate.onError({ message: error.message, title: connection.displayLabel });
+    const { signal } = abortController;
+    const delegate = this.#makeCallbacks(connectionId, callbackIds, signal);
+    const forgetAbort = onAbortSignal(signal, () => this.#link.emit(ABORT_EVENT, connectionId));
+    const start = () => {
+      const connection = new Connection({ ...fields, delegate, abortController });
+      this.#connections.set(connectionId, connection);
+      if (this.#pendingAborts.delete(connectionId)) connection.abort();
+      return work(connection);
+    };
+    const done = Promise.try(start)
+      .catch(({ message }: Error) => {
+        delegate.onError({ message, title: this.#connections.get(connectionId)?.displayLabel ?? "" });
       })
       .finally(() => {
         forgetAbort();

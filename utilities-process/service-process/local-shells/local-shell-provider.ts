@@ -78,6 +78,7 @@ export abstract class LocalShellProvider {
   async exec({ shellPath, signal }: Connection, command: string): Promise<ExecResult> {
     const problem = await this.#findProblem(shellPath);
     if (problem) throw new Error(problem);
+    if (signal.aborted) throw new ConnectionAborted();
     const { completion, kill } = runCommand(this.commandLine(shellPath, command));
     this.#handles.add(kill);
     const forgetAbort = onAbortSignal(signal, kill);

@@ -13,6 +13,8 @@ interface SetupOptions {
 }
 
 const QUIET_MS = 1000;
+/** How much of the first output can tell what it ends in. */
+const JUDGED_CHARACTERS = 100_000;
 const FIRST_OUTPUT_LIMIT_MS = 4000;
 const RESPONSE_LIMIT_MS = 3000;
 const SAMPLING_MS = 500;
@@ -80,7 +82,7 @@ export function waitForFirstOutput(output: ShellOutput): Promise<ShellIntegratio
     const limit = setTimeout(() => settle("data timeout"), FIRST_OUTPUT_LIMIT_MS);
     const stop = output.watch({
       next(piece) {
-        text += piece;
+        text = (text + piece).slice(-JUDGED_CHARACTERS);
         clearTimeout(quiet);
         quiet = setTimeout(judge, QUIET_MS);
       },
