@@ -8,12 +8,16 @@ import { TransitionScreenHOC, type TransitionScreenProps } from "./transition-sc
 export interface ModalWrapperProps extends Omit<ModalProps, "slots" | "slotProps">, DialogOptions {}
 
 const useStyles = defineStyles()({
-  root: {
+  root: { position: "absolute" },
+  // Fills the modal to centre the dialog, and leaves clicks beside it to the backdrop.
+  place: {
     position: "absolute",
+    inset: 0,
     display: "flex",
     alignItems: "center",
     justifyContent: "center",
-    "& > :not(.MuiBackdrop-root)": { outline: "none" },
+    pointerEvents: "none",
+    "& > *": { pointerEvents: "auto" },
   },
   backdrop: { position: "absolute", background: "transparent" },
   visibleBackdrop: { background: "var(--backdrop-color)" },
@@ -44,6 +48,7 @@ export function ModalWrapper({
   closeOnBackdropClick = true,
   onClose,
   className,
+  children,
   ...modalProps
 }: ModalWrapperProps) {
   const { classes, cx } = useStyles();
@@ -60,7 +65,11 @@ export function ModalWrapper({
       slots={{ backdrop: Backdrop }}
       slotProps={{ backdrop: { className: cx(classes.backdrop, backdrop && classes.visibleBackdrop) } }}
       className={cx(classes.root, className)}
-    />
+    >
+      <div tabIndex={-1} className={classes.place}>
+        {children}
+      </div>
+    </Modal>
   );
 }
 

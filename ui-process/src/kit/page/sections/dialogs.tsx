@@ -201,7 +201,7 @@ function OpenModal() {
     <>
       <Button onClick={() => setOpen(true)}>Open a question</Button>
       <ModalWrapper open={isOpen} onClose={() => setOpen(false)}>
-        <div tabIndex={-1} style={{ width: 460, ...fade }}>
+        <div style={fade}>
           <Confirm
             title="Go on?"
             text="Escape and a click beside it close it."
