@@ -3,6 +3,7 @@ import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
 import type { ShowMessageBox } from "#native/desktop-shell/message-box.ts";
 import { collectInfoAboutEnvironment } from "#shared/environment/collect-environment.ts";
 import { provideEnvironment } from "#shared/environment/environment.ts";
+import { allowAllToggles } from "#shared/feature-toggles.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { startCrashReporting } from "#shared/logger/start-crash-reporting.ts";
 import { settingsWindowId } from "#shared/window-ids.ts";
@@ -19,6 +20,7 @@ export async function start(args: string[]): Promise<void> {
   startCrashReporting("main", userDataPath);
   const environment = collectInfoAboutEnvironment(getAppFacts(userDataPath));
   provideEnvironment(() => environment);
+  if (process.env.VELLMAR_DEVELOPER_TOOLS) allowAllToggles();
   const shell = await DesktopShell.start({
     userDataPath,
     args,
