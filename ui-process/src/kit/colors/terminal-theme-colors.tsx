@@ -1,13 +1,10 @@
 import { createContext, type ReactNode, useContext } from "react";
+import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
 import { defineStyles } from "../define-styles.ts";
 import { buildColor } from "./build-color.ts";
 
 /** What the kit reads of a terminal's colour scheme. */
-export interface TerminalColors {
-  foregroundColor: string;
-  backgroundColor: string;
-  app: { terminalUIColor: string };
-}
+export type TerminalColors = Pick<ColorSchemeRecord, "foregroundColor" | "backgroundColor" | "app">;
 
 const steps = {
   A05: 5,

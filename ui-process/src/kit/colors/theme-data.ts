@@ -1,3 +1,5 @@
+import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
+
 /** What a preview card of a terminal's colour scheme needs. */
 export interface ThemeData {
   /** The name under which the scheme is registered. */
@@ -15,16 +17,7 @@ export interface ThemeData {
   cyanColor: string;
 }
 
-interface SchemeRecord {
-  name: string;
-  backgroundColor: string;
-  cursorColor: string;
-  foregroundColor: string;
-  selectionColor: string;
-  colorPaletteOverrides: readonly string[];
-}
-
-export function mapSchemeToThemeData(scheme: SchemeRecord): ThemeData {
+export function mapSchemeToThemeData(scheme: Omit<ColorSchemeRecord, "app">): ThemeData {
   const [, red, green, yellow, blue, magenta, cyan] = scheme.colorPaletteOverrides as string[];
   return {
     schemeName: scheme.name.toLowerCase(),

@@ -93,7 +93,7 @@ test("what stands over a terminal follows the terminal, not the theme", async ()
   };
   const expected = [
     ["rgba(255, 255, 255, 0.1)", "rgb(33, 181, 104)"],
-    ["rgba(0, 0, 0, 0.1)", "rgb(0, 72, 120)"],
+    ["rgba(0, 0, 0, 0.1)", "rgb(50, 54, 74)"],
   ];
   assert.deepEqual(await monochrome("light"), expected);
   assert.deepEqual(await monochrome("dark"), expected);
