@@ -14,6 +14,8 @@ export const DEVICE_SETTINGS_MODULE = "device-settings";
 export const UTILITY_PROCESSES_MODULE = "utility-processes";
 /** A utility process to main, once it can be reached: its IPC id. */
 export const IPC_ID_CHANNEL = "ipc-id";
+/** Main to a utility process: somebody has got its IPC id and will connect. */
+export const HANDED_OUT_CHANNEL = "handed-out";
 /** A page or a utility process to main: an SSH server has opened no channel for a command. */
 export const EXEC_ANALYTICS_CHANNEL = "exec-analytics";
 /** Main's module that keeps the crash reports of pages. */

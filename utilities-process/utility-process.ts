@@ -1,5 +1,5 @@
 import type { UtilityBootData } from "#shared/boot-data.ts";
-import { IPC_ID_CHANNEL } from "#shared/channels.ts";
+import { HANDED_OUT_CHANNEL, IPC_ID_CHANNEL } from "#shared/channels.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { onHandedOverSocket } from "#shared/ipc-socket/handed-over-socket.ts";
 import { serveIpcSocket } from "#shared/ipc-socket/ipc-socket.ts";
@@ -16,6 +16,9 @@ export type ServeClient = (client: Link) => Promise<void>;
 /** How long what still runs may take to end when the main process asks for it, or has died. */
 const LAST_WORK_MS = 2000;
 
+/** Whoever has asked for the process may be gone before connecting to it. */
+const FIRST_CLIENT_MS = 30_000;
+
 /**
  * Runs a utility process. Pages reach it through sockets that main has checked and hands over, other processes
  * through its local socket. It ends with its last client, and with the main process.
@@ -23,11 +26,13 @@ const LAST_WORK_MS = 2000;
 export async function runUtilityProcess(startService: (main: Link) => Promise<ServeClient>): Promise<void> {
   startCrashReporting("node", getEnvironment().userDataPath);
   const main = new Link(processChannel(process));
+  const clients = new Set<Link>();
+  const endUnused = () => clients.size === 0 && process.exit();
+  main.on(HANDED_OUT_CHANNEL, () => void setTimeout(endUnused, FIRST_CLIENT_MS));
   const { userId } = await receiveBootData<UtilityBootData>(main);
   if (userId) logger.setUser({ id: userId });
 
   const serveClient = await startService(main);
-  const clients = new Set<Link>();
   const addClient = async (client: Link) => {
     clients.add(client);
     await serveClient(client).catch((error) => logger.exception("Serving a client failed", error));

@@ -18,7 +18,7 @@ export class FidoProcessAllocator implements ProcessAllocator {
         if (this.#childProcess === process) this.#childProcess = undefined;
       });
     }
-    return this.#childProcess.ipcId;
+    return this.#childProcess.handOut();
   }
 
   async closeAllServiceProcesses(): Promise<void> {

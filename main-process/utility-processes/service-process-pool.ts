@@ -17,7 +17,7 @@ export class ServiceProcessPool implements ProcessAllocator {
     const isAlive = this.#runningProcesses.has(this.#preallocated);
     const allocated = isAlive ? this.#preallocated : this.#createProcess();
     this.#preallocated = this.#createProcess();
-    return allocated.ipcId;
+    return allocated.handOut();
   }
 
   async closeAllServiceProcesses(): Promise<void> {

@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from "node:child_process";
 import type { UtilityBootData } from "#shared/boot-data.ts";
-import { BOOT_CHANNEL, IPC_ID_CHANNEL } from "#shared/channels.ts";
+import { BOOT_CHANNEL, HANDED_OUT_CHANNEL, IPC_ID_CHANNEL } from "#shared/channels.ts";
 import { environmentArgument, getEnvironment } from "#shared/environment/environment.ts";
 import { Link } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
@@ -36,6 +36,12 @@ export class UtilityProcess {
         reject(new Error("The utility process has ended before it could be reached.")),
       );
     });
+  }
+
+  /** Gives the name to somebody who will connect; when nobody does, the process ends. */
+  handOut(): Promise<string> {
+    this.#link.emit(HANDED_OUT_CHANNEL);
+    return this.ipcId;
   }
 
   /** Lets it end what it runs, then makes sure that it is gone. */
