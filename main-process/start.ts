@@ -14,6 +14,9 @@ import { takeUserDataPath } from "./user-data-path.ts";
 import { primaryWindowOptions } from "./windows/primary-window-options.ts";
 import { WindowStateKeeper } from "./windows/window-state-keeper.ts";
 
+/** What crash reports get to reach the disk when the program ends. */
+const REPORTS_PATIENCE_MS = 2000;
+
 /** Makes this process the one instance, or hands its arguments to the one that runs. */
 export async function start(args: string[]): Promise<void> {
   const userDataPath = takeUserDataPath(args);
@@ -29,6 +32,7 @@ export async function start(args: string[]): Promise<void> {
     hasDebuggingPort: process.env.VELLMAR_DEBUGGING_PORT === "1",
   });
   if (!shell) process.exit(0);
+  shell.beforeExit(() => logger.flush(REPORTS_PATIENCE_MS));
 
   const showBox: ShowMessageBox = (box, place) => showMessageBox(shell, box, place);
   await DiskSpaceGuard.blockLaunchForCriticalDiskSpace({ userDataPath, shell, showMessageBox: showBox });

@@ -1,6 +1,7 @@
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { Link } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
+import { logger } from "#shared/logger/logger.ts";
 import { startCrashReporting } from "#shared/logger/start-crash-reporting.ts";
 import { receiveBootData } from "#shared/receive-boot-data.ts";
 import { createReplica } from "#shared/relay/create-replica.ts";
@@ -18,4 +19,5 @@ store.dispatch(setAuthorized(true));
 // The main process has gone, or asks us to end by hanging up.
 await mainLink.closed;
 stopPersisting();
+await logger.flush(2000);
 process.exit(0);
