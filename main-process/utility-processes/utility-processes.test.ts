@@ -105,6 +105,12 @@ test("a process that cannot start is told to whoever asked, and the next request
   const failure = /ended before it could be reached/;
   await assert.rejects(Promise.all([window.requestFidoProcess(), window.requestFidoProcess()]), failure);
   await assert.rejects(window.requestServiceProcess(), failure);
+  const broken = `
+    import { runUtilityProcess } from "${join(testProcesses, "../../../utilities-process/utility-process.ts")}";
+    await runUtilityProcess(() => Promise.reject(new Error("no such library")));
+  `;
+  writeFileSync(join(scriptFolder, "fido-process.ts"), broken);
+  await assert.rejects(window.requestFidoProcess(), failure);
   writeFileSync(join(scriptFolder, "fido-process.ts"), `import "${join(testProcesses, "fido-process.ts")}";`);
   assert.equal((await window.requestFidoProcess()).length, 12);
 });
