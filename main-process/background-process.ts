@@ -1,9 +1,8 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
-import type { Action } from "#shared/actions/create-action.ts";
 import { environmentArgument } from "#shared/environment/environment.ts";
-import { Link } from "#shared/link/link.ts";
+import { Link, type WrittenEvent } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
@@ -39,7 +38,7 @@ class BackgroundProcess implements ActionTarget {
     this.#process = this.#start();
   }
 
-  sendAction(action: Action): void {
+  sendAction(action: WrittenEvent): void {
     this.#feed.sendAction(action);
   }
 

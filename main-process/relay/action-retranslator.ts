@@ -1,8 +1,10 @@
 import type { Action } from "#shared/actions/create-action.ts";
+import { ACTION_CHANNEL } from "#shared/channels.ts";
 import type { Dispose } from "#shared/dispose.ts";
+import { WrittenEvent } from "#shared/link/link.ts";
 
 export interface ActionTarget {
-  sendAction(action: Action): void;
+  sendAction(action: WrittenEvent): void;
 }
 
 /** Hands every action of the main store to all other processes, in one order. */
@@ -15,6 +17,7 @@ export class ActionRetranslator {
   }
 
   sendAction(action: Action): void {
-    for (const target of this.#targets) target.sendAction(action);
+    const written = new WrittenEvent(ACTION_CHANNEL, action);
+    for (const target of this.#targets) target.sendAction(written);
   }
 }

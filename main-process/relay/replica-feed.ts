@@ -2,7 +2,7 @@ import type { Action } from "#shared/actions/create-action.ts";
 import { processLost } from "#shared/actions/settle-abandoned-requests.ts";
 import type { BootData } from "#shared/boot-data.ts";
 import { ACTION_CHANNEL, BOOT_CHANNEL, REPLICA_READY_CHANNEL } from "#shared/channels.ts";
-import type { Link } from "#shared/link/link.ts";
+import type { Link, WrittenEvent } from "#shared/link/link.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { MainStore } from "../application/main-store.ts";
 import type { ActionTarget } from "./action-retranslator.ts";
@@ -20,7 +20,7 @@ export class ReplicaFeed implements ActionTarget {
   #link: Link | undefined;
   #windowId: number | undefined;
   /** Armed until the replica has taken its snapshot and listens. */
-  #handOver: { initialState: RootState; actionBuffer: Action[] } | undefined;
+  #handOver: { initialState: RootState; actionBuffer: WrittenEvent[] } | undefined;
 
   constructor(store: MainStore, getBootData: GetBootData) {
     this.#store = store;
@@ -37,7 +37,7 @@ export class ReplicaFeed implements ActionTarget {
     link.on(REPLICA_READY_CHANNEL, () => {
       const { actionBuffer } = this.#handOver!;
       this.#handOver = undefined;
-      for (const action of actionBuffer) link.emit(ACTION_CHANNEL, action);
+      for (const action of actionBuffer) link.emitWritten(action);
     });
     void link.closed.then(() => {
       if (this.#link === link && !this.#handOver) this.#startOver();
@@ -45,9 +45,9 @@ export class ReplicaFeed implements ActionTarget {
     link.emit(BOOT_CHANNEL, { ...bootData, state: this.#handOver!.initialState });
   }
 
-  sendAction(action: Action): void {
+  sendAction(action: WrittenEvent): void {
     if (this.#handOver) this.#handOver.actionBuffer.push(action);
-    else this.#link?.emit(ACTION_CHANNEL, action);
+    else this.#link?.emitWritten(action);
   }
 
   /** Whatever the replica had taken on is lost with it. */

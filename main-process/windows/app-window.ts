@@ -1,9 +1,8 @@
 import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
-import type { Action } from "#shared/actions/create-action.ts";
 import { windowCreated, windowDestroyed } from "#shared/actions/windows.ts";
 import type { BootData, WindowType } from "#shared/boot-data.ts";
-import type { Link } from "#shared/link/link.ts";
+import type { Link, WrittenEvent } from "#shared/link/link.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { MainStore } from "../application/main-store.ts";
 import type { ActionRetranslator, ActionTarget } from "../relay/action-retranslator.ts";
@@ -63,7 +62,7 @@ export class AppWindow implements ActionTarget {
     }
   }
 
-  sendAction(action: Action): void {
+  sendAction(action: WrittenEvent): void {
     this.#feed.sendAction(action);
   }
 

@@ -33,6 +33,15 @@ type Message =
   | ["event", name: string, data: unknown]
   | ["handled", bytes: number];
 
+/** An event that goes out on several links: writing it takes longest, and is done once. */
+export class WrittenEvent {
+  readonly bytes: Uint8Array<ArrayBuffer>;
+
+  constructor(event: string, data: unknown) {
+    this.bytes = encode(["event", event, data] satisfies Message);
+  }
+}
+
 /**
  * Calls and events between two processes over one channel. Each side provides modules and uses those of the
  * other; events are one-way. Everything arrives in the order in which it was sent.
@@ -88,6 +97,12 @@ export class Link {
   emit(event: string, data?: unknown): void {
     if (this.#isClosed) return;
     this.#unhandledBytes += this.#send(["event", event, data]);
+  }
+
+  emitWritten({ bytes }: WrittenEvent): void {
+    if (this.#isClosed) return;
+    this.#channel.send(bytes);
+    this.#unhandledBytes += bytes.length;
   }
 
   /** An event counts as handled when its listeners have returned, and settled where they return a promise. */
