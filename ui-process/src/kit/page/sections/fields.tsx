@@ -1,5 +1,6 @@
 import { type ReactNode, useRef, useState } from "react";
 import {
+  Card,
   CreatableSelect,
   ErrorMessage,
   ErrorWarning,
@@ -35,8 +36,9 @@ import {
 } from "../../index.ts";
 import { Examples, Forced, longText, type SectionContent, Stage } from "../section.tsx";
 
-const Column = ({ width = 260, children }: { width?: number; children: ReactNode }) => (
-  <div style={{ display: "flex", flexDirection: "column", gap: 15, width }}>{children}</div>
+/** Fields stand on cards: there their labels are as easy to read as in the program. */
+const Column = ({ width = 300, children }: { width?: number; children: ReactNode }) => (
+  <Card style={{ display: "flex", flexDirection: "column", gap: 15, width }}>{children}</Card>
 );
 
 function FieldStates(props: InputFieldProps) {
@@ -49,6 +51,7 @@ function FieldStates(props: InputFieldProps) {
         <Forced state="hover">
           <InputField fullWidth label="Hovered" defaultValue="10.0.0.12" {...props} />
         </Forced>
+        <InputField fullWidth focused label="Focused" defaultValue="10.0.0.12" {...props} />
         <InputField fullWidth label="Disabled" defaultValue="10.0.0.12" disabled {...props} />
       </Column>
       <Column>
