@@ -125,27 +125,21 @@ export class RecordCollection {
   /** The records that name one of the targets in this relation. */
   findReferring(relation: string, ...targets: readonly Reference[]): SyncModel[] {
     const index = this.#referenceIndex(relation);
-    return [...new Set(targets.flatMap((target) => index.find(target)))];
+    const [only] = targets;
+    // One record can name several of the targets in one list.
+    return only && targets.length === 1
+      ? index.find(only)
+      : [...new Set(targets.flatMap((target) => index.find(target)))];
   }
 
   /** The row in clear, for whoever shows it: a value that cannot be read is empty. */
-  show(row: StoredRow): Fields {
-    const plain = this.read(row);
-    for (const field of this.#secretFields) {
-      if (CryptoError.is(plain[field])) plain[field] = this.#isSerializable(field) ? null : "";
-    }
-    return plain;
+  show(row: StoredRow): Record<string, unknown> {
+    return this.#open(row, (field) => (this.#isSerializable(field) ? null : ""));
   }
 
   /** The row in clear, without the content it came in. A value that cannot be read is a `CryptoError`. */
   read(row: StoredRow): Record<string, unknown> {
-    return logger.withEncryptionLogin("local", this.dbName, () => {
-      const { content, ...plain }: Record<string, unknown> = row;
-      for (const field of this.#secretFields) {
-        if (field in plain) plain[field] = this.openValue(field, plain[field]);
-      }
-      return plain;
-    });
+    return this.#open(row, (_, failure) => failure);
   }
 
   /** The row in clear, content included, or the failure of the first value that cannot be read. */
@@ -156,6 +150,7 @@ export class RecordCollection {
     return failure ? this.#inContext(failure, row, "decrypt") : plain;
   }
 
+  /** The value of a field in clear, or the `CryptoError`. */
   openValue(field: string, value: unknown): unknown {
     if (!value || !this.#isSecret(field)) return value;
     const text = this.cryptor.decrypt(value as string);
@@ -238,6 +233,22 @@ export class RecordCollection {
       const target = model ?? new SyncModel(this, stored);
       this.#follow(target, stored, localUpdatedAt);
       return target;
+    });
+  }
+
+  #open(
+    row: StoredRow,
+    insteadOf: (field: string, failure: CryptoError) => unknown,
+  ): Record<string, unknown> {
+    return logger.withEncryptionLogin("local", this.dbName, () => {
+      const plain: Record<string, unknown> = { ...row };
+      if (row.content) plain.content = undefined;
+      for (const field of this.#secretFields) {
+        if (!plain[field]) continue;
+        const value = this.openValue(field, plain[field]);
+        plain[field] = CryptoError.is(value) ? insteadOf(field, value) : value;
+      }
+      return plain;
     });
   }
 

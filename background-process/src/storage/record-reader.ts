@@ -55,6 +55,7 @@ export class RecordReader {
 
   host(reference: unknown) {
     return this.#build<HostFields>("hosts", reference, (row, host) => ({
+      ...row,
       group: this.group(row.group),
       ssh_config: this.sshConfig(row.ssh_config, host),
       telnet_config: this.telnetConfig(row.telnet_config, host),
@@ -65,6 +66,7 @@ export class RecordReader {
 
   group(reference: unknown): Init<GroupFields> | null {
     return this.#build<GroupFields>("groups", reference, (row, group) => ({
+      ...row,
       parent_group: this.group(this.parentOf(group)?.attributes),
       ssh_config: this.sshConfig(row.ssh_config, group),
       telnet_config: this.telnetConfig(row.telnet_config, group),
@@ -75,6 +77,7 @@ export class RecordReader {
   /** `owner` is the host or group that the settings belong to, for whoever knows it already. */
   sshConfig(reference: unknown, owner?: SyncModel) {
     return this.#build<SshConfigFields>("ssh_configs", reference, (row, config) => ({
+      ...row,
       env_variables: parseEnvVariables(row.env_variables as string | null),
       proxy: this.proxy(row.proxycommand),
       startup_snippet: this.snippet(row.startup_snippet),
@@ -85,6 +88,7 @@ export class RecordReader {
 
   telnetConfig(reference: unknown, owner?: SyncModel) {
     return this.#build<TelnetConfigFields>("telnet_configs", reference, (row, config) => ({
+      ...row,
       startup_snippet: this.snippet(row.startup_snippet),
       identity: this.identityOf("telnet_config", config.attributes, owner),
     }));
@@ -109,13 +113,15 @@ export class RecordReader {
 
   identity(reference: unknown) {
     return this.#build<IdentityFields>("identities", reference, (row) => ({
+      ...row,
       ssh_key: this.sshKey(row.ssh_key),
       hardware_key: this.hardwareKey(row.hardware_key),
     }));
   }
 
   sshKey(reference: unknown) {
-    return this.#build<SshKeyFields>("ssh_keys", reference, (_, key) => ({
+    return this.#build<SshKeyFields>("ssh_keys", reference, (row, key) => ({
+      ...row,
       certificates: this.#collections.ssh_certificates
         .findReferring("ssh_key", key.attributes)
         .flatMap(({ attributes }) => this.sshCertificate(attributes) ?? []),
@@ -124,6 +130,7 @@ export class RecordReader {
 
   sshCertificate(reference: unknown) {
     return this.#build<SshCertificateFields>("ssh_certificates", reference, (row) => ({
+      ...row,
       ssh_key_id: this.#collections.ssh_keys.findById(row.ssh_key as Reference)?.attributes.local_id,
     }));
   }
@@ -134,6 +141,7 @@ export class RecordReader {
 
   proxy(reference: unknown) {
     return this.#build<ProxyFields>("proxies", reference, (row) => ({
+      ...row,
       identity: this.identity(row.identity),
     }));
   }
@@ -145,6 +153,7 @@ export class RecordReader {
 
   hostChain(reference: unknown) {
     return this.#build<LegacyHostChainFields>("host_chains", reference, (row) => ({
+      ...row,
       hosts_chain: referencesIn(row.hosts_chain).map((host) => this.hostReference(host)),
     }));
   }
@@ -157,6 +166,7 @@ export class RecordReader {
 
   snippet(reference: unknown) {
     return this.#build<SnippetFields>("snippets", reference, (row, snippet) => ({
+      ...row,
       package: this.snippetsPackage(row.package),
       targetHosts: this.#collections.host_snippets
         .findReferring("snippet", snippet.attributes)
@@ -166,13 +176,15 @@ export class RecordReader {
   }
 
   snippetsPackage(reference: unknown) {
-    return this.#build<SnippetsPackageFields>("snippets_packages", reference, (_, { attributes }) => ({
+    return this.#build<SnippetsPackageFields>("snippets_packages", reference, (row, { attributes }) => ({
+      ...row,
       snippets_count: this.#collections.snippets.findReferring("package", attributes).length,
     }));
   }
 
   portForwardingRule(reference: unknown) {
     return this.#build<PortForwardingRuleFields>("pf_rules", reference, (row, rule) => ({
+      ...row,
       host: this.host(row.host),
       interaction_date: this.#dates.getPfInteraction(rule.attributes.local_id),
     }));
@@ -180,6 +192,7 @@ export class RecordReader {
 
   hostLatestActivity(reference: unknown) {
     return this.#build<HostLatestActivityFields>("host_latest_activities", reference, (row) => ({
+      ...row,
       host: this.host(row.host),
       latest_used_identity: this.identity(row.latest_used_identity),
     }));
@@ -237,14 +250,15 @@ export class RecordReader {
   #build<Kind extends object>(
     name: CollectionName,
     reference: unknown,
-    relate: (row: Fields, model: SyncModel) => Init<Partial<Kind>> = () => ({}),
+    relate: (row: Fields, model: SyncModel) => Init<Partial<Kind>> = (row) => row as Init<Partial<Kind>>,
   ): Init<Kind> | null {
     const model = this.#collections[name].findById(reference as Reference | null);
     if (!model) return null;
     let record = this.#built.get(model);
     if (!record) {
       const row = model.collection.show(model.attributes);
-      record = { ...row, local_updated_at: model.local_updated_at, ...relate(row, model) };
+      row.local_updated_at = model.local_updated_at;
+      record = relate(row, model);
       this.#built.set(model, record);
     }
     return record as Init<Kind>;

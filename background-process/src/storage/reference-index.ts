@@ -4,8 +4,11 @@ import type { SyncModel } from "./sync-model.ts";
 /** Which records name a given one in one of their relations, so that nobody has to look through all of them. */
 export class ReferenceIndex {
   #field: string;
-  /** Targets that were never seen on this device stand here under their negative server id. */
-  #referrers = new Map<number, Set<SyncModel>>();
+  /**
+   * Most records are named by one other, which then stands here itself. Targets that were never seen on this device
+   * stand under their negative server id.
+   */
+  #referrers = new Map<number, SyncModel | Set<SyncModel>>();
 
   constructor(field: string) {
     this.#field = field;
@@ -14,21 +17,30 @@ export class ReferenceIndex {
   add(model: SyncModel): void {
     for (const key of this.#keysOf(model)) {
       const referrers = this.#referrers.get(key);
-      if (referrers) referrers.add(model);
-      else this.#referrers.set(key, new Set([model]));
+      if (!referrers) this.#referrers.set(key, model);
+      else if (referrers instanceof Set) referrers.add(model);
+      else if (referrers !== model) this.#referrers.set(key, new Set([referrers, model]));
     }
   }
 
   remove(model: SyncModel): void {
     for (const key of this.#keysOf(model)) {
       const referrers = this.#referrers.get(key);
-      referrers?.delete(model);
-      if (referrers?.size === 0) this.#referrers.delete(key);
+      if (referrers instanceof Set) referrers.delete(model);
+      else if (referrers === model) this.#referrers.delete(key);
     }
   }
 
   find({ local_id, id }: Reference): SyncModel[] {
-    return [local_id, id && -id].flatMap((key) => [...((key && this.#referrers.get(key)) || [])]);
+    const bound = local_id ? this.#get(local_id) : [];
+    const unbound = id ? this.#get(-id) : [];
+    return unbound.length > 0 ? [...bound, ...unbound] : bound;
+  }
+
+  #get(key: number): SyncModel[] {
+    const referrers = this.#referrers.get(key);
+    if (!referrers) return [];
+    return referrers instanceof Set ? [...referrers] : [referrers];
   }
 
   #keysOf({ attributes }: SyncModel): number[] {

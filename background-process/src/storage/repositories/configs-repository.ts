@@ -24,7 +24,8 @@ export class SshConfigsRepository extends ConfigsRepository<SshConfigFields> {
   protected override mapEntityToModel(config: SshConfigFields): Fields {
     return super.mapEntityToModel({
       ...config,
-      env_variables: stringifyEnvVariables(config.env_variables),
+      // No list is inherited from the groups above, an empty one is not.
+      env_variables: config.env_variables && stringifyEnvVariables(config.env_variables),
       proxycommand: config.proxy,
     } as object as SshConfigFields);
   }
