@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { fork } from "node:child_process";
 import { once } from "node:events";
-import { readdirSync, statSync, watch, writeFileSync } from "node:fs";
+import { chmodSync, readdirSync, statSync, watch, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { configureStore, Tuple } from "@reduxjs/toolkit";
@@ -28,6 +28,7 @@ const testProcesses = join(import.meta.dirname, "test-processes");
 
 function startOrchestrator(test: TestContext, scriptFolder: string | undefined) {
   const { userDataPath } = useTestEnvironment(test);
+  chmodSync(userDataPath, 0o755);
   // As a program leaves it that was killed with all its processes.
   writeFileSync(join(userDataPath, "app.000000000000"), "");
   const actions: Action[] = [];
