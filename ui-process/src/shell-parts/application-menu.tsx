@@ -42,7 +42,8 @@ export function ApplicationMenu() {
 }
 
 function toRecord(item: MenuItem, position: number): MenuItemRecord | [] {
-  if (item.type === "separator" || item.visible === false) return [];
+  if (item.visible === false) return [];
+  if (item.type === "separator") return { name: "", type: "separator" };
   const { id, label = "", accelerator, submenu, checked, enabled } = item;
   return {
     key: id ?? `${position}`,

@@ -1,3 +1,8 @@
+import { MenuButton } from "../title-bar/menu-button.tsx";
 import { openWindow } from "../window/open-window.tsx";
 
-openWindow(<main>Vellmar</main>);
+openWindow(
+  <main style={{ height: "100%", background: "var(--entity-grid-background)" }}>
+    <MenuButton />
+  </main>,
+);

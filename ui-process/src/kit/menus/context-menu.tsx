@@ -4,7 +4,7 @@ import { defineStyles } from "../define-styles.ts";
 import { DownArrowIcon } from "../icons/interface-icons.tsx";
 import { FooterMenu } from "./footer-menu.tsx";
 import { Menu, type MenuProps } from "./menu.tsx";
-import { MenuItem, MenuItemWithInfo } from "./menu-item.tsx";
+import { MenuItem, MenuItemWithInfo, MenuSeparator } from "./menu-item.tsx";
 import { getMenuItemId, type MenuItemRecord, splitMenuItems } from "./menu-item-record.ts";
 
 interface LevelClasses {
@@ -120,6 +120,7 @@ function MenuRows({ items, onClose, nestingLevel, ...shared }: MenuRowsProps) {
     <ul className={levelClasses.itemsList} role="presentation">
       {items.map((item, position) => {
         const id = getMenuItemId(item, position);
+        if (item.type === "separator") return <MenuSeparator key={id} />;
         if (item.info) {
           return (
             <MenuItemWithInfo

@@ -18,7 +18,7 @@ export interface MenuItemRecord {
   disabled?: boolean;
   /** A text that explains the item. */
   info?: string;
-  type?: "footer" | "customizedEndAdornment";
+  type?: "footer" | "customizedEndAdornment" | "separator";
 }
 
 const isShown = ({ type, visible }: MenuItemRecord) => type !== "footer" && visible !== false;
