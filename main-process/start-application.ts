@@ -13,6 +13,7 @@ import { detectBlackScreen } from "./guards/black-screen.ts";
 import { serveCertificateStatus } from "./guards/certificate-status.ts";
 import { startDiskSpaceGuard } from "./guards/start-disk-space-guard.ts";
 import { syncSystemTheme } from "./guards/system-theme.ts";
+import { registerLinks } from "./links/register-links.ts";
 import { showApplicationMenu } from "./menu/application-menu.ts";
 import { handlePageCrashes } from "./windows/page-crashes.ts";
 import { watchSettingsWindow } from "./windows/settings-window.ts";
@@ -57,4 +58,5 @@ export async function startApplication({ shell, firstWindow, environment, args }
   // Tells whoever started us and waits, if anybody does.
   process.send?.("ready");
   if (deeplink) app.tryHandleDeeplink(deeplink);
+  void registerLinks(environment);
 }

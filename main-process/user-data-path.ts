@@ -5,11 +5,14 @@ import { parseArgs } from "node:util";
 
 const folderName = "Vellmar";
 
+/** The folder of a start that names none. */
+export const usualUserDataPath = () => join(applicationsFolder(), folderName);
+
 /** Where this instance keeps everything of its own; a folder named at the start gives a separate instance. */
 export function takeUserDataPath(args: string[]): string {
   const { values } = parseArgs({ args, options: { "user-data-dir": { type: "string" } }, strict: false });
   const named = values["user-data-dir"] ?? process.env.VELLMAR_USER_DATA_DIR;
-  const path = typeof named === "string" && named ? resolve(named) : join(applicationsFolder(), folderName);
+  const path = typeof named === "string" && named ? resolve(named) : usualUserDataPath();
   mkdirSync(path, { recursive: true, mode: 0o700 });
   return path;
 }

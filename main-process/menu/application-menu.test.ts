@@ -47,3 +47,29 @@ test("the menu's keys work in every page, unless the page has used them", async 
   ]);
   assert.equal(program.pages().filter((page) => page.url().endsWith("id=2")).length, 1);
 });
+
+test("the menu opens where its button is pressed, and edits the field that has the focus", async (t) => {
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  const field = page.locator("input");
+  await page.evaluate(() => {
+    const input = document.body.appendChild(document.createElement("input"));
+    input.value = "everything";
+    input.focus();
+  });
+  await page.getByRole("button", { name: "Menu" }).click({ position: { x: 9, y: 8 } });
+
+  const button = await page.getByRole("button", { name: "Menu", includeHidden: true }).boundingBox();
+  const menu = await page.getByRole("menu").boundingBox();
+  const distance = [menu!.x - button!.x - 9, menu!.y - button!.y - 8].map(Math.round);
+  assert.deepEqual(distance, [0, 0]);
+
+  await page.getByRole("menuitem", { name: "Edit" }).hover();
+  await page.getByRole("menuitem", { name: "Select All" }).click();
+  await page.waitForFunction(() => document.querySelector("input")!.selectionStart === 0);
+  assert.deepEqual(
+    await field.evaluate((input: HTMLInputElement) => [input.selectionStart, input.selectionEnd]),
+    [0, "everything".length],
+  );
+  await page.getByRole("menu").waitFor({ state: "detached" });
+});

@@ -101,6 +101,7 @@ export class ShellWindow extends EventEmitter<{
     await this.#withPage(async (page) => {
       page.isForeign = true;
       const source = `(${keepTitle})(${JSON.stringify(title)})`;
+      await page.send("Page.enable");
       await page.send("Page.addScriptToEvaluateOnNewDocument", { source });
       await page.send("Page.navigate", { url });
     });
