@@ -54,7 +54,10 @@ export async function startApplication({ shell, firstWindow, environment, args }
   showApplicationMenu(app);
   startDiskSpaceGuard(app);
 
-  if (!(await app.firstWindow)) return;
+  if (!(await app.firstWindow)) {
+    console.error("The window could not be shown. The crash reports in the user-data folder say more.");
+    return;
+  }
   // Tells whoever started us and waits, if anybody does.
   process.send?.("ready");
   if (deeplink) app.tryHandleDeeplink(deeplink);

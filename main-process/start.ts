@@ -44,6 +44,7 @@ export async function start(args: string[]): Promise<void> {
   });
   // The browser takes longest to come up, so it starts while our own modules load.
   const firstWindow = shell.openWindow(primaryWindowOptions(new WindowStateKeeper(userDataPath).savedBounds));
+  const pagesAreBuilt = getPagesFolder();
   const { startApplication } = await import("./start-application.ts");
-  await startApplication({ shell, firstWindow, environment, args });
+  await Promise.all([pagesAreBuilt, startApplication({ shell, firstWindow, environment, args })]);
 }

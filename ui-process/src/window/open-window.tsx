@@ -2,6 +2,7 @@ import "../kit/stylesheet.css";
 import "./window.css";
 import { type ReactNode, useEffect } from "react";
 import { createRoot } from "react-dom/client";
+import { logger } from "#shared/logger/logger.ts";
 import { bootData } from "../../../page-bridge/boot-data.ts";
 import { drawShellParts } from "../shell-parts/shell-parts.tsx";
 import { suppressBrowserHabits } from "./browser-habits.ts";
@@ -9,18 +10,27 @@ import { CommonProviders } from "./common-providers.tsx";
 import { createStoreForUi } from "./create-store-for-ui.ts";
 import { reportFocus, shell } from "./shell.ts";
 import { setupUncaughtExceptionsHandlers } from "./uncaught-exceptions.ts";
+import { ViewFailure } from "./view-failure.tsx";
 import { watchFullScreenMode } from "./watch-full-screen-mode.ts";
 
 /** Starts everything that a window needs whatever it shows, then shows the view. */
 export function openWindow(view: ReactNode): void {
   setupUncaughtExceptionsHandlers();
   suppressBrowserHabits();
-  document.body.classList.add(String(bootData.environment.platform));
+  document.body.classList.add(bootData.environment.platform);
   const replica = createStoreForUi();
   reportFocus();
   drawShellParts();
   watchFullScreenMode();
-  createRoot(document.querySelector("#root")!).render(
+
+  const root = createRoot(document.querySelector("#root")!, {
+    onUncaughtError(error) {
+      logger.exception("The view of a window has failed", error);
+      void shell.failed(error);
+      root.render(<ViewFailure />);
+    },
+  });
+  root.render(
     <CommonProviders {...replica}>
       {view}
       <ReportReady />
