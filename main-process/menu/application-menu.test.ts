@@ -51,7 +51,6 @@ test("the menu's keys work in every page, unless the page has used them", async 
 test("the menu opens where its button is pressed, and edits the field that has the focus", async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);
-  const field = page.locator("input");
   await page.evaluate(() => {
     const input = document.body.appendChild(document.createElement("input"));
     input.value = "everything";
@@ -66,10 +65,6 @@ test("the menu opens where its button is pressed, and edits the field that has t
 
   await page.getByRole("menuitem", { name: "Edit" }).hover();
   await page.getByRole("menuitem", { name: "Select All" }).click();
-  await page.waitForFunction(() => document.querySelector("input")!.selectionStart === 0);
-  assert.deepEqual(
-    await field.evaluate((input: HTMLInputElement) => [input.selectionStart, input.selectionEnd]),
-    [0, "everything".length],
-  );
+  await page.waitForFunction(() => getSelection()?.toString() === "everything");
   await page.getByRole("menu").waitFor({ state: "detached" });
 });

@@ -3,11 +3,14 @@ import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { configureStore } from "@reduxjs/toolkit";
+import { logout } from "#shared/actions/account.ts";
 import { decode, encode } from "#shared/codec/codec.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import type { CrashReport } from "#shared/logger/crash-reporting.ts";
 import { crashReporting } from "#shared/logger/logger.ts";
+import { getBookmarksMap } from "#shared/state/history.ts";
 import { rehydrate } from "#shared/state/lifecycle.ts";
+import { setTransitionToTeamStatus } from "#shared/state/onboardings.ts";
 import { type RootState, rootReducer } from "#shared/state/root-reducer.ts";
 import { addSnackNotification } from "#shared/state/snacks.ts";
 import { setSorting } from "#shared/state/sorting.ts";
@@ -52,6 +55,22 @@ test("settings outlast a run, what only concerns the run does not", (t) => {
   assert.equal(globalTerminalSettings.fontSize, 20);
   assert.deepEqual([snacks, lifecycle], [[], { hydrated: true }]);
   second.stop();
+});
+
+test("signing out takes what belongs to the account out of the file, too", (t) => {
+  const folder = temporaryFolder(t);
+  const { store, stop } = startProgram(folder);
+  store.dispatch(getBookmarksMap.success({ 1: "secret of the customer" }, "1"));
+  store.dispatch(setTransitionToTeamStatus("pending_access"));
+  store.dispatch(changeFontSize(20));
+  store.dispatch(logout.success(undefined, "2"));
+  stop();
+  const { history, onboardings, globalTerminalSettings } = readFile(folder);
+  assert.deepEqual(
+    [history.bookmarksMap, onboardings.teamMemberOnboarding],
+    [{}, { transitionToTeamStatus: "idle" }],
+  );
+  assert.equal(globalTerminalSettings.fontSize, 20);
 });
 
 test("a setting that the stored file does not know has its default", (t) => {
