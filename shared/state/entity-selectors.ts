@@ -1,0 +1,73 @@
+import { createSelector } from "@reduxjs/toolkit";
+import { attachChildrenHosts, getAllChildrenGroups } from "../records/group-tree.ts";
+import { GroupWithChildren } from "../records/group-with-children.ts";
+import { HardwareKey } from "../records/hardware-key.ts";
+import { HistoryCommand } from "../records/history-command.ts";
+import type { Host } from "../records/host.ts";
+import { hostsFromPlain } from "../records/hosts-from-plain.ts";
+import { Identity } from "../records/identity.ts";
+import { KnownHost } from "../records/known-host.ts";
+import { PortForwardingRule } from "../records/port-forwarding-rule.ts";
+import { Snippet } from "../records/snippet.ts";
+import { SnippetsPackage } from "../records/snippets-package.ts";
+import { SshKey } from "../records/ssh-key.ts";
+import type { EntitiesState } from "./entities.ts";
+import type { RootState } from "./root-reducer.ts";
+
+/** The records of every vault, built from their plain form anew only when their list has changed. */
+function recordsOf<Name extends keyof EntitiesState, Kind>(
+  name: Name,
+  build: (records: EntitiesState[Name]) => Kind[],
+) {
+  return createSelector((state: RootState) => state.entities[name], build);
+}
+
+export const allHostsSelector = recordsOf("hosts", hostsFromPlain);
+export const allGroupsSelector = createSelector(
+  (state: RootState) => state.entities.groups,
+  allHostsSelector,
+  (plainGroups, hosts) => {
+    const groups = plainGroups.map((group) => new GroupWithChildren(group));
+    const parentIds = new Map(groups.map((group) => [group.local_id!, group.parent_group?.local_id]));
+    for (const group of groups) group.children_groups = getAllChildrenGroups(group, groups);
+    attachChildrenHosts(groups, hosts, parentIds);
+    return groups;
+  },
+);
+export const identitiesSelector = recordsOf("identities", (all) => all.map((each) => new Identity(each)));
+export const visibleIdentitiesSelector = createSelector(identitiesSelector, (identities) =>
+  identities.filter(({ is_visible }) => is_visible),
+);
+export const sshKeysSelector = recordsOf("sshKeys", (all) => all.map((each) => new SshKey(each)));
+export const hardwareKeysSelector = recordsOf("hardwareKeys", (all) =>
+  all.map((each) => new HardwareKey(each)),
+);
+export const allSnippetsSelector = recordsOf("snippets", (all) => all.map((each) => new Snippet(each)));
+export const allSnippetsPackagesSelector = recordsOf("snippetsPackages", (all) =>
+  all.map((each) => new SnippetsPackage(each)),
+);
+export const sshKnownHostsSelector = recordsOf("knownHosts", (all) => all.map((each) => new KnownHost(each)));
+export const portForwardingRulesSelector = recordsOf("portForwardingRules", (all) =>
+  all.map((each) => new PortForwardingRule(each)),
+);
+export const historyCommandsSelector = recordsOf("historyCommands", (all) =>
+  all.map((each) => new HistoryCommand(each)),
+);
+
+export const userHasSomeHostsSelector = (state: RootState) => state.entities.hosts.length > 0;
+export const snippetsLengthSelector = (state: RootState) => state.entities.snippets.length;
+
+export function entityByIdSelector<Kind extends { local_id: number | null }>(
+  state: RootState,
+  selectList: (state: RootState) => readonly Kind[],
+  localId: number | null | undefined,
+): Kind | undefined {
+  return typeof localId === "number"
+    ? selectList(state).find(({ local_id }) => local_id === localId)
+    : undefined;
+}
+
+export const hostByIdSelector = (state: RootState, localId: number | null | undefined): Host | undefined =>
+  entityByIdSelector(state, allHostsSelector, localId);
+export const groupByIdSelector = (state: RootState, localId: number | null | undefined) =>
+  entityByIdSelector(state, allGroupsSelector, localId);
