@@ -10,6 +10,8 @@ import { temporaryFolder } from "./temporary-folder.ts";
 
 export interface Sshd {
   port: number;
+  /** Its children serve one connection each. */
+  pid: number;
   /** The server's public host key: type and base64. */
   hostKey: string;
   /** Every line that the server has logged. */
@@ -49,7 +51,7 @@ export async function startSshd(test: TestContext, config: string[] = []): Promi
     void once(server, "exit").then(() => reject(new Error(`sshd has ended: ${log.join("\n")}`)));
   });
   const hostKey = execFileSync("ssh-keygen", ["-y", "-f", hostKeyFile], { encoding: "utf8" });
-  return { port, hostKey: hostKey.split(" ").slice(0, 2).join(" ").trim(), log };
+  return { port, pid: server.pid!, hostKey: hostKey.split(" ").slice(0, 2).join(" ").trim(), log };
 }
 
 /** A key pair of the given type as `ssh-keygen` writes it, with its options. */

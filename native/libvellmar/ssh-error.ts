@@ -38,5 +38,6 @@ export function toSshError(error: unknown): SshError {
   if (errors?.[0]) return toSshError(errors[0]);
   if (typeof code === "string") return new SshError(networkFailures[code] ?? message, 1, errno);
   if (typeof code === "number") return new SshError(message, 2, code);
+  if (level === "client-timeout") return new SshError("The server does not answer", 1);
   return new SshError(message, level === "handshake" ? 2 : 1);
 }

@@ -167,3 +167,73 @@ test("a server that refuses, hangs up or talks rubbish costs its own session onl
   open.sendData("echo still $((40 + 2))\r");
   await open.waitFor("still 42");
 });
+
+test("a login that is cancelled at any moment ends once and leaves nothing", async (t) => {
+  const { sshd, host } = await startTestHost(t, ["MaxStartups 100"]);
+  const provider = makeSshProvider(t);
+  await Promise.all(
+    Array.from({ length: 30 }, async (_, attempt) => {
+      const { connection, ends } = testConnection(t, host);
+      const open = openShell(provider, connection).then(
+        ({ done }) => done,
+        () => {},
+      );
+      const command = provider.exec(connection, "sleep 60");
+      setTimeout(() => connection.abort(), attempt * 10);
+      await assert.rejects(command, ConnectionAborted);
+      await open;
+      assert.deepEqual(ends, ["Forced to close by user"], `after ${attempt * 10} ms`);
+    }),
+  );
+  await untilNobodyIsLoggedIn(sshd);
+});
+
+test("a flood that nobody takes waits on the host, and others are served meanwhile", async (t) => {
+  const { host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const flooded = testConnection(t, host);
+  const other = testConnection(t, host);
+  let received = 0;
+  const isFlooded = Promise.withResolvers<void>();
+  void provider.shell(
+    flooded.connection,
+    { rows: 24, columns: 80, term: "xterm" },
+    {
+      onReady: (shell) => shell.sendData("yes\r"),
+      onShellIntegrationStatus() {},
+      onOutput(text) {
+        received += text.length;
+        if (received < 100_000) return undefined;
+        isFlooded.resolve();
+        return new Promise(() => {});
+      },
+      onExit() {},
+      onFinished() {},
+    },
+  );
+  await isFlooded.promise;
+  const before = received;
+  for (let count = 0; count < 10; count++) {
+    assert.equal((await provider.exec(other.connection, "echo here")).data, "here\n");
+  }
+  assert.ok(received - before < 100_000, `${received - before} characters came after the stop`);
+  flooded.connection.abort();
+  assert.deepEqual(flooded.ends, ["Forced to close by user"]);
+});
+
+test("a host that has fallen silent is given up where it is asked for signs of life", async (t) => {
+  const { host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const { connection, ends } = testConnection(t, host, {}, { keepaliveInterval: 0.1 });
+  const shell = await openShell(provider, connection);
+  const sessionProcess = Promise.withResolvers<number>();
+  void shell
+    .waitFor(/server=(\d+)/)
+    .then((text) => sessionProcess.resolve(Number(/server=(\d+)/.exec(text)![1])));
+  shell.sendData("echo server=$(ps -o ppid= -p $$ | tr -d ' ')\r");
+  const pid = await sessionProcess.promise;
+  process.kill(pid, "SIGSTOP");
+  t.after(() => process.kill(pid, "SIGKILL"));
+  await shell.done;
+  assert.deepEqual(ends, ["error: The server does not answer"]);
+});

@@ -1,6 +1,7 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
+import { setTimeout as delay } from "node:timers/promises";
 import { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { testHost } from "#testing/ssh-connection.ts";
@@ -40,11 +41,6 @@ export async function startTestHost(t: TestContext, config: string[] = [], furth
 }
 
 /** Waits until the server has no connection left. */
-export async function untilNobodyIsLoggedIn({ log }: Sshd): Promise<void> {
-  const count = (pattern: RegExp) => log.filter((line) => pattern.test(line)).length;
-  while (
-    count(/^Connection from /) > count(/^(?:Disconnected from|Connection (?:closed|reset) by|Disconnecting)/)
-  ) {
-    await new Promise((resolve) => setTimeout(resolve, 20));
-  }
+export async function untilNobodyIsLoggedIn({ pid }: Sshd): Promise<void> {
+  while (readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8") !== "") await delay(20);
 }
