@@ -34,7 +34,7 @@ export class HostChainConnector {
     const shared = new DetachableConnectionDelegate(delegate);
     const { sshKnownHosts, abortController, featureSet, keepaliveInterval, perHostKeyloomContexts } =
       connection;
-    const [first, ...others] = [...hops, host].map((hop) => withoutWay(hop));
+    const [first, ...others] = [...hops, host].map(withoutWay);
     let current = new Connection({
       protocol: "ssh",
       host: first,
@@ -44,17 +44,26 @@ export class HostChainConnector {
       featureSet,
       keepaliveInterval,
       perHostKeyloomContexts,
+      // Nobody wants to know its system, which would be taken for that of the host behind it.
+      quick: true,
     });
-    for (const hop of others) {
-      const forward = await this.#forwardTo(hop, current);
-      const next = {
-        host: hop,
-        chainedHostOverrides: { address: forward.getBindAddress(), port: forward.getBindPort() },
-        delegate: new HostChainHopDelegate(shared, hop, forward),
-      };
-      // The last one is the connection that was asked for, under its own id.
-      current =
-        hop === others.at(-1) ? connection.clone(next) : current.clone({ ...next, id: crypto.randomUUID() });
+    let forward: PortForwardingHandle | undefined;
+    try {
+      for (const hop of others) {
+        forward = await this.#forwardTo(hop, current);
+        const next = {
+          host: hop,
+          chainedHostOverrides: { address: forward.getBindAddress(), port: forward.getBindPort() },
+          delegate: new HostChainHopDelegate(shared, hop, forward),
+        };
+        // The last one is the connection that was asked for, under its own id.
+        const isTarget = hop === others.at(-1);
+        current = isTarget ? connection.clone(next) : current.clone({ ...next, id: crypto.randomUUID() });
+      }
+    } catch (error) {
+      // Each hop ends with the last forward through it.
+      forward?.close();
+      throw error;
     }
     delegate.handleHostChainConnection(current);
     return current;

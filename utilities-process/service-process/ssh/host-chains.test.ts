@@ -4,6 +4,11 @@ import { type AddressInfo, connect, createServer } from "node:net";
 import { type TestContext, test } from "node:test";
 import type { Init } from "#shared/records/base-entity.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
+import {
+  emptyKeyloomConnectionContext,
+  getHostContextKey,
+  type KeyloomConnectionContext,
+} from "#shared/records/keyloom-context.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { makeSshProvider, startTestHost, untilNobodyIsLoggedIn } from "./test-host.ts";
@@ -97,4 +102,28 @@ test("whatever fails on the way is told once, and the hops before it are left", 
   }
   await untilNobodyIsLoggedIn(hop.sshd);
   await untilNobodyIsLoggedIn(target.sshd);
+});
+
+test("a hop whose passkeys must be chosen first keeps nobody logged in before it", async (t) => {
+  const [hop, target] = await Promise.all([startTestHost(t), startTestHost(t)]);
+  const provider = makeSshProvider(t);
+  const guarded = new Host(
+    testHost(target.sshd.port, { identity: { username: "root", keyloom_mode: "default" } }),
+  );
+  const context: KeyloomConnectionContext = {
+    ...emptyKeyloomConnectionContext(),
+    keyloomMode: "default",
+    securityPasskeys: [{ passkey: { public_key: "on a security key" }, state: "to-use" }],
+  };
+  const asked = Promise.withResolvers<void>();
+  const { connection, ends } = testConnection(
+    t,
+    withPath([hop.host, guarded], target.host),
+    { chooseKeyloomSecurityPasskeys: () => asked.resolve() },
+    { perHostKeyloomContexts: new Map([[getHostContextKey(guarded), context]]) },
+  );
+  await assert.rejects(openShell(provider, connection));
+  await asked.promise;
+  assert.deepEqual(ends, []);
+  await untilNobodyIsLoggedIn(hop.sshd);
 });
