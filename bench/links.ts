@@ -1,8 +1,12 @@
-// Judges how fast bytes reach a page from another process, through a link against a bare WebSocket: node bench/links.ts
+// Judges how fast bytes reach a page from another process, through a link against a bare WebSocket, and tells what
+// utility processes hold in memory: node bench/links.ts
 import { fork } from "node:child_process";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { handOverSocket } from "#shared/ipc-socket/handed-over-socket.ts";
 import { openServedPage } from "#testing/browser-page.ts";
+import { useTestEnvironment } from "#testing/environment.ts";
+import { UtilityProcess } from "../main-process/utility-processes/utility-process.ts";
 import type {} from "./links.page.ts";
 
 const MEGABYTE = 1024 * 1024;
@@ -11,7 +15,7 @@ const ROUNDS = 5;
 
 const cleanups: (() => unknown)[] = [];
 const bench = { after: (cleanup: () => unknown) => void cleanups.unshift(cleanup) };
-const { page, pages } = await openServedPage(bench as never, join(import.meta.dirname, "links.page.ts"));
+const { page, pages } = await openServedPage(bench, join(import.meta.dirname, "links.page.ts"));
 const script = join(import.meta.dirname, "links.process.ts");
 
 for (const size of [64 * 1024, 4 * 1024]) {
@@ -39,5 +43,16 @@ for (const size of [64 * 1024, 4 * 1024]) {
   console.log(
     `${size / 1024} KB at a time: link ${link!.toFixed()} MB/s, bare ${bare!.toFixed()} MB/s, ratio ${ratio}`,
   );
+}
+
+useTestEnvironment(bench);
+for (const kind of ["service", "fido"]) {
+  const script = join(import.meta.dirname, `../utilities-process/${kind}-process.ts`);
+  const utility = new UtilityProcess(script, () => ({ deviceSettings: {}, userId: "" }));
+  await utility.ipcId;
+  const memory = readFileSync(`/proc/${utility.subprocess.pid}/smaps_rollup`, "utf8");
+  const kilobytes = Number(/^Pss:\s+(\d+)/m.exec(memory)![1]);
+  console.log(`idle ${kind} process: ${Math.round(kilobytes / 1024)} MB`);
+  await utility.end();
 }
 for (const cleanup of cleanups) await cleanup();
