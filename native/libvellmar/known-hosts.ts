@@ -1,4 +1,5 @@
-import { createHmac } from "node:crypto";
+import { createHash, createHmac } from "node:crypto";
+import { WireReader } from "./key-reader.ts";
 
 /** One line of a `known_hosts` file. */
 export interface KnownHostLine {
@@ -6,6 +7,16 @@ export interface KnownHostLine {
   hostnames: string;
   /** Type and base64. */
   key: string;
+}
+
+/** What a user is told of a server's key. */
+export interface HostKey {
+  /** Type and base64. */
+  text: string;
+  /** The SHA-256 of the key, in base64 without padding. */
+  fingerprint: string;
+  /** As people call it, such as "ED25519". */
+  type: string;
 }
 
 /** "match" is the key that was expected; "failure" is one that must never be accepted again. */
@@ -26,6 +37,16 @@ export function knownKeyTypes(lines: readonly KnownHostLine[], name: string): st
   return linesFor(lines, name)
     .filter((line) => !isRevoked(line))
     .map((line) => line.key.trim().split(/\s+/)[0]!);
+}
+
+export function describeHostKey(key: Buffer): HostKey {
+  const name = Buffer.from(new WireReader(key).string()).toString("latin1");
+  const [, type = name] = /^(?:ssh-)?(ed25519|rsa|ecdsa|dss)/.exec(name) ?? [];
+  return {
+    text: `${name} ${key.toString("base64")}`,
+    fingerprint: createHash("sha256").update(key).digest("base64").replace(/=+$/, ""),
+    type: type.toUpperCase(),
+  };
 }
 
 function linesFor(lines: readonly KnownHostLine[], name: string): KnownHostLine[] {

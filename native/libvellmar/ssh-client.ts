@@ -1,10 +1,15 @@
-import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { connect, type Socket } from "node:net";
 import { constants } from "node:os";
 import { type Algorithms, Client, type ServerHostKeyAlgorithm, type SFTPWrapper } from "ssh2";
-import { WireReader } from "./key-reader.ts";
-import { checkHostKey, type HostKeyCheck, type KnownHostLine, knownKeyTypes } from "./known-hosts.ts";
+import {
+  checkHostKey,
+  describeHostKey,
+  type HostKey,
+  type HostKeyCheck,
+  type KnownHostLine,
+  knownKeyTypes,
+} from "./known-hosts.ts";
 import {
   type Forward,
   type ForwardingRule,
@@ -23,15 +28,6 @@ export interface SshSessionInformation {
   /** The whole line that the server introduces itself with. */
   softwareVersion: string;
   protocolVersion: string;
-}
-
-export interface HostKey {
-  /** Type and base64. */
-  text: string;
-  /** The SHA-256 of the key, in base64 without padding. */
-  fingerprint: string;
-  /** As people call it, such as "ED25519". */
-  type: string;
 }
 
 export interface SshClientOptions extends LoginOptions {
@@ -235,7 +231,9 @@ export class SshClient {
     sendTogether(this.#socket);
     this.#client
       .on("error", (error) => this.#fail(error))
-      .on("banner", (text) => this.#options.logger.user(text.trimEnd()))
+      .on("banner", (text) => {
+        for (const line of text.trimEnd().split(/\r?\n/)) this.#options.logger.user(line);
+      })
       .connect({
         sock: this.#socket,
         username,
@@ -357,7 +355,8 @@ export class SshClient {
   }
 
   #hangUp(): void {
-    this.#client.end();
+    // After a failure the protocol can not be spoken any more.
+    if (!this.#failure) this.#client.end();
     if (this.#socket.connecting) this.#socket.destroy();
     else this.#socket.destroySoon();
     const timer = setTimeout(() => this.#socket.destroy(), HANG_UP_LIMIT);
@@ -373,7 +372,7 @@ export class SshClient {
       failure.isLoginRefused = true;
     }
     // Some hang up as soon as the shell has ended.
-    if (!this.#hasShellExited) this.#lost = failure;
+    if (!this.#hasShellExited || this.#pending.size > 0) this.#lost = failure;
     this.#stopAll(failure);
     // What the host has said before its end is still on its way to the terminal.
     await Promise.all(this.#shells.keys());
@@ -418,16 +417,6 @@ const hostKeyAlgorithms: ServerHostKeyAlgorithm[] = [
 /** Many a router knows nothing better; every other server agrees on something before these. */
 const oldKeyExchanges = ["diffie-hellman-group-exchange-sha1", "diffie-hellman-group14-sha1"];
 const oldCiphers = ["aes256-cbc", "aes192-cbc", "aes128-cbc"];
-
-function describeHostKey(key: Buffer): HostKey {
-  const name = Buffer.from(new WireReader(key).string()).toString("latin1");
-  const [, type = name] = /^(?:ssh-)?(ed25519|rsa|ecdsa|dss)/.exec(name) ?? [];
-  return {
-    text: `${name} ${key.toString("base64")}`,
-    fingerprint: createHash("sha256").update(key).digest("base64").replace(/=+$/, ""),
-    type: type.toUpperCase(),
-  };
-}
 
 /** A program that was ended by a signal has the status that a shell would show. */
 function exitStatus(code: number | null | undefined, signal?: string): number | undefined {

@@ -1,5 +1,4 @@
-import type { HostKeyCheck } from "#native/libvellmar/known-hosts.ts";
-import type { HostKey } from "#native/libvellmar/ssh-client.ts";
+import type { HostKey, HostKeyCheck } from "#native/libvellmar/known-hosts.ts";
 import type { LoginCallbacks, LoginKey, LoginMethod } from "#native/libvellmar/ssh-login.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type {

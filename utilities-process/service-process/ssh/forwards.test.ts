@@ -131,3 +131,18 @@ test("a forward that can not start says why; one that reaches nobody hangs up", 
   connection.abort();
   await assert.rejects(once(connect(port, "127.0.0.1"), "connect"));
 });
+
+test("a host is reached through a SOCKS proxy, here the end of another forward", async (t) => {
+  const { sshd, host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const way = testConnection(t, host);
+  const { handle } = await open(provider, way.connection, { type: "dynamic", port: 0 });
+  const proxy = { hostname: "127.0.0.1", port: handle!.getBindPort(), type: "socks" };
+  const { connection, ends } = testConnection(t, {
+    ...host,
+    ssh_config: { ...host.ssh_config, proxy },
+  } as never);
+  const { data } = await provider.exec(connection, "echo $SSH_CONNECTION");
+  assert.match(data, new RegExp(` ${sshd.port}\n$`));
+  assert.deepEqual(ends, ["disconnected"]);
+});
