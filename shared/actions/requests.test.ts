@@ -49,7 +49,7 @@ test("each caller gets the answer to its own request, whatever it is", async () 
   );
   assert.deepEqual(three, { status: "rejected", reason: { code: double.failure.type } });
   assert.equal(await dispatchRequest(runner, sayHello, undefined), undefined);
-  assert.equal(types.length, 8);
+  assert.equal(types.filter((type) => /success|failure/.test(type)).length, 4);
   assert.deepEqual(unhandled, []);
 });
 

@@ -2,7 +2,7 @@ import type { Saga, Task } from "redux-saga";
 import { call, cancelled, fork, join, put, take } from "redux-saga/effects";
 import { UserCancelDialogueError } from "../errors.ts";
 import { err, ok, type Result } from "../result.ts";
-import type { Action } from "./create-action.ts";
+import { type Action, createLocalAction } from "./create-action.ts";
 import type { RequestFamily } from "./create-request.ts";
 
 /** Runs workflows on the store of the process it belongs to. */
@@ -69,6 +69,9 @@ function* awaitAnswer(
   );
 }
 
+/** This process answers the request of this id: no other owes an answer to it. */
+export const requestTaken = createLocalAction<string>("REQUEST_TAKEN");
+
 /** Does the work that one request asks for and answers it exactly once, also when it is cancelled. */
 export function* handleRequest<Payload, Result>(
   family: RequestFamily<Payload, Result>,
@@ -78,6 +81,7 @@ export function* handleRequest<Payload, Result>(
   const requestId = request.meta?.requestId as string;
   let isDone = false;
   try {
+    yield put(requestTaken(requestId));
     const result: Result = yield call(handler as Saga, request.payload, request);
     isDone = true;
     yield put(family.success(result, requestId));
@@ -91,15 +95,11 @@ export function* handleRequest<Payload, Result>(
   }
 }
 
-/** What this process answers itself: nobody else owes an answer to it. */
-export const requestsServedHere = new Set<string>();
-
 /** Answers every request of a family, several at a time. */
 export function* serveRequests<Payload, Result>(
   family: RequestFamily<Payload, Result>,
   handler: Handler<Payload, Result>,
 ): Workflow {
-  requestsServedHere.add(family.request.type);
   while (true) {
     const request: Action<Payload> = yield take(family.request.type);
     yield fork(handleRequest<Payload, Result>, family, handler, request);

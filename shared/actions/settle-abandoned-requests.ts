@@ -4,7 +4,7 @@ import { UserCancelDialogueError } from "../errors.ts";
 import { backgroundProcessId, settingsWindowId } from "../window-ids.ts";
 import { type Action, createLocalAction } from "./create-action.ts";
 import { readFamilyMember } from "./create-request.ts";
-import { requestsServedHere, type Workflow } from "./requests.ts";
+import { requestTaken, type Workflow } from "./requests.ts";
 import { windowDestroyed } from "./windows.ts";
 
 /** Main has lost a page or the background process, by its id, with all that it knew. Another may follow. */
@@ -33,12 +33,13 @@ export function* settleAbandonedRequests(): Workflow {
     const action: Action = yield take(actions);
     const member = readFamilyMember(action);
     if (member?.member === "request") {
-      if (requestsServedHere.has(action.type)) continue;
       const owedBy = findServer(action.payload);
       open.set(member.requestId, { failureType: `${member.name}/failure`, owedBy });
       yield* abandon((id) => id !== undefined && closedWindows.has(id));
     } else if (member) {
       open.delete(member.requestId);
+    } else if (requestTaken.match(action)) {
+      open.delete(action.payload);
     } else if (processLost.match(action)) {
       yield* abandon((id) => id === action.payload);
     } else if (windowDestroyed.match(action)) {
