@@ -31,8 +31,10 @@ import { stats } from "./stats.ts";
 import { syncReducer as sync } from "./sync.ts";
 import { tagsFilter } from "./tags-filter.ts";
 import { globalTerminalSettings } from "./terminal-settings.ts";
+import { terminals } from "./terminals.ts";
 import { ui } from "./ui.ts";
 import { windows } from "./windows.ts";
+import { workspaces } from "./workspaces.ts";
 
 /** Every slice that all processes hold a replica of. What concerns one window only stays in that window. */
 const replicatedSlices = {
@@ -67,8 +69,10 @@ const replicatedSlices = {
   stats,
   sync,
   tagsFilter,
+  terminals,
   ui,
   windows,
+  workspaces,
 };
 
 export type RootState = StateFromReducersMapObject<typeof replicatedSlices>;

@@ -1,0 +1,227 @@
+/** A question or a notice of connecting code, on its way to the user. */
+export interface FlowRequest {
+  /** Under this id the window keeps what cannot stand in the state: arguments and answer functions. */
+  requestId?: string;
+  name: string;
+  data?: Readonly<Record<string, unknown>>;
+  doNotShowInProgress?: boolean;
+}
+
+type StepStatus = "progress" | "error" | "warning" | "success" | "disabled";
+
+/** One icon in the row that shows how far a connection has come. */
+export interface FlowStep {
+  name: string;
+  icon: string;
+  status: StepStatus;
+  /** The user has answered, and the answer is being worked on. */
+  isActive: boolean;
+  /** The ring around the icon. */
+  animation: "none" | "show" | "hide" | "active" | "finish";
+  hidden?: boolean;
+  stepProps?: Readonly<Record<string, unknown>>;
+}
+
+/** The page under the row of icons. */
+export interface CurrentStep {
+  name: string;
+  requestId?: string;
+  stepProps?: Readonly<Record<string, unknown>>;
+}
+
+/** How the questions of one connection stand. */
+export interface FlowRecord {
+  /** The last one is always the terminal that waits at the end. */
+  steps: readonly FlowStep[];
+  currentStep: CurrentStep | null;
+  isConnectionError: boolean;
+  isConnectionWarning: boolean;
+  isConnected: boolean;
+  isCurrentStepActive: boolean;
+  isConnectedCurrentHostOfChain: boolean;
+}
+
+export const defaultFirstStep: FlowStep = {
+  name: "connection",
+  icon: "connection",
+  status: "progress",
+  isActive: true,
+  animation: "active",
+};
+
+export const defaultFinishStep: FlowStep = {
+  name: "terminal",
+  icon: "terminal",
+  status: "disabled",
+  isActive: false,
+  animation: "none",
+};
+
+export const initialSteps: readonly FlowStep[] = [defaultFirstStep, defaultFinishStep];
+
+export const initialFlow: FlowRecord = {
+  steps: initialSteps,
+  currentStep: { name: "connection" },
+  isConnectionError: false,
+  isConnectionWarning: false,
+  isConnected: false,
+  isCurrentStepActive: false,
+  isConnectedCurrentHostOfChain: false,
+};
+
+const keyloomSteps = new Set([
+  "connectingWithKeyloom",
+  "chooseKeyloomRegularPasskeys",
+  "chooseKeyloomSecurityPasskeys",
+  "connectedWithKeyloomPasskey",
+]);
+
+export const isKeyloomStep = (name: string): boolean => keyloomSteps.has(name);
+
+const pagesWithData = new Set([
+  "authInteractive",
+  "chooseKey",
+  "chooseKeyloomRegularPasskeys",
+  "chooseKeyloomSecurityPasskeys",
+  "discoverableKeys",
+  "fingerprint",
+  "keyboardInteractive",
+  "requestPassphrase",
+  "requestPIN",
+  "requestSignature",
+  "requestSKPresence",
+  "setupShellIntegration",
+]);
+const pagesWithoutData = new Set([
+  "connectingWithKeyloom",
+  "multikeySunsetNotice",
+  "protocol",
+  "serialOptions",
+]);
+
+/** The page that a request brings up; none for a notice. */
+export function convertRequestIntoCurrentStep({ name, data, requestId }: FlowRequest): CurrentStep | null {
+  const step = { name, ...(requestId !== undefined && { requestId }) };
+  if (pagesWithoutData.has(name)) return step;
+  if (name === "identity") return { ...step, stepProps: { onContinueConnection: data?.resolve } };
+  if (!pagesWithData.has(name)) return null;
+  return { ...step, stepProps: { ...data, ...furtherProps(name, data) } };
+}
+
+function furtherProps(name: string, data: FlowRequest["data"]): Record<string, unknown> {
+  if (name === "authInteractive") return { onContinue: data?.resolve };
+  if (name === "fingerprint") return { isTabActive: true };
+  if (name === "requestSKPresence") return { name: null, isBlocked: false };
+  return {};
+}
+
+/** The icon that a request adds to the row; none for what the user need not know of. */
+export function convertRequestIntoStep({ name, doNotShowInProgress }: FlowRequest): FlowStep | null {
+  if (name === "hostOSDetected" || name === "updateSKPresence") return null;
+  return {
+    name: name === "setupShellIntegration" ? "shellIntegration" : name,
+    icon: name,
+    status: "progress",
+    isActive: false,
+    animation: "none",
+    ...(doNotShowInProgress && { hidden: true }),
+  };
+}
+
+/** Where the step stands that was worked on last. */
+export const getConnectionFlowLastStepIndex = (steps: readonly FlowStep[]): number => steps.length - 2;
+
+export const markLastStepAsError = (steps: readonly FlowStep[]): FlowStep[] =>
+  steps.with(getConnectionFlowLastStepIndex(steps), {
+    ...steps.at(-2)!,
+    status: "error",
+    isActive: false,
+    animation: "none",
+  });
+
+/** For passkeys that failed while others are left to try. */
+export const markStepsAsWarning = (steps: readonly FlowStep[]): FlowStep[] =>
+  steps.map((step) => (step.status === "disabled" ? step : { ...step, status: "warning" }));
+
+/** For a connection that has come to its end; a warning stays. */
+export const finishSteps = (steps: readonly FlowStep[]): FlowStep[] =>
+  steps.map((step) => ({
+    ...step,
+    status: step.status === "warning" ? "warning" : "success",
+    isActive: false,
+    animation: step.animation === "none" ? "none" : "finish",
+  }));
+
+/** The latest of neighbouring steps of the identity service stands for them all. */
+export const mergeConsecutiveVisibleKeyloomSteps = (steps: readonly FlowStep[]): FlowStep[] => {
+  const isVisibleKeyloomStep = (step: FlowStep | undefined) =>
+    step !== undefined && !step.hidden && isKeyloomStep(step.name);
+  return steps.filter(
+    (step, index) => !(isVisibleKeyloomStep(step) && isVisibleKeyloomStep(steps[index + 1])),
+  );
+};
+
+export function getStepFromRequest(flow: FlowRecord, request: FlowRequest): FlowRecord {
+  const { currentStep } = flow;
+  if (request.name === "hostChainConnection") {
+    return {
+      ...flow,
+      steps: initialSteps,
+      currentStep: null,
+      isCurrentStepActive: false,
+      isConnectionError: false,
+    };
+  }
+  if (request.name === "identity" && flow.steps.length === 2) {
+    return {
+      ...flow,
+      steps: [convertRequestIntoStep(request)!, defaultFinishStep],
+      currentStep: convertRequestIntoCurrentStep(request),
+      isCurrentStepActive: false,
+    };
+  }
+  if (request.name === "error") {
+    return {
+      ...flow,
+      steps: markLastStepAsError(flow.steps),
+      currentStep: null,
+      isConnectionError: true,
+    };
+  }
+  if (request.name === "updateSKPresence") {
+    if (currentStep?.name !== "requestSKPresence") return { ...flow };
+    const name = request.data?.blockingConnectName ?? null;
+    const isBlocked = Boolean(currentStep.stepProps?.isBlocked) || name !== null;
+    return {
+      ...flow,
+      currentStep: { ...currentStep, stepProps: { ...currentStep.stepProps, name, isBlocked } },
+    };
+  }
+  return appendNewStep(flow, request);
+}
+
+export function appendNewStep(flow: FlowRecord, request: FlowRequest): FlowRecord {
+  const step = convertRequestIntoStep(request);
+  const currentStep = convertRequestIntoCurrentStep(request);
+  if (!step) return { ...flow, currentStep };
+  if (request.name === "requestSKPresence" && request.data?.isTouchRequired === false) {
+    return { ...flow, currentStep, isCurrentStepActive: false };
+  }
+
+  const isKeyloom = isKeyloomStep(request.name);
+  const earlier = isKeyloom ? flow.steps.findIndex(({ name }) => name === request.name) : -1;
+  const steps = earlier === -1 ? [...flow.steps] : flow.steps.toSpliced(earlier, 1);
+  const last = getConnectionFlowLastStepIndex(steps);
+  const lastStep = steps[last];
+  if (lastStep) steps[last] = { ...lastStep, isActive: false, animation: "none" };
+  steps.splice(last + 1, 0, {
+    ...step,
+    animation: request.name === "setupShellIntegration" ? "show" : "hide",
+  });
+  return {
+    ...flow,
+    steps: isKeyloom ? mergeConsecutiveVisibleKeyloomSteps(steps) : steps,
+    currentStep,
+    isCurrentStepActive: false,
+  };
+}

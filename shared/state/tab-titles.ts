@@ -1,0 +1,33 @@
+import type { Connection } from "../connecting/connection.ts";
+
+const counter = /\s*\(\d+\)$/;
+
+export const removeUniqueTitleCounter = (title: string): string => title.replace(counter, "");
+
+/** Counts the namesakes among the existing titles; a counter that the title had is not kept. */
+export function getUniqueTitle(title: string, existingTitles: readonly string[]): string {
+  const base = removeUniqueTitleCounter(title);
+  const namesakes = existingTitles.filter((existing) => removeUniqueTitleCounter(existing) === base).length;
+  return namesakes === 0 ? base : `${base} (${namesakes})`;
+}
+
+const timeFormat = new Intl.DateTimeFormat("en-US", {
+  hour: "numeric",
+  minute: "numeric",
+  second: "numeric",
+  hourCycle: "h23",
+});
+const dateFormat = new Intl.DateTimeFormat("en-US", { month: "short", day: "2-digit", year: "numeric" });
+
+export function generateTitleOfTab(
+  connection: Pick<Connection, "protocol" | "displayLabel" | "connectedAt" | "host">,
+  title?: string | null,
+  existingTitles: readonly string[] = [],
+): string {
+  const { protocol, displayLabel, connectedAt, host } = connection;
+  if (protocol === "session-log") {
+    const time = connectedAt ?? Date.now();
+    return `Log: ${displayLabel}, ${timeFormat.format(time)} ${dateFormat.format(time)}`;
+  }
+  return getUniqueTitle(title || host.label || host.address || displayLabel, existingTitles);
+}

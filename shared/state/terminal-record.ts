@@ -1,0 +1,87 @@
+import type { Connection, ConnectionProtocol } from "../connecting/connection.ts";
+import type { FlowRecord } from "../connecting/connection-flow-steps.ts";
+import type { HostFields } from "../records/host.ts";
+import type { ColorSchemeRecord } from "../terminal/built-in-color-schemes.ts";
+
+/** How a connection stands; "blocked" waits for the user. */
+export type ConnectionProcess = "connecting" | "blocked" | "succeeded" | "error";
+
+/** The command that runs in a terminal, or ran last, as shell integration tells it. */
+export interface ActiveCommand {
+  command: string;
+  /** It runs long enough to be shown as running. */
+  isDurational: boolean;
+  exitCode?: number;
+  endTimestamp?: number;
+  /** The user has seen the result. */
+  isRead: boolean;
+  /** The restoration of a saved session has typed it. */
+  isRestorationCommand: boolean;
+  [detail: string]: unknown;
+}
+
+/** One terminal session, as all processes know it. Its live objects stay in its window, under the same id. */
+export interface TerminalRecord {
+  id: string;
+  title: string;
+  windowId: number;
+  host: HostFields;
+  connectionId: string;
+  colorScheme: ColorSchemeRecord;
+  /** The user shares this terminal live. */
+  isMultiplayer: boolean;
+  /** The terminal has the focus; at most one of all windows has it. */
+  isActive: boolean;
+  /** When the connection last dropped, in milliseconds. */
+  disconnectTimestamp: number | null;
+  /** The connection has been up at least once. */
+  connectionEstablished: boolean;
+  connectionProcess: ConnectionProcess;
+  osName?: string;
+  backspaceMode: HostFields["backspace"];
+  zoom: number | null;
+  connectionProtocol: ConnectionProtocol | null;
+  localFontFamily: string | null;
+  autocompleteState: "follows-global-setting" | "disabled";
+  connectionHostLocalId: number | null;
+  isEditingTitle: boolean;
+  hasUnreadOutput?: boolean;
+  /** The entry of a workspace template that the terminal stands for. */
+  workspaceTerminalId?: string;
+  /** How far the saved directory and command have been brought back. */
+  startupContextRestorationState?: "restoring" | "restored" | "skipped" | "canceled";
+  connectionFlow?: FlowRecord;
+  cwd?: string;
+  activeCommand?: ActiveCommand;
+}
+
+export function createTerminalObject(
+  id: string,
+  title: string,
+  windowId: number,
+  colorScheme: ColorSchemeRecord,
+  connection: Connection,
+): TerminalRecord {
+  const { host } = connection;
+  return {
+    id,
+    title,
+    windowId,
+    host,
+    connectionId: connection.id,
+    colorScheme,
+    isMultiplayer: false,
+    isActive: true,
+    disconnectTimestamp: null,
+    connectionEstablished: false,
+    connectionProcess: "connecting",
+    ...(host.os_name && { osName: host.os_name }),
+    backspaceMode: host.backspace,
+    zoom: null,
+    connectionProtocol: connection.protocol,
+    localFontFamily: null,
+    autocompleteState: "follows-global-setting",
+    connectionHostLocalId: host.local_id,
+    isEditingTitle: false,
+  };
+}

@@ -1,0 +1,46 @@
+import type { Connection } from "../connecting/connection.ts";
+import { StartupContextSnippet } from "../connecting/startup-context-snippet.ts";
+import type { WorkspaceTerminal } from "./workspace-terminal.ts";
+
+/** Turns what a template keeps of a terminal into the script with which its connection starts. */
+export class StartupSnippetResolver {
+  readonly #terminal: WorkspaceTerminal;
+
+  constructor(terminal: WorkspaceTerminal) {
+    this.#terminal = terminal;
+  }
+
+  /** A startup snippet that the host is set up with counts, too. */
+  hasExistingSnippet({ startupSnippet }: Connection): boolean {
+    return startupSnippet !== null;
+  }
+
+  generateDirectoryChangeScript(): string | undefined {
+    const { startupDirectory } = this.#terminal;
+    if (!startupDirectory || this.#terminal.isTerminalInHomeDirectory()) return undefined;
+    return `cd '${startupDirectory.replaceAll("'", "'\\''")}'`;
+  }
+
+  getStartupSnippetScript(): string | undefined {
+    return this.#terminal.startupScript || undefined;
+  }
+
+  resolveStartupScript(): string | undefined {
+    const scripts = [this.generateDirectoryChangeScript(), this.getStartupSnippetScript()];
+    return scripts.filter(Boolean).join(" && ") || undefined;
+  }
+
+  canOverrideConnectionSnippet(connection: Connection): boolean {
+    const isSnippetRun = this.#terminal.startupSnippet?.snippetOrigin === "snippetMultiExecution";
+    return isSnippetRun || !this.hasExistingSnippet(connection);
+  }
+
+  applyToConnection(connection: Connection): Connection {
+    const script = this.resolveStartupScript();
+    if (!script || !this.canOverrideConnectionSnippet(connection)) return connection;
+    // The bare command and directory stay beside the script, for later comparisons.
+    return connection.clone({
+      startupSnippetOverwrite: new StartupContextSnippet({ ...this.#terminal.startupSnippet, script }),
+    });
+  }
+}
