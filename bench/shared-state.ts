@@ -1,15 +1,19 @@
-// How fast and how lean a large change reaches the state of three windows, against writing and reading the same
-// data once: node bench/shared-state.ts
+// How fast and how lean a large change of the background process reaches the state of three windows, against
+// writing and reading the same data once: node bench/shared-state.ts
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import type { Page } from "playwright-core";
+import { ACTION_CHANNEL } from "#shared/channels.ts";
 import { decode, encode } from "#shared/codec/codec.ts";
 import { Host } from "#shared/records/host.ts";
 import { updateEntities } from "#shared/state/entities.ts";
 import { startProgram } from "#testing/program.ts";
+import { Inspector } from "./inspector.ts";
 
 const HOST_COUNT = 10_000;
-const ROUNDS = 7;
+const ROUNDS = 9;
 const TIME_LIMIT = 4;
 const MEMORY_LIMIT = 2;
 
@@ -27,6 +31,7 @@ const hosts = Array.from({ length: HOST_COUNT }, (_, number) => ({
   }),
 }));
 const action = updateEntities({ hosts });
+const bytes = encode(action);
 
 /** Milliseconds of the fastest round: whatever else the machine does can only add to it. */
 async function fastest(work: () => Promise<number> | number): Promise<number> {
@@ -41,7 +46,6 @@ const writingAndReading = await fastest(() => {
   return performance.now() - startedAt;
 });
 
-const bytes = encode(action);
 collectGarbage();
 const heapBefore = process.memoryUsage().heapUsed;
 const decoded = decode(bytes);
@@ -58,7 +62,6 @@ for (const id of [4, 5]) {
   await program.startAgain(["--new-window"]);
   pages.push(await program.window(id));
 }
-const mainHeap = await inspectHeap();
 
 /** The time at which the window's state has the hosts with this label. */
 const arrival = (page: Page, label: string) =>
@@ -75,23 +78,42 @@ const arrival = (page: Page, label: string) =>
     label,
   );
 
-// The first window holds the data, so that sending it is all that is measured.
-await pages[0]!.evaluate((sent) => void Object.assign(globalThis, { sent }), action);
+const main = await Inspector.attach(program, program.process.pid!);
+const background = await Inspector.attach(program, findBackgroundProcess(program.process.pid!));
+finalTasks.unshift(
+  () => main.close(),
+  () => background.close(),
+);
+const linkPath = join(import.meta.dirname, "../shared/link/link.ts");
+const backgroundLink = await background.findInstance(linkPath, "Link");
+await background.call(
+  backgroundLink,
+  "function (json) { this.sent = JSON.parse(json); }",
+  JSON.stringify(action),
+);
+
+/** Gives the time at which the background process has begun to send. */
+async function sendFromBackground(label: string): Promise<number> {
+  const send = `function (label) {
+    this.sent.payload.hosts[0].label = label;
+    const startedAt = performance.timeOrigin + performance.now();
+    this.emit("${ACTION_CHANNEL}", this.sent);
+    return startedAt;
+  }`;
+  return (await background.call(backgroundLink, send, label)).value as number;
+}
+
 let round = 0;
-const heapBeforeHosts = await mainHeap();
+const heapBeforeHosts = await main.heapUsed();
 const reachingAll = await fastest(async () => {
   const label = `round ${round++}`;
   const arrivals = pages.map((page) => arrival(page, label));
-  const startedAt = await pages[0]!.evaluate((name) => {
-    const { sent } = globalThis as unknown as { sent: typeof action };
-    sent.payload.hosts![0]!.label = name;
-    const start = performance.timeOrigin + performance.now();
-    storeForUi.store.dispatch(sent);
-    return start;
-  }, label);
+  // Each window listens once it answers anything that was asked later.
+  await Promise.all(pages.map((page) => page.evaluate(() => {})));
+  const startedAt = await sendFromBackground(label);
   return Math.max(...(await Promise.all(arrivals))) - startedAt;
 });
-const heapGrowth = (await mainHeap()) - heapBeforeHosts;
+const heapGrowth = (await main.heapUsed()) - heapBeforeHosts;
 
 for (const task of finalTasks) await task();
 
@@ -109,32 +131,9 @@ report(
 );
 report("memory that main needs for it, against the data alone", heapGrowth / decodedBytes, MEMORY_LIMIT);
 
-/** Asks the program's main process for its heap, after a collection of garbage. */
-async function inspectHeap(): Promise<() => Promise<number>> {
-  program.process.kill("SIGUSR1");
-  let address: string | undefined;
-  while (!address) {
-    await new Promise((resolve) => setTimeout(resolve, 50));
-    address = /ws:\/\/\S+/.exec(program.output())?.[0];
-  }
-  const socket = new WebSocket(address);
-  await new Promise((resolve) => socket.addEventListener("open", resolve));
-  finalTasks.unshift(() => socket.close());
-  let lastId = 0;
-  const ask = (method: string) =>
-    new Promise<{ usedSize: number }>((resolve) => {
-      const id = ++lastId;
-      const listen = ({ data }: MessageEvent<string>) => {
-        const message = JSON.parse(data);
-        if (message.id !== id) return;
-        socket.removeEventListener("message", listen);
-        resolve(message.result);
-      };
-      socket.addEventListener("message", listen);
-      socket.send(JSON.stringify({ id, method }));
-    });
-  return async () => {
-    await ask("HeapProfiler.collectGarbage");
-    return (await ask("Runtime.getHeapUsage")).usedSize;
-  };
+function findBackgroundProcess(programId: number): number {
+  const children = readFileSync(`/proc/${programId}/task/${programId}/children`, "utf8").trim().split(" ");
+  const isBackground = (id: string) =>
+    readFileSync(`/proc/${id}/cmdline`, "utf8").includes("start-background");
+  return Number(children.find(isBackground));
 }
