@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { existsSync, realpathSync } from "node:fs";
-import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { installPackages, installSystemPackages, isOnPath } from "./tools/set-up.mjs";
 
 const runtime = installPackages();
@@ -18,7 +18,7 @@ if (realpathSync(process.execPath) === realpathSync(runtime)) {
   // npm has found the program's own Node already: no second process is needed.
   await import("./main-process/main.ts");
 } else {
-  const program = join(import.meta.dirname, "main-process/main.ts");
+  const program = fileURLToPath(new URL("main-process/main.ts", import.meta.url));
   const child = spawn(runtime, [program, ...process.argv.slice(2)], { stdio: "inherit" });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
   child.on("exit", (code, signal) => process.exit(signal ? 1 : code));

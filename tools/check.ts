@@ -1,0 +1,26 @@
+// Everything that must hold before a change lands: types, style and the tests. Paths given after
+// "npm test --" limit the tests to the files and folders they name.
+import { spawnSync } from "node:child_process";
+import { globSync } from "node:fs";
+import { join } from "node:path";
+
+const root = join(import.meta.dirname, "..");
+const run = (...args: string[]) =>
+  spawnSync(process.execPath, args, { cwd: root, stdio: "inherit" }).status === 0;
+const packageFile = (path: string) => join(root, "node_modules", path);
+
+const asked = process.argv.slice(2);
+const places = asked.length > 0 ? asked : ["*/"];
+const tests = places.flatMap((place) =>
+  place.endsWith(".test.ts")
+    ? place
+    : globSync(join(place, "**/*.test.ts"), {
+        cwd: root,
+        exclude: (name) => /node_modules|dist/.test(name),
+      }),
+);
+
+const typesHold = run(packageFile("typescript/bin/tsc"), "-p", root);
+const styleHolds = run(packageFile("@biomejs/biome/bin/biome"), "check", "--error-on-warnings", ".");
+const testsPass = run("--test", "--test-reporter=spec", ...tests);
+process.exit(typesHold && styleHolds && testsPass ? 0 : 1);
