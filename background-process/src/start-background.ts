@@ -7,6 +7,7 @@ import { receiveBootData } from "#shared/receive-boot-data.ts";
 import { createReplica } from "#shared/relay/create-replica.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
 import { persistState } from "./persisted-state/persist-state.ts";
+import { publishShortcuts } from "./shortcuts/publish-shortcuts.ts";
 
 startCrashReporting("background", getEnvironment().userDataPath);
 const mainLink = new Link(processChannel(process));
@@ -15,6 +16,7 @@ const { store, follow } = createReplica(mainLink, bootData);
 follow();
 const stopPersisting = persistState(store, bootData.state.app.userDataPath);
 store.dispatch(setAuthorized(true));
+publishShortcuts(store.dispatch);
 
 // The main process has gone, or asks us to end by hanging up.
 await mainLink.closed;

@@ -7,6 +7,9 @@ import { menuCommands } from "./menu-commands.ts";
 /** The parts of the state that the menu shows. */
 const shownParts = ["authorized", "shortcuts", "sidepanel"] as const satisfies (keyof RootState)[];
 
+const windowOfActiveTerminal = ({ terminals }: RootState): number | undefined =>
+  Object.values(terminals.all).find(({ isActive }) => isActive)?.windowId;
+
 /** Gives every window its menu, keeps it as the state is, and does what is chosen in it. */
 export function showApplicationMenu(app: MainApplication): void {
   const { shell, store } = app;
@@ -21,7 +24,10 @@ export function showApplicationMenu(app: MainApplication): void {
   shell.on("windowCreated", watch);
   store.subscribe(() => {
     const state = store.getState();
-    const hasChanged = shownParts.some((part) => state[part] !== shown[part]);
+    const hasChanged =
+      shownParts.some((part) => state[part] !== shown[part]) ||
+      (state.terminals !== shown.terminals &&
+        windowOfActiveTerminal(state) !== windowOfActiveTerminal(shown));
     shown = state;
     if (hasChanged) for (const window of shell.windows) show(window);
   });

@@ -4,6 +4,7 @@ import { isAuthorizedSelector } from "#shared/state/authorized.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { shortcutSelector, shortcutsSchemeSelector } from "#shared/state/shortcuts.ts";
 import { isSidepanelVisibleSelector } from "#shared/state/sidepanel.ts";
+import { getActiveTerminal } from "#shared/state/terminals-selectors.ts";
 
 const separator: MenuItem = { type: "separator" };
 
@@ -132,5 +133,5 @@ const macWindowItems: MenuItem[] = [
   { id: "show-windows", label: "Vellmar" },
 ];
 
-/** No window has terminals yet. */
-const hasActiveTerminal = (_state: RootState, _windowId: number): boolean => false;
+const hasActiveTerminal = (state: RootState, windowId: number): boolean =>
+  getActiveTerminal(state, windowId) !== undefined;

@@ -47,8 +47,8 @@ const storedTemplateSchema = z.object({
         id: z.string(),
         label: z.string().optional(),
         host: hostReferenceSchema.nullish(),
-        protocol: z.unknown(),
-        startupSnippet: z.unknown(),
+        protocol: z.unknown().optional(),
+        startupSnippet: z.unknown().optional(),
       }),
     )
     .min(1),

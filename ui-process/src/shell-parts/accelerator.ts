@@ -5,9 +5,12 @@ const keyNames: Record<string, string> = {
   space: " ",
   esc: "escape",
   return: "enter",
-  up: "arrowup",
+  "↑": "arrowup",
+  "→": "arrowright",
+  "↓": "arrowdown",
+  "←": "arrowleft",
 };
-for (const direction of ["down", "left", "right"]) keyNames[direction] = `arrow${direction}`;
+for (const direction of ["up", "down", "left", "right"]) keyNames[direction] = `arrow${direction}`;
 
 /** Whether a key press is the one that a text such as "CmdOrCtrl+Plus" names. */
 export function isAccelerator(event: KeyboardEvent, accelerator: string): boolean {
@@ -20,7 +23,7 @@ export function isAccelerator(event: KeyboardEvent, accelerator: string): boolea
   return (
     hasKey &&
     event.ctrlKey === (has("ctrl", "control") || (!isMac && has("cmdorctrl", "commandorcontrol"))) &&
-    event.metaKey === (has("cmd", "command", "meta", "super") || (isMac && has("cmdorctrl"))) &&
+    event.metaKey === (has("cmd", "command", "meta", "super", "win") || (isMac && has("cmdorctrl"))) &&
     event.altKey === has("alt", "option") &&
     // A plus is written with Shift on most keyboards.
     (event.shiftKey === has("shift") || key === "+")

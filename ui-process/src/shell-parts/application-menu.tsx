@@ -3,8 +3,6 @@ import type { MenuItem, MenuRole } from "#native/desktop-shell/menu.ts";
 import { ContextMenu } from "../kit/menus/context-menu.tsx";
 import type { MenuItemRecord } from "../kit/menus/menu-item-record.ts";
 import { Typography } from "../kit/text/typography.tsx";
-import { shortcutEvents } from "../shortcuts/shortcut-events.ts";
-import { isTaken } from "../window/browser-habits.ts";
 import { shell } from "../window/shell.ts";
 import { isAccelerator } from "./accelerator.ts";
 import { ShownValue } from "./shown-value.ts";
@@ -71,12 +69,8 @@ addEventListener(
 /** Runs the menu's items by their keys, where nothing on the page has taken the key press. */
 function useMenuKeys(items: MenuItem[]): void {
   useEffect(() => {
-    let lastShortcut: KeyboardEvent | undefined;
-    const stopListening = shortcutEvents.subscribe((event) => {
-      lastShortcut = event;
-    });
     const listen = (event: KeyboardEvent) => {
-      if (event === lastShortcut || isTaken(event)) return;
+      if (event.defaultPrevented) return;
       const item = allItems(items).find(
         ({ accelerator, enabled, visible }) =>
           accelerator && enabled !== false && visible !== false && isAccelerator(event, accelerator),
@@ -90,7 +84,6 @@ function useMenuKeys(items: MenuItem[]): void {
     };
     addEventListener("keydown", moveBack, { capture: true });
     return () => {
-      stopListening();
       removeEventListener("keydown", moveBack, { capture: true });
       removeEventListener("keydown", listen);
     };

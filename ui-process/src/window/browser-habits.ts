@@ -1,5 +1,9 @@
-const editingKeys = new Set(["a", "c", "v", "x", "y", "z", "backspace", "delete", "home", "end", "insert"]);
-const pressesWithoutDefault = new WeakSet<KeyboardEvent>();
+import { bootData } from "../../../page-bridge/boot-data.ts";
+
+/** Keys that, with Ctrl or Cmd, edit a text or move in it; and those of them that do it with Shift, too. */
+const editingKeys = new Set(["a", "c", "v", "x", "y", "z", "backspace", "delete", "insert"]);
+const shiftedEditingKeys = new Set(["v", "z"]);
+const movingKeys = new Set(["home", "end", "arrowup", "arrowright", "arrowdown", "arrowleft"]);
 
 /** Keeps the browser from doing in our window what it does in its own: print, open a tab, go back, show a file. */
 export function suppressBrowserHabits(): void {
@@ -7,9 +11,7 @@ export function suppressBrowserHabits(): void {
   addEventListener(
     "keydown",
     (event) => {
-      if (!isBrowserShortcut(event)) return;
-      event.preventDefault();
-      pressesWithoutDefault.add(event);
+      if (isBrowserShortcut(event)) denyBrowser(event);
     },
     { capture: true },
   );
@@ -27,15 +29,37 @@ export function suppressBrowserHabits(): void {
   for (const type of ["dragover", "drop"]) addEventListener(type, (event) => event.preventDefault());
 }
 
-/** Whether somebody on the page has taken a key press; one that only the browser was denied is still free. */
-export const isTaken = (event: KeyboardEvent): boolean =>
-  event.defaultPrevented && !pressesWithoutDefault.has(event);
+/**
+ * Keeps a key press from the browser alone. For the page it is still free: `defaultPrevented` tells whether
+ * somebody here has taken it since.
+ */
+export function denyBrowser(event: KeyboardEvent): void {
+  if (event.defaultPrevented || Object.hasOwn(event, "defaultPrevented")) return;
+  event.preventDefault();
+  let isTaken = false;
+  Object.defineProperties(event, {
+    defaultPrevented: { get: () => isTaken },
+    preventDefault: {
+      value: () => {
+        isTaken = true;
+      },
+    },
+  });
+}
 
 export function isBrowserShortcut(event: KeyboardEvent): boolean {
-  const { key, ctrlKey, metaKey, altKey } = event;
+  // Filling in a saved text looks like a key press without a key.
+  if (!event.key) return false;
+  const { ctrlKey, metaKey, altKey, shiftKey } = event;
+  const key = event.key.toLowerCase();
   // Some keyboards write letters with this one.
   if (event.getModifierState("AltGraph")) return false;
-  if (/^F\d+$/.test(key)) return true;
-  if (ctrlKey || metaKey) return !editingKeys.has(key.toLowerCase()) && !key.startsWith("Arrow");
-  return altKey && ["ArrowLeft", "ArrowRight", "Home", "d", "e", "f"].includes(key);
+  if (bootData.environment.isDev && isDeveloperToolsKey(event)) return false;
+  if (/^f\d+$/.test(key)) return true;
+  if (ctrlKey || metaKey)
+    return !movingKeys.has(key) && !(shiftKey ? shiftedEditingKeys : editingKeys).has(key);
+  return altKey && ["arrowleft", "arrowright", "home", "d", "e", "f"].includes(key);
 }
+
+const isDeveloperToolsKey = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean =>
+  key === "F12" || ((ctrlKey ? shiftKey : metaKey && altKey) && /^[ij]$/i.test(key));

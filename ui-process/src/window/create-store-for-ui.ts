@@ -1,6 +1,7 @@
 import { createReplica, type Replica } from "#shared/relay/create-replica.ts";
 import { bootData } from "../../../page-bridge/boot-data.ts";
 import { mainLink } from "../../../page-bridge/main-link.ts";
+import { watchShortcutsInUI } from "../shortcuts/watch-shortcuts.ts";
 import { watchUiChanges } from "./watch-ui-changes.ts";
 import { windowId } from "./window-identity.ts";
 
@@ -12,7 +13,7 @@ declare global {
 }
 
 /** The workflows that live as long as a window, whatever it shows. */
-const windowWorkflows = [watchUiChanges];
+const windowWorkflows = [watchUiChanges, watchShortcutsInUI];
 
 /** Builds this window's copy of the state, which follows the main process from now on. */
 export function createStoreForUi(): StoreForUi {

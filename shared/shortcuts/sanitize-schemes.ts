@@ -1,0 +1,23 @@
+import type { SchemeCollection } from "./default-schemes.ts";
+import { sanitizeShortcut } from "./keys.ts";
+
+/**
+ * The stored schemes as this version knows them: built-in ones are as they ship, copies have every action of
+ * the scheme they were made from, and every shortcut reads as pressing it does.
+ */
+export function sanitizeSchemes(stored: SchemeCollection, presets: SchemeCollection): SchemeCollection {
+  const schemes = { ...stored, ...presets };
+  const fallbackParent = Object.values(presets)[0]!;
+  return Object.fromEntries(
+    Object.entries(schemes).map(([name, scheme]) => {
+      const parent = schemes[scheme.parentScheme ?? ""] ?? fallbackParent;
+      const shortcuts = parent.shortcuts.map((inherited) => {
+        const entry = scheme.shortcuts.find(({ type }) => type === inherited.type) ?? inherited;
+        return { ...entry, shortcut: sanitizeShortcut(entry.shortcut) };
+      });
+      const mod = sanitizeShortcut(scheme.mod || parent.mod) ?? "";
+      const paneMod = sanitizeShortcut(scheme.paneMod || parent.paneMod) ?? "";
+      return [name, { ...scheme, shortcuts, mod, paneMod }];
+    }),
+  );
+}
