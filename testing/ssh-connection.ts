@@ -1,3 +1,4 @@
+import { userInfo } from "node:os";
 import type { TestContext } from "node:test";
 import { Connection, type ConnectionInit } from "#shared/connecting/connection.ts";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
@@ -6,9 +7,12 @@ import type { Init } from "#shared/records/base-entity.ts";
 import type { HostFields } from "#shared/records/host.ts";
 import type { SshConfigFields } from "#shared/records/ssh-config.ts";
 
-/** A host on this machine, reached as root unless the settings say otherwise. */
+/** A server that runs without the rights of root lets nobody else in. */
+export const ownUserName = userInfo().username;
+
+/** A host on this machine, reached as whoever runs the tests unless the settings say otherwise. */
 export function testHost(port: number, settings: Init<SshConfigFields> = {}): Init<HostFields> {
-  const identity = { username: "root", ...settings.identity };
+  const identity = { username: ownUserName, ...settings.identity };
   return { address: "127.0.0.1", os_name: "linux", ssh_config: { port, ...settings, identity } };
 }
 

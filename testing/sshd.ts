@@ -1,4 +1,4 @@
-import { execFileSync, spawn, spawnSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
@@ -84,10 +84,7 @@ export function makeTestUser(test: TestContext): TestUser {
   const password = randomBytes(8).toString("hex");
   const digest = execFileSync("openssl", ["passwd", "-6", password], { encoding: "utf8" }).trim();
   execFileSync("useradd", ["--create-home", "--shell", "/bin/bash", "--password", digest, name]);
-  test.after(() => {
-    // The last processes of a login end a moment after it.
-    spawnSync("pkill", ["-KILL", "-u", name]);
-    execFileSync("userdel", ["--force", "--remove", name], { stdio: "ignore" });
-  });
+  // By force: the last processes of a login end a moment after it.
+  test.after(() => execFileSync("userdel", ["--force", "--remove", name], { stdio: "ignore" }));
   return { name, password };
 }

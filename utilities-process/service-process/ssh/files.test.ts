@@ -28,7 +28,7 @@ test("lists, makes, moves and removes files, and names what went wrong", async (
   assert.deepEqual(entries.map(({ filename }) => filename).toSorted(), ["folder", "link", "ümlaut file"]);
   const { attrs, longname } = entries.find(({ filename }) => filename === "ümlaut file")!;
   assert.deepEqual([attrs.size, attrs.mode & 0o777], [5, 0o640]);
-  assert.match(longname, /^-rw-r----- .*root.* 5 /);
+  assert.match(longname, /^-rw-r----- .* 5 /);
   assert.equal(await files!.readLink(path("link")), "ümlaut file");
   assert.equal(readlinkSync(path("link")), "ümlaut file");
   assert.equal(((await files!.stat(path("link"))).mode & 0o170000) === 0o120000, true);

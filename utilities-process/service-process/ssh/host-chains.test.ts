@@ -9,7 +9,7 @@ import {
   getHostContextKey,
   type KeyloomConnectionContext,
 } from "#shared/records/keyloom-context.ts";
-import { testConnection, testHost } from "#testing/ssh-connection.ts";
+import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { makeSshProvider, startTestHost, untilNobodyIsLoggedIn } from "./test-host.ts";
 
@@ -80,7 +80,10 @@ test("reaches a host through two others and a proxy, and leaves nobody logged in
 test("whatever fails on the way is told once, and the hops before it are left", async (t) => {
   const [hop, target] = await Promise.all([startTestHost(t), startTestHost(t)]);
   const provider = makeSshProvider(t);
-  const refused = { ...target.host, ssh_config: { port: target.sshd.port, identity: { username: "root" } } };
+  const refused = {
+    ...target.host,
+    ssh_config: { port: target.sshd.port, identity: { username: ownUserName } },
+  };
   const cases: [label: string, host: Host, end: RegExp, abort?: true][] = [
     ["the first hop", withPath([testHost(1)], target.host), /^error: Connection refused/],
     ["the host behind a hop", withPath([hop.host], testHost(1)), /^error: /],
@@ -108,7 +111,7 @@ test("a hop whose passkeys must be chosen first keeps nobody logged in before it
   const [hop, target] = await Promise.all([startTestHost(t), startTestHost(t)]);
   const provider = makeSshProvider(t);
   const guarded = new Host(
-    testHost(target.sshd.port, { identity: { username: "root", keyloom_mode: "default" } }),
+    testHost(target.sshd.port, { identity: { username: ownUserName, keyloom_mode: "default" } }),
   );
   const context: KeyloomConnectionContext = {
     ...emptyKeyloomConnectionContext(),

@@ -13,7 +13,7 @@ import {
 } from "#shared/records/keyloom-context.ts";
 import { parsePasskeyToPasskeyMeta } from "#shared/records/passkey-types.ts";
 import { makeSoftwareSecurityKey } from "#testing/software-security-key.ts";
-import { testConnection, testHost } from "#testing/ssh-connection.ts";
+import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
 import { makeSshKey } from "#testing/sshd.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { makeSshProvider, startTestHost } from "./test-host.ts";
@@ -36,7 +36,7 @@ test("logs in with passkeys, and offers others only where these were refused", a
     securityPasskeys: [{ public_key: marked(securityKey.publicKey), metadata: securityKey.privateKey }],
     defaultPasskeyType: "ED25519",
     skPasskeysEnabled: true,
-    username: "root",
+    username: ownUserName,
   };
   const selected = buildKeyloomConnectionContext("default", data).securityPasskeys[0]!;
   const states = (entries: unknown[]) => (entries as PasskeyEntry[]).map(({ state }) => state).join();

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { chmodSync, readFileSync, writeFileSync } from "node:fs";
+import { userInfo } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
@@ -14,7 +15,11 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { makeSshProvider } from "./test-host.ts";
 
-test("opens a shell with every kind of secret; a refusal rules out a reconnect", async (t) => {
+const isRoot = userInfo().uid === 0;
+
+test("opens a shell with every kind of secret; a refusal rules out a reconnect", {
+  skip: !isRoot && "only root can make a user with a password",
+}, async (t) => {
   const folder = temporaryFolder(t);
   // The server reads it with the rights of the user who logs in.
   chmodSync(folder, 0o755);

@@ -36,7 +36,7 @@ export async function startTestHost(t: TestContext, config: string[] = [], furth
   const authorizedKeys = join(temporaryFolder(t), "authorized-keys");
   writeFileSync(authorizedKeys, [publicKey, ...furtherKeys, ""].join("\n"));
   const sshd = await startSshd(t, [...config, `AuthorizedKeysFile ${authorizedKeys}`]);
-  const host = testHost(sshd.port, { identity: { username: "root", ssh_key: { private_key: privateKey } } });
+  const host = testHost(sshd.port, { identity: { ssh_key: { private_key: privateKey } } });
   return { sshd, host, privateKey, publicKey };
 }
 
