@@ -106,17 +106,17 @@ export function buildApplicationMenu(state: RootState, windowId: number): MenuIt
     const application: MenuItem = {
       label: "Vellmar",
       submenu: [
-        { role: "about" },
+        { id: "about", role: "about", label: "About Vellmar" },
         { ...checkForUpdate, visible: installSource !== "App Store" },
         separator,
         ...places,
-        { role: "services", submenu: [] },
+        { role: "services", label: "Services", submenu: [] },
         separator,
-        { role: "hide" },
-        { role: "hideOthers" },
-        { role: "unhide" },
+        { role: "hide", label: "Hide Vellmar" },
+        { role: "hideOthers", label: "Hide Others" },
+        { role: "unhide", label: "Show All" },
         separator,
-        { role: "quit" },
+        { id: "quit", role: "quit", label: "Quit Vellmar" },
       ],
     };
     return [application, { label: "File", submenu: newTerminals }, edit, view, window, help];
@@ -126,7 +126,7 @@ export function buildApplicationMenu(state: RootState, windowId: number): MenuIt
 }
 
 const macWindowItems: MenuItem[] = [
-  { role: "zoom" },
+  { role: "zoom", label: "Zoom" },
   separator,
   { role: "front", label: "Bring All to Front" },
   separator,
