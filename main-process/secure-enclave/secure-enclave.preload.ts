@@ -8,7 +8,7 @@ import type { SecureEnclaveModule } from "#shared/secure-enclave/secure-enclave-
 import { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
 
 // Loaded into the program's processes before their own code. The main process gets an enclave with keys in memory,
-// which signs when the user touches it; the background process and a service process ask it for signatures.
+// which signs when the user touches it; the background process and the FIDO process ask it for signatures.
 
 export const REPORT_MARK = "secure enclave: ";
 const report = (...facts: unknown[]) => console.log(REPORT_MARK + JSON.stringify(facts));
@@ -16,11 +16,11 @@ const report = (...facts: unknown[]) => console.log(REPORT_MARK + JSON.stringify
 const script = process.argv[1] ?? "";
 if (script.endsWith("main.ts")) provideMemoryEnclave();
 if (script.endsWith("start-background.ts")) onceConnected(askFromBackground);
-if (script.endsWith("service-process.ts")) onceConnected(askFromServiceProcess);
+if (script.endsWith("fido-process.ts")) onceConnected(askFromFidoProcess);
 
 /** A new key of this label stands for the user's finger on the sensor. */
 const TOUCH = "touch";
-/** The device setting by which the service process says that its request is on its way. */
+/** The device setting by which the FIDO process says that its request is on its way. */
 const HAS_ASKED = "test_has_asked";
 
 function provideMemoryEnclave(): void {
@@ -58,13 +58,13 @@ function onceConnected(ask: (enclave: SepKeyService, main: Link) => Promise<void
 const messageOf = (work: Promise<unknown>) => work.then(String, ({ message }) => message);
 
 async function askFromBackground(enclave: SepKeyService, main: Link): Promise<void> {
-  const serviceProcessAsks = new Promise<void>((resolve) => {
+  const fidoProcessAsks = new Promise<void>((resolve) => {
     deviceSettings.onChange(({ key }) => key === HAS_ASKED && resolve());
   });
   const publicKey = await enclave.generateNewKey("laptop");
   const first = enclave.signData(Buffer.from("first"), publicKey);
-  void main.use<UtilityProcesses>(UTILITY_PROCESSES_MODULE).requestServiceProcess();
-  await serviceProcessAsks;
+  void main.use<UtilityProcesses>(UTILITY_PROCESSES_MODULE).requestFidoProcess();
+  await fidoProcessAsks;
   const third = enclave.signData(Buffer.from("third"), publicKey);
   report("cancels", await first.cancel(), await third.cancel());
 
@@ -85,7 +85,7 @@ async function askFromBackground(enclave: SepKeyService, main: Link): Promise<vo
   report("misuse", await messageOf(enclave.invoke("DESTROY" as "GENERATE", "")));
 }
 
-async function askFromServiceProcess(enclave: SepKeyService): Promise<void> {
+async function askFromFidoProcess(enclave: SepKeyService): Promise<void> {
   const [key] = await enclave.getAllKeys();
   const second = enclave.signData(Buffer.from("second"), key!.publicKey);
   deviceSettings.setItem(HAS_ASKED, "true");

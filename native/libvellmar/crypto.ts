@@ -104,7 +104,8 @@ export class FromPassword extends SecretBox {
 export class FromKeyPair extends SecretBox {
   constructor({ publicKey, privateKey }: KeyPair) {
     const key = agreeOnKey(publicKey, privateKey);
-    const isPair = typeof key === "number" || sodium.memcmp(sodium.crypto_scalarmult_base(privateKey), publicKey);
+    const isPair =
+      typeof key === "number" || sodium.memcmp(sodium.crypto_scalarmult_base(privateKey), publicKey);
     super(isPair ? key : FAILED);
   }
 }
