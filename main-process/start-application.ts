@@ -4,11 +4,13 @@ import { settleAbandonedRequests } from "#shared/actions/settle-abandoned-reques
 import { appStarted } from "#shared/actions/windows.ts";
 import type { CollectedEnvironment } from "#shared/environment/environment.ts";
 import { findDeeplinkArgument } from "#shared/links/deeplink.ts";
+import { keepRunning, watchCrashReportUser } from "#shared/workflow-errors.ts";
 import { handleCommands } from "./application/commands.ts";
 import { MainApplication } from "./application/main-application.ts";
 import { handleShellEvents } from "./application/shell-events.ts";
 import { windowRequests } from "./application/window-requests.ts";
 import { startBackgroundProcess } from "./background-process.ts";
+import { watchRequestedDialogs } from "./dialogs/requested-dialogs.ts";
 import { detectBlackScreen } from "./guards/black-screen.ts";
 import { serveCertificateStatus } from "./guards/certificate-status.ts";
 import { startDiskSpaceGuard } from "./guards/start-disk-space-guard.ts";
@@ -38,8 +40,12 @@ export async function startApplication({ shell, firstWindow, environment, args }
   const { store, runner } = app;
   store.dispatch(appStarted({ userDataPath, version }));
 
-  runner.run(settleAbandonedRequests);
-  runner.run(serveCertificateStatus);
+  runner.run(keepRunning(settleAbandonedRequests));
+  runner.run(keepRunning(watchRequestedDialogs), (windowId: number) =>
+    shell.windows.some(({ id }) => id === windowId),
+  );
+  runner.run(keepRunning(watchCrashReportUser));
+  runner.run(keepRunning(serveCertificateStatus));
   startBackgroundProcess(app);
   app.nodeProcessOrchestrator.watchProcesses();
   app.nodeProcessOrchestrator.connectPages(shell.pages);
@@ -49,8 +55,8 @@ export async function startApplication({ shell, firstWindow, environment, args }
   handleCommands(app);
   runner.run(syncSystemTheme);
   runner.run(detectBlackScreen, shell, () => app.isClosing);
-  runner.run(watchSettingsWindow, app);
-  for (const serve of windowRequests) runner.run(serve, app);
+  runner.run(keepRunning(watchSettingsWindow), app);
+  for (const serve of windowRequests) runner.run(keepRunning(serve), app);
   showApplicationMenu(app);
   startDiskSpaceGuard(app);
 

@@ -1,9 +1,62 @@
+import { call, select, takeEvery } from "redux-saga/effects";
+import { logout, refreshUserProfile, setUserProfile } from "./actions/account.ts";
+import type { Workflow } from "./actions/requests.ts";
 import { logger } from "./logger/logger.ts";
+import type { RootState } from "./state/root-reducer.ts";
+import { userIdSelector, usernameSelector } from "./state/user.ts";
 
-/** The error handler of every workflow runner: names the error and the workflow in which it arose. */
-export function reportUnhandledWorkflowError(error: unknown, { sagaStack }: { sagaStack: string }): void {
+const CREATOR_PREFIX = "    created by ";
+
+/** The error handler of every workflow runner. */
+export function onWorkflowError(error: unknown, { sagaStack }: { sagaStack: string }): void {
   const stack = error instanceof Error ? error.stack : undefined;
-  const name = /^\w+/.exec(stack ?? "")?.[0] ?? "UnknownError";
-  const workflow = /created by (\S+)/.exec(sagaStack)?.[1] ?? "an unknown workflow";
-  logger.exception(`Unhandled workflow error: ${name} in ${workflow}`, error, { level: "fatal" });
+  const place = extractErrorAndWorkflow(stack, sagaStack);
+  logger.exception(`Unhandled workflow error: ${place}`, error, { level: "fatal" });
+}
+
+/** Names the kind of an error and the workflow in which it arose, from their stacks. */
+export function extractErrorAndWorkflow(errorStack: string | undefined, workflowStack: string): string {
+  const error = errorStack?.trimStart().split(/\s/, 1)[0] || "UnknownError";
+  const creator = workflowStack.split("\n").find((line) => line.startsWith(CREATOR_PREFIX));
+  return `${error} inside of ${creator?.slice(CREATOR_PREFIX.length) ?? "an unknown workflow"}`;
+}
+
+/**
+ * Makes a workflow last as long as its process. Should it fail, that is reported and it starts anew, without the
+ * others noticing. One that fails while it starts would only fail again.
+ */
+export function keepRunning<Arguments extends unknown[]>(
+  workflow: (...args: Arguments) => Workflow,
+): (...args: Arguments) => Workflow {
+  return function* run(...args) {
+    while (true) {
+      let hasStarted = false;
+      const started = setTimeout(() => {
+        hasStarted = true;
+      });
+      try {
+        yield call(workflow, ...args);
+        return;
+      } catch (error) {
+        onWorkflowError(error, { sagaStack: CREATOR_PREFIX + workflow.name });
+        if (!hasStarted) return;
+      } finally {
+        clearTimeout(started);
+      }
+    }
+  };
+}
+
+/** Lets crash reports tell which user they are about. */
+export function* watchCrashReportUser(): Workflow {
+  yield* setCrashReportUser();
+  yield takeEvery([setUserProfile, refreshUserProfile.success, logout.success], setCrashReportUser);
+}
+
+export function* setCrashReportUser(): Workflow {
+  const state: RootState = yield select();
+  const id = userIdSelector(state);
+  const email = usernameSelector(state);
+  const user = { ...(id !== undefined && { id: String(id) }), ...(email && { email }) };
+  logger.setUser(Object.keys(user).length > 0 ? user : null);
 }

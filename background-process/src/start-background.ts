@@ -6,13 +6,15 @@ import { startCrashReporting } from "#shared/logger/start-crash-reporting.ts";
 import { receiveBootData } from "#shared/receive-boot-data.ts";
 import { createReplica } from "#shared/relay/create-replica.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
+import { keepRunning, watchCrashReportUser } from "#shared/workflow-errors.ts";
 import { persistState } from "./persisted-state/persist-state.ts";
 import { publishShortcuts } from "./shortcuts/publish-shortcuts.ts";
 
 startCrashReporting("background", getEnvironment().userDataPath);
 const mainLink = new Link(processChannel(process));
 const bootData = await receiveBootData(mainLink);
-const { store, follow } = createReplica(mainLink, bootData);
+const { store, runner, follow } = createReplica(mainLink, bootData);
+runner.run(keepRunning(watchCrashReportUser));
 follow();
 const stopPersisting = persistState(store, bootData.state.app.userDataPath);
 store.dispatch(setAuthorized(true));

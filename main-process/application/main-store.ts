@@ -4,12 +4,12 @@ import type { Action } from "#shared/actions/create-action.ts";
 import { assignWindowIdToActions } from "#shared/relay/assign-window-id.ts";
 import { rootReducer } from "#shared/state/root-reducer.ts";
 import { mainProcessId } from "#shared/window-ids.ts";
-import { reportUnhandledWorkflowError } from "#shared/workflow-errors.ts";
+import { onWorkflowError } from "#shared/workflow-errors.ts";
 import type { ActionRetranslator } from "../relay/action-retranslator.ts";
 
 /** The one authoritative state, and the runner of the main process's workflows on it. */
 export function createMainStore(retranslator: ActionRetranslator) {
-  const runner = createSagaMiddleware({ onError: reportUnhandledWorkflowError });
+  const runner = createSagaMiddleware({ onError: onWorkflowError });
   const store = configureStore({
     reducer: rootReducer,
     devTools: false,

@@ -4,6 +4,7 @@ import { UserCancelDialogueError } from "../errors.ts";
 import { backgroundProcessId, settingsWindowId } from "../window-ids.ts";
 import { type Action, createLocalAction } from "./create-action.ts";
 import { readFamilyMember } from "./create-request.ts";
+import { showDialogImpl } from "./dialogs.ts";
 import { requestTaken, type Workflow } from "./requests.ts";
 import { windowDestroyed } from "./windows.ts";
 
@@ -31,6 +32,8 @@ export function* settleAbandonedRequests(): Workflow {
   const actions: Channel<Action> = yield actionChannel("*", buffers.expanding());
   while (true) {
     const action: Action = yield take(actions);
+    // Main answers for dialogs together with what it knows of them.
+    if (showDialogImpl.request.match(action)) continue;
     const member = readFamilyMember(action);
     if (member?.member === "request") {
       const owedBy = findServer(action.payload);

@@ -12,7 +12,7 @@ export interface CaptureContext {
 }
 
 export interface LoggedUser {
-  id: string;
+  id?: string;
   email?: string;
 }
 

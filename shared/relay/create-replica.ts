@@ -1,20 +1,27 @@
-import { configureStore } from "@reduxjs/toolkit";
+import { configureStore, type Reducer } from "@reduxjs/toolkit";
 import createSagaMiddleware from "redux-saga";
 import type { Action } from "../actions/create-action.ts";
 import type { BootData } from "../boot-data.ts";
 import { ACTION_CHANNEL, REPLICA_READY_CHANNEL } from "../channels.ts";
 import type { Link } from "../link/link.ts";
-import { rootReducer } from "../state/root-reducer.ts";
-import { reportUnhandledWorkflowError } from "../workflow-errors.ts";
+import { type RootState, rootReducer } from "../state/root-reducer.ts";
+import { onWorkflowError } from "../workflow-errors.ts";
 import { assignWindowIdToActions } from "./assign-window-id.ts";
 import { forwardToMain } from "./forward-to-main.ts";
 
-/** The store of a page or of the background process: a copy of the main state that follows every action. */
-export function createReplica(link: Link, { windowId, state }: Pick<BootData, "windowId" | "state">) {
-  const runner = createSagaMiddleware({ onError: reportUnhandledWorkflowError });
+/**
+ * The store of a page or of the background process: a copy of the main state that follows every action. A reducer
+ * of its own adds what concerns that process only.
+ */
+export function createReplica<State extends RootState = RootState>(
+  link: Link,
+  { windowId, state }: Pick<BootData, "windowId" | "state">,
+  reducer: Reducer<State> = rootReducer as Reducer<unknown> as Reducer<State>,
+) {
+  const runner = createSagaMiddleware({ onError: onWorkflowError });
   const store = configureStore({
-    reducer: rootReducer,
-    preloadedState: state,
+    reducer,
+    preloadedState: state as State,
     devTools: false,
     middleware: (standard) =>
       standard({ serializableCheck: false, immutableCheck: false }).concat(

@@ -10,7 +10,8 @@ import type { Link } from "../link/link.ts";
 export function forwardToMain(link: Link): Middleware {
   return () => (next) => (value) => {
     const action = value as Action;
-    const isForEverybody = isFluxStandardAction(action) && action.meta?.scope !== "local" && !action.type.startsWith("@@");
+    const isForEverybody =
+      isFluxStandardAction(action) && action.meta?.scope !== "local" && !action.type.startsWith("@@");
     if (!isForEverybody) return next(action);
     link.emit(ACTION_CHANNEL, action);
     return action;

@@ -5,6 +5,7 @@ import { appUpdate } from "./app-update.ts";
 import { authorized } from "./authorized.ts";
 import { avatars } from "./avatars.ts";
 import { customerExperience } from "./customer-experience.ts";
+import { dialogs } from "./dialogs.ts";
 import { entities } from "./entities.ts";
 import { experiments } from "./experiments.ts";
 import { history } from "./history.ts";
@@ -33,6 +34,7 @@ import { tagsFilter } from "./tags-filter.ts";
 import { globalTerminalSettings } from "./terminal-settings.ts";
 import { terminals } from "./terminals.ts";
 import { ui } from "./ui.ts";
+import { user } from "./user.ts";
 import { windows } from "./windows.ts";
 import { workspaces } from "./workspaces.ts";
 
@@ -44,6 +46,7 @@ const replicatedSlices = {
   authorized,
   avatars,
   customerExperience,
+  dialogs,
   entities,
   experiments,
   globalTerminalSettings,
@@ -71,6 +74,7 @@ const replicatedSlices = {
   tagsFilter,
   terminals,
   ui,
+  user,
   windows,
   workspaces,
 };

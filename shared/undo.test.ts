@@ -1,0 +1,61 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { configureStore, type Middleware, Tuple } from "@reduxjs/toolkit";
+import createSagaMiddleware from "redux-saga";
+import { call } from "redux-saga/effects";
+import type { Action } from "./actions/create-action.ts";
+import { createRequest } from "./actions/create-request.ts";
+import { dispatchRequest, serveRequests, type Workflow } from "./actions/requests.ts";
+import { UserCancelDialogueError } from "./errors.ts";
+import { showUndoFlow, universalUndo } from "./undo.ts";
+
+const { processed, canceled } = universalUndo();
+const move = createRequest<{ id: string; timer?: number; cancelable?: boolean }, string>("MOVE");
+
+/** A process that moves something after the user had his chance, and tells what it has shown and done. */
+function startMover() {
+  const steps: string[] = [];
+  const record: Middleware = () => (next) => (action) => {
+    const { type } = action as Action;
+    if (type.startsWith("@SNACK/")) steps.push(type);
+    return next(action);
+  };
+  const runner = createSagaMiddleware();
+  const store = configureStore({ reducer: () => null, middleware: () => new Tuple(record, runner) });
+  runner.run(serveRequests<{ id: string }, string>, move, function* ({ id, ...options }): Workflow<string> {
+    try {
+      const payload = { id, createdAt: new Date(), variant: "process" };
+      const outcome = yield call(showUndoFlow, { payload, ...options });
+      steps.push("moved");
+      return Object.keys(outcome ?? {}).join();
+    } finally {
+      steps.push("tidied up");
+    }
+  });
+  return {
+    steps,
+    dispatch: store.dispatch,
+    ask: (payload: object) => dispatchRequest(runner, move, payload as never),
+  };
+}
+
+test("undo ends the work before it begins, and whoever asked for it hears that it was cancelled", async () => {
+  const { steps, dispatch, ask } = startMover();
+  const answer = ask({ id: "1" });
+  dispatch(canceled({ id: "another" }));
+  dispatch(canceled({ id: "1" }));
+  await assert.rejects(answer, UserCancelDialogueError);
+  dispatch(processed({ id: "1" }));
+  assert.deepEqual(steps, ["@SNACK/ADD_SNACK_NOTIFICATION", "tidied up"]);
+});
+
+test("work goes on at the user's word, when the time is up, or at once where nothing can be undone", async () => {
+  const { steps, dispatch, ask } = startMover();
+  const first = ask({ id: "1" });
+  dispatch(processed({ id: "1" }));
+  assert.equal(await first, "processed");
+  assert.equal(await ask({ id: "2", timer: 1 }), "exceeded");
+  assert.equal(await ask({ id: "3", cancelable: false }), "");
+  assert.equal(steps.filter((step) => step === "moved").length, 3);
+  assert.equal(steps.filter((step) => step.startsWith("@SNACK/")).length, 2);
+});
