@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync, rmSync } from "node:fs";
-import { mkdir, watch } from "node:fs/promises";
+import { existsSync, readFileSync, rmSync, watch } from "node:fs";
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
@@ -83,12 +83,9 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
   const tooLate = new AbortController();
   void ended.then(() => tooLate.abort());
   const connect = async () => {
-    const port = await debuggingPort(browserFolder, tooLate.signal).catch((cause) => {
+    context = await connectToWindows(test, userDataPath, tooLate.signal).catch((cause) => {
       throw new Error(`The program has ended:\n${output}`, { cause });
     });
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-    test.after(() => browser.close());
-    context = browser.contexts()[0]!;
   };
   await connect();
   return {
@@ -103,6 +100,18 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
     },
     quit,
   };
+}
+
+/** The windows that a program with a debugging port shows on this folder. */
+export async function connectToWindows(
+  test: TestContext,
+  userDataPath: string,
+  signal?: AbortSignal,
+): Promise<BrowserContext> {
+  const port = await debuggingPort(join(userDataPath, "browser"), signal);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  test.after(() => browser.close());
+  return browser.contexts()[0]!;
 }
 
 async function findWindow(context: BrowserContext, id: number): Promise<Page> {
@@ -122,13 +131,16 @@ async function findWindow(context: BrowserContext, id: number): Promise<Page> {
 }
 
 /** The browser writes its port into its folder as soon as it listens. */
-async function debuggingPort(folder: string, signal: AbortSignal): Promise<string> {
+async function debuggingPort(folder: string, signal: AbortSignal | undefined): Promise<string> {
   const file = join(folder, PORT_FILE);
   await mkdir(folder, { recursive: true });
-  const changes = watch(folder, { signal });
-  const read = () => existsSync(file) && readFileSync(file, "utf8").split("\n")[0];
-  for (let port = read(); ; port = read()) {
-    if (port) return port;
-    await changes[Symbol.asyncIterator]().next();
-  }
+  const port = Promise.withResolvers<string>();
+  const read = () => {
+    const found = existsSync(file) && readFileSync(file, "utf8").split("\n")[0];
+    if (found) port.resolve(found);
+  };
+  const watcher = watch(folder, read);
+  signal?.addEventListener("abort", () => port.reject(signal.reason));
+  read();
+  return port.promise.finally(() => watcher.close());
 }

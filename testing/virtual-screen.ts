@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Socket } from "node:net";
+import { createInterface } from "node:readline";
 
 let screen: Promise<string> | undefined;
 
@@ -22,12 +23,14 @@ async function start(): Promise<string> {
   process.on("exit", () => server.kill());
   server.unref();
   const output = server.stdio[3] as Socket;
+  // It writes the number and the end of its line apart; closing the stream between the two would kill it.
+  const lines = createInterface(output);
   const [number] = await Promise.race([
-    once(output, "data"),
+    once(lines, "line"),
     once(server, "exit").then(() => {
       throw new Error("Xvfb has ended.");
     }),
   ]);
   output.destroy();
-  return `:${String(number).trim()}`;
+  return `:${number}`;
 }

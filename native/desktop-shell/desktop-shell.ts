@@ -148,9 +148,15 @@ export class DesktopShell extends EventEmitter<{
   async exit(code: number): Promise<never> {
     this.#isQuitting = true;
     for (const task of this.#finalTasks.reverse()) await task().catch(() => {});
-    await this.#browser?.close();
-    this.#lock.release();
+    await this.close();
     process.exit(code);
+  }
+
+  /** Ends the browser and makes room for another instance. */
+  async close(): Promise<void> {
+    await this.#browser?.close();
+    this.pages.close();
+    this.#lock.release();
   }
 
   async #openPage(address: string, bounds: Bounds): Promise<BrowserPage> {

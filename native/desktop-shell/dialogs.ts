@@ -27,7 +27,7 @@ export async function chooseFiles(
   return showInPage(shell, place, fileChooserSize, (page, id) => page.chooseFiles(choice, id));
 }
 
-/** Gives nothing when the window with the dialog closes or loads anew before it is answered. */
+/** Gives nothing when the dialog is taken away, or goes with its page, before it is answered. */
 async function showInPage<Answer>(
   shell: DesktopShell,
   { windowId, signal }: MessageBoxPlace,
@@ -41,9 +41,13 @@ async function showInPage<Answer>(
   const id = crypto.randomUUID();
   try {
     const page = await window.page;
-    const takeAway = () => void page.closeDialog(id).catch(() => {});
+    const taken = Promise.withResolvers<undefined>();
+    const takeAway = () => {
+      page.closeDialog(id).catch(() => {});
+      taken.resolve(undefined);
+    };
     signal?.addEventListener("abort", takeAway);
-    const answer = await show(page, id);
+    const answer = await Promise.race([show(page, id), taken.promise]);
     signal?.removeEventListener("abort", takeAway);
     return answer;
   } catch (error) {
