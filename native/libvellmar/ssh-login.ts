@@ -166,6 +166,8 @@ export class Login {
     const verdict = await attempt;
     if (verdict === "success") return true;
     this.#refusal = verdict;
+    if (verdict.isPasswordExpired)
+      this.#options.logger.warning("The password has expired and must be changed");
     if (!verdict.isPartial) this.refusedAttempts++;
     return false;
   }

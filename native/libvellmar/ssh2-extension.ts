@@ -77,6 +77,7 @@ export interface LoginRefusal {
   methods: string[];
   /** The attempt was right, and another one must follow. */
   isPartial: boolean;
+  isPasswordExpired?: boolean;
 }
 
 export interface LoginQuestions {
@@ -123,11 +124,10 @@ export class LoginSteps {
       },
       USERAUTH_PK_OK: () => this.#reply.resolve("key accepted"),
       // The new password would have to be chosen here and now; the other ways in are still open.
-      USERAUTH_PASSWD_CHANGEREQ: () =>
-        this.#reply.resolve({
-          methods: this.#methods.filter((method) => method !== "password"),
-          isPartial: false,
-        }),
+      USERAUTH_PASSWD_CHANGEREQ: () => {
+        const methods = this.#methods.filter((method) => method !== "password");
+        this.#reply.resolve({ methods, isPartial: false, isPasswordExpired: true });
+      },
       USERAUTH_INFO_REQUEST: (_protocol, name, instruction, prompts) =>
         this.#reply.resolve({ name, instruction, prompts }),
     } satisfies Insides["_protocol"]["_handlers"]);

@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { readFileSync } from "node:fs";
 import { test } from "node:test";
-import { getOsFromSoftwareVersion, parseOS } from "./host-os.ts";
+import { getDetectOSScriptByShellType, getOsFromSoftwareVersion, parseOS } from "./host-os.ts";
 
 test("tells the system of a host from what it says", () => {
   const lines: [string, string | null][] = [
@@ -21,4 +23,12 @@ test("tells the system of a host from what it says", () => {
     ["% Invalid input", null],
   ];
   for (const [output, os] of outputs) assert.equal(parseOS(output), os, output);
+});
+
+test("each shell runs the script that is meant for it", () => {
+  const [, id] = /^ID="?(\w+)/m.exec(readFileSync("/etc/os-release", "utf8"))!;
+  for (const name of ["sh", "bash", "zsh", "fish"]) {
+    const script = getDetectOSScriptByShellType({ name, echoSupported: true });
+    assert.equal(parseOS(execFileSync(name, ["-c", script], { encoding: "utf8" })), id, name);
+  }
 });

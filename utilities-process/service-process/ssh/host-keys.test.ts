@@ -1,8 +1,11 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
 import { test } from "node:test";
+import ssh2 from "ssh2";
 import type { Init } from "#shared/records/base-entity.ts";
 import { KnownHost, type KnownHostFields } from "#shared/records/known-host.ts";
-import { testConnection } from "#testing/ssh-connection.ts";
+import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { makeSshKey } from "#testing/sshd.ts";
 import { makeSshProvider, startTestHost } from "./test-host.ts";
 
@@ -69,4 +72,26 @@ test("asks once, however often the keys are exchanged anew", async (t) => {
   assert.equal(data.length, 100_000_000);
   assert.equal(questions, 1);
   assert.deepEqual(ends, ["disconnected"]);
+});
+
+test("the newest way to exchange keys can be left out", async (t) => {
+  const server = new ssh2.Server({ hostKeys: [makeSshKey(t, "ed25519").privateKey] }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  t.after(() => server.close());
+  const host = testHost((server.address() as AddressInfo).port);
+  const provider = makeSshProvider(t);
+  const exchanges: string[] = [];
+  for (const featureSet of [[], ["ExcludeUnstablePQCKex"]] as const) {
+    const { connection } = testConnection(t, host, {}, { featureSet });
+    const command = provider.exec(connection, "true");
+    const [client] = await once(server, "connection");
+    const [{ kex }] = await once(
+      client.on("error", () => {}),
+      "handshake",
+    );
+    exchanges.push(kex);
+    connection.abort();
+    await assert.rejects(command);
+  }
+  assert.deepEqual(exchanges, ["mlkem768x25519-sha256", "curve25519-sha256@libssh.org"]);
 });
