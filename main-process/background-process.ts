@@ -46,9 +46,10 @@ class BackgroundProcess implements ActionTarget {
   async stop(): Promise<void> {
     this.#isStopping = true;
     const { exitCode, signalCode } = this.#process;
-    if (exitCode !== null || signalCode !== null) return;
+    // Nobody has saved what has changed since it died.
+    if (exitCode !== null || signalCode !== null) this.#process = this.#start();
     const ended = once(this.#process, "exit");
-    this.#process.disconnect();
+    void this.#feed.finish();
     const patience = setTimeout(() => this.#process.kill("SIGKILL"), STOP_PATIENCE_MS);
     await ended;
     clearTimeout(patience);

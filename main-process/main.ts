@@ -4,9 +4,14 @@ import { join } from "node:path";
 // Reading the sources takes most of the start; from the second start on they come compiled.
 enableCompileCache(join(import.meta.dirname, "../dist/compile-cache"));
 
-const { start } = await import("./start.ts");
 try {
-  await start(process.argv.slice(2));
+  const { launchProgram } = await import("./launch-program.ts");
+  const launched = await launchProgram(process.argv.slice(2));
+  // Another instance runs and does what was asked.
+  if (!launched) process.exit(0);
+  // The browser is on its way to the first window now, and everything else loads meanwhile.
+  const { start } = await import("./start.ts");
+  await start(launched);
 } catch (error) {
   console.error("Vellmar could not start.", error);
   process.exit(1);

@@ -1,5 +1,4 @@
 import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
-import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { settleAbandonedRequests } from "#shared/actions/settle-abandoned-requests.ts";
 import { appStarted } from "#shared/actions/windows.ts";
 import type { CollectedEnvironment } from "#shared/environment/environment.ts";
@@ -22,16 +21,15 @@ import { watchSettingsWindow } from "./windows/settings-window.ts";
 
 interface StartFacts {
   shell: DesktopShell;
-  firstWindow: ShellWindow;
   environment: CollectedEnvironment;
   args: string[];
 }
 
 /** Every part of the main process starts here, in the order in which they need each other. */
-export async function startApplication({ shell, firstWindow, environment, args }: StartFacts): Promise<void> {
+export async function startApplication({ shell, environment, args }: StartFacts): Promise<void> {
   const { appVersion: version, userDataPath } = environment;
   const deeplink = findDeeplinkArgument(args);
-  const app = new MainApplication(shell, firstWindow, {
+  const app = new MainApplication(shell, {
     version,
     userDataPath,
     environment,

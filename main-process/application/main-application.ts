@@ -67,7 +67,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   readonly #stateKeeper: WindowStateKeeper;
   readonly #settingsFile: SettingsFile;
 
-  constructor(shell: DesktopShell, firstWindow: ShellWindow, options: ApplicationOptions) {
+  constructor(shell: DesktopShell, options: ApplicationOptions) {
     super();
     this.options = options;
     this.shell = shell;
@@ -82,7 +82,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
       dispatch: store.dispatch,
       settingsFile: this.#settingsFile,
     });
-    this.firstWindow = this.#addPrimaryWindow(firstWindow);
+    this.firstWindow = this.#addPrimaryWindow(shell.firstWindow);
   }
 
   getBootData(windowId: number, link: Link): Omit<BootData, "state"> {

@@ -3,8 +3,10 @@ import { signInWithEnterpriseSso, signInWithSso } from "#shared/actions/account.
 import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { windowTitleChanged } from "#shared/actions/windows.ts";
 import { endpoints } from "#shared/endpoints.ts";
+import { isFixedPage, linkToFixedPage } from "#shared/fixed-pages.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
 import {
+  redirectTo,
   requestPrimaryWindowForAnAction,
   showOnboarding,
   showOnboardingInWindow,
@@ -44,6 +46,12 @@ export const windowRequests: ((app: MainApplication) => Workflow)[] = [
     yield takeEvery(windowTitleChanged.type, ({ payload }: ReturnType<typeof windowTitleChanged>) => {
       const window = shell.windows.find(({ id }) => id === payload.windowId);
       void window?.setTitle(payload.title ? `${productName} - ${payload.title}` : productName);
+    });
+  },
+
+  function* openFixedPages(app) {
+    yield takeEvery(redirectTo.type, ({ payload: page }: ReturnType<typeof redirectTo>) => {
+      if (isFixedPage(page)) return openExternalLink(app, linkToFixedPage(page));
     });
   },
 

@@ -1,7 +1,7 @@
 import type { Action } from "#shared/actions/create-action.ts";
 import { processLost } from "#shared/actions/settle-abandoned-requests.ts";
 import type { BootData } from "#shared/boot-data.ts";
-import { ACTION_CHANNEL, BOOT_CHANNEL, REPLICA_READY_CHANNEL } from "#shared/channels.ts";
+import { ACTION_CHANNEL, BOOT_CHANNEL, FINISH_CHANNEL, REPLICA_READY_CHANNEL } from "#shared/channels.ts";
 import type { Link, WrittenEvent } from "#shared/link/link.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { MainStore } from "../application/main-store.ts";
@@ -20,7 +20,9 @@ export class ReplicaFeed implements ActionTarget {
   #link: Link | undefined;
   #windowId: number | undefined;
   /** Armed until the replica has taken its snapshot and listens. */
-  #handOver: { initialState: RootState; actionBuffer: WrittenEvent[] } | undefined;
+  #handOver:
+    | { initialState: RootState; actionBuffer: WrittenEvent[]; taken: PromiseWithResolvers<void> }
+    | undefined;
 
   constructor(store: MainStore, getBootData: GetBootData) {
     this.#store = store;
@@ -35,9 +37,10 @@ export class ReplicaFeed implements ActionTarget {
     this.#windowId = bootData.windowId;
     link.on<Action>(ACTION_CHANNEL, (action) => void this.#store.dispatch(action));
     link.on(REPLICA_READY_CHANNEL, () => {
-      const { actionBuffer } = this.#handOver!;
+      const { actionBuffer, taken } = this.#handOver!;
       this.#handOver = undefined;
       for (const action of actionBuffer) link.emitWritten(action);
+      taken.resolve();
     });
     void link.closed.then(() => {
       if (this.#link === link && !this.#handOver) this.#startOver();
@@ -50,6 +53,12 @@ export class ReplicaFeed implements ActionTarget {
     else this.#link?.emitWritten(action);
   }
 
+  /** Hangs up once the replica has been sent everything up to now, also when it is only just starting. */
+  async finish(): Promise<void> {
+    await this.#handOver?.taken.promise;
+    this.#link?.emit(FINISH_CHANNEL);
+  }
+
   /** Whatever the replica had taken on is lost with it. */
   #startOver(): void {
     this.#arm();
@@ -57,6 +66,10 @@ export class ReplicaFeed implements ActionTarget {
   }
 
   #arm(): void {
-    this.#handOver = { initialState: this.#store.getState(), actionBuffer: [] };
+    this.#handOver = {
+      initialState: this.#store.getState(),
+      actionBuffer: [],
+      taken: Promise.withResolvers(),
+    };
   }
 }

@@ -1,5 +1,5 @@
 import type { Bounds } from "#native/desktop-shell/browser/browser-page.ts";
-import type { WindowOptions } from "#native/desktop-shell/desktop-shell.ts";
+import type { WindowOptions } from "#native/desktop-shell/launch.ts";
 
 export const minimumPrimarySize = { width: 720, height: 440 };
 

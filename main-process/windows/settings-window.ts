@@ -34,12 +34,12 @@ export function* watchSettingsWindow(app: MainApplication): Workflow {
 }
 
 function openWindow(app: MainApplication): AppWindow {
-  const shellWindow = app.shell.openWindow({
-    id: settingsWindowId,
+  const options = {
     page: "ui-process/src/settings-process/main.html",
     query: { type: "preferences" },
     bounds: placeByFocusedWindow(app.shell.focusedWindow, size, size) ?? size,
-  });
+  };
+  const shellWindow = app.shell.openWindow(options, settingsWindowId);
   const window = new AppWindow(shellWindow, { ...app.windowServices, type: "preferences" });
   window.load().catch(() => window.destroy());
   return window;

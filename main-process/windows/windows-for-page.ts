@@ -1,6 +1,8 @@
 import { z } from "zod";
 import type { ConnectionInNewWindow } from "#shared/actions/windows.ts";
 import type { Windows } from "#shared/bridge-modules.ts";
+import { endpoints } from "#shared/endpoints.ts";
+import { linkToFixedPage } from "#shared/fixed-pages.ts";
 import type { MainApplication } from "../application/main-application.ts";
 import { openExternalLink } from "./open-external-link.ts";
 
@@ -12,6 +14,8 @@ const connectionList = z.array(
 export function windowsForPage(app: MainApplication, windowId: number): Windows {
   return {
     openExternalLink: (link) => openExternalLink(app, link),
+    openFixedPage: (page) => openExternalLink(app, linkToFixedPage(page)),
+    getSupportAddress: () => endpoints.supportEmail,
     async openConnectionsInNewWindow(connections) {
       if (!connectionList.safeParse(connections).success) return;
       await app.makeNewPrimaryWindow(connections as ConnectionInNewWindow[]);

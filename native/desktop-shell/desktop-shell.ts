@@ -1,31 +1,9 @@
 import { EventEmitter } from "node:events";
-import { join } from "node:path";
 import { Browser, type PageCrash } from "./browser/browser.ts";
 import type { Bounds, BrowserPage } from "./browser/browser-page.ts";
+import { browserFolder, type Launch, type WindowOptions, windowAddress } from "./launch.ts";
 import { BLANK_PAGE, PageServer } from "./pages/page-server.ts";
 import { ShellWindow } from "./shell-window.ts";
-import { type InstanceLock, takeInstanceLock } from "./single-instance.ts";
-
-export interface ShellOptions {
-  userDataPath: string;
-  /** What a running instance gets instead of a second start. */
-  args: string[];
-  /** The folder of the built pages; asked for before each page is served. */
-  pagesFolder: () => Promise<string>;
-  /** The id of the first window: lower ones belong to processes without one. */
-  firstWindowId: number;
-  /** Lets a test click through the windows. */
-  hasDebuggingPort: boolean;
-}
-
-export interface WindowOptions {
-  /** Path of the page, without its query. */
-  page: string;
-  query?: Record<string, string>;
-  bounds: Bounds;
-  /** Counted on by the shell unless the window has a fixed one. */
-  id?: number;
-}
 
 /** Given to listeners of "will-quit", which may stop the quitting there. */
 export class QuitEvent {
@@ -53,29 +31,27 @@ export class DesktopShell extends EventEmitter<{
   quit: [];
 }> {
   readonly pages: PageServer;
-  readonly #options: ShellOptions;
-  readonly #lock: InstanceLock;
+  /** The window with which the program was launched. */
+  readonly firstWindow: ShellWindow;
+  readonly #launch: Launch;
   readonly #windows = new Map<number, ShellWindow>();
   readonly #windowsByTarget = new Map<string, ShellWindow>();
   readonly #finalTasks: (() => Promise<void>)[] = [];
-  #browser: Browser | undefined;
+  #browser: Browser;
   #nextWindowId: number;
   #focusedId: number | undefined;
   #isQuitting = false;
 
-  /** Nothing when another instance runs; it has the arguments then. */
-  static async start(options: ShellOptions): Promise<DesktopShell | undefined> {
-    const lock = await takeInstanceLock(options.userDataPath, options.args);
-    return lock && new DesktopShell(options, lock, await PageServer.listen(options.pagesFolder));
-  }
-
-  private constructor(options: ShellOptions, lock: InstanceLock, pages: PageServer) {
+  /** `pagesFolder` tells where the built pages lie; it is asked before each one is served. */
+  constructor(launch: Launch, pagesFolder: () => Promise<string>) {
     super();
-    this.#options = options;
-    this.#lock = lock;
+    const { options, server, browser } = launch;
+    this.#launch = launch;
+    this.pages = new PageServer(server, pagesFolder);
+    this.#browser = this.#take(browser);
     this.#nextWindowId = options.firstWindowId;
-    this.pages = pages;
-    pages.onConnection("link", (id, channel) => {
+    this.firstWindow = this.#addWindow(this.#nextWindowId++, browser.firstPage);
+    this.pages.onConnection("link", (id, channel) => {
       const window = this.#windows.get(Number(id));
       if (window) window.connect(channel);
       else channel.close();
@@ -84,7 +60,7 @@ export class DesktopShell extends EventEmitter<{
 
   /** Tells the arguments of every further start of the program, those before this call too. */
   onSecondInstance(listener: (args: string[]) => void): void {
-    this.#lock.onSecondInstance(listener);
+    this.#launch.lock.onSecondInstance(listener);
   }
 
   get windows(): ShellWindow[] {
@@ -95,10 +71,13 @@ export class DesktopShell extends EventEmitter<{
     return this.#focusedId === undefined ? undefined : this.#windows.get(this.#focusedId);
   }
 
-  /** Gives the window at once; the browser makes it meanwhile. */
-  openWindow({ page, query = {}, bounds, id = this.#nextWindowId++ }: WindowOptions): ShellWindow {
-    const address = `${this.pages.origin}/${page}?${new URLSearchParams({ ...query, id: String(id) })}`;
-    const opened = this.#openPage(address, bounds);
+  /** Gives the window at once; the browser makes it meanwhile. Some windows have an id of their own. */
+  openWindow(options: WindowOptions, id: number = this.#nextWindowId++): ShellWindow {
+    const address = windowAddress(this.pages.origin, options, id);
+    return this.#addWindow(id, this.#openPage(address, options.bounds));
+  }
+
+  #addWindow(id: number, opened: Promise<BrowserPage>): ShellWindow {
     const window = new ShellWindow(id, opened);
     this.#windows.set(id, window);
     opened.then(
@@ -154,29 +133,26 @@ export class DesktopShell extends EventEmitter<{
 
   /** Ends the browser and makes room for another instance. */
   async close(): Promise<void> {
-    await this.#browser?.close();
+    await this.#browser.close();
     this.pages.close();
-    this.#lock.release();
+    this.#launch.lock.release();
   }
 
   async #openPage(address: string, bounds: Bounds): Promise<BrowserPage> {
-    if (this.#browser?.isInUse) {
+    if (this.#browser.isInUse) {
       await this.#giveKey(this.#browser);
       return this.#browser.openPage(address, bounds);
     }
     // One that has lost its last window ends by itself, and holds the profile until then.
-    if (this.#browser) await this.#browser.close();
-    this.#browser = this.#startBrowser(address, bounds);
-    return this.#browser.page(address);
+    await this.#browser.close();
+    const { userDataPath, hasDebuggingPort } = this.#launch.options;
+    const profileFolder = browserFolder(userDataPath);
+    this.#browser = this.#take(new Browser({ profileFolder, address, bounds, hasDebuggingPort }));
+    return this.#browser.firstPage;
   }
 
-  #startBrowser(address: string, bounds: Bounds): Browser {
-    const browser = new Browser({
-      profileFolder: join(this.#options.userDataPath, "browser"),
-      address,
-      bounds,
-      hasDebuggingPort: this.#options.hasDebuggingPort,
-    });
+  /** From now on the browser has what our pages need, and we hear of what happens to them. */
+  #take(browser: Browser): Browser {
     this.pages.admitFirstVisit(this.#giveKey(browser));
     browser
       .send("Browser.grantPermissions", {
@@ -194,7 +170,7 @@ export class DesktopShell extends EventEmitter<{
       window.emit("crashed", crash);
       this.emit("pageGone", window, crash);
     });
-    browser.on("died", (lastWords) => {
+    void browser.died.then((lastWords) => {
       if (!this.#isQuitting) this.emit("browserGone", lastWords);
     });
     return browser;

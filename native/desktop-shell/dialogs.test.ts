@@ -9,25 +9,25 @@ import { getPagesFolder } from "../../main-process/pages-folder.ts";
 import { DesktopShell } from "./desktop-shell.ts";
 import { chooseFiles, showMessageBox } from "./dialogs.ts";
 import type { FileChoice } from "./file-choice.ts";
+import { launch } from "./launch.ts";
 import type { MessageBox } from "./message-box.ts";
 
 async function startShell(t: TestContext) {
   process.env.DISPLAY = await virtualScreen();
   const userDataPath = temporaryFolder(t);
-  const shell = await DesktopShell.start({
+  const launched = await launch({
     userDataPath,
     args: [],
-    pagesFolder: getPagesFolder,
+    firstWindow: {
+      page: "ui-process/src/shell-dialogs/main.html",
+      bounds: { width: 900, height: 700 },
+    },
     firstWindowId: 3,
     hasDebuggingPort: true,
   });
-  assert.ok(shell);
+  const shell = new DesktopShell(launched!, getPagesFolder);
   t.after(() => shell.close());
-  // A window stays open, as a browser without any would end between two dialogs.
-  const window = shell.openWindow({
-    page: "ui-process/src/shell-dialogs/main.html",
-    bounds: { width: 900, height: 700 },
-  });
+  const window = shell.firstWindow;
   window.onConnected(() => {});
   await window.loaded;
   const context = await connectToWindows(t, userDataPath);

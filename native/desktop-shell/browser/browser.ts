@@ -47,9 +47,12 @@ export class Browser extends EventEmitter<{
   pageCrashed: [targetId: string, crash: PageCrash];
   /** A page has opened a window that nobody here asked for. */
   strangeWindow: [targetId: string];
-  /** It has ended by itself while it showed windows; these are the last lines that it wrote. */
-  died: [lastWords: string];
 }> {
+  /** The window with which it started. */
+  readonly firstPage: Promise<BrowserPage>;
+  /** Settles only when it ends by itself while it shows windows: with the last lines that it wrote. */
+  readonly died: Promise<string>;
+  readonly #dying = Promise.withResolvers<string>();
   #pipe: DebuggingPipe;
   #process: ChildProcess;
   #profileFolder: string;
@@ -71,6 +74,9 @@ export class Browser extends EventEmitter<{
     super();
     const { profileFolder, address, bounds, hasDebuggingPort } = options;
     this.#profileFolder = profileFolder;
+    this.died = this.#dying.promise;
+    this.firstPage = this.#awaitPage(address);
+    this.firstPage.catch(() => {});
     this.#process = this.#run([
       ...flags,
       ...(hasDebuggingPort ? ["--remote-debugging-port=0"] : []),
@@ -107,16 +113,9 @@ export class Browser extends EventEmitter<{
     return this.#pages.size + this.#awaited.size > 0;
   }
 
-  /** The window that shows the address, once the browser has made it. */
-  page(address: string): Promise<BrowserPage> {
-    const awaited = this.#awaited.get(address) ?? Promise.withResolvers<BrowserPage>();
-    this.#awaited.set(address, awaited);
-    return awaited.promise;
-  }
-
   /** Opens a further window. */
   async openPage(address: string, { x, y, width, height }: Bounds): Promise<BrowserPage> {
-    const opened = this.page(address);
+    const opened = this.#awaitPage(address);
     // A foreign page must not learn our address, and the browser would keep our key from what it opens.
     const opener = [...this.#pages.values()].find(({ isForeign }) => !isForeign);
     if (opener) {
@@ -148,8 +147,15 @@ export class Browser extends EventEmitter<{
     clearTimeout(patience);
   }
 
+  /** The window that shows the address, once the browser has made it. */
+  #awaitPage(address: string): Promise<BrowserPage> {
+    const awaited = Promise.withResolvers<BrowserPage>();
+    this.#awaited.set(address, awaited);
+    return awaited.promise;
+  }
+
   #end(): void {
-    if (this.isInUse && !this.#isClosing) this.emit("died", this.#lastWords);
+    if (this.isInUse && !this.#isClosing) this.#dying.resolve(this.#lastWords);
     const error = new BrowserGoneError("The browser has ended.");
     for (const awaited of this.#awaited.values()) awaited.reject(error);
     this.#awaited.clear();

@@ -6,13 +6,14 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { HeldServer } from "./held-server.ts";
 import { PageServer } from "./page-server.ts";
 
 test("only our own browser's pages get an answer", async (t) => {
   const folder = temporaryFolder(t);
   writeFileSync(join(folder, "page.html"), '<style nonce="__NONCE__"></style>');
   writeFileSync(join(folder, "..", "secret.html"), "secret");
-  const server = await PageServer.listen(async () => folder);
+  const server = new PageServer(await HeldServer.listen(), async () => folder);
   t.after(() => server.close());
   const connected: string[] = [];
   server.onConnection("link", (name) => connected.push(name));
@@ -65,7 +66,7 @@ test("only our own browser's pages get an answer", async (t) => {
 });
 
 test("the first visit waits until the browser has the key", async (t) => {
-  const server = await PageServer.listen(async () => "");
+  const server = new PageServer(await HeldServer.listen(), async () => "");
   t.after(() => server.close());
   const { host, port } = new URL(server.origin);
   const keyGiven = Promise.withResolvers<void>();

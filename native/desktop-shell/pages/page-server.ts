@@ -1,12 +1,12 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
-import { once } from "node:events";
 import { readFile } from "node:fs/promises";
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import type { AddressInfo, Socket } from "node:net";
+import type { IncomingMessage, Server, ServerResponse } from "node:http";
+import type { Socket } from "node:net";
 import { extname, join, normalize } from "node:path";
 import { WebSocketServer } from "ws";
 import type { Channel } from "#shared/link/channel.ts";
 import { webSocketChannel } from "#shared/link/web-socket-channel.ts";
+import type { HeldServer } from "./held-server.ts";
 
 /** An empty page, from which a window goes on to a foreign one. */
 export const BLANK_PAGE = "blank";
@@ -23,6 +23,8 @@ const contentTypes: Record<string, string> = {
   ".svg": "image/svg+xml",
   ".png": "image/png",
   ".woff2": "font/woff2",
+  ".woff": "font/woff",
+  ".ttf": "font/ttf",
   ".wasm": "application/wasm",
 };
 
@@ -45,8 +47,8 @@ const contentPolicy = (nonce: string) =>
 export type UpgradeHandler = (name: string, request: IncomingMessage, socket: Socket, head: Buffer) => void;
 
 /**
- * Serves the program's pages and their connections, to our own browser alone: it listens on this machine only,
- * under a host name nobody knows, and answers nobody who lacks the key that the browser was given.
+ * Serves the program's pages and their connections to our own browser alone: it answers nobody who doesn't know
+ * the host's name, or lacks the key that the browser was given.
  */
 export class PageServer {
   readonly origin: string;
@@ -58,18 +60,13 @@ export class PageServer {
   readonly #upgrades = new Map<string, UpgradeHandler>();
   readonly #webSockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 31 - 1 });
 
-  static async listen(pagesFolder: () => Promise<string>): Promise<PageServer> {
-    const server = createServer().listen(0, "127.0.0.1");
-    await once(server, "listening");
-    return new PageServer(server, pagesFolder);
-  }
-
-  private constructor(server: Server, pagesFolder: () => Promise<string>) {
+  constructor(held: HeldServer, pagesFolder: () => Promise<string>) {
+    const { server, host, origin } = held;
     this.#server = server;
+    this.#host = host;
+    this.origin = origin;
     this.#pagesFolder = pagesFolder;
-    this.#host = `${randomBytes(16).toString("hex")}.localhost:${(server.address() as AddressInfo).port}`;
-    this.origin = `http://${this.#host}`;
-    server.on("request", (request, response) => {
+    held.answer((request, response) => {
       this.#answer(request, response).catch(() => response.destroy());
     });
     server.on("upgrade", (request, socket: Socket, head) => this.#upgrade(request, socket, head));

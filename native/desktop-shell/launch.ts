@@ -1,0 +1,54 @@
+import { join } from "node:path";
+import { Browser } from "./browser/browser.ts";
+import type { Bounds } from "./browser/browser-page.ts";
+import { HeldServer } from "./pages/held-server.ts";
+import { type InstanceLock, takeInstanceLock } from "./single-instance.ts";
+
+export interface WindowOptions {
+  /** Path of the page, without its query. */
+  page: string;
+  query?: Record<string, string>;
+  bounds: Bounds;
+}
+
+export interface LaunchOptions {
+  userDataPath: string;
+  /** What a running instance gets instead of a second start. */
+  args: string[];
+  firstWindow: WindowOptions;
+  /** Further windows count on from here; lower ids belong to processes without a window. */
+  firstWindowId: number;
+  /** Lets a test click through the windows. */
+  hasDebuggingPort: boolean;
+}
+
+export interface Launch {
+  options: LaunchOptions;
+  lock: InstanceLock;
+  server: HeldServer;
+  browser: Browser;
+}
+
+/**
+ * The first steps of a start: makes sure that this is the one instance, and sends the browser off to the first
+ * window. The browser takes longest to come up, so this module loads nothing else. Gives nothing when another
+ * instance runs; it has the arguments then.
+ */
+export async function launch(options: LaunchOptions): Promise<Launch | undefined> {
+  const { userDataPath, args, firstWindow, firstWindowId, hasDebuggingPort } = options;
+  const lock = await takeInstanceLock(userDataPath, args);
+  if (!lock) return undefined;
+  const server = await HeldServer.listen();
+  const browser = new Browser({
+    profileFolder: browserFolder(userDataPath),
+    address: windowAddress(server.origin, firstWindow, firstWindowId),
+    bounds: firstWindow.bounds,
+    hasDebuggingPort,
+  });
+  return { options, lock, server, browser };
+}
+
+export const browserFolder = (userDataPath: string) => join(userDataPath, "browser");
+
+export const windowAddress = (origin: string, { page, query }: WindowOptions, id: number) =>
+  `${origin}/${page}?${new URLSearchParams({ ...query, id: String(id) })}`;
