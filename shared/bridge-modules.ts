@@ -5,6 +5,7 @@ import type {
   UTILITY_PROCESSES_MODULE,
   WINDOWS_MODULE,
 } from "./channels.ts";
+import type { FixedPage } from "./fixed-pages.ts";
 import type { CrashReport } from "./logger/crash-reporting.ts";
 import type { SecureEnclaveModule } from "./secure-enclave/secure-enclave-operations.ts";
 
@@ -28,6 +29,8 @@ export interface ExternalLink {
 export interface Windows {
   /** Shows a website, or starts a mail. Addresses of any other kind are refused. */
   openExternalLink(link: ExternalLink): Promise<void>;
+  openFixedPage(page: FixedPage): Promise<void>;
+  getSupportAddress(): string;
   openConnectionsInNewWindow(connections: ConnectionInNewWindow[]): Promise<void>;
   /** Opens the application menu at a point of the asking window. */
   popUpMenu(x: number, y: number): void;

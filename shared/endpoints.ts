@@ -17,6 +17,7 @@ export const endpoints = {
   /** Where users manage their account and sign in by other services. */
   accountSite: address("VELLMAR_ACCOUNT_SITE", `${cloudService}/account`),
   productSite: address("VELLMAR_PRODUCT_SITE", `${cloudService}/about`),
+  supportEmail: variables.VELLMAR_SUPPORT_EMAIL || "support@localhost",
   /** Without an address, crash reports stay on this machine. */
   crashReports: address("VELLMAR_CRASH_REPORTS_URL", ""),
   /** Without an address, there are no updates. */

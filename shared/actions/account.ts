@@ -91,6 +91,7 @@ export const ssoSignUp = createRequest<
   unknown,
   AccountFailure
 >("SSO_SIGN_UP");
+export const signUpAndCreateTeam = createRequest<unknown, unknown, AccountFailure>("SIGN_UP_AND_CREATE_TEAM");
 export const detectSsoAction = createRequest<
   { firebase_token?: string; apple_id_token?: string },
   { action: string; email: string; firebase_token: string },

@@ -1,5 +1,5 @@
 import type { LiveTerminalLink, SharedHostLink, SshLink } from "../links/deeplink.ts";
-import { createAction } from "./create-action.ts";
+import { createAction, createLocalAction } from "./create-action.ts";
 
 /** Each names the window that shall open what the link stands for. */
 export const openSharedHostFromDeepLink = createAction<{ windowId: number } & SharedHostLink>(
@@ -11,5 +11,10 @@ export const openSshAddressFromDeepLink = createAction<{ windowId: number } & Ss
 export const openMultiplayerTerminalFromDeepLink = createAction<
   { windowId: number; connectionOrigin: string } & LiveTerminalLink
 >("OPEN_MULTIPLAYER_TERMINAL_FROM_DEEP_LINK");
+
+/** Joins a shared terminal in the window that dispatches it. */
+export const openMultiplayerTerminal = createLocalAction<{ connectionOrigin: string } & LiveTerminalLink>(
+  "OPEN_MULTIPLAYER_TERMINAL",
+);
 
 export const openKeyloomFromDeepLink = createAction("OPEN_KEYLOOM_FROM_DEEP_LINK");

@@ -41,4 +41,4 @@ export function createReplica<State extends RootState = RootState>(
   };
 }
 
-export type Replica = ReturnType<typeof createReplica>;
+export type Replica<State extends RootState = RootState> = ReturnType<typeof createReplica<State>>;

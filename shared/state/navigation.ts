@@ -60,6 +60,8 @@ export const fanOutPath = createAction<{ path: string; windowId: number }>("FAN_
 export const toggleUiBlock = createAction("TOGGLE_UI_BLOCK");
 
 export const openTab = createLocalAction<string>("OPEN_TAB");
+/** The user closes a tab of this window. Whoever shows it ends what runs in it and then removes the tab. */
+export const closeTab = createLocalAction<string>("CLOSE_TAB");
 export const openHostForm = createLocalAction<unknown>("OPEN_HOST_FORM");
 export const openLocalTerminal = createAction<{ windowId: number }>("OPEN_LOCAL_TERMINAL");
 export const openVaultsTab = createAction<{ windowId: number }>("OPEN_VAULTS_TAB");
@@ -135,6 +137,8 @@ export const navigation = createReducer(initialState, (builder) =>
       },
     ),
 );
+
+export const isTabPath = (path: string): boolean => path.startsWith(TABS_PATH);
 
 export const currentPathSelector = (state: RootState) => state.navigation.localPath;
 

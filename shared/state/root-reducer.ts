@@ -11,6 +11,7 @@ import { experiments } from "./experiments.ts";
 import { history } from "./history.ts";
 import { identitySuggestions } from "./identity-suggestions.ts";
 import { inAppMessages } from "./in-app-messages.ts";
+import { keyloom } from "./keyloom.ts";
 import { layout } from "./layout.ts";
 import { lifecycle, rehydrate } from "./lifecycle.ts";
 import { localTerminalPath } from "./local-terminal-path.ts";
@@ -53,6 +54,7 @@ const replicatedSlices = {
   history,
   identitySuggestions,
   inAppMessages,
+  keyloom,
   layout,
   lifecycle,
   localTerminalPath,

@@ -1,3 +1,4 @@
+import { watchSettingsNavigation } from "../navigation/watch-settings-navigation.ts";
 import { openWindow } from "../window/open-window.tsx";
 
-openWindow(<main>Settings</main>);
+openWindow(<main>Settings</main>, watchSettingsNavigation);

@@ -1,3 +1,4 @@
+import { watchAppNavigation } from "../navigation/watch-app-navigation.ts";
 import { MenuButton } from "../title-bar/menu-button.tsx";
 import { openWindow } from "../window/open-window.tsx";
 
@@ -5,4 +6,5 @@ openWindow(
   <main style={{ height: "100%", background: "var(--entity-grid-background)" }}>
     <MenuButton />
   </main>,
+  watchAppNavigation,
 );

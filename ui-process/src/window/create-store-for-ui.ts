@@ -1,11 +1,22 @@
+import type { Saga } from "redux-saga";
+import type { Workflow } from "#shared/actions/requests.ts";
 import { createReplica, type Replica } from "#shared/relay/create-replica.ts";
+import { createRootReducer } from "#shared/state/root-reducer.ts";
+import { keepRunning, watchCrashReportUser } from "#shared/workflow-errors.ts";
 import { bootData } from "../../../page-bridge/boot-data.ts";
 import { mainLink } from "../../../page-bridge/main-link.ts";
+import { dialogPromisify } from "../dialogs/dialog-promisify.tsx";
+import { slider } from "../navigation/slider.ts";
 import { watchShortcutsInUI } from "../shortcuts/watch-shortcuts.ts";
 import { watchUiChanges } from "./watch-ui-changes.ts";
 import { windowId } from "./window-identity.ts";
 
-export type StoreForUi = Pick<Replica, "runner" | "store">;
+/** What concerns this window alone. */
+const reducer = createRootReducer({ slider });
+
+/** The shared state as this window holds it, with its own part. */
+export type UiState = ReturnType<typeof reducer>;
+export type StoreForUi = Pick<Replica<UiState>, "runner" | "store">;
 
 declare global {
   /** For whoever looks into a running window, or tests it. */
@@ -13,12 +24,14 @@ declare global {
 }
 
 /** The workflows that live as long as a window, whatever it shows. */
-const windowWorkflows = [watchUiChanges, watchShortcutsInUI];
+const windowWorkflows = [watchCrashReportUser, watchUiChanges, watchShortcutsInUI];
 
 /** Builds this window's copy of the state, which follows the main process from now on. */
-export function createStoreForUi(): StoreForUi {
-  const { runner, store, follow } = createReplica(mainLink, { windowId: windowId(), state: bootData.state });
-  for (const workflow of windowWorkflows) runner.run(workflow);
+export function createStoreForUi(watchNavigation: () => Workflow): StoreForUi {
+  const boot = { windowId: windowId(), state: bootData.state };
+  const { runner, store, follow } = createReplica(mainLink, boot, reducer);
+  dialogPromisify.setContexts(runner, store);
+  for (const workflow of [...windowWorkflows, watchNavigation]) runner.run(keepRunning(workflow) as Saga);
   follow();
   globalThis.storeForUi = { runner, store };
   return { runner, store };

@@ -2,8 +2,10 @@ import "../kit/stylesheet.css";
 import "./window.css";
 import { type ReactNode, useEffect } from "react";
 import { createRoot } from "react-dom/client";
+import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { bootData } from "../../../page-bridge/boot-data.ts";
+import { DialogsManager } from "../dialogs/dialogs-manager.tsx";
 import { drawShellParts } from "../shell-parts/shell-parts.tsx";
 import { suppressBrowserHabits } from "./browser-habits.ts";
 import { CommonProviders } from "./common-providers.tsx";
@@ -14,11 +16,11 @@ import { ViewFailure } from "./view-failure.tsx";
 import { watchFullScreenMode } from "./watch-full-screen-mode.ts";
 
 /** Starts everything that a window needs whatever it shows, then shows the view. */
-export function openWindow(view: ReactNode): void {
+export function openWindow(view: ReactNode, watchNavigation: () => Workflow): void {
   setupUncaughtExceptionsHandlers();
   suppressBrowserHabits();
   document.body.classList.add(bootData.environment.platform);
-  const replica = createStoreForUi();
+  const replica = createStoreForUi(watchNavigation);
   reportFocus();
   drawShellParts();
   watchFullScreenMode();
@@ -33,6 +35,7 @@ export function openWindow(view: ReactNode): void {
   root.render(
     <CommonProviders {...replica}>
       {view}
+      <DialogsManager />
       <ReportReady />
     </CommonProviders>,
   );

@@ -1,12 +1,15 @@
 import { logger } from "#shared/logger/logger.ts";
 
-/** Raised by the browser when a layout settles a frame later; nothing is wrong then. */
-const harmlessError = "ResizeObserver loop limit exceeded";
+/** Raised by the browser, in this or that version's words, when a layout settles a frame later: nothing is wrong. */
+const ignoreList = [
+  "ResizeObserver loop limit exceeded",
+  "ResizeObserver loop completed with undelivered notifications.",
+];
 
 /** The only place where failures that nobody caught are reported. */
 export function setupUncaughtExceptionsHandlers(): void {
   addEventListener("error", ({ message, error }) => {
-    if (message !== harmlessError) logger.exception("Unhandled Error", error);
+    if (!ignoreList.includes(message)) logger.exception("Unhandled Error", error);
   });
   addEventListener("unhandledrejection", ({ reason }) => {
     logger.exception("Unhandled Promise Rejection", reason);

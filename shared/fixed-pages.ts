@@ -1,0 +1,33 @@
+import { endpoints } from "./endpoints.ts";
+
+const ofProduct = (path: string, title: string) => ({ site: endpoints.productSite, path, title });
+
+/** The maker's pages to which the program leads, by the names under which they are asked for. */
+const fixedPages = {
+  Support: ofProduct("support", "Support"),
+  SupportForm: ofProduct("support/request", "Contact Support"),
+  OtherTypeSupportForm: ofProduct("support/request/other", "Contact Support"),
+  Documentation: ofProduct("documentation", "Documentation"),
+  ConnectionTroubleshooting: ofProduct("documentation/connection-issues", "Connection Troubleshooting"),
+  Synchronization: ofProduct("documentation/synchronization", "Synchronization"),
+  NewEncryption: ofProduct("documentation/encryption", "Encryption"),
+  Authy: ofProduct("documentation/authy", "Authy"),
+  Changelog: ofProduct("changelog", "Changelog"),
+  Beta: ofProduct("beta", "Beta"),
+  SuggestNewTheme: ofProduct("suggest-theme", "Suggest a Theme"),
+  TermsOfUse: ofProduct("terms", "Terms of Service"),
+  PrivacyPolicy: ofProduct("privacy", "Privacy Policy"),
+  AppStore: ofProduct("mobile/ios", "App Store"),
+  GoogleStore: ofProduct("mobile/android", "Google Play"),
+  ManageTeam: { site: endpoints.accountSite, path: "team", title: "Manage Team" },
+};
+
+export type FixedPage = keyof typeof fixedPages;
+
+export const isFixedPage = (name: string): name is FixedPage => Object.hasOwn(fixedPages, name);
+
+/** For the main process, which alone knows the addresses of this installation. */
+export function linkToFixedPage(page: FixedPage): { title: string; url: string } {
+  const { site, path, title } = fixedPages[page];
+  return { title, url: `${site}/${path}` };
+}
