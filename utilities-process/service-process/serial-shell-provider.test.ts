@@ -4,6 +4,7 @@ import { once } from "node:events";
 import { createReadStream, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setTimeout as delay } from "node:timers/promises";
 import { startServiceHost } from "#testing/service-host.ts";
 import { testConnection } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -14,9 +15,9 @@ import { toSerialPortOptions } from "./serial-shell-provider.ts";
 test("a serial line carries text both ways and tells when it is cut", async (t) => {
   const folder = temporaryFolder(t);
   const [ours, theirs] = [join(folder, "ours"), join(folder, "theirs")];
-  const cable = spawn("socat", ["-d", "-d", `pty,raw,echo=0,link=${ours}`, `pty,raw,echo=0,link=${theirs}`]);
+  const cable = spawn("socat", [`pty,raw,echo=0,link=${ours}`, `pty,raw,echo=0,link=${theirs}`]);
   t.after(() => cable.kill());
-  while (!existsSync(ours) || !existsSync(theirs)) await once(cable.stderr, "data");
+  while (!existsSync(ours) || !existsSync(theirs)) await delay(10);
 
   const { client } = await (await startServiceHost(t)).connect();
   const serialOptions = { path: ours, baudRate: 0, charset: "KOI8-R" };

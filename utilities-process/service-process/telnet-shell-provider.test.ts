@@ -30,9 +30,9 @@ test("a stored login is given once to a real Telnet server", async (t) => {
     echo 'Last login: ' yesterday
     printf 'login: '; read name
     printf 'Password: '; stty -echo; read password; stty echo
-    echo "<$name $password $TERM $(stty size)>"
+    echo "<$name $password $TERM>"
     printf 'login: '; read again
-    echo "again $again"; read size; stty size`;
+    echo "again $again $(stty size)"; read size; stty size`;
   writeFileSync(login, script);
   chmodSync(login, 0o700);
   const host = await startServer(t, (socket) => {
@@ -44,10 +44,10 @@ test("a stored login is given once to a real Telnet server", async (t) => {
   const { connection, ends } = testConnection(t, host, {}, { protocol: "telnet" });
   const shell = await openShell(client, connection, { columns: 91, rows: 31 });
 
-  await shell.waitFor(/<ada secret xterm-256color 31 91>[\s\S]*login: $/i);
-  shell.sendSize(70, 20);
+  await shell.waitFor(/<ada secret xterm-256color>[\s\S]*login: $/i);
   shell.sendData("typed\r");
-  await shell.waitFor("again typed");
+  await shell.waitFor("again typed 31 91");
+  shell.sendSize(70, 20);
   shell.sendData("\r");
   await shell.waitFor("20 70");
   await shell.done;
