@@ -6,6 +6,8 @@ export const ACTION_CHANNEL = "action";
 export const BOOT_CHANNEL = "boot";
 /** The answer to it: from now on the actions since then can come. */
 export const REPLICA_READY_CHANNEL = "replica-ready";
+/** Main to the background process, after the last action: it shall save what it holds and end. */
+export const FINISH_CHANNEL = "finish";
 /** One device setting that has changed, to main and from it. */
 export const DEVICE_SETTING_CHANNEL = "device-setting";
 /** Main's module that tells when the device settings are on disk. */

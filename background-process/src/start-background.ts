@@ -1,3 +1,4 @@
+import { FINISH_CHANNEL } from "#shared/channels.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { Link } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
@@ -20,8 +21,10 @@ const stopPersisting = persistState(store, bootData.state.app.userDataPath);
 store.dispatch(setAuthorized(true));
 publishShortcuts(store.dispatch);
 
-// The main process has gone, or asks us to end by hanging up.
-await mainLink.closed;
+const finished = new Promise<void>((resolve) => {
+  mainLink.on(FINISH_CHANNEL, () => resolve());
+});
+await Promise.race([finished, mainLink.closed]);
 stopPersisting();
 await logger.flush(2000);
 process.exit(0);

@@ -53,7 +53,7 @@ export class ReplicaFeed implements ActionTarget {
     else this.#link?.emitWritten(action);
   }
 
-  /** Hangs up once the replica has been sent everything up to now, also when it is only just starting. */
+  /** Asks the replica to end once it has everything up to now, also when it is only just starting. */
   async finish(): Promise<void> {
     await this.#handOver?.taken.promise;
     this.#link?.emit(FINISH_CHANNEL);
