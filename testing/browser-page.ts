@@ -6,6 +6,7 @@ import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { chromium, type Page } from "playwright-core";
 import { build } from "rolldown";
+import { HeldServer } from "#native/desktop-shell/pages/held-server.ts";
 import { PageServer } from "#native/desktop-shell/pages/page-server.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
@@ -41,7 +42,7 @@ export async function openServedPage(
   const folder = temporaryFolder(test);
   writeFileSync(join(folder, "script.js"), await buildScript(modulePath));
   writeFileSync(join(folder, "page.html"), html);
-  const pages = await PageServer.listen(async () => folder);
+  const pages = new PageServer(await HeldServer.listen(), async () => folder);
   test.after(() => pages.close());
   const page = await openPage(test);
   const { name, value } = pages.cookie as { name: string; value: string };
