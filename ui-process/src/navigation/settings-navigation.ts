@@ -1,12 +1,10 @@
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { settingsScreens } from "./screens.tsx";
 
 export const ACCOUNT_PATH = "/account";
-
-/** The pages that the settings window has. */
-const paths = [ACCOUNT_PATH];
 
 /** Tells which page a request for a path leads to. */
 export const settingsNavigationSelector = (_state: RootState) => ({
   sanitizePath: (path: string | undefined): string =>
-    path !== undefined && paths.includes(path) ? path : ACCOUNT_PATH,
+    settingsScreens.find((screen) => screen.path === path)?.path ?? ACCOUNT_PATH,
 });

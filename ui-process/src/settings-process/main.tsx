@@ -1,4 +1,5 @@
 import { watchSettingsNavigation } from "../navigation/watch-settings-navigation.ts";
 import { openWindow } from "../window/open-window.tsx";
+import { SettingsWindow } from "../window/settings-window.tsx";
 
-openWindow(<main>Settings</main>, watchSettingsNavigation);
+openWindow(<SettingsWindow />, watchSettingsNavigation);

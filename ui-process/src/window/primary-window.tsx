@@ -1,0 +1,87 @@
+import { useMemo } from "react";
+import { useDispatch, useSelector } from "react-redux";
+import {
+  currentPathSelector,
+  isPotentialHomePath,
+  openSettingsWindow,
+  openTab,
+  SFTP_TAB_ID,
+} from "#shared/state/navigation.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { BlockingCover } from "../kit/window-parts/blocking-cover.tsx";
+import { SlidersIcon, VaultsIcon } from "../navigation/navigation-icons.tsx";
+import { NavigationButton, NavigationPanel } from "../navigation/navigation-panel.tsx";
+import { ScreenOfPath, sftpScreen, vaultScreens } from "../navigation/screens.tsx";
+import { StaticTab } from "../title-bar/static-tab.tsx";
+import { SystemControls } from "../title-bar/system-buttons.tsx";
+import { getSystemTopBarActions } from "../title-bar/system-top-bar-actions.ts";
+import { useAdaptiveSystemTopBarColor } from "../title-bar/system-top-bar-colors.ts";
+import { type TerminalTabsContext, TerminalTabsProvider } from "../title-bar/terminal-tabs-context.ts";
+import { WindowFrame } from "./window-frame.tsx";
+
+const screens = [...vaultScreens, sftpScreen];
+const shownColors: TerminalTabsContext = { themeColorsState: "vaultTab", animatedConnected: false };
+
+/** The window in which the user works. */
+export function PrimaryWindow() {
+  const dispatch = useDispatch();
+  const currentPath = useSelector(currentPathSelector);
+  const isVaultShown = isPotentialHomePath(currentPath);
+  const open = (path: string) => void dispatch(openTab(path));
+
+  const panel = isVaultShown && (
+    <NavigationPanel
+      label="Vaults"
+      entries={vaultScreens}
+      currentPath={currentPath}
+      onSelect={open}
+      footer={
+        <NavigationButton
+          title="Settings"
+          icon={SlidersIcon}
+          onClick={() => dispatch(openSettingsWindow())}
+        />
+      }
+    />
+  );
+  return (
+    <TerminalTabsProvider value={shownColors}>
+      <WindowFrame titleRow={<TitleRow />} panel={panel}>
+        <ScreenOfPath screens={screens} path={currentPath} />
+      </WindowFrame>
+      <BlockingCover />
+    </TerminalTabsProvider>
+  );
+}
+
+/** The system draws the window's frame, so only the menu is left to open from here. */
+function TitleRow() {
+  const dispatch = useDispatch();
+  const currentPath = useSelector(currentPathSelector);
+  const homePath = useSelector((state: RootState) => state.navigation.homePath);
+  const colors = useAdaptiveSystemTopBarColor();
+  const actions = useMemo(
+    () => getSystemTopBarActions(dispatch).filter(({ actionType }) => actionType === "context-menu"),
+    [dispatch],
+  );
+  const open = (path: string) => void dispatch(openTab(path));
+  return (
+    <>
+      <SystemControls actions={actions} className={colors} />
+      <StaticTab
+        tabId={homePath}
+        title="Vaults"
+        icon={VaultsIcon}
+        isSelected={isPotentialHomePath(currentPath)}
+        onClick={open}
+      />
+      <StaticTab
+        tabId={SFTP_TAB_ID}
+        title={sftpScreen.title}
+        icon={sftpScreen.icon}
+        isSelected={currentPath === SFTP_TAB_ID}
+        onClick={open}
+      />
+    </>
+  );
+}

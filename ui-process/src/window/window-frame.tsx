@@ -1,0 +1,64 @@
+import type { ReactNode } from "react";
+import { adaptiveTerminalColorsClasses } from "../kit/colors/adaptive-colors.ts";
+import { defineStyles } from "../kit/define-styles.ts";
+import { TitleBar } from "../title-bar/title-bar.tsx";
+
+interface WindowFrameProps {
+  /** What stands in the row at the top. */
+  titleRow: ReactNode;
+  /** What stands at the left; without it the screen takes the whole width. */
+  panel?: ReactNode;
+  /** The screen. */
+  children: ReactNode;
+}
+
+const useStyles = defineStyles()({
+  frame: {
+    display: "flex",
+    flexDirection: "column",
+    height: "100%",
+  },
+  titleRow: {
+    display: "flex",
+    flexShrink: 0,
+    alignItems: "center",
+    gap: 5,
+    height: "var(--horizontal-tabs-height)",
+    // The menu button stands above the icons of the panel.
+    padding: "0 10px 0 13px",
+  },
+  body: { display: "flex", flex: 1, minHeight: 0 },
+  panel: { display: "flex" },
+  /** Takes the colours of the theme back: all around it is dark in both. */
+  screen: {
+    position: "relative",
+    flex: 1,
+    minWidth: 0,
+    overflow: "hidden",
+    background: "var(--entity-grid-background)",
+  },
+  besidePanel: { borderTopLeftRadius: "var(--corner-radius-large)" },
+});
+
+/** A window of the program: a row at the top, a panel at the left, and the screen that it shows. */
+export function WindowFrame({ titleRow, panel, children }: WindowFrameProps) {
+  const { classes, cx } = useStyles();
+  return (
+    <div className={classes.frame}>
+      <TitleBar
+        className={cx(
+          adaptiveTerminalColorsClasses.root,
+          adaptiveTerminalColorsClasses.vaultTab,
+          "vellmar-dark-theme",
+          classes.titleRow,
+        )}
+      >
+        {titleRow}
+      </TitleBar>
+      <div className={classes.body}>
+        {panel && <div className={cx("vellmar-dark-theme", classes.panel)}>{panel}</div>}
+        <main className={cx(classes.screen, Boolean(panel) && classes.besidePanel)}>{children}</main>
+      </div>
+    </div>
+  );
+}
