@@ -51,12 +51,27 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
     _vellmar_update_prompt
   }
 
+  # Some shells keep also what begins with a blank; the user's history is no place for these lines.
+  _vellmar_forget() {
+    local line
+    line=$(HISTTIMEFORMAT= builtin history 1)
+    case $line in
+      *_vellmar_* | *'[?1049'[hl]*)
+        line=${line#"${line%%[^ ]*}"}
+        builtin history -d "${line%%[^0-9]*}"
+        ;;
+    esac
+  }
+
   # The history has the line as it was typed, behind its number.
   _vellmar_preexec() {
     local line
     case $BASH_COMMAND in
       _vellmar_prompt*) _vellmar_current_command= ;;
-      *'[?1049l'*) _vellmar_current_command=$BASH_COMMAND ;;
+      *'[?1049l'*)
+        _vellmar_current_command=$BASH_COMMAND
+        _vellmar_forget
+        ;;
       *)
         line=$(HISTTIMEFORMAT= builtin history 1)
         line=${line#"${line%%[^ ]*}"}
@@ -117,4 +132,7 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
     esac
   fi
   printf '\033]4545;B\007'
-fi
+fi && {
+  _vellmar_forget
+  _vellmar_forget
+}

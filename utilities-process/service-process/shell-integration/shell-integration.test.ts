@@ -131,7 +131,8 @@ async function untilIntegrated(shell: TestShell) {
 
 test("a remote bash gets the integration typed, once", async (t) => {
   const folder = temporaryFolder(t);
-  const startUp = "PS1='own> '; trap 'last=$BASH_COMMAND' DEBUG; PROMPT_COMMAND='echo own $?'";
+  const startUp =
+    "unset HISTFILE; HISTCONTROL=; PS1='own> '; trap 'last=$BASH_COMMAND' DEBUG; PROMPT_COMMAND='echo own $?'";
   const { host } = await startTestHost(t, forceBash(t, startUp));
   const { client } = await (await startServiceHost(t)).connect();
   const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
@@ -147,6 +148,12 @@ test("a remote bash gets the integration typed, once", async (t) => {
   await shell.setupShellIntegration();
   await untilIntegrated(shell);
   assert.ok(!shell.output.slice(start).includes("\x1b]4545;A\x07"), "it is installed once");
+
+  const historyStart = shell.output.length;
+  await run(shell, "history");
+  const history = shell.output.slice(historyStart);
+  assert.match(history, /PS1='new> '/);
+  assert.doesNotMatch(history, /_vellmar_|1049/);
 });
 
 test("a login that asks something is typed nothing", async (t) => {
