@@ -12,10 +12,11 @@ export function virtualScreen(): Promise<string> {
 }
 
 async function start(): Promise<string> {
-  // The server picks a free number and tells it on the fourth stream.
+  // A number of our own: a server that ends may take the socket of the next one with the same number along.
+  // Ours tells on the fourth stream when it is ready.
   const server = spawn(
     "Xvfb",
-    ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp", "-noreset"],
+    [`:${process.pid}`, "-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp", "-noreset"],
     {
       stdio: ["ignore", "ignore", "ignore", "pipe"],
     },
