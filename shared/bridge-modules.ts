@@ -31,6 +31,8 @@ export interface Windows {
   openExternalLink(link: ExternalLink): Promise<void>;
   openFixedPage(page: FixedPage): Promise<void>;
   getSupportAddress(): string;
+  /** Writes to a file that the user names, and gives whether he named one. */
+  saveToFile(proposedName: string, data: string | Uint8Array): Promise<boolean>;
   openConnectionsInNewWindow(connections: ConnectionInNewWindow[]): Promise<void>;
   /** Opens the application menu at a point of the asking window. */
   popUpMenu(x: number, y: number): void;

@@ -1,4 +1,8 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { z } from "zod";
+import { chooseFiles } from "#native/desktop-shell/dialogs.ts";
+import type { FileChoice } from "#native/desktop-shell/file-choice.ts";
 import type { ConnectionInNewWindow } from "#shared/actions/windows.ts";
 import type { Windows } from "#shared/bridge-modules.ts";
 import { endpoints } from "#shared/endpoints.ts";
@@ -16,6 +20,17 @@ export function windowsForPage(app: MainApplication, windowId: number): Windows 
     openExternalLink: (link) => openExternalLink(app, link),
     openFixedPage: (page) => openExternalLink(app, linkToFixedPage(page)),
     getSupportAddress: () => endpoints.supportEmail,
+    async saveToFile(proposedName, data) {
+      const choice: FileChoice = {
+        kind: "save",
+        title: "Select the File Path to save",
+        buttonLabel: "Save",
+        defaultPath: join(app.options.environment.downloadsPath, proposedName),
+      };
+      const [path] = (await chooseFiles(app.shell, choice, { windowId })) ?? [];
+      if (path) await writeFile(path, data);
+      return Boolean(path);
+    },
     async openConnectionsInNewWindow(connections) {
       if (!connectionList.safeParse(connections).success) return;
       await app.makeNewPrimaryWindow(connections as ConnectionInNewWindow[]);

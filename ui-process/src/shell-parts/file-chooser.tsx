@@ -7,6 +7,7 @@ import { Button } from "../kit/buttons/button.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { InputField } from "../kit/forms/input-field.tsx";
 import { createPathIcon } from "../kit/icons/create-icon.tsx";
+import { DownArrowIcon } from "../kit/icons/interface-icons.tsx";
 import { ellipsis, innerFocusRing } from "../kit/shared-rules.ts";
 import { Typography } from "../kit/text/typography.tsx";
 import { shell } from "../window/shell.ts";
@@ -20,7 +21,10 @@ const ROW_HEIGHT = 32;
 
 const useStyles = defineStyles()({
   frame: { width: 780, height: 540 },
-  trail: { display: "flex", flexWrap: "wrap", alignItems: "center", gap: 2, margin: "10px 0" },
+  // The first name lines up with the title above it.
+  trail: { display: "flex", flexWrap: "wrap", alignItems: "center", margin: "10px 0 10px -10px" },
+  step: { display: "inline-flex", alignItems: "center" },
+  arrow: { color: "var(--text-secondary)", transform: "rotate(-90deg) scale(0.8)" },
   list: {
     flex: 1,
     overflow: "auto",
@@ -33,7 +37,7 @@ const useStyles = defineStyles()({
     position: "absolute",
     insetInline: 0,
     display: "grid",
-    gridTemplateColumns: "16px 1fr 90px 130px",
+    gridTemplateColumns: "16px 1fr 80px 100px",
     alignItems: "center",
     gap: 10,
     height: ROW_HEIGHT,
@@ -47,7 +51,7 @@ const useStyles = defineStyles()({
   file: { color: "var(--text-secondary)" },
   empty: { padding: 20, textAlign: "center" },
   field: { marginTop: 15 },
-  buttons: { display: "flex", gap: 10, marginTop: 15 },
+  buttons: { display: "flex", gap: 10, margin: "15px 0 0 -10px" },
   space: { flex: 1 },
 });
 
@@ -65,6 +69,7 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
   const [showsHidden, setShowsHidden] = useState(Boolean(choice.showsHidden));
   const [problem, setProblem] = useState("");
   const [isReplacing, setReplacing] = useState(false);
+  const nameField = useRef<HTMLInputElement>(null);
 
   const open = async (path?: string) => {
     try {
@@ -82,6 +87,7 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
     void open(choice.defaultPath).then((content) => {
       const isFile = content && choice.defaultPath && content.path !== choice.defaultPath;
       if (choice.kind === "save" && isFile) setName(choice.defaultPath!.split(/[\\/]/).at(-1)!);
+      if (choice.kind === "save") nameField.current?.focus();
     });
   }, []);
 
@@ -150,10 +156,13 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
     <DialogFrame label={title} className={classes.frame} onCancel={() => onAnswer(undefined)}>
       <Typography variant="h3">{title}</Typography>
       <nav className={classes.trail}>
-        {folder?.trail.map((step) => (
-          <Button key={step.path} size="small" variant="ghost" onClick={() => void open(step.path)}>
-            {step.name}
-          </Button>
+        {folder?.trail.map((step, position) => (
+          <span key={step.path} className={classes.step}>
+            {position > 0 && <DownArrowIcon className={classes.arrow} />}
+            <Button size="small" variant="ghost" onClick={() => void open(step.path)}>
+              {step.name}
+            </Button>
+          </span>
         ))}
       </nav>
       <EntryList
@@ -165,7 +174,8 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
       {(isSaving || choosesFolders) && (
         <InputField
           fullWidth
-          autoFocus={isSaving}
+          inputRef={nameField}
+          onFocus={({ target }) => target.select()}
           className={classes.field}
           placeholder={isSaving ? "File name" : "Name of a new folder"}
           value={name}

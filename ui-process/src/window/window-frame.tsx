@@ -24,8 +24,8 @@ const useStyles = defineStyles()({
     alignItems: "center",
     gap: 5,
     height: "var(--horizontal-tabs-height)",
-    // The menu button stands above the icons of the panel.
-    padding: "0 10px 0 13px",
+    // The menu button stands above the icons of the panel, and everything on whole pixels in an odd height.
+    padding: "1px 10px 0 13px",
   },
   body: { display: "flex", flex: 1, minHeight: 0 },
   panel: { display: "flex" },
