@@ -1,5 +1,7 @@
 import type { HardwareKey } from "../records/hardware-key.ts";
 import type { Host } from "../records/host.ts";
+import type { PasskeyEntry } from "../records/keyloom-context.ts";
+import type { PasskeyRecord } from "../records/passkey-types.ts";
 import type { SshKey } from "../records/ssh-key.ts";
 import type { Connection } from "./connection.ts";
 
@@ -57,13 +59,13 @@ export interface ConnectionDelegate {
   ): void;
   requestDiscoverableSKKeys(keys: unknown[], answer: (key: unknown) => void): void;
   connectingWithKeyloom(): void;
-  chooseKeyloomRegularPasskeys(passkeys: unknown[], failure: ConnectionFailure): void;
+  chooseKeyloomRegularPasskeys(passkeys: PasskeyEntry[], failure: ConnectionFailure): void;
   chooseKeyloomSecurityPasskeys(
-    passkeys: unknown[],
+    passkeys: PasskeyEntry[],
     failure: ConnectionFailure | null,
-    updatedBiometricPasskeys: unknown[],
+    updatedBiometricPasskeys: PasskeyEntry[],
   ): void;
-  connectedWithKeyloomPasskey(passkey: unknown, host: Host): void;
+  connectedWithKeyloomPasskey(passkey: PasskeyRecord, host: Host): void;
 }
 
 export interface ConnectionFailure {

@@ -1,6 +1,6 @@
 import { isMoshInstalled, MoshClient } from "#native/mosh/mosh-client.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
-import type { ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
+import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
 import { ForwardingConnectionDelegate } from "#shared/connecting/connection-delegates.ts";
 import { FORCED_TO_CLOSE_BY_USER } from "#shared/connecting/connection-error.ts";
 import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
@@ -148,17 +148,17 @@ class LoginDelegate extends ForwardingConnectionDelegate {
     super.onError(failure);
   }
 
-  override chooseKeyloomRegularPasskeys(passkeys: unknown[], failure: ConnectionFailure): void {
+  override chooseKeyloomRegularPasskeys(
+    ...args: Parameters<ConnectionDelegate["chooseKeyloomRegularPasskeys"]>
+  ): void {
     this.hasFailed = true;
-    super.chooseKeyloomRegularPasskeys(passkeys, failure);
+    super.chooseKeyloomRegularPasskeys(...args);
   }
 
   override chooseKeyloomSecurityPasskeys(
-    passkeys: unknown[],
-    failure: ConnectionFailure | null,
-    updatedBiometricPasskeys: unknown[],
+    ...args: Parameters<ConnectionDelegate["chooseKeyloomSecurityPasskeys"]>
   ): void {
     this.hasFailed = true;
-    super.chooseKeyloomSecurityPasskeys(passkeys, failure, updatedBiometricPasskeys);
+    super.chooseKeyloomSecurityPasskeys(...args);
   }
 }
