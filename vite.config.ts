@@ -5,6 +5,7 @@ import { defineConfig } from "vite";
 const page = (name: string) => join(import.meta.dirname, "ui-process/src", name, "main.html");
 
 export default defineConfig({
+  publicDir: "page-bridge/public",
   plugins: [react()],
   // The page server puts a fresh value in its place each time a page is loaded.
   html: { cspNonce: "__NONCE__" },

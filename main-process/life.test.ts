@@ -57,6 +57,7 @@ test("a page or a background process that dies comes back", async (t) => {
   const [background] = find("start-background.ts");
   process.kill(background!.id, "SIGKILL");
   await page.evaluate(() => storeForUi.store.dispatch({ type: "SET_AUTHORIZED", payload: false }));
+  await page.waitForFunction(() => !storeForUi.store.getState().authorized);
   // Only a new background process says so.
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
   assert.notEqual(find("start-background.ts")[0]!.id, background!.id);

@@ -1,6 +1,6 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import { readFile } from "node:fs/promises";
-import type { IncomingMessage, Server, ServerResponse } from "node:http";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { extname, join, normalize } from "node:path";
 import { WebSocketServer } from "ws";
@@ -54,24 +54,26 @@ export class PageServer {
   readonly origin: string;
   readonly #host: string;
   readonly #key = randomBytes(32).toString("base64url");
-  readonly #server: Server;
+  readonly #held: HeldServer;
+  readonly #server = createServer();
   readonly #pagesFolder: () => Promise<string>;
   #firstVisit: Promise<void> | undefined;
   readonly #upgrades = new Map<string, UpgradeHandler>();
   readonly #webSockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 31 - 1 });
 
   constructor(held: HeldServer, pagesFolder: () => Promise<string>) {
-    const { server, host, origin } = held;
-    this.#server = server;
-    this.#host = host;
-    this.origin = origin;
+    this.#held = held;
+    this.#host = held.host;
+    this.origin = held.origin;
     this.#pagesFolder = pagesFolder;
-    held.answer((request, response) => {
+    const server = this.#server;
+    server.on("request", (request, response) => {
       this.#answer(request, response).catch(() => response.destroy());
     });
     server.on("upgrade", (request, socket: Socket, head) => this.#upgrade(request, socket, head));
     // A page that closes may break a request off at any moment.
     server.on("clientError", (_, socket) => socket.destroy());
+    held.passTo(server);
   }
 
   /** The key in the form in which the browser takes it. It forgets it with its last window. */
@@ -102,8 +104,7 @@ export class PageServer {
   }
 
   close(): void {
-    this.#server.close();
-    this.#server.closeAllConnections();
+    this.#held.close();
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

@@ -1,10 +1,13 @@
+import { lazy, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { StyleProvider } from "../kit/style-provider.tsx";
 import { drawForShell } from "../window/shell.ts";
 import { ApplicationMenu, menuItems, menuPosition } from "./application-menu.tsx";
-import { FileChooser } from "./file-chooser.tsx";
 import { MessageBoxView } from "./message-box-view.tsx";
 import { chooseFiles, closeDialog, type OpenDialog, openDialogs, showMessageBox } from "./open-dialogs.ts";
+
+/** Seldom needed, and large: it is fetched when it is. */
+const FileChooser = lazy(async () => ({ default: (await import("./file-chooser.tsx")).FileChooser }));
 
 /**
  * Draws what the system would draw around another program: its menu, message boxes and file choosers. They stand
@@ -45,5 +48,9 @@ function Dialog({ dialog }: { dialog: OpenDialog }) {
     close();
     dialog.answer(paths);
   };
-  return <FileChooser choice={dialog.choice} onAnswer={answer} />;
+  return (
+    <Suspense>
+      <FileChooser choice={dialog.choice} onAnswer={answer} />
+    </Suspense>
+  );
 }
