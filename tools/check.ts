@@ -22,5 +22,6 @@ const tests = places.flatMap((place) =>
 
 const typesHold = run(packageFile("typescript/bin/tsc"), "-p", root);
 const styleHolds = run(packageFile("@biomejs/biome/bin/biome"), "check", "--error-on-warnings", ".");
-const testsPass = run("--test", "--test-reporter=spec", ...tests);
+// A file that hangs costs five minutes, not the whole run.
+const testsPass = run("--test", "--test-timeout=300000", "--test-reporter=spec", ...tests);
 process.exit(typesHold && styleHolds && testsPass ? 0 : 1);
