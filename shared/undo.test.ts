@@ -7,6 +7,7 @@ import type { Action } from "./actions/create-action.ts";
 import { createRequest } from "./actions/create-request.ts";
 import { dispatchRequest, serveRequests, type Workflow } from "./actions/requests.ts";
 import { UserCancelDialogueError } from "./errors.ts";
+import type { SnackNotification } from "./state/snacks.ts";
 import { showUndoFlow, universalUndo } from "./undo.ts";
 
 const { processed, canceled } = universalUndo();
@@ -24,7 +25,13 @@ function startMover() {
   const store = configureStore({ reducer: () => null, middleware: () => new Tuple(record, runner) });
   runner.run(serveRequests<{ id: string }, string>, move, function* ({ id, ...options }): Workflow<string> {
     try {
-      const payload = { id, createdAt: new Date(), variant: "process" };
+      const payload: SnackNotification = {
+        id,
+        createdAt: new Date(),
+        variant: "process",
+        message: "Moving hosts to",
+        target: "Production",
+      };
       const outcome = yield call(showUndoFlow, { payload, ...options });
       steps.push("moved");
       return Object.keys(outcome ?? {}).join();

@@ -22,7 +22,7 @@ export const isOperationCanceled = (id: string) => (action: Action) =>
   reconnectHint.canceled.match(action) && action.payload.id === id;
 
 interface UndoFlow {
-  payload: Omit<SnackNotification, "timer">;
+  payload: SnackNotification;
   cancelable?: boolean;
   timer?: number;
 }
@@ -43,7 +43,7 @@ export function* showUndoFlow({
   timer = DEFAULT_TIMER,
 }: UndoFlow): Workflow<UndoOutcome | undefined> {
   if (!cancelable) return undefined;
-  const snack = { ...payload, timer } as SnackNotification;
+  const snack = { ...payload, timer };
   // Only its own window can reconnect what has dropped.
   const isForThisWindow = snack.variant === "reconnect";
   yield put(isForThisWindow ? addLocalSnackNotification(snack) : addSnackNotification(snack));

@@ -22,7 +22,12 @@ import { fanOutPath, HOSTS_TAB_ID, homePathOfWindow, setPath } from "./navigatio
 import { setOnboardingAttributes, setTransitionToTeamStatus } from "./onboardings.ts";
 import { updatePresenceEffect } from "./presence.ts";
 import { type RootState, rootReducer } from "./root-reducer.ts";
-import { addSnackNotification, removeSnackNotification, updateSnackNotification } from "./snacks.ts";
+import {
+  addSnackNotification,
+  removeSnackNotification,
+  type SnackNotification,
+  updateSnackNotification,
+} from "./snacks.ts";
 import { addTabDuringSession } from "./stats.ts";
 import { initSyncOptions, setVaultsSupported, sync } from "./sync.ts";
 import { refreshTags } from "./tags-filter.ts";
@@ -36,7 +41,7 @@ test("signing out takes away what belongs to the account, and only that", () => 
   const before = after([
     initSyncOptions({ lastSyncDate: new Date(5), syncKeysAndIdentities: true }),
     assembleAutocompleteSuggestions.success({ ssh: [suggestion], telnet: [], proxy: [] }, "1"),
-    addSnackNotification({ id: "1", variant: "process" }),
+    addSnackNotification({ id: "1", createdAt: new Date(), variant: "reconnect" }),
     updatePresenceEffect([{ id: 1 }]),
     getBookmarksMap.success({ 1: "secret of the customer" }, "1"),
     setLogFileStatusForItems({ 1: "available" }),
@@ -127,7 +132,9 @@ test("the survey gives up after as many dismissals as it may remind", () => {
 });
 
 test("lists keep one entry for each id", () => {
-  const notice = (id: string, variant: string) => ({ id, variant });
+  const createdAt = new Date();
+  const notice = (id: string, message: string) =>
+    ({ id, createdAt, variant: "message", message }) satisfies SnackNotification;
   const snacks = after([
     addSnackNotification(notice("1", "a")),
     addSnackNotification(notice("2", "a")),

@@ -1,15 +1,37 @@
 import { createReducer } from "@reduxjs/toolkit";
 import { logout } from "../actions/account.ts";
-import { createAction, createLocalAction } from "../actions/create-action.ts";
+import { type Action, createAction, createLocalAction } from "../actions/create-action.ts";
 
-/** A short notice at the bottom of a window; further fields belong to its variant. */
-export interface SnackNotification {
+/** What a button of a notice does: the action is dispatched as it stands. */
+export interface SnackAction {
+  label: string;
+  action: Action;
+}
+
+interface NoticeFields {
+  type?: "info" | "success" | "warning" | "error";
+  actions?: SnackAction[];
+}
+
+type SnackVariant =
+  /** Work that can still be undone: says what is done, and to what. */
+  | { variant: "process"; message: string; target: string }
+  /** Terminals that have dropped will be connected again. */
+  | { variant: "reconnect" }
+  | { variant: "alert"; title: string; message: string }
+  | ({ variant: "message"; message: string } & NoticeFields)
+  /** A hint with the keys of a shortcut, by its type, in the middle. */
+  | ({ variant: "shortcut"; before: string; shortcut: string; after: string } & NoticeFields)
+  /** Offers to open files of a type with the same application from now on. */
+  | ({ variant: "fileTypeAssociation"; association: { type: string; appPath: string } } & NoticeFields);
+
+/** A short notice in the corner of the window that the user looks at. */
+export type SnackNotification = SnackVariant & {
   id: string;
-  variant: string;
+  createdAt: Date;
   /** Milliseconds before it goes by itself. */
   timer?: number;
-  [field: string]: unknown;
-}
+};
 
 export const addSnackNotification = createAction<SnackNotification>("@SNACK/ADD_SNACK_NOTIFICATION");
 /** For a notice that concerns one window only. */

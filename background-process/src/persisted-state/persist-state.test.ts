@@ -42,7 +42,7 @@ test("settings outlast a run, what only concerns the run does not", (t) => {
   const first = startProgram(folder);
   first.store.dispatch(changeTheme({ theme: "dark", selectedThemeValue: "auto" }));
   first.store.dispatch(setSettingsOpenState(true));
-  first.store.dispatch(addSnackNotification({ id: "1", variant: "process" }));
+  first.store.dispatch(addSnackNotification({ id: "1", createdAt: new Date(), variant: "reconnect" }));
   first.store.dispatch(changeFontSize(20));
   first.stop();
 

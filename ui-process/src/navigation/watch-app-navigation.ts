@@ -16,7 +16,10 @@ import {
   isTabPath,
   KEYCHAIN_TAB_ID,
   openKeychainAndEditMultikeyForm,
+  openSftpTab,
   openTab,
+  openVaultsTab,
+  SFTP_TAB_ID,
   setPath,
   showOnboardingInWindow,
 } from "#shared/state/navigation.ts";
@@ -64,6 +67,14 @@ export function* watchAppNavigation(): Workflow {
     const state: RootState = yield select();
     const tab = selectTabByTerminalId(state, payload.targetTerminalId);
     if (tab?.windowId === windowId()) yield* openAnimatedTab(tab.id);
+  });
+  yield takeEvery(openVaultsTab, function* ({ payload }): Workflow {
+    if (payload.windowId !== windowId()) return;
+    const homePath: string = yield select((state: RootState) => state.navigation.homePath);
+    yield put(openTab(homePath));
+  });
+  yield takeEvery(openSftpTab, function* ({ payload }): Workflow {
+    if (payload.windowId === windowId()) yield put(openTab(SFTP_TAB_ID));
   });
   yield takeEvery(openMultiplayerTerminalFromDeepLink, function* ({ payload }): Workflow {
     if (payload.windowId !== windowId()) return;

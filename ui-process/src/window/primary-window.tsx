@@ -8,19 +8,17 @@ import {
   SFTP_TAB_ID,
 } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { BlockingCover } from "../kit/window-parts/blocking-cover.tsx";
 import { SlidersIcon, VaultsIcon } from "../navigation/navigation-icons.tsx";
 import { NavigationButton, NavigationPanel } from "../navigation/navigation-panel.tsx";
 import { ScreenOfPath, sftpScreen, vaultScreens } from "../navigation/screens.tsx";
+import { useNavigationShortcuts } from "../navigation/use-navigation-shortcuts.ts";
 import { StaticTab } from "../title-bar/static-tab.tsx";
 import { SystemControls } from "../title-bar/system-buttons.tsx";
 import { getSystemTopBarActions } from "../title-bar/system-top-bar-actions.ts";
 import { useAdaptiveSystemTopBarColor } from "../title-bar/system-top-bar-colors.ts";
-import { type TerminalTabsContext, TerminalTabsProvider } from "../title-bar/terminal-tabs-context.ts";
 import { WindowFrame } from "./window-frame.tsx";
 
 const screens = [...vaultScreens, sftpScreen];
-const shownColors: TerminalTabsContext = { themeColorsState: "vaultTab", animatedConnected: false };
 
 /** The window in which the user works. */
 export function PrimaryWindow() {
@@ -28,6 +26,7 @@ export function PrimaryWindow() {
   const currentPath = useSelector(currentPathSelector);
   const isVaultShown = isPotentialHomePath(currentPath);
   const open = (path: string) => void dispatch(openTab(path));
+  useNavigationShortcuts();
 
   const panel = isVaultShown && (
     <NavigationPanel
@@ -45,12 +44,9 @@ export function PrimaryWindow() {
     />
   );
   return (
-    <TerminalTabsProvider value={shownColors}>
-      <WindowFrame titleRow={<TitleRow />} panel={panel}>
-        <ScreenOfPath screens={screens} path={currentPath} />
-      </WindowFrame>
-      <BlockingCover />
-    </TerminalTabsProvider>
+    <WindowFrame titleRow={<TitleRow />} panel={panel}>
+      <ScreenOfPath screens={screens} path={currentPath} />
+    </WindowFrame>
   );
 }
 

@@ -2,7 +2,6 @@ import { useDispatch, useSelector } from "react-redux";
 import { currentPathSelector, setPath } from "#shared/state/navigation.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { Typography } from "../kit/text/typography.tsx";
-import { BlockingCover } from "../kit/window-parts/blocking-cover.tsx";
 import { NavigationPanel } from "../navigation/navigation-panel.tsx";
 import { ScreenOfPath, settingsScreens } from "../navigation/screens.tsx";
 import { WindowFrame } from "./window-frame.tsx";
@@ -27,11 +26,8 @@ export function SettingsWindow() {
     />
   );
   return (
-    <>
-      <WindowFrame titleRow={title} panel={panel}>
-        <ScreenOfPath screens={settingsScreens} path={currentPath} />
-      </WindowFrame>
-      <BlockingCover />
-    </>
+    <WindowFrame titleRow={title} panel={panel}>
+      <ScreenOfPath screens={settingsScreens} path={currentPath} />
+    </WindowFrame>
   );
 }

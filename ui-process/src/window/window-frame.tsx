@@ -1,9 +1,14 @@
 import type { ReactNode } from "react";
-import { adaptiveTerminalColorsClasses } from "../kit/colors/adaptive-colors.ts";
+import { adaptiveTerminalColorsClasses, type ThemeColorsState } from "../kit/colors/adaptive-colors.ts";
 import { defineStyles } from "../kit/define-styles.ts";
+import { BlockingCover } from "../kit/window-parts/blocking-cover.tsx";
+import { SnackbarController } from "../snacks/snackbar-controller.tsx";
+import { TerminalTabsProvider } from "../title-bar/terminal-tabs-context.ts";
 import { TitleBar } from "../title-bar/title-bar.tsx";
 
 interface WindowFrameProps {
+  /** What the window shows, which colours all that stands around it. */
+  themeColorsState?: ThemeColorsState;
   /** What stands in the row at the top. */
   titleRow: ReactNode;
   /** What stands at the left; without it the screen takes the whole width. */
@@ -36,29 +41,34 @@ const useStyles = defineStyles()({
     minWidth: 0,
     overflow: "hidden",
     background: "var(--entity-grid-background)",
+    color: "var(--text-primary)",
   },
   besidePanel: { borderTopLeftRadius: "var(--corner-radius-large)" },
 });
 
 /** A window of the program: a row at the top, a panel at the left, and the screen that it shows. */
-export function WindowFrame({ titleRow, panel, children }: WindowFrameProps) {
+export function WindowFrame({ themeColorsState = "vaultTab", titleRow, panel, children }: WindowFrameProps) {
   const { classes, cx } = useStyles();
   return (
-    <div className={classes.frame}>
-      <TitleBar
-        className={cx(
-          adaptiveTerminalColorsClasses.root,
-          adaptiveTerminalColorsClasses.vaultTab,
-          "vellmar-dark-theme",
-          classes.titleRow,
-        )}
-      >
-        {titleRow}
-      </TitleBar>
-      <div className={classes.body}>
-        {panel && <div className={cx("vellmar-dark-theme", classes.panel)}>{panel}</div>}
-        <main className={cx(classes.screen, Boolean(panel) && classes.besidePanel)}>{children}</main>
+    <TerminalTabsProvider value={{ themeColorsState, animatedConnected: false }}>
+      <div className={classes.frame}>
+        <TitleBar
+          className={cx(
+            adaptiveTerminalColorsClasses.root,
+            adaptiveTerminalColorsClasses[themeColorsState],
+            "vellmar-dark-theme",
+            classes.titleRow,
+          )}
+        >
+          {titleRow}
+        </TitleBar>
+        <div className={classes.body}>
+          {panel && <div className={cx("vellmar-dark-theme", classes.panel)}>{panel}</div>}
+          <main className={cx(classes.screen, Boolean(panel) && classes.besidePanel)}>{children}</main>
+        </div>
       </div>
-    </div>
+      <SnackbarController />
+      <BlockingCover />
+    </TerminalTabsProvider>
   );
 }

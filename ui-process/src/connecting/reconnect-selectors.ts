@@ -1,0 +1,21 @@
+import { createSelector } from "@reduxjs/toolkit";
+import { createLocalAction } from "#shared/actions/create-action.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { selectActiveTabId, selectTerminalsByTabId } from "#shared/state/terminals-selectors.ts";
+
+const queueSelector = (state: RootState) => state.reconnect.terminalReconnectQueue;
+
+/** The terminals that have dropped and wait to be connected again. */
+export const selectReconnectableTerminals = createSelector(
+  [queueSelector, (state: RootState) => state.terminals.all],
+  (queue, terminals) => queue.flatMap(({ id }) => terminals[id] ?? []),
+);
+
+export function selectIsActiveTerminalTabScheduledToReconnect(state: RootState, windowId: number): boolean {
+  const tabId = selectActiveTabId(state, windowId);
+  if (!tabId) return false;
+  const terminalIds = selectTerminalsByTabId(state, tabId).map(({ id }) => id);
+  return queueSelector(state).some(({ id }) => terminalIds.includes(id));
+}
+
+export const closeAllDisconnectedTerminals = createLocalAction("CLOSE_ALL_DISCONNECTED_TERMINALS");
