@@ -10,6 +10,8 @@ import { type Program, startProgram } from "#testing/program.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { type DeviceKeysReport, REPORT_MARK, TOKEN } from "./device-keys.preload.ts";
 
+/** Waiting for a program that has died would never end. */
+const PATIENCE_MS = 120_000;
 const preload = `--import=${new URL("device-keys.preload.ts", import.meta.url)}`;
 
 interface BackgroundProcess {
@@ -75,7 +77,9 @@ async function readBootData(program: Program): Promise<string> {
   return received;
 }
 
-test("remembered credentials outlast a killed background process, others are nowhere on disk", async (t) => {
+test("remembered credentials outlast a killed background process, others are nowhere on disk", {
+  timeout: PATIENCE_MS,
+}, async (t) => {
   const folder = temporaryFolder(t);
   const remembering = await startBackground(t, folder);
   assert.deepEqual([remembering.report.foundToken, remembering.report.token], [null, TOKEN]);
@@ -100,7 +104,9 @@ test("remembered credentials outlast a killed background process, others are now
   assert.equal((await forgetting.kill()).foundToken, null);
 });
 
-test("the device's key lives in a real keyring, whose silence is never taken for a lost key", async (t) => {
+test("the device's key lives in a real keyring, whose silence is never taken for a lost key", {
+  timeout: PATIENCE_MS,
+}, async (t) => {
   const bus = await startSessionBus(t);
   let keyring = await bus.startKeyring();
   const folder = temporaryFolder(t);
@@ -128,7 +134,9 @@ test("the device's key lives in a real keyring, whose silence is never taken for
   assert.equal((await first.kill()).status, "missing");
 });
 
-test("a key that was put into the device settings is still found there once a keyring runs", async (t) => {
+test("a key that was put into the device settings is still found there once a keyring runs", {
+  timeout: PATIENCE_MS,
+}, async (t) => {
   const folder = temporaryFolder(t);
   const before = await startBackground(t, folder);
   assert.equal(readSettings(folder).localKey, JSON.stringify(before.report.key));
