@@ -5,13 +5,16 @@ import type { TestContext } from "node:test";
 import { Connection } from "#shared/connecting/connection.ts";
 import { inertDelegate } from "#shared/connecting/connection-delegates.ts";
 import { startServiceHost, type TestServiceHost } from "#testing/service-host.ts";
-import { testHost } from "#testing/ssh-connection.ts";
+import { ownUserName, testHost } from "#testing/ssh-connection.ts";
 import { makeSshKey, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 
 const cleanups: (() => unknown)[] = [];
 /** Stands in for the context of a test, whose helpers the benchmark uses. */
 export const bench = { after: (cleanup: () => unknown) => void cleanups.unshift(cleanup) } as TestContext;
+
+/** The server, as OpenSSH's programs name it. */
+export const destination = `${ownUserName}@127.0.0.1`;
 
 export async function cleanUp(): Promise<void> {
   for (const cleanup of cleanups) await cleanup();
@@ -32,7 +35,7 @@ export async function startBenchHost(): Promise<BenchHost> {
   copyFileSync(`${key.file}.pub`, join(folder, "authorized"));
   const limits = ["MaxStartups 100", "MaxSessions 100", "PrintMotd no"];
   const { port } = await startSshd(bench, [`AuthorizedKeysFile ${join(folder, "authorized")}`, ...limits]);
-  const identity = { username: "root", ssh_key: { private_key: key.privateKey } };
+  const identity = { ssh_key: { private_key: key.privateKey } };
   const delegate = {
     ...inertDelegate,
     hostVerifier: (...check: unknown[]) => (check.at(-1) as (isAccepted: boolean) => void)(true),

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Sftp } from "#native/libvellmar/sftp.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { makeSshProvider } from "../../utilities-process/service-process/ssh/test-host.ts";
-import { type BenchHost, bench, median } from "./bench-host.ts";
+import { type BenchHost, bench, destination, median } from "./bench-host.ts";
 
 const SIZE = 400_000_000;
 const ROUNDS = 5;
@@ -31,7 +31,7 @@ export async function judgeFiles({ connect, openSsh }: BenchHost): Promise<strin
     await done;
   };
   const program = async (command: string) => {
-    const sftp = openSsh("sftp", ["-q", "-b", "-", "root@127.0.0.1"]);
+    const sftp = openSsh("sftp", ["-q", "-b", "-", destination]);
     sftp.stdin!.end(`${command}\n`);
     await once(sftp.stdout!.resume(), "close");
   };

@@ -3,7 +3,7 @@ import { type AddressInfo, createServer, connect as dial } from "node:net";
 import type { PortForwardingHandle } from "#shared/connecting/service-provider.ts";
 import type { OutOfProcessServiceClient } from "#shared/service-protocol/service-client.ts";
 import { freePort } from "#testing/free-port.ts";
-import { type BenchHost, bench, median } from "./bench-host.ts";
+import { type BenchHost, bench, destination, median } from "./bench-host.ts";
 
 const MEGABYTES = 500;
 const ROUNDS = 5;
@@ -25,7 +25,7 @@ export async function judgeForward(
   const forward = await started.promise;
 
   const port = await freePort();
-  const ssh = openSsh("ssh", ["-N", "-L", `${port}:127.0.0.1:${hostPort}`, "root@127.0.0.1"]);
+  const ssh = openSsh("ssh", ["-N", "-L", `${port}:127.0.0.1:${hostPort}`, destination]);
   while (!(await canConnect(port))) await new Promise((resolve) => setTimeout(resolve, 50));
 
   const [ours, theirs]: number[][] = [[], []];

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { OutOfProcessServiceClient } from "#shared/service-protocol/service-client.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell } from "#testing/test-shell.ts";
-import { type BenchHost, bench, median } from "./bench-host.ts";
+import { type BenchHost, bench, destination, median } from "./bench-host.ts";
 
 const OUTPUT_MEGABYTES = 60;
 const ROUNDS = 5;
@@ -39,7 +39,7 @@ export async function judgeShellOutput({ connect, openSsh }: BenchHost, client: 
     );
     ours.push(bytes / (performance.now() - start));
 
-    const ssh = openSsh("ssh", ["-tt", "root@127.0.0.1"]);
+    const ssh = openSsh("ssh", ["-tt", destination]);
     await once(ssh.stdout!, "data");
     start = performance.now();
     bytes = 0;
@@ -57,7 +57,7 @@ export async function judgeShellOutput({ connect, openSsh }: BenchHost, client: 
 /** How long a typed key takes to appear. */
 export async function judgeEcho({ connect, openSsh }: BenchHost, client: OutOfProcessServiceClient) {
   const shell = await openShell(client, connect());
-  const ssh = openSsh("ssh", ["-tt", "root@127.0.0.1"]);
+  const ssh = openSsh("ssh", ["-tt", destination]);
   const sshOutput = once(ssh.stdout!, "data");
   const command = "stty -icanon; exec cat > /dev/null\r";
   shell.sendData(command);
@@ -92,7 +92,7 @@ export async function judgeMemory({ connect, openSsh, host }: BenchHost, client:
   for (let index = 0; index < SHELLS; index++) shells.push(await openShell(client, connect()));
   const programs: ChildProcess[] = [];
   for (let index = 0; index < SHELLS; index++) {
-    const ssh = openSsh("ssh", ["-tt", "root@127.0.0.1"]);
+    const ssh = openSsh("ssh", ["-tt", destination]);
     await once(ssh.stdout!, "data");
     programs.push(ssh);
   }

@@ -93,7 +93,7 @@ test("a key signs for one connection after another, and each knows whom it waits
 test("an SSH server accepts what the key has signed, and nobody signs for who has gone", async (t) => {
   const fido = startFidoProcess(t);
   const { sshd } = await startTestHost(t, [], [fido.key.publicKey]);
-  const identity = { username: "root", ssh_key: { private_key: fido.key.privateKey } };
+  const identity = { ssh_key: { private_key: fido.key.privateKey } };
   const { connect } = await startServiceHost(t, fido);
   const { client } = await connect();
 
@@ -114,7 +114,7 @@ test("an SSH server accepts what the key has signed, and nobody signs for who ha
   await fido.touch();
   await waitingShell;
   assert.deepEqual(touchesWanted, [true]);
-  assert.ok(sshd.log.some((line) => line.startsWith("Accepted publickey for root")));
+  assert.ok(sshd.log.some((line) => line.startsWith("Accepted publickey for")));
 });
 
 test("a request that makes no sense is refused", async (t) => {

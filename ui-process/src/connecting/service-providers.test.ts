@@ -37,7 +37,7 @@ test("a page runs local shells, remote shells behind others, and reads files", a
   writeFileSync(join(folder, "authorized"), key.publicKey);
   const config = [`AuthorizedKeysFile ${join(folder, "authorized")}`];
   const [jump, target] = [await startSshd(t, config), await startSshd(t, config)];
-  const identity = { username: "root", ssh_key: { private_key: key.privateKey } };
+  const identity = { ssh_key: { private_key: key.privateKey } };
   const jumpHost = new Host({ local_id: 1, ...testHost(jump.port, { identity }) });
   const host = new Host({
     local_id: 2,

@@ -106,7 +106,7 @@ for (const [path, expected] of [
     const shell = await openShell(client, testConnection(t, {}, {}, fields).connection);
     const lines = getShellIntegrationLines((await shell.getType())!.name);
     assert.ok(lines.success);
-    await shell.waitFor("# ");
+    await shell.waitFor(/[#$>] $/);
     await run(shell, lines.lines.join());
     assert.deepEqual(await run(shell, "cd /"), expected);
   });
