@@ -15,14 +15,10 @@ export interface RegisteredDialog {
 /** The dialogs that any process can ask for by name. Whoever builds one adds its line. */
 export const dialogRegistry: Record<string, RegisteredDialog> = {
   ConfirmOpenLink: { load: async () => (await import("./confirm-open-link.tsx")).ConfirmOpenLink },
+  RecordsUnreachable: {
+    load: async () => (await import("./records-unreachable.tsx")).RecordsUnreachable,
+  },
 };
-
-declare global {
-  /** For tests of a running window, which ask for dialogs of their own. */
-  var registeredDialogs: typeof dialogRegistry;
-}
-
-globalThis.registeredDialogs = dialogRegistry;
 
 /** A dialog that cannot be shown counts as cancelled; why is reported here. */
 export async function loadDialog(name: string): Promise<Awaited<ReturnType<RegisteredDialog["load"]>>> {

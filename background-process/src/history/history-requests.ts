@@ -1,0 +1,85 @@
+import { call, fork, put, takeEvery } from "redux-saga/effects";
+import {
+  deactivateHistory,
+  deactivateHistoryByWindowId,
+  prepareSessionLogsUpload,
+  pushHistory,
+} from "#shared/actions/entities.ts";
+import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
+import { windowDestroyed } from "#shared/actions/windows.ts";
+import { logger } from "#shared/logger/logger.ts";
+import type { History, HistoryFields } from "#shared/records/history.ts";
+import { upsertHistoryEntities } from "#shared/state/entities.ts";
+import { type LogFileStatuses, setLogFileStatusForItems, syncHistory } from "#shared/state/history.ts";
+import { sync } from "#shared/state/sync.ts";
+import { withPlainFailure } from "../records/serve-record-requests.ts";
+import type { Store } from "../storage/store.ts";
+
+/** Keeps the history of connections, and ends what a window can no longer end itself. */
+export function* serveHistoryRequests(store: Store): Workflow {
+  const { historyService, historyRepository } = store;
+  /** The entries that each window has opened and nobody has ended yet. */
+  const openByWindow = new Map<number | undefined, Set<number>>();
+
+  function* showChanged(localIds: readonly number[]): Workflow<History[]> {
+    const changed: History[] = yield call(() => historyService.getHistoryEntitiesByLocalIds(localIds));
+    if (changed.length > 0) yield put(upsertHistoryEntities(changed));
+    return changed;
+  }
+
+  function* end(localIds: readonly number[], prepareLog: boolean): Workflow {
+    yield call(() => historyRepository.deactivateHistoryElement({ localIds, prepareLog }));
+    for (const open of openByWindow.values()) for (const id of localIds) open.delete(id);
+    const changed = yield* showChanged(localIds);
+    if (changed.length === 0) return;
+    const statuses: LogFileStatuses = Object.fromEntries(
+      changed.map(({ local_id, session_log_data }) => [
+        local_id,
+        session_log_data ? "available" : "not available",
+      ]),
+    );
+    yield put(setLogFileStatusForItems(statuses));
+    yield put(sync.request("does-not-block-ui"));
+  }
+
+  yield fork(
+    serveRequests<HistoryFields, number>,
+    pushHistory,
+    withPlainFailure(pushHistory, function* (history, { meta }): Workflow<number> {
+      const { local_id }: History = yield call(() => historyService.setHistory(history));
+      const open = openByWindow.get(meta?.windowId) ?? new Set();
+      openByWindow.set(meta?.windowId, open.add(local_id!));
+      yield* showChanged([local_id!]);
+      yield put(syncHistory.request());
+      return local_id!;
+    }),
+  );
+
+  yield fork(
+    serveRequests<{ localIds: number[]; prepareLog: boolean }, void>,
+    deactivateHistory,
+    withPlainFailure(deactivateHistory, ({ localIds, prepareLog }) => end(localIds, prepareLog)),
+  );
+
+  yield fork(
+    serveRequests<number[], void>,
+    prepareSessionLogsUpload,
+    withPlainFailure(prepareSessionLogsUpload, (localIds) =>
+      historyRepository.sessionLogFinishedWriting(localIds),
+    ),
+  );
+
+  yield takeEvery(
+    [windowDestroyed, deactivateHistoryByWindowId],
+    function* ({ payload: windowId }: { payload: number }): Workflow {
+      const open = openByWindow.get(windowId);
+      openByWindow.delete(windowId);
+      if (!open?.size) return;
+      try {
+        yield* end([...open], true);
+      } catch (error) {
+        logger.exception("The history of a closed window could not be ended", error);
+      }
+    },
+  );
+}

@@ -1,0 +1,15 @@
+import { ConfirmDialog } from "../kit/dialogs/message-dialogs.tsx";
+import type { DialogProps } from "./dialog.tsx";
+
+/** Stands while the user's records cannot be opened. Nothing is lost then, and nothing is changed. */
+export function RecordsUnreachable({ onOk, onClose }: DialogProps<void>) {
+  return (
+    <ConfirmDialog
+      title="Your hosts and keys are locked"
+      text="Vellmar cannot reach the key that protects them. Unlock your system's key store, then try again."
+      confirmButtonTitle="Try again"
+      onOk={() => onOk()}
+      onClose={onClose}
+    />
+  );
+}
