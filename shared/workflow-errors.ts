@@ -27,6 +27,8 @@ export function extractErrorAndWorkflow(errorStack: string | undefined, workflow
  */
 export function keepRunning<Arguments extends unknown[]>(
   workflow: (...args: Arguments) => Workflow,
+  /** For reports; the functions of built pages have lost theirs. */
+  name = workflow.name,
 ): (...args: Arguments) => Workflow {
   return function* run(...args) {
     while (true) {
@@ -38,7 +40,7 @@ export function keepRunning<Arguments extends unknown[]>(
         yield call(workflow, ...args);
         return;
       } catch (error) {
-        onWorkflowError(error, { sagaStack: CREATOR_PREFIX + workflow.name });
+        onWorkflowError(error, { sagaStack: CREATOR_PREFIX + name });
         if (!hasStarted) return;
       } finally {
         clearTimeout(started);

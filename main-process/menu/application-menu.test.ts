@@ -60,7 +60,9 @@ test("the menu opens where its button is pressed, and edits the field that has t
 
   const button = await page.getByRole("button", { name: "Menu", includeHidden: true }).boundingBox();
   const menu = await page.getByRole("menu").boundingBox();
-  const distance = [menu!.x - button!.x - 9, menu!.y - button!.y - 8].map((pixels) => Math.round(Math.abs(pixels)));
+  const distance = [menu!.x - button!.x - 9, menu!.y - button!.y - 8].map((pixels) =>
+    Math.round(Math.abs(pixels)),
+  );
   assert.deepEqual(distance, [0, 0]);
 
   await page.getByRole("menuitem", { name: "Edit" }).hover();

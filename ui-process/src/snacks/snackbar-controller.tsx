@@ -36,9 +36,9 @@ export function SnackbarController() {
   const isLastFocused = useSelector(lastFocusedWindowSelector) === windowId();
   return (
     <Fade in={isLastFocused} timeout={TRANSITION_MS} mountOnEnter unmountOnExit>
-      <div className={classes.area}>
+      <section aria-label="Notices" className={classes.area}>
         <Snacks />
-      </div>
+      </section>
     </Fade>
   );
 }

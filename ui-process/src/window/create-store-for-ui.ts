@@ -1,4 +1,3 @@
-import type { Saga } from "redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { createReplica, type Replica } from "#shared/relay/create-replica.ts";
 import { createRootReducer } from "#shared/state/root-reducer.ts";
@@ -24,14 +23,16 @@ declare global {
 }
 
 /** The workflows that live as long as a window, whatever it shows. */
-const windowWorkflows = [watchCrashReportUser, watchUiChanges, watchShortcutsInUI];
+const windowWorkflows = { watchCrashReportUser, watchUiChanges, watchShortcutsInUI };
 
 /** Builds this window's copy of the state, which follows the main process from now on. */
 export function createStoreForUi(watchNavigation: () => Workflow): StoreForUi {
   const boot = { windowId: windowId(), state: bootData.state };
   const { runner, store, follow } = createReplica(mainLink, boot, reducer);
   dialogPromisify.setContexts(runner, store);
-  for (const workflow of [...windowWorkflows, watchNavigation]) runner.run(keepRunning(workflow) as Saga);
+  for (const [name, workflow] of Object.entries({ ...windowWorkflows, watchNavigation })) {
+    runner.run(keepRunning(workflow, name));
+  }
   follow();
   globalThis.storeForUi = { runner, store };
   return { runner, store };

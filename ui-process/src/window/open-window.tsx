@@ -5,6 +5,7 @@ import { createRoot } from "react-dom/client";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { bootData } from "../../../page-bridge/boot-data.ts";
+import "../dialogs/expose-dialogs.ts";
 import { DialogsManager } from "../dialogs/dialogs-manager.tsx";
 import { drawShellParts } from "../shell-parts/shell-parts.tsx";
 import { suppressBrowserHabits } from "./browser-habits.ts";

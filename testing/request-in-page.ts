@@ -1,0 +1,25 @@
+import type { Page } from "playwright-core";
+
+/** What became of a request: its result, or the name of the error with which it failed. */
+export type Outcome = { result: unknown } | { error: string };
+
+/** Asks for work as a view of that window does, by the name of the request's family. */
+export function requestInPage(page: Page, name: string, payload?: unknown): Promise<Outcome> {
+  return page.evaluate(
+    ({ name, payload }) => {
+      const requestId = crypto.randomUUID();
+      const take = { "@@redux-saga/IO": true, combinator: false, type: "TAKE", payload: { pattern: "*" } };
+      const outcome = storeForUi.runner.run(function* () {
+        storeForUi.store.dispatch({ type: `${name}/request`, payload, meta: { requestId } } as never);
+        while (true) {
+          const { type, payload, meta } = yield take;
+          if (meta?.requestId !== requestId) continue;
+          if (type === `${name}/success`) return { result: payload };
+          if (type === `${name}/failure`) return { error: payload.name };
+        }
+      });
+      return outcome.toPromise();
+    },
+    { name, payload },
+  );
+}
