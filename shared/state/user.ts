@@ -1,18 +1,176 @@
-import { createReducer } from "@reduxjs/toolkit";
-import { logout, refreshUserProfile, setUserProfile, type UserProfile } from "../actions/account.ts";
+import { createReducer, createSelector } from "@reduxjs/toolkit";
+import {
+  getTeamInvitesList,
+  getTeamMembersList,
+  logout,
+  refreshUserProfile,
+  setUserDevices,
+  setUserProfile,
+  type UserDevice,
+  type UserProfile,
+} from "../actions/account.ts";
+import { initPresenceEffect } from "./presence.ts";
 import type { RootState } from "./root-reducer.ts";
+import type { TeamMember } from "./team-members.ts";
 
-const initialState: UserProfile = { username: "", account: { user_id: null } };
+/** Somebody who was asked into the user's team and has not answered yet. */
+export interface TeamInvite {
+  id: number;
+  email: string;
+  user_id?: number;
+  [field: string]: unknown;
+}
 
-/** The account that is signed in. */
+export interface TeamRecord {
+  id?: number;
+  name?: string;
+  /** The user's own role. */
+  role?: string;
+  is_owner?: boolean;
+  owner_id?: number;
+  /** The owner's e-mail. */
+  owner?: string;
+  two_factor_auth?: boolean;
+  realtime_collaboration?: boolean;
+  [field: string]: unknown;
+}
+
+export interface UserState extends UserProfile {
+  /** Empty while nobody is signed in. */
+  username: string;
+  team: TeamRecord | null;
+  team_members: TeamMember[];
+  team_invites: TeamInvite[];
+  /** Null until the team's data has come. */
+  hasAccessToSharedData: boolean | null;
+  isTeamDataStale: boolean;
+  access_objects: unknown[];
+  devices: UserDevice[];
+}
+
+const initialState: UserState = {
+  username: "",
+  team: null,
+  account: {
+    id: null,
+    user_id: null,
+    is_email_confirmed: true,
+    two_factor_auth: false,
+    team: false,
+    updated_at: "",
+    feature_toggles: null,
+    registered_at: "",
+    now: "",
+    full_name: "",
+    company: "",
+    address: "",
+    country_code: "",
+    authorized_features: null,
+    has_sso: false,
+    team_display_name: "",
+    is_subscribed_to_marketing_emails: false,
+  },
+  team_members: [],
+  team_invites: [],
+  hasAccessToSharedData: null,
+  isTeamDataStale: true,
+  access_objects: [],
+  devices: [],
+};
+
+/** What is known of the same user stays where the profile does not say otherwise; of another, nothing does. */
+function layOver(state: UserState, profile: UserProfile): UserState {
+  const isSame = (state.account.user_id ?? null) === (profile.account.user_id ?? null);
+  const base = isSame ? state : initialState;
+  const account = { ...base.account, ...(profile.team && { team: true }), ...profile.account };
+  return {
+    ...base,
+    ...profile,
+    username: profile.username ?? account.email ?? base.username,
+    team: profile.team === undefined && account.team ? base.team : (profile.team ?? null),
+    account,
+  };
+}
+
+/** The account that is signed in, with its team and devices. */
 export const user = createReducer(initialState, (builder) =>
   builder
-    .addCase(setUserProfile, (_, { payload }) => payload)
-    .addCase(refreshUserProfile.success, (_, { payload }) => payload)
+    .addCase(setUserProfile, (state, { payload }) => layOver(state, payload))
+    .addCase(refreshUserProfile.success, (state, { payload }) => layOver(state, payload))
+    .addCase(setUserDevices, (state, { payload }) => {
+      state.devices = payload;
+    })
+    .addCase(getTeamMembersList.success, (state, { payload }) => {
+      state.team_members = payload as TeamMember[];
+    })
+    .addCase(getTeamInvitesList.success, (state, { payload }) => {
+      state.team_invites = payload as TeamInvite[];
+    })
+    .addCase(initPresenceEffect.success, (state, { payload }) => {
+      state.team_members = payload.members as TeamMember[];
+      state.team_invites = payload.invites as TeamInvite[];
+    })
     .addCase(logout.success, () => initialState),
 );
 
+export const userSelector = (state: RootState): UserState => state.user;
+export const userAccountSelector = (state: RootState) => state.user.account;
 export const userIdSelector = (state: RootState): number | undefined =>
   state.user.account.user_id ?? undefined;
-export const usernameSelector = (state: RootState): string => state.user.username ?? "";
-export const isUserUnauthorizedSelector = (state: RootState): boolean => usernameSelector(state) === "";
+/** The account's e-mail. */
+export const usernameSelector = (state: RootState): string => state.user.username;
+export const userFullNameSelector = (state: RootState): string => state.user.account.full_name ?? "";
+export const userDisplayedNameSelector = (state: RootState): string | undefined =>
+  userFullNameSelector(state) || usernameSelector(state) || undefined;
+/** Signed in to an account. That the interface is open is another matter: see `isAuthorizedSelector`. */
+export const isUserAuthorizedSelector = (state: RootState): boolean => usernameSelector(state) !== "";
+export const isUserUnauthorizedSelector = (state: RootState): boolean => !isUserAuthorizedSelector(state);
+export const isUserWithoutSyncSelector = isUserUnauthorizedSelector;
+
+/** How the account's records are sealed: "v3" until it has been moved to the newer form. */
+export function accountFeatureToggles({ account }: Pick<UserProfile, "account">): {
+  encryption_schema: "v3" | "v5";
+} {
+  const toggles = account.feature_toggles as { encryption_schema?: "v3" | "v5" } | null | undefined;
+  return { ...toggles, encryption_schema: toggles?.encryption_schema ?? "v3" };
+}
+
+export const currentDeviceSelector = (state: RootState): UserDevice | undefined =>
+  state.user.devices.find(({ is_current }) => is_current);
+export const deviceIdSelector = (state: RootState): number | undefined => currentDeviceSelector(state)?.id;
+/** As the account knows it. */
+export const deviceNameSelector = (state: RootState): string | undefined =>
+  currentDeviceSelector(state)?.name;
+
+export const teamInfoSelector = (state: RootState): TeamRecord | null => state.user.team;
+export const isTeamSelector = (state: RootState): boolean => state.user.account.team === true;
+export const isTeamOwnerSelector = (state: RootState): boolean => state.user.team?.is_owner === true;
+export const isTeamMemberSelector = (state: RootState): boolean =>
+  isTeamSelector(state) && !isTeamOwnerSelector(state);
+export const teamRoleSelector = (state: RootState): string | undefined => state.user.team?.role;
+export const teamNameSelector = (state: RootState): string | undefined => state.user.team?.name;
+export const teamMultiplayerSelector = (state: RootState): boolean | undefined =>
+  state.user.team?.realtime_collaboration;
+export const teamForced2FASelector = (state: RootState): boolean | undefined =>
+  state.user.team?.two_factor_auth;
+export const isEnterprisePlanSelector = (state: RootState): boolean => Boolean(state.user.enterprise);
+export const isAccessGrantedToUserSelector = (state: RootState): boolean =>
+  state.user.hasAccessToSharedData === true;
+/** People join an enterprise through its departments. */
+export const isShowInvitationLinkSelector = (state: RootState): boolean =>
+  isTeamOwnerSelector(state) && !isEnterprisePlanSelector(state);
+
+export const teamMembersListSelector = (state: RootState): TeamMember[] => state.user.team_members;
+export const teamInvitesListSelector = (state: RootState): TeamInvite[] => state.user.team_invites;
+export const teamMembersWithoutAccessSelector = createSelector(teamMembersListSelector, (members) =>
+  members.filter(({ is_access_granted }) => !is_access_granted),
+);
+
+export const teamOwnerIdSelector = (state: RootState): number | undefined => state.user.team?.owner_id;
+export const teamOwnerEmailSelector = (state: RootState): string | undefined => state.user.team?.owner;
+const teamOwnerSelector = (state: RootState) =>
+  state.user.team_members.find(({ user_id }) => user_id === teamOwnerIdSelector(state));
+export const teamOwnerFullNameSelector = (state: RootState): string =>
+  (teamOwnerSelector(state)?.full_name as string | undefined) ?? "";
+export const teamOwnerActivitySelector = (state: RootState): unknown =>
+  teamOwnerSelector(state)?.latest_activity;
