@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { existsSync, realpathSync } from "node:fs";
+import * as nodeModule from "node:module";
 import { fileURLToPath } from "node:url";
 import { installPackages, installSystemPackages, isOnPath } from "./tools/set-up.mjs";
 
@@ -14,8 +15,12 @@ if (!isOnPath("mosh-client")) extras.push("mosh");
 if (!existsSync("/usr/share/doc/libfido2-1")) extras.push("libfido2-1");
 if (process.getuid?.() === 0 && isOnPath("apt-get")) installSystemPackages(extras);
 
+// Reading the sources takes most of the start. From the second start on, every process finds them compiled.
+process.env.NODE_COMPILE_CACHE = fileURLToPath(new URL("dist/compile-cache", import.meta.url));
+
 if (realpathSync(process.execPath) === realpathSync(runtime)) {
   // npm has found the program's own Node already: no second process is needed.
+  nodeModule.enableCompileCache();
   await import("./main-process/main.ts");
 } else {
   const program = fileURLToPath(new URL("main-process/main.ts", import.meta.url));

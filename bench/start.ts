@@ -1,13 +1,13 @@
 // How long the program takes from its start to a window that can be used, against the browser alone opening an
 // empty one, and what it holds in memory then: node bench/start.ts
-import { fork } from "node:child_process";
+import { fork, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { Browser } from "#native/desktop-shell/browser/browser.ts";
+import { findBrowser } from "#native/desktop-shell/browser/find-browser.ts";
 import { virtualScreen } from "#testing/virtual-screen.ts";
 
 const ROUNDS = 9;
@@ -27,15 +27,18 @@ async function openEmptyWindow(): Promise<number> {
   await once(server, "listening");
 
   const startedAt = performance.now();
-  const browser = new Browser({
-    profileFolder: join(folder, "empty"),
-    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
-    bounds: { width: 1280, height: 800 },
-    hasDebuggingPort: false,
-  });
+  const isRoot = process.getuid?.() === 0;
+  const browser = spawn(findBrowser(), [
+    "--no-first-run",
+    ...(isRoot ? ["--no-sandbox", "--test-type"] : []),
+    "--window-size=1280,800",
+    `--user-data-dir=${join(folder, "empty")}`,
+    `--app=http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+  ]);
   await loaded.promise;
   const duration = performance.now() - startedAt;
-  await browser.close();
+  browser.kill();
+  await once(browser, "exit");
   server.close();
   return duration;
 }

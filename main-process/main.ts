@@ -1,9 +1,3 @@
-import { enableCompileCache } from "node:module";
-import { join } from "node:path";
-
-// Reading the sources takes most of the start; from the second start on they come compiled.
-enableCompileCache(join(import.meta.dirname, "../dist/compile-cache"));
-
 try {
   const { launchProgram } = await import("./launch-program.ts");
   const launched = await launchProgram(process.argv.slice(2));

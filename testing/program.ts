@@ -46,6 +46,7 @@ export interface Program {
 export async function startProgram(test: TestContext, options: ProgramOptions = {}): Promise<Program> {
   const userDataPath = options.userDataPath ?? temporaryFolder(test);
   const env = {
+    NODE_COMPILE_CACHE: join(import.meta.dirname, "../dist/compile-cache"),
     ...process.env,
     DISPLAY: await virtualScreen(),
     // The developer's own session has a key store, which is none of a test's business.

@@ -28,6 +28,7 @@ const flags = [
   "--disable-background-networking",
   "--disable-component-update",
   "--disable-sync",
+  "--disable-extensions",
   // It keeps nothing secret for us, and would have the user open his keyring for that.
   "--password-store=basic",
   // After a crash it would offer to restore windows that we open ourselves.

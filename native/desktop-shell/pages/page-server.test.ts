@@ -65,8 +65,10 @@ test("only our own browser's pages get an answer", async (t) => {
   assert.ok(page.headers["content-security-policy"]!.includes(`'nonce-${nonce}'`));
 });
 
-test("the first visit waits until the browser has the key", async (t) => {
-  const server = new PageServer(await HeldServer.listen(), async () => "");
+test("the first page waits until the browser has the key", async (t) => {
+  const folder = temporaryFolder(t);
+  writeFileSync(join(folder, "page.html"), "page");
+  const server = new PageServer(await HeldServer.listen(), async () => folder);
   t.after(() => server.close());
   const { host, port } = new URL(server.origin);
   const keyGiven = Promise.withResolvers<void>();
@@ -76,6 +78,5 @@ test("the first visit waits until the browser has the key", async (t) => {
   const first = visit();
   assert.equal((await visit()).statusCode, 403);
   keyGiven.resolve();
-  const { statusCode, headers } = await first;
-  assert.deepEqual([statusCode, headers.location], [307, "/page.html?id=3"]);
+  assert.equal(await text(await first), "page");
 });

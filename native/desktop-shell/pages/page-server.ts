@@ -81,10 +81,7 @@ export class PageServer {
     return { name: COOKIE, value: this.#key, url: this.origin, httpOnly: true, sameSite: "Strict" };
   }
 
-  /**
-   * A browser starts on one of our addresses, before it can be given the key: its first request waits for that,
-   * then comes again.
-   */
+  /** A browser starts on one of our pages before it can be given the key: its first request waits for that. */
   admitFirstVisit(keyGiven: Promise<void>): void {
     this.#firstVisit = keyGiven;
   }
@@ -109,18 +106,15 @@ export class PageServer {
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const isForUs = request.headers.host === this.#host && this.#isFromOurPage(request);
-    if (!isForUs) return refuse(response);
+    if (!isForUs || request.method !== "GET") return refuse(response);
+    const path = normalize(decodeURIComponent(new URL(request.url!, this.origin).pathname));
     if (!this.#hasKey(request)) {
-      const keyGiven = this.#firstVisit;
+      // An empty frame: all that it goes on to ask for needs the key.
+      const keyGiven = extname(path) === ".html" && this.#firstVisit;
       this.#firstVisit = undefined;
       if (!keyGiven) return refuse(response);
       await keyGiven;
-      response.writeHead(307, { location: request.url }).end();
-      return;
     }
-    if (request.method !== "GET") return refuse(response);
-
-    const path = normalize(decodeURIComponent(new URL(request.url!, this.origin).pathname));
     if (path === `/${BLANK_PAGE}`) {
       response.writeHead(200, { "content-type": contentTypes[".html"] }).end("<!doctype html>");
       return;
