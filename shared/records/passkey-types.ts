@@ -11,6 +11,8 @@ export type PasskeyTypeName = "ECDSA-SK" | "ED25519" | "ECDSA" | "RSA";
 export interface PasskeyRecord {
   /** As OpenSSH writes it: the name of the key type, a space, the key. */
   public_key: string;
+  /** "security" when the passkey lives on a security key. */
+  type?: string | null;
   /** Only of passkeys that the device guards with a fingerprint or a face. */
   biometric_type?: string | null;
   /** Only of passkeys on a security key. */

@@ -1,0 +1,55 @@
+/** How long the answer to one question is seen before the next question takes its place. */
+export const STEP_DELAY_MS = 500;
+/** How long a connected hop of a host chain is seen before the next one is spoken of. */
+export const HOST_CHAIN_DELAY_MS = 500;
+/** What a startup snippet gets to run before its terminal counts as restored. */
+export const POST_SNIPPET_DELAY_MS = 500;
+/** New output of a terminal that nobody looks at is told of at most this often. */
+export const OUTPUT_NOTICE_INTERVAL_MS = 500;
+/** So many questions of a connection are shown at once; later ones wait for the step before them. */
+export const REQUEST_THRESHOLD = 1;
+/** A connection flow that is narrower than this drops what it can do without. */
+export const COMPACT_FLOW_WIDTH = 350;
+/** A server's question of more characters stands above its field instead of in it. */
+export const LONG_PROMPT_LENGTH = 60;
+
+/** The first one counts where nothing else is said. */
+export const supportedCharsets = [
+  "UTF-8",
+  "ISO-8859-1",
+  "ISO-8859-2",
+  "ISO-8859-3",
+  "ISO-8859-4",
+  "ISO-8859-5",
+  "ISO-8859-6",
+  "ISO-8859-7",
+  "ISO-8859-8",
+  "ISO-8859-9",
+  "ISO-8859-10",
+  "ISO-8859-11",
+  "ISO-8859-13",
+  "ISO-8859-14",
+  "ISO-8859-15",
+  "ISO-8859-16",
+  "Windows-1250",
+  "Windows-1251",
+  "Windows-1252",
+  "Windows-1253",
+  "Windows-1254",
+  "Windows-1255",
+  "Windows-1256",
+  "Windows-1257",
+  "Windows-1258",
+  "KOI8-R",
+  "KOI8-U",
+  "CP437",
+  "CP850",
+  "CP866",
+  "GBK",
+  "GB18030",
+  "Big5",
+  "Shift_JIS",
+  "EUC-JP",
+  "EUC-KR",
+  "TIS-620",
+] as const;
