@@ -92,8 +92,7 @@ export class FromPassword extends SecretBox {
   /** Deriving the key takes a tenth of a second of hard work, which is done beside the event loop. */
   static async create(password: Uint8Array, salt: Uint8Array): Promise<FromPassword> {
     if (salt.length !== SALT_BYTES) return new FromPassword(errorCodes["crypto::Error::IncorrectSaltSize"]);
-    const key = await promisify(argon2)("argon2id", { message: password, nonce: salt, ...passwordCost });
-    return new FromPassword(key);
+    return new FromPassword(await deriveFromPassword(password, salt));
   }
 }
 
@@ -135,6 +134,11 @@ export class ForMemberWithOwnerKey extends SecretBox {
   constructor(ownerPublicKey: Uint8Array, privateKey: Uint8Array, encryptedKey: Uint8Array) {
     super(openVaultKey(ownerPublicKey, privateKey, encryptedKey));
   }
+}
+
+/** 32 bytes that cost whoever guesses at passwords a tenth of a second of hard work and 64 MB each time. */
+export function deriveFromPassword(password: Uint8Array, salt: Uint8Array): Promise<Uint8Array> {
+  return promisify(argon2)("argon2id", { message: password, nonce: salt, ...passwordCost });
 }
 
 export const utils = {
