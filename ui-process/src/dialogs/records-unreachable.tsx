@@ -1,8 +1,12 @@
+import { withStyleWrapper } from "../kit/dialogs/dialog-frames.tsx";
 import { ConfirmDialog } from "../kit/dialogs/message-dialogs.tsx";
 import type { DialogProps } from "./dialog.tsx";
 
 /** Stands while the user's records cannot be opened. Nothing is lost then, and nothing is changed. */
-export function RecordsUnreachable({ onOk, onClose }: DialogProps<void>) {
+export const RecordsUnreachable = withStyleWrapper(function RecordsUnreachable({
+  onOk,
+  onClose,
+}: DialogProps<void>) {
   return (
     <ConfirmDialog
       title="Your hosts and keys are locked"
@@ -12,4 +16,4 @@ export function RecordsUnreachable({ onOk, onClose }: DialogProps<void>) {
       onClose={onClose}
     />
   );
-}
+});

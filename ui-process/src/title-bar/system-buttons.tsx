@@ -34,6 +34,7 @@ const useStyles = defineStyles()({
     },
   },
   menu: { width: 16, height: 16 },
+  close: { width: 10, height: 10 },
   maximize: { ".full-screen &": { display: "none" } },
   restore: { "body:not(.full-screen) &": { display: "none" } },
 });
@@ -64,7 +65,7 @@ export function SystemButton({ actionType, buttonCallbacks, className }: SystemB
     minimize: <MinimizeIcon />,
     maximize: toggle,
     unmaximize: toggle,
-    close: <CloseIcon />,
+    close: <CloseIcon className={classes.close} />,
   };
   return (
     <IconButton

@@ -162,6 +162,16 @@ export const ReconnectIcon = createIcon(
   </>,
 );
 
+/** Marks who owns a team. */
+export const CrownIcon = createIcon(
+  "CrownIcon",
+  { width: 16, height: 16 },
+  <path
+    d="M2 5.2a.75.75 0 0 1 1.2-.6l2.3 1.75L7.4 3.3a.7.7 0 0 1 1.2 0l1.9 3.05 2.3-1.75a.75.75 0 0 1 1.2.6l-.85 6.6a1 1 0 0 1-1 .9H3.85a1 1 0 0 1-1-.9Z"
+    fill="#F2C94C"
+  />,
+);
+
 /** Icons that are asked for by name. */
 export const kitIcons: Record<string, Icon> = {
   info: InfoIcon,

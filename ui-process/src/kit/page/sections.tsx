@@ -9,6 +9,7 @@ import { menus } from "./sections/menus.tsx";
 import { panels } from "./sections/panels.tsx";
 import { selectors } from "./sections/selectors.tsx";
 import { text } from "./sections/text.tsx";
+import { windowParts } from "./sections/window.tsx";
 
 export const sections: SectionContent[] = [
   text,
@@ -24,6 +25,7 @@ export const sections: SectionContent[] = [
   panels,
   dialogs,
   dialogFrames,
+  windowParts,
   icons,
   colors,
 ];

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import {
+  BackButton,
   Button,
   type ButtonColor,
   type ButtonProps,
@@ -107,6 +108,8 @@ export const buttons: SectionContent = {
       </Examples>
       <Examples title="Of forms, filter rows and rows of lists">
         <FormBackButton />
+        <BackButton>Hosts</BackButton>
+        <BackButton hasLabel={false} />
         <FormSaveButton />
         <FormSaveButton progress />
         <ToolbarButton>New tag</ToolbarButton>

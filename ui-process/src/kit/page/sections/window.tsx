@@ -1,0 +1,145 @@
+import type { ReactNode } from "react";
+import type { SnackNotification } from "#shared/state/snacks.ts";
+import { NavigationPanel } from "../../../navigation/navigation-panel.tsx";
+import { sftpScreen, vaultScreens } from "../../../navigation/screens.tsx";
+import { NoticeSnack } from "../../../snacks/notice-snacks.tsx";
+import { UndoSnack } from "../../../snacks/undo-snack.tsx";
+import {
+  MainWindowFakeMacSystemButtons,
+  SecondaryWindowFakeMacSystemButtons,
+} from "../../../title-bar/fake-mac-system-buttons.tsx";
+import { StaticTab } from "../../../title-bar/static-tab.tsx";
+import { type SystemActionType, SystemControls } from "../../../title-bar/system-buttons.tsx";
+import { useAdaptiveSystemTopBarColor } from "../../../title-bar/system-top-bar-colors.ts";
+import { TerminalTabsProvider } from "../../../title-bar/terminal-tabs-context.ts";
+import { TitleBar } from "../../../title-bar/title-bar.tsx";
+import {
+  adaptiveTerminalColorsClasses,
+  Button,
+  CloudErrorIcon,
+  CrownIcon,
+  cx,
+  PromotionBanner,
+  TerminalThemeColorsProvider,
+  type ThemeColorsState,
+  UserListItem,
+  useTerminalThemeColorsContext,
+} from "../../index.ts";
+import { Examples, longText, type SectionContent, Stage } from "../section.tsx";
+import { terminalSchemes } from "../terminal-schemes.ts";
+
+const doNothing = () => {};
+const actions = (["context-menu", "minimize", "maximize", "close"] satisfies SystemActionType[]).map(
+  (actionType) => ({ actionType, buttonCallbacks: {} }),
+);
+
+/** The row at the top of a window that the system gives no frame. */
+function Row({ state, children }: { state: ThemeColorsState; children?: ReactNode }) {
+  const { terminalColors, isLightBackground } = useTerminalThemeColorsContext();
+  const { root, light, ...surfaces } = adaptiveTerminalColorsClasses;
+  const isTerminal = state === "terminal";
+  return (
+    <TerminalTabsProvider value={{ themeColorsState: state, animatedConnected: false }}>
+      <TitleBar
+        className={cx(
+          root,
+          terminalColors,
+          surfaces[state as keyof typeof surfaces],
+          isTerminal && isLightBackground && light,
+          !isTerminal && "vellmar-dark-theme",
+        )}
+        style={{
+          display: "flex",
+          alignItems: "center",
+          gap: 5,
+          width: 520,
+          height: 51,
+          padding: "0 10px",
+          borderRadius: 10,
+          background: isTerminal ? "var(--terminal-background-color)" : "var(--dark-grey-1)",
+        }}
+      >
+        <MainWindowFakeMacSystemButtons />
+        <StaticTab {...sftpScreen} tabId="1" title="Selected" isSelected onClick={doNothing} />
+        <StaticTab {...sftpScreen} tabId="2" isSelected={false} onClick={doNothing} />
+        <span style={{ flex: 1 }} />
+        <Controls />
+        {children}
+      </TitleBar>
+    </TerminalTabsProvider>
+  );
+}
+
+const Controls = () => <SystemControls actions={actions} className={useAdaptiveSystemTopBarColor()} />;
+
+const snack = { id: "1", createdAt: new Date() };
+const notices: Exclude<SnackNotification, { variant: "process" | "reconnect" }>[] = [
+  { ...snack, variant: "message", message: "The host was copied.", type: "success" },
+  { ...snack, variant: "message", message: longText, type: "warning" },
+  { ...snack, variant: "alert", title: "Can't sync", message: "The service can't be reached." },
+  {
+    ...snack,
+    variant: "fileTypeAssociation",
+    association: { type: "log", appPath: "/usr/bin/gedit" },
+    actions: [{ label: "Always", action: { type: "NOTHING" } }],
+  },
+];
+
+export const windowParts: SectionContent = {
+  id: "window",
+  title: "Parts of a window",
+  Content: () => (
+    <>
+      <Examples title="Title row without a frame of the system" top>
+        <Row state="vaultTab" />
+        {terminalSchemes.map((scheme) => (
+          <TerminalThemeColorsProvider key={scheme.name} colorScheme={scheme}>
+            <Row state="terminal" />
+          </TerminalThemeColorsProvider>
+        ))}
+        <Stage width={120} height={51}>
+          <div className={adaptiveTerminalColorsClasses.root}>
+            <SecondaryWindowFakeMacSystemButtons />
+          </div>
+        </Stage>
+      </Examples>
+      <Examples title="Main navigation" top>
+        <div className="vellmar-dark-theme" style={{ display: "flex", height: 260, background: "#050b19" }}>
+          <NavigationPanel label="Vaults" entries={vaultScreens} currentPath="/hosts" onSelect={doNothing} />
+        </div>
+      </Examples>
+      <Examples title="Notices" top>
+        <UndoSnack
+          snack={{ ...snack, variant: "process", message: "Moving 3 hosts to", target: "Production" }}
+          onRemove={doNothing}
+        />
+        {notices.map((notice, position) => (
+          <NoticeSnack key={position} snack={notice} colorMode="main" onRemove={doNothing} />
+        ))}
+      </Examples>
+      <Examples title="Banners, wide and narrow" top>
+        {[700, 340].map((width) => (
+          <div key={width} style={{ width }}>
+            <PromotionBanner
+              icon={<CloudErrorIcon />}
+              title="Back up your data"
+              description="Sign in to have your hosts on every device."
+              buttonProps={{ text: "Sign in", onClick: doNothing }}
+            />
+          </div>
+        ))}
+      </Examples>
+      <Examples title="People" top>
+        <ul style={{ width: 400 }}>
+          <UserListItem
+            user={{ full_name: "Ada Lovelace", email: "ada@example.com", user_id: 1 }}
+            inlineIcons={<CrownIcon />}
+            endAdornment={<Button size="small">Remove</Button>}
+          />
+          <UserListItem user={{ email: "grace.hopper@example.com", user_id: 2 }} />
+          <UserListItem disabled singleLine user={{ full_name: longText, email: longText }} />
+        </ul>
+      </Examples>
+    </>
+  ),
+};
