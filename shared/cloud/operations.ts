@@ -1,0 +1,240 @@
+import { z } from "zod";
+import { ApiEndpoints } from "./api-endpoints.ts";
+import {
+  accountRecord,
+  bookmarksAnswer,
+  bookmarksBody,
+  deviceRecord,
+  historyAnswer,
+  historyBody,
+  keyset,
+  pushBody,
+  resealedRecord,
+  salts,
+  sealedPrivateKey,
+  serverId,
+  signInAnswer,
+  srpNumber,
+  srpSalt,
+  syncAnswer,
+  userDevice,
+  userSettings,
+} from "./records.ts";
+
+export interface Operation<Body extends z.ZodType = z.ZodType, Answer extends z.ZodType = z.ZodType> {
+  method: "GET" | "POST" | "PUT" | "DELETE";
+  path: string;
+  /** A reading operation has it in its query. */
+  body: Body;
+  answer: Answer;
+  /** Anybody may ask. All others need a session. */
+  isOpen?: boolean;
+  /** Its 401 tells of a wrong password and says nothing about the session. */
+  provesPassword?: boolean;
+}
+
+const operation = <Body extends z.ZodType, Answer extends z.ZodType>(
+  method: Operation["method"],
+  path: string,
+  body: Body,
+  answer: Answer,
+  flags: Pick<Operation, "isOpen" | "provesPassword"> = {},
+): Operation<Body, Answer> => ({ method, path, body, answer, ...flags });
+
+const nothing = z.unknown();
+/** SHA-256 of a password, in hexadecimal. */
+const passwordHash = z.string().regex(/^[0-9a-f]{64}$/);
+const email = z
+  .string()
+  .trim()
+  .max(254)
+  .regex(/^[^\s@]+@[^\s@]+$/, { error: "Enter a valid email address." });
+const code = z.string().trim().max(100);
+const securityToken = z.object({ token: z.string() });
+const oneTimeCode = z.object({ security_token: z.string(), otp_token: code });
+const newPassword = salts.extend({
+  new_password: passwordHash,
+  personal_keyset: sealedPrivateKey,
+  objects: z.array(resealedRecord),
+});
+const serverTime = z.string();
+
+/** Every call of the service that this program makes and the service answers. */
+export const operations = {
+  bulkAccount: operation("GET", ApiEndpoints.bulkAccount, nothing, accountRecord),
+  getUserProfile: operation("GET", ApiEndpoints.userProfile, nothing, z.object({ id: serverId })),
+  getSettings: operation("GET", ApiEndpoints.settings, nothing, userSettings),
+  updateSettings: operation(
+    "PUT",
+    ApiEndpoints.settings,
+    userSettings.extend({ updated_at: serverTime.optional() }),
+    userSettings,
+  ),
+  setFullName: operation(
+    "PUT",
+    ApiEndpoints.setFullName,
+    z.object({ firstName: z.string().trim().max(100), lastName: z.string().trim().max(100) }),
+    nothing,
+  ),
+
+  isEnterpriseEmail: operation(
+    "GET",
+    ApiEndpoints.checkEmail,
+    z.object({ email }),
+    z.object({ is_enterprise: z.boolean() }),
+    { isOpen: true },
+  ),
+  checkEmailAvailable: operation("GET", ApiEndpoints.emailAvailable, z.object({ email }), nothing, {
+    isOpen: true,
+  }),
+  sendEmailCode: operation("POST", ApiEndpoints.emailCode, z.object({ email }), nothing, { isOpen: true }),
+  checkEmailCode: operation("POST", ApiEndpoints.emailCodeCheck, z.object({ email, code }), nothing, {
+    isOpen: true,
+  }),
+  confirmEmail: operation("POST", ApiEndpoints.confirmEmail, nothing, nothing),
+  changeEmail: operation(
+    "PUT",
+    ApiEndpoints.changeEmail,
+    z.object({ email, security_token: z.string(), otp_token: code.optional() }),
+    nothing,
+  ),
+
+  login: operation(
+    "POST",
+    ApiEndpoints.deviceLogin,
+    z.object({
+      email: z.string(),
+      password: passwordHash,
+      device: deviceRecord,
+      authy_token: code.optional(),
+      firebase_token: z.string().optional(),
+    }),
+    signInAnswer,
+    { isOpen: true, provesPassword: true },
+  ),
+  logout: operation("DELETE", ApiEndpoints.deviceLogout, nothing, nothing),
+  getSecurityToken: operation(
+    "POST",
+    ApiEndpoints.securityToken,
+    z.object({ password: passwordHash }),
+    securityToken,
+    { provesPassword: true },
+  ),
+  deleteAccount: operation(
+    "DELETE",
+    ApiEndpoints.deleteAccount,
+    z.object({ security_token: z.string(), otp_token: code.optional() }),
+    nothing,
+  ),
+
+  registerUserAuthy: operation(
+    "POST",
+    ApiEndpoints.registerUserAuthy,
+    z.object({ phone: z.string() }),
+    nothing,
+  ),
+  registerUserTotp: operation(
+    "POST",
+    ApiEndpoints.registerUserTotp,
+    nothing,
+    z.object({ secret: z.string(), otpauth_url: z.string() }),
+  ),
+  enableTwoFactorAuth: operation("POST", ApiEndpoints.enableTwoFactorAuth, oneTimeCode, nothing),
+  disableTwoFactorAuth: operation("POST", ApiEndpoints.disableTwoFactorAuth, oneTimeCode, nothing),
+
+  regenerateSpecs: operation("POST", ApiEndpoints.regenerateSpecs, nothing, salts),
+  getSrpSalt: operation(
+    "GET",
+    ApiEndpoints.srpSalt,
+    nothing,
+    z.object({ identifier: z.string(), salt: srpSalt }),
+  ),
+  migrateToSRP: operation(
+    "POST",
+    ApiEndpoints.migrateToSRP,
+    z.object({ security_token: z.string(), verifier: srpNumber, salt: srpSalt }),
+    nothing,
+  ),
+  getKeyPair: operation("GET", ApiEndpoints.keyPair, nothing, keyset.partial()),
+  setKeyPair: operation("POST", ApiEndpoints.keyPair, keyset, keyset),
+  changePassword: operation(
+    "PUT",
+    ApiEndpoints.changePassword,
+    newPassword.extend({ old_password: passwordHash, authy_token: code.optional() }),
+    salts.extend({ token: z.string() }),
+    { provesPassword: true },
+  ),
+  changePasswordWithSecurityToken: operation(
+    "PUT",
+    ApiEndpoints.changePasswordWithSecurityToken,
+    z.object({
+      verifier: srpNumber,
+      srp_salt: srpSalt,
+      personal_keyset: sealedPrivateKey,
+      cryptospec: salts,
+      security_token: z.string(),
+      otp_token: code.optional(),
+    }),
+    z.object({ token: z.string(), cryptospec: salts }),
+  ),
+  resetPassword: operation("POST", ApiEndpoints.resetPassword, z.object({ email }), nothing, {
+    isOpen: true,
+  }),
+  sendVerificationCode: operation(
+    "POST",
+    ApiEndpoints.verificationCode,
+    nothing,
+    z.object({ now: serverTime, next_retry_available_at: serverTime }),
+  ),
+  accountRecovery: operation(
+    "POST",
+    ApiEndpoints.accountRecovery,
+    newPassword.extend({ security_token: code, otp_token: code.optional() }),
+    salts.extend({
+      token: z.string(),
+      personal_keyset: keyset.partial().nullish(),
+      terminal_objects: syncAnswer,
+    }),
+  ),
+
+  getDevices: operation("GET", ApiEndpoints.devices, nothing, z.array(userDevice)),
+  updateDevice: operation("PUT", ApiEndpoints.updateDevice, deviceRecord, nothing),
+  logoutDevice: operation("DELETE", ApiEndpoints.devices, z.object({ id: serverId }), nothing),
+  getStaleEncryptionDevices: operation(
+    "GET",
+    ApiEndpoints.staleEncryptionDevicesList,
+    nothing,
+    z.object({
+      objects: z.array(z.object({ id: serverId, name: z.string(), latest_activity: serverTime })),
+    }),
+  ),
+
+  getDataSync: operation(
+    "GET",
+    ApiEndpoints.sync,
+    z.object({ last_synced: serverTime.optional() }),
+    syncAnswer,
+  ),
+  sync: operation("POST", ApiEndpoints.sync, pushBody, syncAnswer),
+  syncHistory: operation("POST", ApiEndpoints.historySync, historyBody, historyAnswer),
+  updateLogBookmarks: operation("POST", ApiEndpoints.logBookmarks, bookmarksBody, bookmarksAnswer),
+};
+
+export type Operations = typeof operations;
+export type OperationName = keyof Operations;
+export type BodyOf<Name extends OperationName> = z.infer<Operations[Name]["body"]>;
+export type AnswerOf<Name extends OperationName> = z.infer<Operations[Name]["answer"]>;
+
+/** What a request is refused with: a text, or texts by the field that they are about. */
+export interface Refusal {
+  detail?: string;
+  [field: string]: string | string[] | undefined;
+}
+
+/** Statuses of the service's own. */
+export const CloudStatus = {
+  /** The password is right, and a one-time code is missing or wrong. */
+  oneTimeCodeRequired: 487,
+  deletionScheduled: 488,
+  accessBlocked: 490,
+} as const;

@@ -1,0 +1,151 @@
+import { z } from "zod";
+import { SyncSetName } from "../records/set-names.ts";
+
+export const serverId = z.int().positive();
+
+/** By which device a request comes; a session lasts as long as the device is signed in. */
+export const deviceRecord = z.object({
+  token: z.string().min(1).max(200),
+  app_version: z.string(),
+  os_version: z.string(),
+  name: z.string(),
+  sub_name: z.string(),
+  mobile_type: z.string(),
+});
+export type DeviceRecord = z.infer<typeof deviceRecord>;
+
+/** The account with all that belongs to it but its records. */
+export const accountRecord = z.looseObject({
+  account: z.looseObject({
+    user_id: serverId,
+    email: z.string().min(1),
+    team: z.boolean().optional(),
+    two_factor_auth: z.boolean().optional(),
+    feature_toggles: z.looseObject({ encryption_schema: z.enum(["v3", "v5"]).optional() }).nullish(),
+    authorized_features: z.record(z.string(), z.unknown()).nullish(),
+    has_sso: z.boolean().optional(),
+  }),
+  team: z
+    .looseObject({
+      id: serverId.optional(),
+      is_owner: z.boolean().optional(),
+      owner_id: serverId.optional(),
+      owner: z.string().optional(),
+      team_permissions: z.array(z.unknown()).optional(),
+    })
+    .nullish(),
+});
+export type AccountRecord = z.infer<typeof accountRecord>;
+
+/** The account's keys, which the service cannot open; empty texts while there are none. */
+export const keyset = z.object({
+  id: serverId.nullish(),
+  public_key: z.string(),
+  encrypted_private_key: z.string(),
+  encrypted_personal_key: z.string(),
+});
+export const sealedPrivateKey = keyset.pick({ public_key: true, encrypted_private_key: true });
+
+/** Base64 of so many bytes. */
+const bytes = (count: number) =>
+  z.base64().refine((text) => text.replace(/=+$/, "").length === Math.ceil((count * 4) / 3), {
+    error: `Must have ${count} bytes.`,
+  });
+
+/** Both salts go into the account's older and newer keys, which take no other length. */
+export const salts = z.object({ salt: bytes(8), hmac_salt: bytes(8) });
+export type Salts = z.infer<typeof salts>;
+export const srpSalt = bytes(16);
+export const srpNumber = z.base64().max(512);
+
+export const signInAnswer = z.object({
+  credentials: salts.extend({ token: z.string().min(1), personal_keyset: keyset.partial().nullish() }),
+  bulk_account: accountRecord,
+});
+export type SignInAnswer = z.infer<typeof signInAnswer>;
+
+/** What a user has set for all devices. */
+export const userSettings = z.looseObject({
+  updated_at: z.string(),
+  synchronize_key: z.boolean().optional(),
+  color_scheme: z.string().optional(),
+});
+
+const setNames = Object.values(SyncSetName);
+
+function eachSet<Content extends z.ZodType>(content: Content) {
+  return Object.fromEntries(setNames.map((name) => [name, z.array(content).optional()])) as {
+    [Name in SyncSetName]: z.ZodOptional<z.ZodArray<Content>>;
+  };
+}
+
+const idsBySet = z.object(eachSet(serverId));
+
+/** A record that the service knows has an `id`, a new one only the `local_id` of its device. */
+export const pushedRecord = z.looseObject({ id: serverId.nullish(), local_id: serverId.nullish() });
+export type PushedRecord = z.infer<typeof pushedRecord>;
+
+export const pushBody = z.object({
+  ...eachSet(pushedRecord),
+  delete_sets: idsBySet.optional(),
+  /** From when on the device wants to know of changes. */
+  last_synced: z.string(),
+});
+export type PushBody = z.infer<typeof pushBody>;
+
+const answeredRecord = z.looseObject({ id: serverId, local_id: serverId.nullish() });
+
+export const syncAnswer = z.object({
+  ...eachSet(answeredRecord),
+  delete_sets: idsBySet.optional(),
+  /** The older name of the same. */
+  deleted_sets: idsBySet.optional(),
+  now: z.string().optional(),
+});
+export type SyncAnswer = z.infer<typeof syncAnswer>;
+
+/** A personal record as a new password has sealed it, with the SSH settings of a host or group inside. */
+export const resealedRecord = z.looseObject({
+  id: serverId.nullish(),
+  set_name: z.enum(setNames),
+  ssh_config: z.looseObject({ id: serverId.nullish() }).nullish(),
+});
+
+const historyItem = z.looseObject({
+  id: serverId.nullish(),
+  local_id: serverId.nullish(),
+  timestamp: z.string(),
+  /** Sealed. */
+  command: z.string(),
+  host: serverId.nullish(),
+  encrypted_with: serverId.nullish(),
+});
+
+export const historyBody = z.object({
+  historyconnection_set: z.array(historyItem),
+  delete_historyconnection_set: z.array(serverId),
+  history_last_id: z.int().nullable(),
+  revision: z.unknown(),
+});
+
+export const historyAnswer = z.object({
+  historyconnection_set: z.array(historyItem.extend({ id: serverId })),
+  hostinteraction_set: z.array(z.object({ host: serverId, last_interacted_at: z.string() })),
+  deleted_historyconnection_set: z.array(serverId),
+  log_set: z.array(
+    z.looseObject({ id: serverId, history_connection: serverId, bookmark_comment: z.string().nullish() }),
+  ),
+  deleted_log_set: z.array(serverId),
+  device_set: z.array(z.looseObject({ id: serverId })),
+  revision: z.unknown(),
+});
+
+const bookmark = z.object({ log_id: serverId, bookmark_comment: z.string() });
+
+export const bookmarksBody = z.object({
+  create_and_update_bookmarks: z.array(bookmark),
+  remove_bookmarks: z.array(serverId),
+});
+export const bookmarksAnswer = z.object({ create_and_update_bookmarks: z.array(bookmark).optional() });
+
+export const userDevice = z.looseObject({ id: serverId, name: z.string(), mobile_type: z.string() });
