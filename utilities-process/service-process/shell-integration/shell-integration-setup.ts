@@ -5,10 +5,12 @@ import type {
 } from "#shared/connecting/service-provider.ts";
 import type { ShellOutput } from "../shell-output.ts";
 import { getShellIntegrationScriptLines, typedForm } from "./shell-integration-lines.ts";
+import type { TypedInput } from "./typed-input.ts";
 
 interface SetupOptions {
   shell: Pick<Shell, "getType" | "sendData">;
   output: ShellOutput;
+  typed: TypedInput;
   onStatus: (status: ShellIntegrationStatus) => void;
 }
 
@@ -20,26 +22,40 @@ const RESPONSE_LIMIT_MS = 3000;
 const SAMPLING_MS = 500;
 /** How long output is held back after a failed set-up, so that what was typed does not flood the screen. */
 export const FAILED_SETUP_OUTPUT_PAUSE = 3000;
+/** To the end of the line, and remove what stands before it. */
+const CLEAR_LINE = "\x05\x15";
 
 const failed = (reason: ShellIntegrationFailure): ShellIntegrationStatus => ({ type: "failed", reason });
 
 /** Installs shell integration in a remote shell that has just opened, once it waits at a prompt. */
-export async function setUpShellIntegration({ shell, output, onStatus }: SetupOptions): Promise<void> {
-  const firstOutput = waitForFirstOutput(output);
+export async function setUpShellIntegration({ shell, output, typed, onStatus }: SetupOptions): Promise<void> {
+  let promptSeenAt = 0;
+  const firstOutput = waitForFirstOutput(output).finally(() => {
+    promptSeenAt = performance.now();
+  });
   const type = await shell.getType().catch(() => null);
   if (!type?.echoSupported) return onStatus({ type: "skipped" });
   onStatus({ type: "started" });
   const failure = await firstOutput;
-  onStatus(failure ? failed(failure) : await install(type.name, shell, output));
+  if (failure) return onStatus(failed(failure));
+  // The user was faster: a line is begun, or another program may run by now.
+  if (typed.isLineOpen || typed.lastAt > promptSeenAt) return onStatus(failed("data timeout"));
+  onStatus(await install(type.name, shell, output));
 }
 
 /** Installs it in a shell that the user works in; what the shell prints meanwhile is shown afterwards. */
-export async function runShellIntegrationSetup({ shell, output, onStatus }: SetupOptions): Promise<false> {
+export async function runShellIntegrationSetup({
+  shell,
+  output,
+  typed,
+  onStatus,
+}: SetupOptions): Promise<false> {
   const release = output.hold();
   try {
     const startedAt = performance.now();
     onStatus({ type: "started" });
     const type = await shell.getType().catch(() => null);
+    if (type?.echoSupported && typed.isLineOpen) shell.sendData(CLEAR_LINE);
     const status = type?.echoSupported
       ? await install(type.name, shell, output)
       : failed("unsupported shell");

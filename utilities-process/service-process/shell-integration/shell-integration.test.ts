@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
@@ -168,6 +168,22 @@ test("a login that asks something is typed nothing", async (t) => {
   assert.deepEqual(shell.statuses, [{ type: "started" }, { type: "failed", reason: "data timeout" }]);
   shell.sendData("mine\r");
   await shell.waitFor("<mine>");
+});
+
+test("what the user has begun to type is never run by the script that is typed after it", async (t) => {
+  const file = join(temporaryFolder(t), "made");
+  const { host } = await startTestHost(t, forceBash(t, "PS1='own> '"));
+  const { client } = await (await startServiceHost(t)).connect();
+  const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
+  const shell = await openShell(client, connection);
+  await shell.waitFor("own> ");
+  shell.sendData(`touch ${file}; true `);
+  // What the terminal says by itself is no end of the line.
+  shell.sendData("\x1b[1;20R");
+  while (shell.statuses.length < 2) await delay(50);
+  assert.deepEqual(shell.statuses, [{ type: "started" }, { type: "failed", reason: "data timeout" }]);
+  while (shell.statuses.at(-1)!.type !== "succeeded") await shell.setupShellIntegration();
+  assert.equal(existsSync(file), false);
 });
 
 test("the end of the first output tells whether a shell waits for a command", () => {

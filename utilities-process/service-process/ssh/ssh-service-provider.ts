@@ -24,6 +24,7 @@ import {
   runShellIntegrationSetup,
   setUpShellIntegration,
 } from "../shell-integration/shell-integration-setup.ts";
+import { TypedInput } from "../shell-integration/typed-input.ts";
 import { ShellOutput } from "../shell-output.ts";
 import { HostChainConnector } from "./host-chain-connector.ts";
 import { HostLogin, type LoginUse } from "./host-login.ts";
@@ -106,20 +107,24 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       }
 
       const { sendData, sendSize, close } = channel;
+      const typed = new TypedInput();
       const shell: Shell = {
         getType: () => login.getShellType(),
-        sendData: (text) => sendData(encodeWithCharset(text, charset)),
+        sendData(text) {
+          typed.add(text);
+          sendData(encodeWithCharset(text, charset));
+        },
         sendBinary: sendData,
         sendSize,
         close,
         setupShellIntegration: () =>
-          runShellIntegrationSetup({ shell, output, onStatus: callbacks.onShellIntegrationStatus }),
+          runShellIntegrationSetup({ shell, output, typed, onStatus: callbacks.onShellIntegrationStatus }),
       };
       const { information } = login;
       callbacks.onReady(shell, information ? { status: "received", ...information } : { status: "unknown" });
       const isIntegrated = connection.featureSet.includes("ShellIntegration");
       if (isIntegrated && !(information && hasExecCrashRisk(information))) {
-        void setUpShellIntegration({ shell, output, onStatus: callbacks.onShellIntegrationStatus });
+        void setUpShellIntegration({ shell, output, typed, onStatus: callbacks.onShellIntegrationStatus });
       } else {
         callbacks.onShellIntegrationStatus({ type: "skipped" });
       }

@@ -1,0 +1,22 @@
+/** What the terminal answers by itself, such as its type or where the cursor stands, and reports of the focus. */
+const terminalReplies =
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
+  /\x1b(?:\[[?>=]?[\d;]*[cnRtyIO]|[\]P][^\x07\x1b]*(?:\x07|\x1b\\))/g;
+/** A return, or what else leaves an empty line: Ctrl+C, Ctrl+D and Ctrl+U. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are control characters
+const endOfLine = /[\r\n\x03\x04\x15]$/;
+
+/** Follows what is typed into a shell: a script must not complete, and so run, what the user has only begun. */
+export class TypedInput {
+  /** The line may hold something that was not entered yet. */
+  isLineOpen = false;
+  /** When the last key was pressed, on the clock of `performance`. */
+  lastAt = Number.NEGATIVE_INFINITY;
+
+  add(text: string): void {
+    const typed = text.replace(terminalReplies, "");
+    if (!typed) return;
+    this.isLineOpen = !endOfLine.test(typed);
+    this.lastAt = performance.now();
+  }
+}
