@@ -9,11 +9,12 @@ import { ACTION_CHANNEL } from "#shared/channels.ts";
 import { decode, encode } from "#shared/codec/codec.ts";
 import { Host } from "#shared/records/host.ts";
 import { updateEntities } from "#shared/state/entities.ts";
+import { backgroundProcessId } from "#shared/window-ids.ts";
 import { startProgram } from "#testing/program.ts";
 import { Inspector } from "./inspector.ts";
 
 const HOST_COUNT = 10_000;
-const ROUNDS = 9;
+const ROUNDS = 20;
 const TIME_LIMIT = 4;
 const MEMORY_LIMIT = 2;
 
@@ -30,21 +31,8 @@ const hosts = Array.from({ length: HOST_COUNT }, (_, number) => ({
     ssh_config: { port: 2200, identity: { username: `user-${number}`, password: `password-${number}` } },
   }),
 }));
-const action = updateEntities({ hosts });
+const action = { ...updateEntities({ hosts }), meta: { windowId: backgroundProcessId, scope: "local" } };
 const bytes = encode(action);
-
-/** Milliseconds of the fastest round: whatever else the machine does can only add to it. */
-async function fastest(work: () => Promise<number> | number): Promise<number> {
-  let best = Number.POSITIVE_INFINITY;
-  for (let round = 0; round < ROUNDS; round++) best = Math.min(best, await work());
-  return best;
-}
-
-const writingAndReading = await fastest(() => {
-  const startedAt = performance.now();
-  decode(encode(action));
-  return performance.now() - startedAt;
-});
 
 collectGarbage();
 const heapBefore = process.memoryUsage().heapUsed;
@@ -103,16 +91,23 @@ async function sendFromBackground(label: string): Promise<number> {
   return (await background.call(backgroundLink, send, label)).value as number;
 }
 
-let round = 0;
 const heapBeforeHosts = await main.heapUsed();
-const reachingAll = await fastest(async () => {
-  const label = `round ${round++}`;
+// The fastest of many rounds count: whatever else the machine does can only add to them. Both kinds take turns,
+// so that they meet the same machine.
+let writingAndReading = Number.POSITIVE_INFINITY;
+let reachingAll = Number.POSITIVE_INFINITY;
+for (let round = 0; round < ROUNDS; round++) {
+  const writingStart = performance.now();
+  decode(encode(action));
+  writingAndReading = Math.min(writingAndReading, performance.now() - writingStart);
+
+  const label = `round ${round}`;
   const arrivals = pages.map((page) => arrival(page, label));
   // Each window listens once it answers anything that was asked later.
   await Promise.all(pages.map((page) => page.evaluate(() => {})));
-  const startedAt = await sendFromBackground(label);
-  return Math.max(...(await Promise.all(arrivals))) - startedAt;
-});
+  const sendingStart = await sendFromBackground(label);
+  reachingAll = Math.min(reachingAll, Math.max(...(await Promise.all(arrivals))) - sendingStart);
+}
 const heapGrowth = (await main.heapUsed()) - heapBeforeHosts;
 
 for (const task of finalTasks) await task();

@@ -29,9 +29,7 @@ export type MainRunner = ReturnType<typeof createMainStore>["runner"];
 function forwardToRenderer(retranslator: ActionRetranslator): Middleware {
   return () => (next) => (value) => {
     const action = value as Action;
-    if (action.meta?.scope !== "local") {
-      retranslator.sendAction({ ...action, meta: { ...action.meta, scope: "local" } });
-    }
+    if (action.meta?.scope !== "local") retranslator.sendAction(action);
     return next(action);
   };
 }

@@ -5,7 +5,7 @@ import { ACTION_CHANNEL, BOOT_CHANNEL, FINISH_CHANNEL, REPLICA_READY_CHANNEL } f
 import type { Link, WrittenEvent } from "#shared/link/link.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { MainStore } from "../application/main-store.ts";
-import type { ActionTarget } from "./action-retranslator.ts";
+import { type ActionTarget, takeReceivedAction } from "./action-retranslator.ts";
 
 /** What one process gets beside the state; called for each of its links. */
 export type GetBootData = (link: Link) => Omit<BootData, "state">;
@@ -35,7 +35,10 @@ export class ReplicaFeed implements ActionTarget {
     this.#link = link;
     const bootData = this.#getBootData(link);
     this.#windowId = bootData.windowId;
-    link.on<Action>(ACTION_CHANNEL, (action) => void this.#store.dispatch(action));
+    link.on<Action>(
+      ACTION_CHANNEL,
+      (action, written) => void this.#store.dispatch(takeReceivedAction(action, written)),
+    );
     link.on(REPLICA_READY_CHANNEL, () => {
       const { actionBuffer, taken } = this.#handOver!;
       this.#handOver = undefined;

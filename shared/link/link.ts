@@ -33,14 +33,16 @@ type Message =
   | ["event", name: string, data: unknown]
   | ["handled", bytes: number];
 
-/** An event that goes out on several links: writing it takes longest, and is done once. */
-export class WrittenEvent {
+/** An event as it travels. Writing it takes longest: once is enough for several links, and passing on needs none. */
+export interface WrittenEvent {
   readonly bytes: Uint8Array<ArrayBuffer>;
-
-  constructor(event: string, data: unknown) {
-    this.bytes = encode(["event", event, data] satisfies Message);
-  }
 }
+
+export const writeEvent = (event: string, data: unknown): WrittenEvent => ({
+  bytes: encode(["event", event, data] satisfies Message),
+});
+
+type EventListener<Data> = (data: Data, received: WrittenEvent) => unknown;
 
 /**
  * Calls and events between two processes over one channel. Each side provides modules and uses those of the
@@ -53,7 +55,7 @@ export class Link {
   readonly closed: Promise<void>;
   #channel: Channel;
   #modules = new Map<string, Operations>();
-  #listeners = new Map<string, Set<(data: never) => unknown>>();
+  #listeners = new Map<string, Set<EventListener<never>>>();
   #awaited = new Map<number, PromiseWithResolvers<unknown>>();
   #lastId = 0;
   #isClosed = false;
@@ -73,7 +75,7 @@ export class Link {
       closed.resolve();
     });
     // Whoever awaits the making of a link can still listen and provide before the first message is taken.
-    setTimeout(() => channel.onMessage((bytes) => this.#receive(decode(bytes) as Message, bytes.length)));
+    setTimeout(() => channel.onMessage((bytes) => this.#receive(bytes as Uint8Array<ArrayBuffer>)));
   }
 
   /** Lets the other side call the operations of `module`. */
@@ -106,7 +108,7 @@ export class Link {
   }
 
   /** An event counts as handled when its listeners have returned, and settled where they return a promise. */
-  on<Data>(event: string, listener: (data: Data) => unknown): Dispose {
+  on<Data>(event: string, listener: EventListener<Data>): Dispose {
     const listeners = this.#listeners.get(event) ?? new Set();
     this.#listeners.set(event, listeners.add(listener));
     return () => listeners.delete(listener);
@@ -149,7 +151,8 @@ export class Link {
     return bytes.length;
   }
 
-  #receive(message: Message, size: number): void {
+  #receive(bytes: Uint8Array<ArrayBuffer>): void {
+    const message = decode(bytes) as Message;
     switch (message[0]) {
       case "call":
         void this.#answer(message[1], message[2], message[3], message[4]);
@@ -161,7 +164,7 @@ export class Link {
         this.#take(message[1])?.reject(message[2]);
         break;
       case "event":
-        this.#tellListeners(message[1], message[2], size);
+        this.#tellListeners(message[1], message[2], { bytes });
         break;
       case "handled":
         this.#unhandledBytes -= message[1];
@@ -171,19 +174,20 @@ export class Link {
     }
   }
 
-  #tellListeners(event: string, data: unknown, size: number): void {
+  #tellListeners(event: string, data: unknown, received: WrittenEvent): void {
     const unsettled: Promise<unknown>[] = [];
     for (const listener of this.#listeners.get(event) ?? []) {
       const report = (error: unknown) => logger.exception(`Handling the event "${event}" failed`, error);
       try {
-        const outcome = listener(data as never);
+        const outcome = listener(data as never, received);
         if (outcome instanceof Promise) unsettled.push(outcome.catch(report));
       } catch (error) {
         report(error);
       }
     }
-    if (unsettled.length === 0) this.#countHandled(size);
-    else void Promise.all(unsettled).then(() => this.#countHandled(size));
+    const { length } = received.bytes;
+    if (unsettled.length === 0) this.#countHandled(length);
+    else void Promise.all(unsettled).then(() => this.#countHandled(length));
   }
 
   #countHandled(size: number): void {

@@ -2,6 +2,7 @@ import { isFluxStandardAction, type Middleware } from "@reduxjs/toolkit";
 import type { Action } from "../actions/create-action.ts";
 import { ACTION_CHANNEL } from "../channels.ts";
 import type { Link } from "../link/link.ts";
+import { markLocal } from "./mark-local.ts";
 
 /**
  * Sends what concerns everybody to the main process and no further: it comes back marked as local, in the one
@@ -13,7 +14,8 @@ export function forwardToMain(link: Link): Middleware {
     const isForEverybody =
       isFluxStandardAction(action) && action.meta?.scope !== "local" && !action.type.startsWith("@@");
     if (!isForEverybody) return next(action);
-    link.emit(ACTION_CHANNEL, action);
+    // Marked already here: main passes it on to all others as it is.
+    link.emit(ACTION_CHANNEL, markLocal(action));
     return action;
   };
 }
