@@ -80,6 +80,8 @@ export interface CommandResult {
 }
 
 const SILENCE_LIMIT = 30_000;
+/** What a command prints is gathered in memory, which other sessions need, too. */
+const MAX_COMMAND_OUTPUT = 64 * 1024 * 1024;
 /** A server that does not hang up either gets no more time than this. */
 const HANG_UP_LIMIT = 1000;
 const families = { AUTO: 0, IPv4: 4, IPv6: 6 };
@@ -141,19 +143,24 @@ export class SshClient {
 
   async exec(command: Uint8Array): Promise<CommandResult> {
     const channel = await this.#untilEnd(openSession(this.#client, command, this.#sessionOptions));
-    const [output, errorOutput]: Buffer[][] = [[], []];
-    channel
-      .on("data", (data: Buffer) => output!.push(data))
-      .stderr.on("data", (data) => errorOutput!.push(data));
+    const { promise: ended, resolve, reject } = Promise.withResolvers<number>();
+    let room = MAX_COMMAND_OUTPUT;
+    const gather = (stream: NodeJS.ReadableStream) => {
+      const pieces: Buffer[] = [];
+      stream.on("data", (data: Buffer) => {
+        room -= data.length;
+        if (room >= 0) return pieces.push(data);
+        reject(new Error("The command has printed more than can be taken"));
+        return channel.close();
+      });
+      return pieces;
+    };
+    const [output, errorOutput] = [gather(channel), gather(channel.stderr)];
     // A command that reads its input finds the end of it.
     channel.end();
-    const ended = new Promise<number>((resolve) =>
-      channel.once("close", (code: number | null, signal?: string) =>
-        resolve(exitStatus(code, signal) ?? 255),
-      ),
-    );
+    channel.once("close", (code: number | null, signal?: string) => resolve(exitStatus(code, signal) ?? 255));
     const exitCode = await this.#untilEnd(ended);
-    return { exitCode, output: Buffer.concat(output!), errorOutput: Buffer.concat(errorOutput!) };
+    return { exitCode, output: Buffer.concat(output), errorOutput: Buffer.concat(errorOutput) };
   }
 
   async shell(options: ShellOptions): Promise<ShellChannel> {

@@ -221,6 +221,18 @@ test("a flood that nobody takes waits on the host, and others are served meanwhi
   assert.deepEqual(flooded.ends, ["Forced to close by user"]);
 });
 
+test("a command that prints without end is ended, and its login goes on", async (t) => {
+  const { host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const { connection, ends } = testConnection(t, host);
+  const open = await openShell(provider, connection);
+  const flood = provider.exec(connection, "yes");
+  await assert.rejects(flood, { name: "ConnectionError", message: /printed more/ });
+  open.sendData("echo still $((40 + 2))\r");
+  await open.waitFor("still 42");
+  assert.deepEqual(ends, []);
+});
+
 test("a host that has fallen silent is given up where it is asked for signs of life", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
