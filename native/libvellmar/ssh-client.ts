@@ -1,7 +1,13 @@
 import { once } from "node:events";
 import { connect, type Socket } from "node:net";
 import { constants } from "node:os";
-import { type Algorithms, Client, type ServerHostKeyAlgorithm, type SFTPWrapper } from "ssh2";
+import {
+  type Algorithms,
+  Client,
+  type ClientChannel,
+  type ServerHostKeyAlgorithm,
+  type SFTPWrapper,
+} from "ssh2";
 import {
   checkHostKey,
   describeHostKey,
@@ -95,7 +101,9 @@ export class SshClient {
   #hostKey: Buffer | undefined;
   #questions = 0;
   #isLoggedIn = false;
-  #hasShellExited = false;
+  /** Shells that the host has not ended yet. */
+  #runningShells = new Set<ClientChannel>();
+  #hadShell = false;
   #hasEnded = false;
   /** The first thing that went wrong; what follows is a consequence. */
   #failure: SshError | undefined;
@@ -181,15 +189,15 @@ export class SshClient {
       resolve();
     };
     this.#shells.set(delivered, finish);
+    this.#runningShells.add(channel);
+    this.#hadShell = true;
     channel
       .on("data", options.dataCallback)
       .on("error", () => {})
-      .once("exit", () => {
-        this.#hasShellExited = true;
-      })
+      .once("exit", () => this.#runningShells.delete(channel))
       .once("close", (code?: number | null, signal?: string) => {
         // A shell that ends without a status has still ended by itself, unless the whole connection broke off.
-        if (!this.isOver) this.#hasShellExited = true;
+        if (!this.isOver) this.#runningShells.delete(channel);
         finish(code, signal);
       })
       .stderr.on("data", options.dataCallback);
@@ -201,6 +209,7 @@ export class SshClient {
       pause: () => channel.pause(),
       resume: () => channel.resume(),
       close: () => {
+        this.#runningShells.delete(channel);
         channel.close();
         finish();
       },
@@ -378,8 +387,9 @@ export class SshClient {
     if (!this.#isLoggedIn && isHungUp && this.#login && this.#login.refusedAttempts > 0) {
       failure.isLoginRefused = true;
     }
-    // Some hang up as soon as the shell has ended.
-    if (!this.#hasShellExited || this.#pending.size > 0) this.#lost = failure;
+    // Some hang up as soon as the shell has ended: that is no loss, unless something else still ran.
+    const isInUse = this.#runningShells.size + this.#forwards.size + this.#pending.size > 0;
+    if (!this.#hadShell || isInUse) this.#lost = failure;
     this.#stopAll(failure);
     // What the host has said before its end is still on its way to the terminal.
     await Promise.all(this.#shells.keys());

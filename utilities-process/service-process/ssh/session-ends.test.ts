@@ -142,6 +142,23 @@ test("a lost connection is an error, after all that the host had said", async (t
   assert.equal(new ConnectionError().possibleToReconnect({ logs: log }), true);
 });
 
+test("a connection is lost also for whoever was still on it when a shell had ended", async (t) => {
+  const { host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const first = testConnection(t, host);
+  const second = testConnection(t, host, {}, { id: first.connection.id });
+  const [ended, lost] = await Promise.all([
+    openShell(provider, first.connection),
+    openShell(provider, second.connection),
+  ]);
+  ended.sendData("exit\r");
+  await ended.done;
+  assert.deepEqual(first.ends, ["disconnected"]);
+  lost.sendData("kill -9 $(ps -o ppid= -p $$)\r");
+  await lost.done;
+  assert.match(second.ends.join(), /^error: The /);
+});
+
 test("a server that refuses, hangs up or talks rubbish costs its own session only", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
