@@ -4,7 +4,7 @@ import { getWorkspaceAnalyticsPropertiesFromConnection } from "../analytics/conn
 import { LocalStorage } from "../device-settings/local-storage.ts";
 import type { HostFields } from "../records/host.ts";
 import type { PasskeyRecord } from "../records/passkey-types.ts";
-import type { Connection, ConnectionAnalytics } from "./connection.ts";
+import type { Connection } from "./connection.ts";
 import { StartupContextSnippet } from "./startup-context-snippet.ts";
 import { withoutSecrets } from "./without-secrets.ts";
 
@@ -35,7 +35,7 @@ export interface ConnectionFailureDetails {
 const minDelayBetweenEvents = 1000;
 
 /** Measures one connection: when it is asked for, what it asks, and how it ends. */
-export class AnalyticsConnectionHelper implements ConnectionAnalytics {
+export class AnalyticsConnectionHelper {
   readonly dispatch: ConnectionFacts["dispatch"];
   readonly customVaultID: number | undefined;
   connectionInstance: Connection;

@@ -30,6 +30,18 @@ export const delegateOperations = Object.keys({
   connectedWithKeyloomPasskey: true,
 } satisfies Record<Operation, true>) as Operation[];
 
+/** The same delegate with some operations done differently. */
+export function extendDelegate(
+  delegate: ConnectionDelegate,
+  changes: Partial<ConnectionDelegate>,
+): ConnectionDelegate {
+  const forward = (operation: Operation) => (delegate[operation] as () => unknown).bind(delegate);
+  const operations = Object.fromEntries(
+    delegateOperations.map((operation) => [operation, forward(operation)]),
+  );
+  return { ...(operations as object as ConnectionDelegate), ...changes };
+}
+
 const notImplemented = () => Promise.reject(new Error("not implemented"));
 
 /** Hears everything and answers nothing. */

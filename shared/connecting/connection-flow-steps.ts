@@ -225,3 +225,52 @@ export function appendNewStep(flow: FlowRecord, request: FlowRequest): FlowRecor
     isCurrentStepActive: false,
   };
 }
+
+/** The user is asked something, or told. */
+export function showRequest(flow: FlowRecord, request: FlowRequest): FlowRecord {
+  const next = getStepFromRequest(flow, request);
+  return havePasskeysFailed(request)
+    ? { ...next, steps: markStepsAsWarning(next.steps), isConnectionWarning: true }
+    : next;
+}
+
+const havePasskeysFailed = ({ name, data }: FlowRequest): boolean =>
+  name === "chooseKeyloomRegularPasskeys" ||
+  (name === "chooseKeyloomSecurityPasskeys" && Boolean(data?.error));
+
+/** The user has answered, and the answer is being worked on. */
+export function continueFlow(flow: FlowRecord, markCurrentStepAsActive = false): FlowRecord {
+  const last = getConnectionFlowLastStepIndex(flow.steps);
+  const step = flow.steps[last]!;
+  const answered = step.name === "identity" ? { ...step, name: "connection", icon: "connection" } : step;
+  return {
+    ...flow,
+    steps: flow.steps.with(last, { ...answered, isActive: true, animation: "active" }),
+    isCurrentStepActive: flow.isCurrentStepActive || markCurrentStepAsActive,
+  };
+}
+
+export const finishFlow = (flow: FlowRecord): FlowRecord => ({
+  ...flow,
+  steps: finishSteps(flow.steps),
+  isConnected: true,
+});
+
+/** The next host of a chain is being connected. */
+export const startHop = (flow: FlowRecord): FlowRecord => ({
+  ...flow,
+  steps: initialSteps,
+  isConnectedCurrentHostOfChain: false,
+});
+
+export const finishHop = (flow: FlowRecord): FlowRecord => ({
+  ...flow,
+  steps: finishSteps(flow.steps),
+  isConnectedCurrentHostOfChain: true,
+});
+
+/** The shell works all the same. */
+export const warnOfShellIntegration = (flow: FlowRecord): FlowRecord => ({
+  ...flow,
+  steps: flow.steps.map((step) => (step.name === "shellIntegration" ? { ...step, status: "warning" } : step)),
+});

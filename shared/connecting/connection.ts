@@ -7,6 +7,7 @@ import type { KnownHostFields } from "../records/known-host.ts";
 import { requiresAddress, requiresUsername } from "../records/protocols.ts";
 import { Snippet, type SnippetFields } from "../records/snippet.ts";
 import { getSshUsername } from "../records/ssh-username.ts";
+import type { AnalyticsConnectionHelper } from "./analytics-connection-helper.ts";
 import type { ConnectionDelegate } from "./connection-delegate.ts";
 import { inertDelegate } from "./connection-delegates.ts";
 import type { SerialOptions } from "./serial-options.ts";
@@ -25,9 +26,16 @@ export interface ConnectionStream {
 }
 
 /** Collects what analytics tell about one connection; made new copies keep it. */
-export interface ConnectionAnalytics {
-  setConnectionInstance(connection: Connection): void;
-}
+export type ConnectionAnalytics = Pick<
+  AnalyticsConnectionHelper,
+  | "setConnectionInstance"
+  | "setLastUsedPasskey"
+  | "connectionInitiated"
+  | "connectionDetailsRequested"
+  | "connectionFailed"
+  | "connectionEstablished"
+  | "connectionClosed"
+>;
 
 /** What a connection is made of, as it crosses to another process. */
 export interface ConnectionFields {

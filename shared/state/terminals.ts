@@ -4,13 +4,15 @@ import { saveHostOS } from "../actions/entities.ts";
 import { openTerminalSearch } from "../actions/terminal.ts";
 import { windowDestroyed } from "../actions/windows.ts";
 import {
+  continueFlow,
+  type FlowRecord,
   type FlowRequest,
-  finishSteps,
-  getConnectionFlowLastStepIndex,
-  getStepFromRequest,
+  finishFlow,
+  finishHop,
   initialFlow,
-  initialSteps,
-  markStepsAsWarning,
+  showRequest,
+  startHop,
+  warnOfShellIntegration,
 } from "../connecting/connection-flow-steps.ts";
 import { logger } from "../logger/logger.ts";
 import type { HistoryCommandFields } from "../records/history-command.ts";
@@ -396,64 +398,35 @@ export const terminals = createReducer(initialState, (builder) => {
     terminal.connectionFlow = initialFlow;
     terminal.connectionProcess = "connecting";
   });
+  const changeFlow = (terminal: TerminalRecord, change: (flow: FlowRecord) => FlowRecord) => {
+    if (terminal.connectionFlow) terminal.connectionFlow = change(terminal.connectionFlow);
+  };
   addTerminalCase(requestNewStep, (terminal, { request }) => {
     if (!terminal.connectionFlow) return;
-    const flow = getStepFromRequest(terminal.connectionFlow, request);
-    terminal.connectionFlow = havePasskeysFailed(request)
-      ? { ...flow, steps: markStepsAsWarning(flow.steps), isConnectionWarning: true }
-      : flow;
+    changeFlow(terminal, (flow) => showRequest(flow, request));
     terminal.connectionProcess = processAfterRequest[request.name] ?? "blocked";
   });
-  addTerminalCase(continueConnection, (terminal, { markCurrentStepAsActive }) => {
-    const flow = terminal.connectionFlow;
-    if (!flow) return;
-    const last = getConnectionFlowLastStepIndex(flow.steps);
-    const step = flow.steps[last]!;
-    const answered = step.name === "identity" ? { ...step, name: "connection", icon: "connection" } : step;
-    flow.steps = flow.steps.with(last, { ...answered, isActive: true, animation: "active" });
-    if (markCurrentStepAsActive) flow.isCurrentStepActive = true;
-  });
+  addTerminalCase(continueConnection, (terminal, { markCurrentStepAsActive }) =>
+    changeFlow(terminal, (flow) => continueFlow(flow, markCurrentStepAsActive)),
+  );
   addTerminalCase(finishConnectionFlow, (terminal) => {
-    const flow = terminal.connectionFlow;
-    if (!flow) return;
-    terminal.connectionFlow = { ...flow, steps: finishSteps(flow.steps), isConnected: true };
+    if (!terminal.connectionFlow) return;
+    changeFlow(terminal, finishFlow);
     terminal.connectionProcess = "succeeded";
   });
   addTerminalCase(closeConnectionFlow, (terminal) => {
     delete terminal.connectionFlow;
   });
-  addTerminalCase(startHostChainConnection, (terminal) => {
-    const flow = terminal.connectionFlow;
-    if (!flow) return;
-    terminal.connectionFlow = { ...flow, steps: initialSteps, isConnectedCurrentHostOfChain: false };
-  });
-  addTerminalCase(finishHostChainConnection, (terminal) => {
-    const flow = terminal.connectionFlow;
-    if (!flow) return;
-    terminal.connectionFlow = {
-      ...flow,
-      steps: finishSteps(flow.steps),
-      isConnectedCurrentHostOfChain: true,
-    };
-  });
-  addTerminalCase(failedShellIntegration, (terminal) => {
-    const flow = terminal.connectionFlow;
-    if (!flow) return;
-    flow.steps = flow.steps.map((step) =>
-      step.name === "shellIntegration" ? { ...step, status: "warning" } : step,
-    );
-  });
+  addTerminalCase(startHostChainConnection, (terminal) => changeFlow(terminal, startHop));
+  addTerminalCase(finishHostChainConnection, (terminal) => changeFlow(terminal, finishHop));
+  addTerminalCase(failedShellIntegration, (terminal) => changeFlow(terminal, warnOfShellIntegration));
 });
 
 /** The others wait for the user. */
-const processAfterRequest: Record<string, TerminalRecord["connectionProcess"]> = {
+export const processAfterRequest: Record<string, TerminalRecord["connectionProcess"]> = {
   error: "error",
   setupShellIntegration: "connecting",
 };
-
-const havePasskeysFailed = ({ name, data }: FlowRequest): boolean =>
-  name === "chooseKeyloomRegularPasskeys" ||
-  (name === "chooseKeyloomSecurityPasskeys" && Boolean(data?.error));
 
 const findTab = (state: TerminalsState, id: string) => state.tabs.find((tab) => tab.id === id);
 
