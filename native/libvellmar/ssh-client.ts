@@ -87,7 +87,7 @@ export interface CommandResult {
 
 const SILENCE_LIMIT = 30_000;
 /** What a command prints is gathered in memory, which other sessions need, too. */
-const MAX_COMMAND_OUTPUT = 64 * 1024 * 1024;
+const MAX_COMMAND_OUTPUT = 128 * 1024 * 1024;
 /** A server that does not hang up either gets no more time than this. */
 const HANG_UP_LIMIT = 1000;
 const families = { AUTO: 0, IPv4: 4, IPv6: 6 };
