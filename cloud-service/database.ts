@@ -1,0 +1,149 @@
+import { chmodSync, mkdirSync } from "node:fs";
+import { dirname } from "node:path";
+import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+
+type Values = SQLInputValue[];
+// biome-ignore lint/suspicious/noExplicitAny: each query names the columns that it reads
+type Row = Record<string, any>;
+
+/** All that the service knows. Records are sealed texts, passwords verifiers, and tokens and codes hashes. */
+const schema = `
+  CREATE TABLE IF NOT EXISTS accounts (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    email TEXT NOT NULL UNIQUE COLLATE NOCASE,
+    is_email_confirmed INTEGER NOT NULL,
+    full_name TEXT NOT NULL DEFAULT '',
+    registered_at INTEGER NOT NULL,
+    encryption_schema TEXT NOT NULL DEFAULT 'v5',
+    features TEXT NOT NULL DEFAULT '{}',
+    settings TEXT NOT NULL,
+    identifier TEXT NOT NULL,
+    srp_salt TEXT NOT NULL,
+    verifier TEXT NOT NULL,
+    salt TEXT NOT NULL,
+    hmac_salt TEXT NOT NULL,
+    keyset TEXT,
+    totp_secret TEXT,
+    new_totp_secret TEXT,
+    deleted_at INTEGER,
+    clock INTEGER NOT NULL DEFAULT 0,
+    last_record_id INTEGER NOT NULL DEFAULT 0,
+    history_revision INTEGER NOT NULL DEFAULT 0
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS devices (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    token TEXT NOT NULL,
+    record TEXT NOT NULL,
+    active_at INTEGER NOT NULL,
+    UNIQUE (account_id, token)
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS sessions (
+    token_hash TEXT PRIMARY KEY,
+    device_id INTEGER NOT NULL UNIQUE REFERENCES devices ON DELETE CASCADE
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS security_tokens (
+    token_hash TEXT PRIMARY KEY,
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    expires_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS wrong_passwords (
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    at INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS wrong_passwords_of ON wrong_passwords (account_id, at);
+  CREATE TABLE IF NOT EXISTS mailed_codes (
+    purpose TEXT NOT NULL,
+    email TEXT NOT NULL COLLATE NOCASE,
+    code_hash TEXT NOT NULL,
+    sent_at INTEGER NOT NULL,
+    tries INTEGER NOT NULL DEFAULT 0,
+    PRIMARY KEY (purpose, email)
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS mailed_links (
+    token_hash TEXT PRIMARY KEY,
+    purpose TEXT NOT NULL,
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    email TEXT NOT NULL,
+    sent_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS records (
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    set_name TEXT NOT NULL,
+    id INTEGER NOT NULL,
+    changed_at INTEGER NOT NULL,
+    body TEXT,
+    PRIMARY KEY (account_id, set_name, id)
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS records_by_change ON records (account_id, set_name, changed_at);
+  CREATE TABLE IF NOT EXISTS created_records (
+    device_id INTEGER NOT NULL REFERENCES devices ON DELETE CASCADE,
+    set_name TEXT NOT NULL,
+    local_id INTEGER NOT NULL,
+    id INTEGER NOT NULL,
+    PRIMARY KEY (device_id, set_name, local_id)
+  ) STRICT, WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS history (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    device_id INTEGER NOT NULL,
+    local_id INTEGER,
+    timestamp TEXT NOT NULL,
+    host INTEGER,
+    revision INTEGER NOT NULL,
+    body TEXT,
+    UNIQUE (device_id, local_id, timestamp)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS history_by_revision ON history (account_id, revision);
+  CREATE INDEX IF NOT EXISTS history_by_host ON history (account_id, host, timestamp);
+`;
+
+/** The service's one file. What a transaction has written is on disk when it returns. */
+export class CloudDatabase {
+  readonly #connection: DatabaseSync;
+  readonly #statements = new Map<string, StatementSync>();
+
+  constructor(path: string) {
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    this.#connection = new DatabaseSync(path, { timeout: 5000 });
+    chmodSync(path, 0o600);
+    this.#connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON");
+    this.#connection.exec(schema);
+  }
+
+  get(sql: string, ...values: Values): Row | undefined {
+    return this.#prepare(sql).get(...values);
+  }
+
+  all(sql: string, ...values: Values): Row[] {
+    return this.#prepare(sql).all(...values);
+  }
+
+  /** Gives how many rows were changed. */
+  run(sql: string, ...values: Values): number {
+    return Number(this.#prepare(sql).run(...values).changes);
+  }
+
+  transaction<Result>(work: () => Result): Result {
+    if (this.#connection.isTransaction) return work();
+    this.#connection.exec("BEGIN IMMEDIATE");
+    try {
+      const result = work();
+      this.#connection.exec("COMMIT");
+      return result;
+    } catch (error) {
+      if (this.#connection.isTransaction) this.#connection.exec("ROLLBACK");
+      throw error;
+    }
+  }
+
+  close(): void {
+    this.#connection.close();
+  }
+
+  #prepare(sql: string): StatementSync {
+    const statement = this.#statements.get(sql) ?? this.#connection.prepare(sql);
+    this.#statements.set(sql, statement);
+    return statement;
+  }
+}

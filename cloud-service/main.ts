@@ -1,0 +1,36 @@
+import { parseArgs } from "node:util";
+import type { CloudServiceMessage } from "#shared/cloud/service-process.ts";
+import { startCloudService } from "./start-cloud-service.ts";
+
+// Run by the program for itself, or alone for several devices: npm run cloud -- --data <folder> --port <port>
+
+const { values } = parseArgs({
+  options: {
+    data: { type: "string" },
+    port: { type: "string", default: "0" },
+    /** What stands in the links of mails, behind a proxy. */
+    address: { type: "string" },
+  },
+});
+if (!values.data) {
+  console.error("Usage: npm run cloud -- --data <folder> [--port <port>] [--address <public address>]");
+  process.exit(2);
+}
+
+const tell = (message: CloudServiceMessage) => process.send?.(message);
+const service = await startCloudService({
+  folder: values.data,
+  port: Number(values.port),
+  publicAddress: values.address,
+  onMail: (mail) => tell({ mail }),
+});
+if (process.send) tell({ address: service.address });
+else console.log(`The cloud service listens on ${service.address}`);
+
+const stop = async () => {
+  await service.close();
+  process.exit(0);
+};
+for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, stop);
+// Whoever started us is gone.
+process.on("disconnect", stop);

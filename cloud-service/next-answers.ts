@@ -1,0 +1,17 @@
+/**
+ * What a test wants an operation to do next: answer a status, say nothing, or do its work and lose the answer. The
+ * operations of the two sockets are "sync-socket" and the names of the gateway's exchanges.
+ */
+export type NextAnswer = number | "silence" | "lost";
+
+export class NextAnswers {
+  readonly #answers = new Map<string, NextAnswer[]>();
+
+  set(operation: string, ...answers: NextAnswer[]): void {
+    this.#answers.set(operation, answers);
+  }
+
+  take(operation: string): NextAnswer | undefined {
+    return this.#answers.get(operation)?.shift();
+  }
+}

@@ -1,0 +1,12 @@
+import { createHash, randomBytes, randomInt } from "node:crypto";
+
+/** What a client keeps and shows again: the service only has its hash. */
+export const drawToken = () => randomBytes(32).toString("base64url");
+
+export const hashToken = (token: string) => createHash("sha256").update(token).digest("base64url");
+
+export const drawSalt = (length: number) => randomBytes(length).toString("base64");
+
+const CODE_LENGTH = 8;
+
+export const drawCode = () => String(randomInt(10 ** CODE_LENGTH)).padStart(CODE_LENGTH, "0");
