@@ -1,11 +1,15 @@
 import { once } from "node:events";
 import { rmSync } from "node:fs";
-import { connect, createServer, type Server, type Socket } from "node:net";
+import { connect, createServer, type Socket } from "node:net";
 import { join } from "node:path";
-import { json } from "node:stream/consumers";
+import { DatabaseSync } from "node:sqlite";
+import { json, text } from "node:stream/consumers";
+import { setTimeout as sleep } from "node:timers/promises";
 
-/** A running instance answers at once; one that hangs must not keep the user from starting. */
-const HAND_OVER_PATIENCE_MS = 5000;
+/** An instance that starts or ends is not to be reached for a moment; one that hangs never is. */
+const OTHER_INSTANCE_PATIENCE_MS = 15_000;
+const RETRY_MS = 50;
+const TAKEN = "taken";
 
 export interface InstanceLock {
   /** Tells the arguments of every further start; those that came before the first listener too. */
@@ -21,67 +25,75 @@ export async function takeInstanceLock(
   userDataPath: string,
   args: string[],
 ): Promise<InstanceLock | undefined> {
-  const path =
+  const socketPath =
     process.platform === "win32"
       ? `\\\\.\\pipe\\${userDataPath.replaceAll("\\", "/")}`
       : join(userDataPath, "instance");
-  while (true) {
-    const server = createServer({ allowHalfOpen: true });
-    const isOurs = await listen(server, path);
-    if (isOurs) return serve(server);
-    if (await handOver(path, args)) return undefined;
-    // Left over by an instance that was killed. On Windows, a pipe goes with its process.
-    rmSync(path, { force: true });
+  const patienceEnds = Date.now() + OTHER_INSTANCE_PATIENCE_MS;
+  while (Date.now() < patienceEnds) {
+    const lock = tryLock(join(userDataPath, "instance.lock"));
+    if (lock) return listen(socketPath, lock);
+    if (await handOver(socketPath, args)) return undefined;
+    await sleep(RETRY_MS);
   }
+  throw new Error("Another instance runs on the same folder, but doesn't answer.");
 }
 
-async function listen(server: Server, path: string): Promise<boolean> {
+/** A database's lock goes with its process, however that ends; a socket or a file would stay behind. */
+function tryLock(path: string): DatabaseSync | undefined {
+  const database = new DatabaseSync(path, { timeout: 0 });
   try {
-    server.listen(path);
-    await once(server, "listening");
-    return true;
+    database.exec("BEGIN EXCLUSIVE");
+    return database;
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "EADDRINUSE") return false;
+    database.close();
+    if ((error as Error).message === "database is locked") return undefined;
     throw error;
   }
 }
 
-function serve(server: Server): InstanceLock {
+async function listen(path: string, lock: DatabaseSync): Promise<InstanceLock> {
+  // Left over by an instance that was killed.
+  if (process.platform !== "win32") rmSync(path, { force: true });
+  const server = createServer({ allowHalfOpen: true }).listen(path);
+  await once(server, "listening");
+  server.unref();
+
   let listener: ((args: string[]) => void) | undefined;
   const early: string[][] = [];
   server.on("connection", async (socket: Socket) => {
     socket.on("error", () => socket.destroy());
     try {
-      const args = await json(socket);
-      socket.end("taken");
-      if (!Array.isArray(args) || !args.every((arg) => typeof arg === "string")) return;
+      // The answer still has to go out on it.
+      const args = await json(socket.iterator({ destroyOnReturn: false }));
+      if (!Array.isArray(args) || !args.every((arg) => typeof arg === "string")) throw new TypeError();
+      socket.end(TAKEN);
       if (listener) listener(args);
       else early.push(args);
     } catch {
       socket.destroy();
     }
   });
-  server.unref();
   return {
     onSecondInstance(taken) {
       listener = taken;
       for (const args of early.splice(0)) taken(args);
     },
-    release: () => void server.close(),
+    release() {
+      server.close();
+      lock.close();
+    },
   };
 }
 
-/** True when the other instance has taken the arguments, false when nobody is there. */
+/** Whether the other instance has taken the arguments. */
 async function handOver(path: string, args: string[]): Promise<boolean> {
   const socket = connect({ path, allowHalfOpen: true });
+  socket.setTimeout(OTHER_INSTANCE_PATIENCE_MS, () => socket.destroy());
+  socket.end(JSON.stringify(args));
   try {
-    await once(socket, "connect");
+    return (await text(socket)) === TAKEN;
   } catch {
     return false;
   }
-  socket.end(JSON.stringify(args));
-  socket.setTimeout(HAND_OVER_PATIENCE_MS, () => socket.destroy());
-  socket.resume();
-  await once(socket, "close").catch(() => {});
-  return true;
 }

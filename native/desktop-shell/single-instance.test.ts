@@ -1,0 +1,30 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { connect } from "node:net";
+import { join } from "node:path";
+import { test } from "node:test";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { takeInstanceLock } from "./single-instance.ts";
+
+test("of many starts at once one runs, and hears of all others", async (t) => {
+  const folder = temporaryFolder(t);
+  const starts = Array.from({ length: 8 }, (_, number) => takeInstanceLock(folder, [`${number}`]));
+  const locks = (await Promise.all(starts)).filter((lock) => lock !== undefined);
+  assert.equal(locks.length, 1);
+  const [lock] = locks;
+  const heard: string[] = [];
+  lock!.onSecondInstance(([arg]) => heard.push(arg!));
+  assert.equal(heard.length, 7);
+
+  const stranger = connect(join(folder, "instance"));
+  stranger.on("error", () => {});
+  stranger.end('{"not": "arguments"}');
+  await once(stranger, "close");
+  assert.equal(await takeInstanceLock(folder, ["last"]), undefined);
+  assert.deepEqual([heard.length, heard.at(-1)], [8, "last"]);
+
+  lock!.release();
+  const next = await takeInstanceLock(folder, []);
+  assert.ok(next);
+  next.release();
+});
