@@ -1,4 +1,4 @@
-import { createAction } from "./create-action.ts";
+import { createAction, createLocalAction } from "./create-action.ts";
 
 type TerminalCommand = { windowId: number; source: string };
 
@@ -10,3 +10,14 @@ export const openTerminalSearch = createAction<TerminalCommand>("OPEN_TERMINAL_S
 export const increaseTerminalFontSize = createAction<number>("INCREASE_TERMINAL_FONT_SIZE");
 export const decreaseTerminalFontSize = createAction<number>("DECREASE_TERMINAL_FONT_SIZE");
 export const resetTerminalFontSizeToDefault = createAction<number>("RESET_TERMINAL_FONT_SIZE_TO_DEFAULT");
+
+// These concern live objects of the window that dispatches them, and stay there.
+
+/** A connection has failed or dropped in a way that another attempt may mend. */
+export const terminalError = createLocalAction<{ id: string }>("TERMINAL_ERROR");
+/** Ends a terminal, by its id: its session, its entry in the history, and its pane. */
+export const closeTerminal = createLocalAction<string>("CLOSE_TERMINAL");
+/** Has the terminals of a tab connect anew. */
+export const reconnectTab = createLocalAction<{ tabId: string }>("RECONNECT_TAB");
+/** Connects a terminal whose connection now has what it lacked. */
+export const tryToConnect = createLocalAction<{ connectionControllerId: string }>("TRY_TO_CONNECT");

@@ -63,12 +63,21 @@ export const openTab = createLocalAction<string>("OPEN_TAB");
 /** The user closes a tab of this window. Whoever shows it ends what runs in it and then removes the tab. */
 export const closeTab = createLocalAction<string>("CLOSE_TAB");
 export const openHostForm = createLocalAction<unknown>("OPEN_HOST_FORM");
-export const openLocalTerminal = createAction<{ windowId: number }>("OPEN_LOCAL_TERMINAL");
+/** Where a terminal is opened, and from where. */
+interface OpenedFrom {
+  windowId: number;
+  connectionOrigin?: string;
+  targetTabPosition?: number;
+}
+
+export const openLocalTerminal = createAction<OpenedFrom>("OPEN_LOCAL_TERMINAL");
 export const openVaultsTab = createAction<{ windowId: number }>("OPEN_VAULTS_TAB");
 export const openSftpTab = createAction<{ windowId: number }>("OPEN_SFTP_TAB");
-export const openSerialConnection = createAction<{ windowId: number; source?: string }>(
-  "OPEN_SERIAL_CONNECTION",
-);
+export const openSerialConnection = createAction<{
+  windowId: number;
+  source?: string;
+  targetTabPosition?: number;
+}>("OPEN_SERIAL_CONNECTION");
 export const openSettingsWindow = createAction<string | undefined>("OPEN_SETTINGS");
 export const navigateSettings = createAction<string | undefined>("NAVIGATE_SETTINGS");
 export const openKeychainAndEditMultikeyForm = createAction(

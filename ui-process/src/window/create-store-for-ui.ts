@@ -4,6 +4,7 @@ import { createRootReducer } from "#shared/state/root-reducer.ts";
 import { keepRunning, watchCrashReportUser } from "#shared/workflow-errors.ts";
 import { bootData } from "../../../page-bridge/boot-data.ts";
 import { mainLink } from "../../../page-bridge/main-link.ts";
+import { connectionFlowSteps } from "../connecting/flow/flow-steps-state.ts";
 import { dialogPromisify } from "../dialogs/dialog-promisify.tsx";
 import { slider } from "../navigation/slider.ts";
 import { watchShortcutsInUI } from "../shortcuts/watch-shortcuts.ts";
@@ -11,7 +12,7 @@ import { watchUiChanges } from "./watch-ui-changes.ts";
 import { windowId } from "./window-identity.ts";
 
 /** What concerns this window alone. */
-const reducer = createRootReducer({ slider });
+const reducer = createRootReducer({ connectionFlowSteps, slider });
 
 /** The shared state as this window holds it, with its own part. */
 export type UiState = ReturnType<typeof reducer>;

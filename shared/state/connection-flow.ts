@@ -1,0 +1,21 @@
+import { createReducer } from "@reduxjs/toolkit";
+import { createAction } from "../actions/create-action.ts";
+import type { RootState } from "./root-reducer.ts";
+
+/** What holds for every connection that asks the user something. */
+export interface ConnectionFlowSettings {
+  /** The user last chose to save what he enters to the host. */
+  saveCredentials: boolean;
+}
+
+export const changeSaveCredentials = createAction<boolean>("CHANGE_SAVE_CREDENTIALS");
+
+const initialState: ConnectionFlowSettings = { saveCredentials: true };
+
+export const connectionFlow = createReducer(initialState, (builder) =>
+  builder.addCase(changeSaveCredentials, (state, { payload }) => {
+    state.saveCredentials = payload;
+  }),
+);
+
+export const saveCredentialsSelector = (state: RootState) => state.connectionFlow.saveCredentials;

@@ -1,0 +1,52 @@
+import { createContext, useContext } from "react";
+import type { Connection } from "#shared/connecting/connection.ts";
+import { borrowServiceProcess } from "../../../page-bridge/service-process.ts";
+import type { UiState } from "../window/create-store-for-ui.ts";
+import { sessionLogSignals } from "../window/session-log-signals.ts";
+import type { ConnectionController } from "./connection-controller.ts";
+import { ConnectionControllerMap } from "./connection-controller-map.ts";
+import type { MultiplayerApiRegistry } from "./multiplayer-shell-bridge.ts";
+import { createServiceProviders, type ServiceProviders } from "./service-providers.ts";
+import { TerminalMediatorPool } from "./terminal-mediator-pool.ts";
+
+/** The live objects of a window's terminals. The state names them by the id of their terminal. */
+export interface WindowSingletons {
+  controllerMap: ConnectionControllerMap<ConnectionController>;
+  connectionMap: Map<string, Connection>;
+  mediatorPool: TerminalMediatorPool;
+  serviceProviders: ServiceProviders;
+  multiplayerAPI: MultiplayerApiRegistry;
+}
+
+/** Nobody shares terminals yet. */
+const noSharing: MultiplayerApiRegistry = {
+  getOrCreateMultiplayerApi: () => undefined,
+  dispose() {},
+};
+
+export function createWindowSingletons(getState: () => UiState): WindowSingletons {
+  const serviceProviders = createServiceProviders({
+    borrow: borrowServiceProcess,
+    decisions: sessionLogSignals,
+    getHosts: () => getState().entities.hosts,
+  });
+  return {
+    controllerMap: new ConnectionControllerMap(),
+    connectionMap: new Map(),
+    mediatorPool: new TerminalMediatorPool(noSharing, ({ connection }) =>
+      serviceProviders.select(connection),
+    ),
+    serviceProviders,
+    multiplayerAPI: noSharing,
+  };
+}
+
+const Context = createContext<WindowSingletons | undefined>(undefined);
+
+export const WindowSingletonsProvider = Context;
+
+export function useWindowSingletons(): WindowSingletons {
+  const singletons = useContext(Context);
+  if (!singletons) throw new Error("WindowSingletonsProvider is missing upper in the tree");
+  return singletons;
+}
