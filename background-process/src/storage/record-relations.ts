@@ -261,7 +261,8 @@ export class RecordRelations {
     if (!identity) return;
     const { identitiesRepository: identities } = this.#repositories;
     if (identity.is_visible) {
-      if (!identities.getModel(identity)) identities.save(identity);
+      // One that is gone by now must not come back with settings that still name it.
+      if (identity.local_id === null) identities.save(identity);
       return;
     }
     const isForTeam = mode ? mode === "credentials_sharing" : identity.is_shared;

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { logger } from "#shared/logger/logger.ts";
 import type { Init } from "#shared/records/base-entity.ts";
 import { withConnectionPath } from "#shared/records/connection-path.ts";
@@ -300,9 +301,12 @@ export abstract class RecordStore extends Repositories {
     return this.change(() => this.#relations.recreateSshKey(key, this.#read()));
   }
 
-  /** Does the work in one transaction. */
+  /** Does the work in one transaction, at once. */
   protected async change<Result>(work: () => Result): Promise<Result> {
-    return this.database.transaction(work);
+    const result = this.database.transaction(work);
+    // A long row of changes, such as an import, must let the process answer others in between.
+    await setImmediate();
+    return result;
   }
 
   #delete(name: CollectionName, references: readonly Reference[]): Promise<void> {

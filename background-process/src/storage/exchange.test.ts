@@ -1,0 +1,260 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { Group } from "#shared/records/group.ts";
+import { Host } from "#shared/records/host.ts";
+import { LegacyHostChain } from "#shared/records/legacy-host-chain.ts";
+import { Snippet } from "#shared/records/snippet.ts";
+import { InMemoryCloud } from "./in-memory-cloud.ts";
+import { syncOptions, TEAM_VAULT, TestDevice } from "./test-device.ts";
+
+const schemas = ["v3", "v5"] as const;
+const SEEDS = Number(process.env.SEEDS ?? 10);
+
+async function openDevices(t: TestContext, schema: (typeof schemas)[number]) {
+  const cloud = new InMemoryCloud();
+  const options = syncOptions(schema);
+  const [here, there] = [
+    await TestDevice.open(t, "here", cloud, options),
+    await TestDevice.open(t, "there", cloud, options),
+  ];
+  return { cloud, here, there };
+}
+
+/** What a user sees of hosts and groups. */
+function show({ store }: TestDevice) {
+  const hosts = store.getHosts().map((host) => {
+    const { port, identity } = host.getMergedSshConfig();
+    return [host.label, host.group?.label, host.is_shared, port, identity.password, host.tags.join()].join();
+  });
+  const groups = store
+    .getGroups()
+    .map(({ label, parentGroups }) => [label, ...parentGroups.map((each) => each.label)]);
+  return { hosts: hosts.sort(), groups: groups.map(String).sort() };
+}
+
+/** Until nobody has anything to say; then both must hold the same. */
+async function settle(...devices: TestDevice[]): Promise<void> {
+  for (let round = 0; round < 4; round++) for (const device of devices) await device.sync();
+  const [first, ...others] = devices.map((device) => ({ ...device.describe(), shown: show(device) }));
+  for (const other of others) assert.deepEqual(other, first);
+  for (const { store } of devices) {
+    for (const collection of Object.values(store.collections)) {
+      if ("hasUnsyncedEntities" in collection)
+        assert.equal(collection.hasUnsyncedEntities(), false, collection.name);
+    }
+  }
+}
+
+const find = ({ store }: TestDevice, label: string) => store.getHosts().find((host) => host.label === label);
+
+const makeHost = (label: string, group: Group | null = null) =>
+  new Host({
+    label,
+    address: "192.0.2.1",
+    group,
+    tags: ["eu"],
+    ssh_config: {
+      port: 2222,
+      identity: { is_visible: false, username: "root", password: "secret of a host" },
+    },
+  });
+
+for (const schema of schemas) {
+  test(`two devices trade everything that belongs to a host, in schema ${schema}`, async (t) => {
+    const { cloud, here, there } = await openDevices(t, schema);
+    const group = new Group({
+      label: "group",
+      ssh_config: { port: 2200, env_variables: [{ name: "LANG", value: "C" }], proxy: { hostname: "proxy" } },
+    });
+    await here.store.setGroup(group);
+    const jump = new Host({ label: "jump", address: "192.0.2.9" });
+    await here.store.setHost(jump);
+    const host = makeHost("host", group);
+    host.ssh_config!.host_chain = new LegacyHostChain({ hosts_chain: [jump] });
+    await here.store.setHost(host);
+    const shared = new Host({
+      ...TEAM_VAULT,
+      credentials_mode: "credentials_sharing",
+      label: "team host",
+      telnet_config: { identity: { is_visible: false, username: "team", password: "secret of a team" } },
+    });
+    await here.store.setHost(shared);
+    await here.store.setSnippet(
+      new Snippet({ label: "snippet", script: "echo secret of a script", targetHosts: [host] }),
+    );
+    await settle(here, there);
+
+    const received = find(there, "host")!;
+    const settings = received.getMergedSshConfig();
+    assert.deepEqual(
+      [
+        settings.port,
+        settings.proxy?.hostname,
+        settings.env_variables,
+        settings.identity.password,
+        received.tags,
+      ],
+      [2222, "proxy", [{ name: "LANG", value: "C" }], "secret of a host", ["eu"]],
+    );
+    assert.deepEqual(
+      there.store.getConnectionPath(received).map(({ label }) => label),
+      ["jump", "host"],
+    );
+    assert.equal(find(there, "team host")?.telnet_config?.identity?.password, "secret of a team");
+    assert.equal(there.store.snippetsRepository.count(), 1);
+
+    // A cleared port must not come back from what was received once.
+    received.ssh_config!.port = null;
+    await there.store.setHost(received);
+    await settle(there, here);
+    assert.equal(find(here, "host")!.getMergedSshConfig().port, 2200);
+    assert.doesNotMatch(cloud.received.join(), /secret of|root|192\.0\.2/);
+  });
+
+  test(`what changes while an answer is under way is kept, in schema ${schema}`, async (t) => {
+    const { here, there } = await openDevices(t, schema);
+    const [edited, deleted, stable] = [makeHost("edited"), makeHost("deleted"), makeHost("stable")];
+    for (const host of [edited, deleted, stable]) await here.store.setHost(host);
+    await here.sync({
+      async meanwhile() {
+        edited.label = "edited since";
+        await here.store.setHost(edited);
+        await here.store.deleteHosts([deleted]);
+      },
+    });
+    assert.ok(find(here, "edited since") && !find(here, "deleted"));
+    await settle(here, there);
+    assert.deepEqual(
+      there.store
+        .getHosts()
+        .map(({ label }) => label)
+        .sort(),
+      ["edited since", "stable"],
+    );
+
+    // The same for records that the cloud has known for long, and for changes that others have made meanwhile.
+    const theirs = find(there, "stable")!;
+    theirs.label = "changed there";
+    await there.store.setHost(theirs);
+    await there.sync();
+    const ours = find(here, "stable")!;
+    await here.sync({
+      async meanwhile() {
+        ours.address = "192.0.2.77";
+        await here.store.setHost(ours);
+      },
+    });
+    assert.equal(here.store.getHost(ours)?.address, "192.0.2.77");
+    await settle(here, there);
+    assert.equal(there.store.getHost(theirs)?.address, "192.0.2.77");
+  });
+
+  test(`a lost answer neither doubles what was created nor brings back what was deleted, in schema ${schema}`, async (t) => {
+    const { here, there } = await openDevices(t, schema);
+    const [kept, deleted] = [makeHost("kept", new Group({ label: "group" })), makeHost("deleted")];
+    await here.store.setGroup(kept.group!);
+    for (const host of [kept, deleted]) await here.store.setHost(host);
+    await here.sync({ isAnswerLost: true });
+    await there.sync();
+    assert.equal(there.store.getHosts().length, 2);
+    await here.store.deleteHosts([deleted]);
+    await here.store.setHost(makeHost("later"));
+    await settle(here, there);
+    assert.deepEqual(
+      there.store
+        .getHosts()
+        .map(({ label, group }) => [label, group?.label])
+        .sort(),
+      [
+        ["kept", "group"],
+        ["later", undefined],
+      ],
+    );
+  });
+
+  test(`a refused push loses nothing that waits, in schema ${schema}`, async (t) => {
+    const { here, there } = await openDevices(t, schema);
+    const group = new Group({ label: "group" });
+    await here.store.setGroup(group);
+    await here.store.setHost(makeHost("old"));
+    await settle(here, there);
+    await there.store.deleteGroup(there.store.getGroups()[0]!);
+    await there.sync();
+
+    // This device still knows the group, so its push names one that is gone.
+    await here.store.setHost(makeHost("new", group));
+    const old = find(here, "old")!;
+    old.label = "old, renamed";
+    await here.store.setHost(old);
+    await settle(here, there);
+    assert.deepEqual(
+      there.store
+        .getHosts()
+        .map(({ label, group }) => [label, group])
+        .sort(),
+      [
+        ["new", null],
+        ["old, renamed", null],
+      ],
+    );
+  });
+}
+
+/** The same numbers for the same seed, so that a failure can be followed. */
+function drawNumbers(seed: number): (below: number) => number {
+  let state = seed;
+  return (below) => {
+    state = (Math.imul(state ^ (state >>> 15), 0x2c1b3c6d) + 0x9e3779b9) >>> 0;
+    return Math.floor((state / 2 ** 32) * below);
+  };
+}
+
+/** Something that a user could do at any time. */
+async function actAtRandom({ store }: TestDevice, draw: (below: number) => number): Promise<void> {
+  const pick = <Kind>(list: readonly Kind[]): Kind | undefined => list[draw(list.length)];
+  const [host, group, otherGroup] = [
+    pick(store.getHosts())?.clone(),
+    pick(store.getGroups()),
+    pick(store.getGroups()),
+  ];
+  const label = `${draw(1_000_000)}`;
+  const actions = [
+    () => store.setGroup(new Group({ label, parent_group: group, ssh_config: { port: draw(1000) } })),
+    () => store.setHost(makeHost(label, group)),
+    () => store.setHost(makeHost(label, group)),
+    () => host && store.setHost(host.clone({ label })),
+    () => host && store.setHost(host.clone({ group })),
+    () => host && store.setHost(host.clone({ ssh_config: { port: draw(2) ? draw(1000) : null } })),
+    () => host && store.setHost(host.clone({ ssh_config: { ...host.ssh_config, port: null } })),
+    () =>
+      host &&
+      store.setHost(host.clone({ ...TEAM_VAULT, credentials_mode: "credentials_sharing", group: null })),
+    () =>
+      host && store.setHost(host.clone({ is_shared: false, encrypted_with: null, credentials_mode: null })),
+    () => group && otherGroup && store.setGroup(group.clone({ parent_group: otherGroup })),
+    () => host && store.deleteHosts([host]),
+    () => group && draw(3) === 0 && store.deleteGroup(group),
+  ];
+  await actions[draw(actions.length)]!();
+}
+
+for (const schema of schemas) {
+  test(`whatever two devices do, and whichever answers are lost, they end equal, in schema ${schema}`, async (t) => {
+    for (let seed = 1; seed <= SEEDS; seed++) {
+      await t.test(`seed ${seed}`, async (run) => {
+        const draw = drawNumbers(seed);
+        const { here, there } = await openDevices(run, schema);
+        for (let step = 0; step < 40; step++) {
+          const device = draw(2) ? here : there;
+          if (draw(4) > 0) await actAtRandom(device, draw);
+          else
+            await device.sync({
+              meanwhile: () => actAtRandom(device, draw),
+              isAnswerLost: draw(4) === 0,
+            });
+        }
+        await settle(here, there);
+      });
+    }
+  });
+}

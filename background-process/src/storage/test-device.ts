@@ -1,0 +1,174 @@
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import { HttpError } from "#shared/errors.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
+import type { Cryptor } from "../encryption/cryptor.ts";
+import { legacyPasswordCryptor } from "../encryption/legacy-cryptor.ts";
+import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
+import { type EncryptionSchema, SyncCryptor } from "../encryption/sync-cryptor.ts";
+import { PersonalV4Cryptor } from "../encryption/vault-cryptors.ts";
+import { VaultKeyMap } from "../encryption/vault-key-map.ts";
+import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
+import type { SyncOptions } from "../sync/sync-options.ts";
+import { syncedCollectionNames } from "./collections.ts";
+import type { CloudAnswer, InMemoryCloud, PushBody } from "./in-memory-cloud.ts";
+import { Store } from "./store.ts";
+import type { SentRows } from "./sync-collection.ts";
+
+/** The vault of a team that all test accounts belong to. */
+export const TEAM_VAULT = { is_shared: true, encrypted_with: 7 };
+
+const salt = Buffer.alloc(8, 1).toString("base64");
+const makeCryptor = () => new PersonalV4Cryptor({ key: LocalCryptoSystem.generateEncryptionKey() });
+const accountCryptor = new SyncCryptor(
+  legacyPasswordCryptor(salt, salt, "password of the account"),
+  makeCryptor(),
+  new VaultKeyMap<Cryptor>([[TEAM_VAULT.encrypted_with, makeCryptor()]]),
+);
+
+export function syncOptions(schema: EncryptionSchema, changes: Partial<SyncOptions> = {}): SyncOptions {
+  return {
+    cryptor: accountCryptor,
+    personalEncryptionSchema: schema,
+    teamEncryptionSchema: schema,
+    vaultRoles: null,
+    syncKeysAndIdentities: true,
+    useWebSocketSync: false,
+    ...changes,
+  };
+}
+
+export interface StoreFolder {
+  folder: string;
+  logs: string;
+  databasePath: string;
+}
+
+export function storeFolder(test: Pick<TestContext, "after">): StoreFolder {
+  const folder = temporaryFolder(test);
+  return { folder, logs: folder, databasePath: join(folder, "store", "records.sqlite") };
+}
+
+/** Opens a store that is closed with the test. */
+export async function openStore(
+  test: Pick<TestContext, "after">,
+  { databasePath, logs }: StoreFolder,
+  cryptor: Cryptor,
+): Promise<Store> {
+  const store = new Store({ databasePath }, new SessionLogCleaner(logs));
+  test.after(() => store.database.close());
+  await store.initWithCryptor(cryptor);
+  return store;
+}
+
+interface Course {
+  /** Done while the answer is under way. */
+  meanwhile?: () => Promise<unknown>;
+  /** The answer never comes, though the cloud has taken the push. */
+  isAnswerLost?: boolean;
+}
+
+/** A device of one account, which synchronises as the program does. */
+export class TestDevice {
+  readonly store: Store;
+  readonly options: SyncOptions;
+  #name: string;
+  #cloud: InMemoryCloud;
+  #lastSynced = 0;
+
+  constructor(name: string, store: Store, cloud: InMemoryCloud, options: SyncOptions) {
+    this.#name = name;
+    this.store = store;
+    this.#cloud = cloud;
+    this.options = options;
+  }
+
+  static async open(
+    test: Pick<TestContext, "after">,
+    name: string,
+    cloud: InMemoryCloud,
+    options: SyncOptions,
+  ) {
+    const cryptor = new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey());
+    return new TestDevice(name, await openStore(test, storeFolder(test), cryptor), cloud, options);
+  }
+
+  async sync(course: Course = {}): Promise<void> {
+    try {
+      await this.#exchange(course);
+    } catch (error) {
+      if (!(error instanceof HttpError) || error.status !== 400) throw error;
+      this.#save(this.#cloud.pull());
+      await this.store.repairCollections();
+      await this.#exchange({});
+    }
+  }
+
+  async #exchange({ meanwhile, isAnswerLost }: Course): Promise<void> {
+    await this.store.collectGarbage();
+    const { body, sent } = this.buildPush();
+    const isEmpty = [body.sets, body.deleted].every((part) =>
+      Object.values(part).every(({ length }) => !length),
+    );
+    const answer = isEmpty
+      ? this.#cloud.pull(this.#lastSynced)
+      : this.#cloud.push(this.#name, structuredClone(body), this.#lastSynced);
+    await meanwhile?.();
+    if (!isAnswerLost) this.#save(answer, isEmpty ? undefined : sent);
+  }
+
+  buildPush() {
+    const body: PushBody = { sets: {}, deleted: {} };
+    const sent = new Map<string, SentRows>();
+    for (const name of syncedCollectionNames) {
+      const collection = this.store.collections[name];
+      const push = orRaise(collection.buildPushData(this.options, this.store.collections));
+      body.sets[collection.nameOfSetInSync] = push.updatedEntities;
+      body.deleted[collection.nameOfSetInSync] = push.deletedEntities;
+      sent.set(name, push.sent);
+    }
+    return { body, sent };
+  }
+
+  #save(answer: CloudAnswer, sent?: ReadonlyMap<string, SentRows>): void {
+    const { collections, database } = this.store;
+    database.transaction(() => {
+      for (const name of syncedCollectionNames) {
+        const collection = collections[name];
+        const { nameOfSetInSync: set } = collection;
+        const data = (answer.sets[set] ?? []).map((record) =>
+          orRaise(collection.decryptDataFromBackend(record, this.options.cryptor)),
+        );
+        const setAnswer = { data, deletedIds: answer.deleted[set], sent: sent?.get(name) };
+        collection.saveSyncData(setAnswer, collections, this.options.syncKeysAndIdentities);
+      }
+    });
+    this.#lastSynced = answer.now;
+  }
+
+  /** All synced records as every device must have them, by their server ids. */
+  describe() {
+    return Object.fromEntries(
+      syncedCollectionNames.map((name) => {
+        const collection = this.store.collections[name];
+        const rows = [...collection.models].map(({ attributes }) =>
+          withoutLocals(collection.read(attributes)),
+        );
+        return [name, Object.fromEntries(rows.map((row) => [row.id, row]))];
+      }),
+    );
+  }
+}
+
+function withoutLocals(row: Record<string, unknown>): Record<string, unknown> {
+  const { local_id: _, status: __, content: ___, ...shared } = row;
+  const fields = Object.entries(shared).filter(([, value]) => value !== null && value !== undefined);
+  return Object.fromEntries(fields.map(([name, value]) => [name, idsOf(value)]));
+}
+
+function idsOf(value: unknown): unknown {
+  if (CryptoError.is(value)) throw value;
+  if (Array.isArray(value)) return value.map(idsOf);
+  return typeof value === "object" && value !== null && "id" in value ? value.id : value;
+}
