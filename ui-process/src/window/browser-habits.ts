@@ -1,4 +1,5 @@
-import { bootData } from "../../../page-bridge/boot-data.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
+import { denyBrowser } from "./deny-browser.ts";
 
 /** Keys that, with Ctrl or Cmd, edit a text or move in it; and those of them that do it with Shift, too. */
 const editingKeys = new Set(["a", "c", "v", "x", "y", "z", "backspace", "delete", "insert"]);
@@ -29,24 +30,6 @@ export function suppressBrowserHabits(): void {
   for (const type of ["dragover", "drop"]) addEventListener(type, (event) => event.preventDefault());
 }
 
-/**
- * Keeps a key press from the browser alone. For the page it is still free: `defaultPrevented` tells whether
- * somebody here has taken it since.
- */
-export function denyBrowser(event: KeyboardEvent): void {
-  if (event.defaultPrevented || Object.hasOwn(event, "defaultPrevented")) return;
-  event.preventDefault();
-  let isTaken = false;
-  Object.defineProperties(event, {
-    defaultPrevented: { get: () => isTaken },
-    preventDefault: {
-      value: () => {
-        isTaken = true;
-      },
-    },
-  });
-}
-
 export function isBrowserShortcut(event: KeyboardEvent): boolean {
   // Filling in a saved text looks like a key press without a key.
   if (!event.key) return false;
@@ -54,7 +37,7 @@ export function isBrowserShortcut(event: KeyboardEvent): boolean {
   const key = event.key.toLowerCase();
   // Some keyboards write letters with this one.
   if (event.getModifierState("AltGraph")) return false;
-  if (bootData.environment.isDev && isDeveloperToolsKey(event)) return false;
+  if (getEnvironment().isDev && isDeveloperToolsKey(event)) return false;
   if (/^f\d+$/.test(key)) return true;
   if (ctrlKey || metaKey)
     return !movingKeys.has(key) && !(shiftKey ? shiftedEditingKeys : editingKeys).has(key);

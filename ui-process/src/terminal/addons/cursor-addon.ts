@@ -1,0 +1,64 @@
+import type { ITerminalAddon, Terminal } from "@xterm/xterm";
+import type { Dispose } from "#shared/dispose.ts";
+import { DisposableStore } from "../disposable-store.ts";
+import { getTerminalCellDimensions } from "../emulator-internals.ts";
+import { StateSubject, type Stream, Subject } from "../event-stream.ts";
+
+export type CursorPlacement = "onscreen" | "offscreen";
+
+/** Tells where the cursor is in the window, for what opens beside it. */
+export class CursorAddon implements ITerminalAddon {
+  /** "offscreen" while the user looks at older output. */
+  readonly cursorPlacement = new StateSubject<CursorPlacement>();
+  /** The place after the cursor's, where the next character appears; none while nothing can be measured. */
+  readonly cursorRect: Stream<DOMRect | undefined>;
+  #rects = new Subject<DOMRect | undefined>();
+  #hasMoved = false;
+  #disposables = new DisposableStore();
+  #terminal: Terminal | undefined;
+
+  constructor() {
+    this.cursorRect = { subscribe: (listener) => this.#subscribeToRect(listener) };
+  }
+
+  activate(terminal: Terminal): void {
+    this.#terminal = terminal;
+    const tellRect = () => {
+      this.#hasMoved = true;
+      // Measuring costs a layout of the page.
+      if (this.#rects.isObserved) this.#rects.emit(this.#measure());
+    };
+    this.#disposables
+      .add(terminal.onRender(() => this.cursorPlacement.emit(this.#place())))
+      .add(terminal.onCursorMove(tellRect))
+      .add(terminal.onResize(tellRect));
+  }
+
+  dispose(): void {
+    this.#disposables.dispose();
+  }
+
+  #subscribeToRect(listener: (rect: DOMRect | undefined) => void): Dispose {
+    if (this.#hasMoved) listener(this.#measure());
+    return this.#rects.subscribe(listener);
+  }
+
+  #place(): CursorPlacement {
+    const { viewportY, baseY } = this.#terminal!.buffer.active;
+    return viewportY === baseY ? "onscreen" : "offscreen";
+  }
+
+  #measure(): DOMRect | undefined {
+    const { element, textarea, buffer } = this.#terminal!;
+    const cell = getTerminalCellDimensions(this.#terminal!);
+    if (!element || !textarea || !cell) return undefined;
+    const { left, top } = element.getBoundingClientRect();
+    const { cursorX, cursorY } = buffer.active;
+    return new DOMRect(
+      left + (cursorX + 1) * cell.width,
+      top + cursorY * cell.height,
+      cell.width,
+      cell.height,
+    );
+  }
+}

@@ -1,0 +1,52 @@
+import type { IDisposable, ITerminalAddon, Terminal } from "@xterm/xterm";
+import { logger } from "#shared/logger/logger.ts";
+import type { Clipboard } from "../clipboard.ts";
+
+const CLIPBOARD_SEQUENCE = 52;
+
+/** Lets remote programs write the clipboard, and never read it. */
+export class Osc52ClipboardAddon implements ITerminalAddon {
+  #clipboard: Pick<Clipboard, "writeText">;
+  #handler: IDisposable | undefined;
+
+  constructor(clipboard: Pick<Clipboard, "writeText">) {
+    this.#clipboard = clipboard;
+  }
+
+  activate(terminal: Terminal): void {
+    this.#handler = terminal.parser.registerOscHandler(CLIPBOARD_SEQUENCE, (payload) => {
+      const separator = payload.indexOf(";");
+      if (separator === -1) return true;
+      const data = payload.slice(separator + 1);
+      if (data === "?") terminal.input(`\x1b]52;${payload.slice(0, separator)};\x07`, false);
+      else this.#write(data);
+      return true;
+    });
+  }
+
+  dispose(): void {
+    this.#handler?.dispose();
+  }
+
+  #write(data: string): void {
+    const text = decode(data);
+    if (text === undefined) {
+      logger.info("A remote program has sent a damaged text for the clipboard");
+      return;
+    }
+    this.#clipboard
+      .writeText(text)
+      .catch((error) => logger.exception("A remote program could not write the clipboard", error));
+  }
+}
+
+/** Nothing for what is damaged: it must not empty the clipboard. */
+function decode(data: string): string | undefined {
+  try {
+    const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0));
+    const text = new TextDecoder().decode(bytes);
+    return text || !data ? text : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,43 @@
+import type { IBuffer, Terminal } from "@xterm/xterm";
+
+/** A column, and a line counted from the top of the scrollback. */
+export interface BufferPosition {
+  x: number;
+  y: number;
+}
+
+export interface BufferRange {
+  start: BufferPosition;
+  end: BufferPosition;
+}
+
+/** The lines of a range, without the blanks that fill them up. */
+export function getContent(buffer: IBuffer, { start, end }: BufferRange): string[] {
+  if (start.y === end.y) {
+    return [(buffer.getLine(start.y)?.translateToString(false, start.x, end.x) ?? "").trimEnd()];
+  }
+  const lines: string[] = [];
+  for (let y = start.y; y <= end.y; y++) {
+    const from = y === start.y ? start.x : 0;
+    const to = y === end.y ? end.x : undefined;
+    const text = buffer.getLine(y)?.translateToString(false, from, to);
+    if (text !== undefined) lines.push(text.trimEnd());
+  }
+  return lines;
+}
+
+/** What the user has typed after a prompt that ends here, also where it has run over the right margin. */
+export function getUserInput({ buffer }: Pick<Terminal, "buffer">, promptEnd: BufferPosition): string {
+  const { active } = buffer;
+  const cursorLine = active.baseY + active.cursorY;
+  let text = "";
+  for (let y = cursorLine; y >= promptEnd.y; y--) {
+    const line = active.getLine(y);
+    if (!line) return "";
+    const isCursorLine = y === cursorLine;
+    text = line.translateToString(!isCursorLine, 0, isCursorLine ? active.cursorX : undefined) + text;
+    if (y === promptEnd.y) return text.slice(promptEnd.x).trimEnd();
+    if (!line.isWrapped) return "";
+  }
+  return "";
+}

@@ -1,0 +1,91 @@
+import type { ITerminalAddon, Terminal } from "@xterm/xterm";
+import {
+  lastLineOfIntegration,
+  parseShellIntegrationSequence,
+  type ShellIntegrationAction,
+  VellmarShellIntegrationIdentifier,
+} from "#shared/connecting/shell-integration-sequences.ts";
+import type { Dispose } from "#shared/dispose.ts";
+import { DisposableStore } from "../disposable-store.ts";
+import { StateSubject } from "../event-stream.ts";
+import { ShellIntegrationInterpreter } from "./shell-integration-interpreter.ts";
+
+export type { BufferPosition } from "./read-buffer.ts";
+export type { CommandExit, CommandStart, ShellPrompt } from "./shell-integration-interpreter.ts";
+
+/** Turns what an integrated shell reports into streams. */
+export class ShellIntegrationBridgeAddon implements ITerminalAddon {
+  readonly onCwdChange = new StateSubject<string>();
+  #interpreter = new ShellIntegrationInterpreter();
+  #disposables = new DisposableStore();
+
+  readonly onShellPrompt = this.#interpreter.onShellPrompt;
+  readonly onShellPromptDimensions = this.#interpreter.onShellPromptDimensions;
+  readonly onUserInput = this.#interpreter.onUserInput;
+  readonly onCommandStarted = this.#interpreter.onCommandStarted;
+  readonly onCommandExited = this.#interpreter.onCommandExited;
+
+  activate(terminal: Terminal): void {
+    this.#disposables
+      .add(this.#interpreter.activate(terminal))
+      .add(this.#registerVellmarOSCHandler(terminal));
+  }
+
+  dispose(): void {
+    this.#disposables.dispose();
+  }
+
+  /** What the shell writes before the place where one types, from its next prompt on. */
+  waitForShellPromptContent(): Promise<string[]> {
+    return new Promise((resolve) => {
+      let isReplay = true;
+      const unsubscribe = this.onShellPrompt.subscribe(({ content }) => {
+        if (isReplay) return;
+        unsubscribe();
+        resolve(content);
+      });
+      isReplay = false;
+    });
+  }
+
+  /** Removes the echo of the typed integration from the screen, once it has run. */
+  cleanUpShellIntegrationOutput(terminal: Terminal): Dispose {
+    const unsubscribe = this.onCommandExited.subscribe(async ({ cmd }) => {
+      if (cmd?.trim() !== lastLineOfIntegration) return;
+      unsubscribe();
+      const prompt = await this.waitForShellPromptContent();
+      // The first line of the integration, whose echo is left, is as long as the last one.
+      const echo = [...prompt.slice(0, -1), `${prompt.at(-1)} ${cmd}`];
+      const rowsOf = (line: string) => Math.max(1, Math.ceil(line.length / terminal.cols));
+      this.#removeLines(
+        terminal,
+        echo.reduce((rows, line) => rows + rowsOf(line), 0),
+      );
+    });
+    return unsubscribe;
+  }
+
+  /** The first prompt stays, and takes the place of the one under it. */
+  #removeLines(terminal: Terminal, count: number): void {
+    terminal.write(`\x1b[${count}A\x1b[J`, () => {
+      this.#interpreter.actions.shellPrompt.adjustYPosition(-count);
+    });
+  }
+
+  #registerVellmarOSCHandler(terminal: Terminal) {
+    return terminal.parser.registerOscHandler(VellmarShellIntegrationIdentifier, (payload) => {
+      const action = parseShellIntegrationSequence(payload);
+      if (action) this.#handleVellmarOsc(action);
+      return true;
+    });
+  }
+
+  #handleVellmarOsc(action: ShellIntegrationAction): void {
+    const { shellPrompt, shellCommand } = this.#interpreter.actions;
+    if (action.type === "setCwd") this.onCwdChange.emit(action.cwd);
+    if (action.type === "shellPromptBegins") shellPrompt.setStartPosition();
+    if (action.type === "shellPromptEnds") shellPrompt.setEndPosition();
+    if (action.type === "commandStarted") shellCommand.started(action.command);
+    if (action.type === "commandExited") shellCommand.exited(action.exitCode);
+  }
+}

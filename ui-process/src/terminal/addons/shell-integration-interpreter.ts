@@ -1,0 +1,183 @@
+import type { IMarker, Terminal } from "@xterm/xterm";
+import { deepEqual } from "#shared/deep-equal.ts";
+import type { Dispose } from "#shared/dispose.ts";
+import { DisposableStore } from "../disposable-store.ts";
+import { getTerminalCellDimensions } from "../emulator-internals.ts";
+import { StateSubject, Subject } from "../event-stream.ts";
+import { type BufferPosition, type BufferRange, getContent, getUserInput } from "./read-buffer.ts";
+
+export interface ShellPrompt {
+  position: BufferRange;
+  content: string[];
+}
+
+export interface CommandStart {
+  cmd: string;
+  position: BufferPosition;
+}
+
+/** The exit, and the command that has ended with it. */
+export interface CommandExit extends Partial<CommandStart> {
+  /** As the shell has sent it. */
+  exitCode: string;
+}
+
+/** A place that stays with its line while lines above it go. */
+interface Place {
+  marker: IMarker;
+  x: number;
+}
+
+/** Ends the line that is being typed: with what comes next, the shell no longer edits it. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: Enter, Ctrl+C and Ctrl+D are some
+const endOfInput = /[\r\n\x03\x04]/;
+
+/** Knows from what a shell reports where its prompt stands, what is typed after it, and what runs. */
+export class ShellIntegrationInterpreter {
+  readonly onShellPrompt = new StateSubject<ShellPrompt>();
+  /** Where the prompt is in the window; none while it cannot be seen. */
+  readonly onShellPromptDimensions = new StateSubject<DOMRect | undefined>();
+  readonly onUserInput = new StateSubject<string>();
+  readonly onCommandStarted = new Subject<CommandStart>();
+  readonly onCommandExited = new Subject<CommandExit>();
+  #terminal: Terminal | undefined;
+  #start: Place | undefined;
+  #end: Place | undefined;
+  #lastPrompt: ShellPrompt | undefined;
+  #lastCommand: CommandStart | undefined;
+  /** The user has pressed a key since the input was read. */
+  #isInputStale = false;
+  /** A line is being typed: the prompt is the last thing that the shell has said. */
+  #isEditing = false;
+
+  readonly actions = {
+    shellPrompt: {
+      setStartPosition: () => {
+        this.#start = this.#placeOfCursor();
+        this.#end = undefined;
+      },
+      setEndPosition: () => {
+        this.#end = this.#placeOfCursor();
+        this.#isEditing = this.#end !== undefined;
+        this.#tellPrompt();
+      },
+      /** For lines that are taken out from under the prompt, which no marker notices. */
+      adjustYPosition: (delta: number) => {
+        const move = (place: Place | undefined) => place && this.#placeAt(place.marker.line + delta, place.x);
+        [this.#start, this.#end] = [move(this.#start), move(this.#end)];
+        this.#tellPrompt();
+      },
+    },
+    shellCommand: {
+      started: (cmd: string) => {
+        this.#isEditing = false;
+        this.#lastCommand = { cmd, position: this.#cursor };
+        this.onCommandStarted.emit(this.#lastCommand);
+      },
+      exited: (exitCode: string) => this.onCommandExited.emit({ ...this.#lastCommand, exitCode }),
+    },
+  };
+
+  activate(terminal: Terminal): Dispose {
+    this.#terminal = terminal;
+    const listeners = new DisposableStore()
+      .add(terminal.onTitleChange(() => this.onUserInput.emit("")))
+      .add(
+        terminal.onData((data) => {
+          this.#isInputStale = true;
+          if (!this.#isNormalScreen || endOfInput.test(data)) this.#endInput();
+        }),
+      )
+      .add(
+        terminal.onKey(() => {
+          this.#isInputStale = true;
+        }),
+      )
+      .add(
+        terminal.onRender(() => {
+          if (this.#isNormalScreen) this.#readScreen();
+          else this.onUserInput.emit("");
+        }),
+      );
+    return () => {
+      listeners.dispose();
+      this.#terminal = undefined;
+    };
+  }
+
+  get #activeTerminal(): Terminal {
+    if (!this.#terminal) throw new Error("Please, activate the interpreter first.");
+    return this.#terminal;
+  }
+
+  get #isNormalScreen(): boolean {
+    return this.#activeTerminal.buffer.active.type === "normal";
+  }
+
+  get #cursor(): BufferPosition {
+    const { baseY, cursorX, cursorY } = this.#activeTerminal.buffer.active;
+    return { x: cursorX, y: baseY + cursorY };
+  }
+
+  /** Where a full-screen program draws there is no prompt to come back to. */
+  #placeOfCursor(): Place | undefined {
+    return this.#isNormalScreen ? this.#placeAt(this.#cursor.y, this.#cursor.x) : undefined;
+  }
+
+  #placeAt(line: number, x: number): Place | undefined {
+    const marker = this.#activeTerminal.registerMarker(line - this.#cursor.y);
+    return marker && { marker, x };
+  }
+
+  #positionOf(place: Place | undefined): BufferPosition | undefined {
+    return place && !place.marker.isDisposed ? { x: place.x, y: place.marker.line } : undefined;
+  }
+
+  #tellPrompt(): void {
+    const [start, end] = [this.#positionOf(this.#start), this.#positionOf(this.#end)];
+    if (!start || !end) return;
+    const position = { start, end };
+    const prompt = { position, content: getContent(this.#activeTerminal.buffer.normal, position) };
+    if (deepEqual(prompt, this.#lastPrompt)) return;
+    this.#lastPrompt = prompt;
+    this.onShellPrompt.emit(prompt);
+  }
+
+  #readScreen(): void {
+    this.#findPromptAfterClear();
+    const end = this.#positionOf(this.#end);
+    if (this.onShellPromptDimensions.isObserved) this.onShellPromptDimensions.emit(this.#measurePrompt());
+    if (!this.#isInputStale || !this.#isEditing || !end) return;
+    this.#isInputStale = false;
+    this.onUserInput.emit(getUserInput(this.#activeTerminal, end));
+  }
+
+  /** A terminal that is cleared keeps only the line with the cursor, which it moves to the top. */
+  #findPromptAfterClear(): void {
+    if (!this.#isEditing || !this.#end?.marker.isDisposed) return;
+    const { x } = this.#end;
+    this.#start = this.#placeAt(this.#cursor.y, 0);
+    this.#end = this.#placeAt(this.#cursor.y, x);
+    this.#tellPrompt();
+  }
+
+  #endInput(): void {
+    this.#isEditing = false;
+    this.onUserInput.emit("");
+  }
+
+  #measurePrompt(): DOMRect | undefined {
+    const terminal = this.#activeTerminal;
+    const [start, end] = [this.#positionOf(this.#start), this.#positionOf(this.#end)];
+    const cell = getTerminalCellDimensions(terminal);
+    const frame = terminal.element?.getBoundingClientRect();
+    if (!start || !end || !cell || !frame) return undefined;
+    const { viewportY } = terminal.buffer.active;
+    return new DOMRect(
+      frame.left,
+      frame.top + (start.y - viewportY) * cell.height,
+      end.x * cell.width,
+      (end.y - start.y + 1) * cell.height,
+    );
+  }
+}

@@ -1,0 +1,49 @@
+interface WithDispose {
+  dispose(): void;
+}
+
+/** Whatever can be released, in the ways in which libraries say so. */
+export type Releasable = WithDispose | { unsubscribe(): void } | { close(): void } | (() => void);
+
+export function convertToDisposable(item: Releasable): WithDispose {
+  if ("dispose" in item) return item;
+  const release =
+    typeof item === "function" ? item : "unsubscribe" in item ? () => item.unsubscribe() : () => item.close();
+  let isReleased = false;
+  return {
+    dispose() {
+      if (isReleased) return;
+      isReleased = true;
+      release();
+    },
+  };
+}
+
+/** What its owner has subscribed, opened or started, to be released all at once. */
+export class DisposableStore implements Disposable {
+  readonly tracked: WithDispose[] = [];
+  isDisposed = false;
+
+  static fromCollection<Item>(items: Iterable<Item>, convert: (item: Item) => Releasable): DisposableStore {
+    const store = new DisposableStore();
+    for (const item of items) store.add(convert(item));
+    return store;
+  }
+
+  add(item: Releasable): this {
+    if (this.isDisposed) throw new Error("Cannot add new disposable. Store instance has been disposed");
+    this.tracked.push(convertToDisposable(item));
+    return this;
+  }
+
+  /** In the order in which they were added. */
+  dispose(): void {
+    if (this.isDisposed) return;
+    this.isDisposed = true;
+    for (const item of this.tracked.splice(0)) item.dispose();
+  }
+
+  [Symbol.dispose](): void {
+    this.dispose();
+  }
+}

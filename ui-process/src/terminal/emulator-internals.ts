@@ -1,0 +1,71 @@
+import type { IBufferCell, IDisposable, Terminal } from "@xterm/xterm";
+
+/*
+ * The emulator's public interface tells neither the size of a cell nor of changed options, and lets nobody
+ * recolour text. All that reaches behind it stands here; a new version of the emulator is checked against it.
+ */
+
+/** A cell as the emulator stores it: colours and attributes are packed into two numbers. */
+interface StoredCell {
+  fg: number;
+  bg: number;
+}
+
+interface StoredLine {
+  length: number;
+  loadCell(column: number, cell: StoredCell): StoredCell;
+  setCell(column: number, cell: StoredCell): void;
+}
+
+interface EmulatorCore {
+  browser: { isMac: boolean };
+  buffer: { lines: { get(line: number): StoredLine | undefined } };
+  optionsService: { onOptionChange(listener: (name: string) => void): IDisposable };
+  _renderService?: { dimensions: { css: { cell: { width: number; height: number } } } };
+}
+
+export interface CellSize {
+  width: number;
+  height: number;
+}
+
+const coreOf = (terminal: Terminal) => (terminal as unknown as { _core: EmulatorCore })._core;
+
+/** In CSS pixels, as the renderer draws cells; nothing before it has measured them. */
+export function getTerminalCellDimensions(terminal: Terminal): CellSize | undefined {
+  const cell = coreOf(terminal)._renderService?.dimensions.css.cell;
+  return cell?.width && cell.height ? { width: cell.width, height: cell.height } : undefined;
+}
+
+export const onTerminalOptionChange = (terminal: Terminal, listener: (name: string) => void): IDisposable =>
+  coreOf(terminal).optionsService.onOptionChange(listener);
+
+/** The emulator guesses from the browser, which may run elsewhere than the program. */
+export function setTerminalIsMac(terminal: Terminal, isMac: boolean): void {
+  const core = coreOf(terminal);
+  core.browser = { ...core.browser, isMac };
+}
+
+const COLOR_BITS = 0xff_ff_ff;
+const COLOR_MODE_RGB = 0x3_00_00_00;
+
+/** The packed form of a text colour such as "#ff8800". */
+export const packColor = (color: string): number => COLOR_MODE_RGB | Number.parseInt(color.slice(1), 16);
+
+/** Gives cells another text colour, in the buffer itself. `cell` is only room to work in. */
+export function recolorCells(
+  terminal: Terminal,
+  line: number,
+  { from, to }: { from: number; to: number },
+  packedColor: number,
+  cell: IBufferCell,
+): void {
+  const stored = coreOf(terminal).buffer.lines.get(line);
+  if (!stored) return;
+  const work = cell as unknown as StoredCell;
+  for (let column = from; column <= to && column < stored.length; column++) {
+    stored.loadCell(column, work);
+    work.fg = (work.fg & ~COLOR_BITS) | packedColor;
+    stored.setCell(column, work);
+  }
+}

@@ -1,0 +1,53 @@
+import type { IDisposable } from "@xterm/xterm";
+import type { Dispose } from "#shared/dispose.ts";
+
+/** Values that come over time, each to everybody who listens then. */
+export interface Stream<Value> {
+  subscribe(listener: (value: Value) => void): Dispose;
+}
+
+export class Subject<Value> implements Stream<Value> {
+  #listeners = new Set<(value: Value) => void>();
+
+  get isObserved(): boolean {
+    return this.#listeners.size > 0;
+  }
+
+  emit(value: Value): void {
+    for (const listener of [...this.#listeners]) listener(value);
+  }
+
+  subscribe(listener: (value: Value) => void): Dispose {
+    // A function of its own, so that one listener can subscribe twice.
+    const subscribed = (value: Value) => listener(value);
+    this.#listeners.add(subscribed);
+    return () => this.#listeners.delete(subscribed);
+  }
+}
+
+/** Tells a new listener the last value at once, and everybody only of changes. */
+export class StateSubject<Value> extends Subject<Value> {
+  #last: { value: Value } | undefined;
+
+  override emit(value: Value): void {
+    if (this.#last && this.#last.value === value) return;
+    this.#last = { value };
+    super.emit(value);
+  }
+
+  override subscribe(listener: (value: Value) => void): Dispose {
+    if (this.#last) listener(this.#last.value);
+    return super.subscribe(listener);
+  }
+}
+
+type EmulatorEvent<First, Second> = (listener: (first: First, second: Second) => void) => IDisposable;
+
+export const toEventStream = <First, Second = void>(
+  event: EmulatorEvent<First, Second>,
+): Stream<[First, Second]> => ({
+  subscribe(listener) {
+    const subscription = event((first, second) => listener([first, second]));
+    return () => subscription.dispose();
+  },
+});

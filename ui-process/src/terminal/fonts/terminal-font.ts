@@ -1,0 +1,75 @@
+import type { Terminal } from "@xterm/xterm";
+import { logger } from "#shared/logger/logger.ts";
+import { colorSchemes } from "#shared/terminal/color-schemes.ts";
+import { type CellSize, getTerminalCellDimensions } from "../emulator-internals.ts";
+
+const PREMEASURED_SIZES = [9, 10, 11, 12, 13, 14];
+const styles = ["", "italic ", "bold ", "italic bold "];
+
+/** By font and size, as CSS names them. */
+const cellSizes = new Map<string, CellSize>();
+let measuringElement: HTMLSpanElement | undefined;
+
+/** A font that fails to load is no reason to fail: the next one in the list takes its place. */
+async function loadFont(font: string): Promise<void> {
+  try {
+    await document.fonts.load(font);
+  } catch (error) {
+    logger.exception("A terminal font cannot be loaded", error);
+  }
+}
+
+/** The family as the emulator gets it: with one that every system has, for what the font lacks. */
+export const toFontStack = (family: string): string => `"${family}", monospace`;
+
+export async function preloadFont(family: string): Promise<void> {
+  await Promise.all(styles.map((style) => loadFont(`${style}9px ${toFontStack(family)}`)));
+}
+
+/** As the emulator draws cells, or as it will once it does. */
+export async function measureTerminalCellSize(terminal: Terminal): Promise<CellSize | undefined> {
+  const drawn = getTerminalCellDimensions(terminal);
+  if (drawn) return drawn;
+  const { fontFamily, fontSize } = terminal.options;
+  if (!fontFamily || !fontSize) return undefined;
+  const size = await measureFontCellSize(fontFamily, fontSize);
+  return size.width && size.height ? size : undefined;
+}
+
+export async function measureFontCellSize(family: string, fontSize: number): Promise<CellSize> {
+  const font = `${fontSize}px ${family}`;
+  const known = cellSizes.get(font);
+  if (known) return known;
+  await loadFont(font);
+  const element = getMeasuringElement();
+  Object.assign(element.style, { fontFamily: family, fontSize: `${fontSize}px`, display: "inline" });
+  const { width, height } = element.getBoundingClientRect();
+  element.style.display = "none";
+  cellSizes.set(font, { width, height });
+  return { width, height };
+}
+
+function getMeasuringElement(): HTMLSpanElement {
+  if (measuringElement) return measuringElement;
+  measuringElement = document.createElement("span");
+  measuringElement.setAttribute("data-char-measure-element", "");
+  measuringElement.textContent = "X";
+  Object.assign(measuringElement.style, {
+    position: "absolute",
+    lineHeight: "normal",
+    opacity: "0",
+    pointerEvents: "none",
+    display: "none",
+  });
+  document.body.append(measuringElement);
+  return measuringElement;
+}
+
+/** So that what is placed by a font's cells need not wait for it later. */
+export async function premeasureTerminalFonts(): Promise<void> {
+  const families = colorSchemes.getFontFamilies();
+  await Promise.all(families.map(preloadFont));
+  for (const size of PREMEASURED_SIZES) {
+    await Promise.all(families.map((family) => measureFontCellSize(toFontStack(family), size)));
+  }
+}

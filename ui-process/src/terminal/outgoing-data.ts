@@ -1,0 +1,52 @@
+import { Subject } from "./event-stream.ts";
+
+/** A place in the outgoing data, for text that is still to come. */
+export interface DataPlace {
+  /** What is sent while `send` runs goes out at this place. */
+  fill(send: () => void): void;
+}
+
+interface Item {
+  text: string;
+  isPending: boolean;
+}
+
+/** What a terminal sends, in the order in which the user meant it: text that is pasted may take a while to read. */
+export class OutgoingData {
+  readonly stream = new Subject<string>();
+  /** Predicate over everything that goes out; what it refuses is dropped. */
+  filter: ((text: string) => boolean) | undefined;
+  #waiting: Item[] = [];
+  #filled: Item | undefined;
+
+  push(text: string): void {
+    if (this.#filled) this.#filled.text += text;
+    else if (this.#waiting.length > 0) this.#waiting.push({ text, isPending: false });
+    else this.#send(text);
+  }
+
+  reserve(): DataPlace {
+    const item: Item = { text: "", isPending: true };
+    this.#waiting.push(item);
+    return {
+      fill: (send) => {
+        this.#filled = item;
+        try {
+          send();
+        } finally {
+          this.#filled = undefined;
+          item.isPending = false;
+          this.#sendWaiting();
+        }
+      },
+    };
+  }
+
+  #sendWaiting(): void {
+    while (this.#waiting[0]?.isPending === false) this.#send(this.#waiting.shift()!.text);
+  }
+
+  #send(text: string): void {
+    if (text && (this.filter?.(text) ?? true)) this.stream.emit(text);
+  }
+}

@@ -1,0 +1,654 @@
+import { SearchAddon } from "@xterm/addon-search";
+import { SerializeAddon } from "@xterm/addon-serialize";
+import { Unicode11Addon } from "@xterm/addon-unicode11";
+import { WebLinksAddon } from "@xterm/addon-web-links";
+import type { IBuffer, ITerminalOptions, Terminal } from "@xterm/xterm";
+import { getEnvironment } from "#shared/environment/environment.ts";
+import { escapeLocalPath } from "#shared/escape-local-path.ts";
+import { invariant } from "#shared/invariant.ts";
+import { logger } from "#shared/logger/logger.ts";
+import type { HostFields } from "#shared/records/host.ts";
+import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
+import { shortcutsBinder } from "../shortcuts/shortcuts-binder.ts";
+import { denyBrowser } from "../window/deny-browser.ts";
+import { openExternal } from "../window/open-external.ts";
+import { pathOfFile } from "../window/path-of-file.ts";
+import { AutoFitAddon } from "./addons/auto-fit-addon.ts";
+import { CursorAddon } from "./addons/cursor-addon.ts";
+import { ForwardKeyboardEventAddon } from "./addons/forward-keyboard-event-addon.ts";
+import { HighlightAddon } from "./addons/highlight-addon.ts";
+import { Osc52ClipboardAddon } from "./addons/osc52-clipboard-addon.ts";
+import { ScrollbarAddon } from "./addons/scrollbar-addon.ts";
+import { ShellIntegrationBridgeAddon } from "./addons/shell-integration-bridge-addon.ts";
+import { playBell } from "./bell.ts";
+import type { Clipboard } from "./clipboard.ts";
+import { DisposableStore } from "./disposable-store.ts";
+import { Emitter } from "./emitter.ts";
+import { type CellSize, setTerminalIsMac } from "./emulator-internals.ts";
+import { allowEmulatorStyles } from "./emulator-styles.ts";
+import { toEmulatorTheme } from "./emulator-theme.ts";
+import { type Stream, Subject, toEventStream } from "./event-stream.ts";
+import { measureTerminalCellSize, preloadFont, toFontStack } from "./fonts/terminal-font.ts";
+import { GpuRenderer } from "./gpu-renderer.ts";
+import { OutgoingData } from "./outgoing-data.ts";
+import { classifyTerminalKey, isLinkActivation, isPlainCtrlV } from "./terminal-keys.ts";
+import { WriteQueue } from "./write-queue.ts";
+
+export interface TerminalApiInit {
+  /** The terminal's id. */
+  id: string;
+  clipboard: Clipboard;
+  emulator: { Terminal: typeof Terminal };
+  /** Whether remote programs may write the clipboard. */
+  osc52Enabled?: boolean;
+}
+
+interface WidgetOptions {
+  backspace: HostFields["backspace"];
+  rightClickToPaste: boolean;
+  enableBellSound: boolean;
+  osc52Enabled: boolean;
+}
+
+interface SearchOptions {
+  incremental?: boolean;
+}
+
+const WHEEL_INTERVAL_MS = 300;
+const BACKSPACE = "\b";
+/** Would leave the bracketed paste, and let the rest of the pasted text run. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
+const endOfPaste = /(?:\x1b\[|\x9b)201~/g;
+
+/**
+ * One terminal as the window has it. It lives as long as its session: it takes output in and keeps it also while
+ * it is nowhere on the page.
+ */
+export class TerminalApi {
+  readonly id: string;
+  readonly clipboard: Clipboard;
+  readonly terminal: Terminal;
+  readonly initialOptions: ITerminalOptions;
+  readonly options: WidgetOptions;
+  readonly flowControl: WriteQueue;
+  readonly disposables = new DisposableStore();
+
+  readonly autoFitAddon = new AutoFitAddon();
+  readonly serializeAddon = new SerializeAddon();
+  readonly searchAddon = new SearchAddon();
+  readonly cursorAddon = new CursorAddon();
+  readonly forwardKeyboardEventAddon = new ForwardKeyboardEventAddon();
+  readonly highlightAddon = new HighlightAddon();
+  readonly shellIntegrationBridgeAddon = new ShellIntegrationBridgeAddon();
+
+  readonly onPaste = new Subject<string>();
+  /** The pointer over a link; nothing once it has left. */
+  readonly onHoverLink = new Subject<MouseEvent | undefined>();
+  readonly onLinkActivate = new Subject<string>();
+  /** Keys that no shortcut has taken. Whoever prevents their default keeps them from the remote. */
+  readonly onKeyboardEvent = new Subject<KeyboardEvent>();
+  readonly onAttachedToDomNode = new Subject<void>();
+  readonly onGlobalShortcutEvent = new Subject<string>();
+  readonly onBufferChange = new Subject<IBuffer>();
+
+  readonly #focused = new Emitter();
+  readonly #blurred = new Emitter();
+  readonly #searchRequested = new Emitter();
+  readonly #zoomedIn = new Emitter();
+  readonly #zoomedOut = new Emitter();
+  readonly #scrolled = new Emitter<WheelEvent>();
+
+  readonly #outgoing = new OutgoingData();
+  readonly #listenerLifetime = new AbortController();
+  readonly #renderer: GpuRenderer;
+  /** Where the terminal belongs, once its font is there. */
+  #container: HTMLElement | undefined;
+  #isVisible = true;
+  #isDisposed = false;
+  #fontFamily: string | undefined;
+
+  constructor({ id, clipboard, emulator, osc52Enabled = true }: TerminalApiInit) {
+    this.id = id;
+    this.clipboard = clipboard;
+    this.options = {
+      backspace: "legacy",
+      rightClickToPaste: false,
+      enableBellSound: false,
+      osc52Enabled,
+    };
+    allowEmulatorStyles();
+
+    const { platform } = getEnvironment();
+    this.terminal = new emulator.Terminal({
+      ...(platform === "win" && { windowsPty: { backend: "conpty" } }),
+      macOptionClickForcesSelection: true,
+      rightClickSelectsWord: false,
+      allowProposedApi: true,
+      linkHandler: {
+        activate: (event, uri) => {
+          if (isLinkActivation(event)) this.onLinkActivate.emit(uri);
+        },
+        hover: (event) => this.onHoverLink.emit(event),
+        leave: () => this.onHoverLink.emit(undefined),
+        // The remote chooses the address; whoever opens it checks what kind it is.
+        allowNonHttpProtocols: true,
+      },
+    });
+    setTerminalIsMac(this.terminal, platform === "mac");
+    this.initialOptions = { ...this.terminal.options };
+    this.flowControl = new WriteQueue(this.terminal);
+    this.#renderer = new GpuRenderer(this.terminal);
+
+    this.terminal.onSelectionChange(() => {
+      if (this.options.rightClickToPaste) this.copySelectionToClipboard();
+    });
+    this.terminal.attachCustomKeyEventHandler((event) => !this.#tryHandleKeyboardEvent(event));
+    this.terminal.onBell(() => {
+      if (this.options.enableBellSound) playBell();
+    });
+
+    // A terminal prints, and is copied for others, also before it is first shown.
+    this.terminal.loadAddon(this.shellIntegrationBridgeAddon);
+    this.terminal.loadAddon(new Unicode11Addon());
+    this.terminal.unicode.activeVersion = "11";
+    this.terminal.loadAddon(this.serializeAddon);
+
+    const events = [
+      this.#focused,
+      this.#blurred,
+      this.#searchRequested,
+      this.#zoomedIn,
+      this.#zoomedOut,
+      this.#scrolled,
+    ];
+    for (const event of events) this.disposables.add(event);
+    this.disposables
+      .add(() => this.#listenerLifetime.abort())
+      .add(() => this.#renderer.stop())
+      .add(this.flowControl)
+      .add(this.terminal)
+      .add(this.terminal.onData((text) => this.#outgoing.push(text)))
+      .add(this.terminal.buffer.onBufferChange((buffer) => this.onBufferChange.emit(buffer)))
+      .add(this.shellIntegrationBridgeAddon.onShellPromptDimensions.subscribe(() => {}));
+  }
+
+  // Events
+
+  readonly onFocus = this.#focused.event;
+  readonly onBlur = this.#blurred.event;
+  readonly onSearchRequest = this.#searchRequested.event;
+  readonly onZoomIn = this.#zoomedIn.event;
+  readonly onZoomOut = this.#zoomedOut.event;
+  readonly onScroll = this.#scrolled.event;
+
+  /** Everything that goes to the remote, but for `onBinary`. */
+  get onData(): Stream<string> {
+    return this.#outgoing.stream;
+  }
+
+  readonly onBinary = (listener: (bytes: Uint8Array) => void) =>
+    this.terminal.onBinary((data) => listener(Uint8Array.from(data, (character) => character.charCodeAt(0))));
+
+  readonly onResize = (listener: (size: { cols: number; rows: number }) => void) =>
+    this.terminal.onResize(listener);
+
+  get cursorRect() {
+    return this.cursorAddon.cursorRect;
+  }
+
+  get cursorPlacement() {
+    return this.cursorAddon.cursorPlacement;
+  }
+
+  get forwardEvent() {
+    return this.forwardKeyboardEventAddon.forwardEvent;
+  }
+
+  get onInput() {
+    return this.shellIntegrationBridgeAddon.onUserInput;
+  }
+
+  get onCwdChange() {
+    return this.shellIntegrationBridgeAddon.onCwdChange;
+  }
+
+  get onCommandStarted() {
+    return this.shellIntegrationBridgeAddon.onCommandStarted;
+  }
+
+  get onCommandExited() {
+    return this.shellIntegrationBridgeAddon.onCommandExited;
+  }
+
+  get onShellPrompt() {
+    return this.shellIntegrationBridgeAddon.onShellPrompt;
+  }
+
+  get onShellPromptDimensions() {
+    return this.shellIntegrationBridgeAddon.onShellPromptDimensions;
+  }
+
+  // Place on the page
+
+  /** Shows the terminal in an element. Of several calls the last one counts, whichever font is there first. */
+  async moveTo(container: HTMLElement): Promise<void> {
+    this.#container = container;
+    if (!this.terminal.element) {
+      await this.#loadFont();
+      if (this.#container !== container || this.#isDisposed) return;
+    }
+    // Another call for the same element may have been faster.
+    if (this.terminal.element?.parentElement !== container) this.#attach(container);
+    this.#show();
+  }
+
+  /** Makes the emulator's elements, with the font that is set. */
+  async open(container: HTMLElement): Promise<void> {
+    await this.#loadFont();
+    if (!this.#isDisposed) this.terminal.open(container);
+  }
+
+  /** Takes the terminal off the page; it goes on. */
+  detach(): void {
+    this.#container = undefined;
+    this.#takeOff();
+  }
+
+  setVisibility(isVisible: boolean): void {
+    this.#isVisible = isVisible;
+    this.#show();
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    this.disposables.dispose();
+  }
+
+  async #loadFont(): Promise<void> {
+    for (let loaded: string | undefined; this.#fontFamily && loaded !== this.#fontFamily; ) {
+      loaded = this.#fontFamily;
+      await preloadFont(loaded);
+    }
+  }
+
+  #attach(container: HTMLElement): void {
+    const { element } = this.terminal;
+    if (element) {
+      this.#takeOff();
+      container.append(element);
+    } else {
+      this.terminal.open(container);
+      this.#setupEventListeners();
+      this.#setupPostRenderAddons();
+    }
+    this.onAttachedToDomNode.emit();
+  }
+
+  #takeOff(): void {
+    this.autoFitAddon.disable();
+    this.#renderer.stop();
+    this.terminal.element?.remove();
+  }
+
+  /** Only what is seen follows its container's size and holds the graphics card. */
+  #show(): void {
+    if (this.#isVisible && this.terminal.element?.parentElement) {
+      this.#renderer.start();
+      this.autoFitAddon.enable();
+    } else {
+      this.autoFitAddon.disable();
+      this.#renderer.stop();
+    }
+  }
+
+  #setupPostRenderAddons(): void {
+    const { terminal } = this;
+    const links = new WebLinksAddon(
+      (event, url) => {
+        if (isLinkActivation(event)) openExternal({ title: url, url });
+      },
+      {
+        hover: (event) => this.onHoverLink.emit(event),
+        leave: () => this.onHoverLink.emit(undefined),
+      },
+    );
+    terminal.loadAddon(this.autoFitAddon);
+    terminal.loadAddon(links);
+    terminal.loadAddon(this.searchAddon);
+    terminal.loadAddon(this.cursorAddon);
+    terminal.loadAddon(this.forwardKeyboardEventAddon);
+    terminal.loadAddon(new ScrollbarAddon({ autoHide: true }));
+    terminal.loadAddon(this.highlightAddon);
+    if (this.options.osc52Enabled) terminal.loadAddon(new Osc52ClipboardAddon(this.clipboard));
+  }
+
+  #setupEventListeners(): void {
+    const { element, textarea } = this.terminal;
+    invariant(element && textarea);
+    const { signal } = this.#listenerLifetime;
+    const listen = element.addEventListener.bind(element);
+
+    listen(
+      "contextmenu",
+      (event) => {
+        event.preventDefault();
+        if (this.options.rightClickToPaste) void this.#pasteFromClipboard();
+      },
+      { signal },
+    );
+    const tellOfWheel = atMostEvery(WHEEL_INTERVAL_MS, (event: WheelEvent) => {
+      requestAnimationFrame(() => this.#scrolled.fire(event));
+    });
+    listen("wheel", tellOfWheel, { signal, passive: true });
+    // What the browser pastes, by the middle button or a key of its own, is no safer than what we paste.
+    listen("paste", (event) => this.#takeBrowserPaste(event), { signal, capture: true });
+    listen(
+      "dragover",
+      (event) => {
+        event.preventDefault();
+        event.stopPropagation();
+      },
+      { signal },
+    );
+    listen("drop", (event) => void this.#takeDrop(event), { signal });
+    textarea.addEventListener("focus", () => this.#focused.fire(), { signal, passive: true });
+    textarea.addEventListener("blur", () => this.#blurred.fire(), { signal, passive: true });
+  }
+
+  // Input and output
+
+  /** Settles once the text is in the terminal: whoever waits for it reads its source no faster than it is drawn. */
+  write(data: string): Promise<void> {
+    return this.flowControl.write(data);
+  }
+
+  /** Sends a text as if the user had typed it. */
+  type(text: string): void {
+    this.terminal.input(text);
+  }
+
+  paste(text: string): void {
+    let safeText = text;
+    // What is left may close up to another one.
+    while (safeText.search(endOfPaste) !== -1) safeText = safeText.replaceAll(endOfPaste, "");
+    this.terminal.paste(safeText);
+  }
+
+  focus(): void {
+    this.terminal.focus();
+  }
+
+  clear(): void {
+    this.terminal.clear();
+  }
+
+  selectAll(): void {
+    this.terminal.selectAll();
+  }
+
+  clearSelection(): void {
+    this.terminal.clearSelection();
+  }
+
+  scrollToBottom(): void {
+    this.terminal.scrollToBottom();
+  }
+
+  resize(cols: number, rows: number): void {
+    this.terminal.resize(cols, rows);
+  }
+
+  copySelectionToClipboard(): void {
+    if (!this.terminal.hasSelection()) return;
+    this.clipboard
+      .writeText(this.terminal.getSelection())
+      .catch((error) => logger.exception("The clipboard could not be written", error));
+  }
+
+  /** The screen as a text that draws it again, with so many rows of what came before. */
+  serialize(scrollback?: number): string {
+    return this.serializeAddon.serialize({ scrollback });
+  }
+
+  findNext(term: string, options?: SearchOptions): boolean {
+    return this.searchAddon.findNext(term, options);
+  }
+
+  findPrev(term: string, options?: SearchOptions): boolean {
+    return this.searchAddon.findPrevious(term, options);
+  }
+
+  /** The last one counts: what it refuses does not go out. */
+  registerOnDataFilter(filter: (data: string) => boolean): void {
+    this.#outgoing.filter = filter;
+  }
+
+  removeOnDataFilter(): void {
+    this.#outgoing.filter = undefined;
+  }
+
+  setUpHookToCleanUpIntegrationShellCommandFromViewport(): void {
+    this.disposables.add(this.shellIntegrationBridgeAddon.cleanUpShellIntegrationOutput(this.terminal));
+  }
+
+  // Settings
+
+  setTheme(scheme: ColorSchemeRecord): void {
+    this.terminal.options.theme = toEmulatorTheme(scheme);
+    this.highlightAddon.updateColors(scheme.name);
+    this.updateTerminalView();
+  }
+
+  /** A terminal on the page keeps its font until the new one is there: cells are measured only once. */
+  setFontFamily(family: string): void {
+    this.#fontFamily = family;
+    const apply = () => {
+      if (this.#fontFamily !== family || this.#isDisposed) return;
+      this.terminal.options.fontFamily = toFontStack(family);
+      this.updateTerminalView();
+    };
+    if (this.terminal.element) void preloadFont(family).then(apply);
+    else apply();
+  }
+
+  setFontSize(pixels: number): void {
+    this.terminal.options.fontSize = pixels;
+    this.updateTerminalView();
+  }
+
+  setScrollback(rows: number): void {
+    this.terminal.options.scrollback = rows;
+  }
+
+  setOptionIsMeta(isMeta: boolean): void {
+    if (getEnvironment().platform === "mac") this.terminal.options.macOptionIsMeta = isMeta;
+  }
+
+  setBrightenBoldText(isBright: boolean): void {
+    this.terminal.options.drawBoldTextInBrightColors = isBright;
+  }
+
+  setKeywordsHighlighting(isEnabled: boolean): void {
+    this.highlightAddon.enable(isEnabled);
+  }
+
+  setInactiveCursorStyle(style: ITerminalOptions["cursorInactiveStyle"]): void {
+    this.terminal.options.cursorInactiveStyle = style;
+  }
+
+  resetInactiveCursorStyle(): void {
+    this.terminal.options.cursorInactiveStyle = this.initialOptions.cursorInactiveStyle;
+  }
+
+  setBellSoundEnabled(isEnabled: boolean): void {
+    this.options.enableBellSound = isEnabled;
+  }
+
+  setBackspaceMode(mode: WidgetOptions["backspace"]): void {
+    this.options.backspace = mode;
+  }
+
+  setRightClickToPaste(isEnabled: boolean): void {
+    this.options.rightClickToPaste = isEnabled;
+  }
+
+  /** Programs draw themselves anew when their terminal changes its size, so it does, for a moment. */
+  updateTerminalView(): void {
+    if (!this.autoFitAddon.isEnabled) return;
+    const { cols, rows } = this.terminal;
+    this.terminal.resize(cols, Math.max(1, rows - 1));
+    this.autoFitAddon.fitNow();
+  }
+
+  // Queries
+
+  get size(): { cols: number; rows: number } {
+    const { cols, rows } = this.terminal;
+    return { cols, rows };
+  }
+
+  get bufferType(): "normal" | "alternate" {
+    return this.terminal.buffer.active.type;
+  }
+
+  get cursorStyle(): ITerminalOptions["cursorStyle"] {
+    return this.terminal.options.cursorStyle;
+  }
+
+  get textareaElement(): HTMLTextAreaElement | undefined {
+    return this.terminal.textarea;
+  }
+
+  /** Whether the terminal has been on the page; it may have been taken off since. */
+  get isAttachedToDOM(): boolean {
+    return this.terminal.element !== undefined;
+  }
+
+  get elementRect(): DOMRect | undefined {
+    return this.terminal.element?.getBoundingClientRect();
+  }
+
+  getCharSize(): Promise<CellSize | undefined> {
+    return measureTerminalCellSize(this.terminal);
+  }
+
+  tryDetectPasswordPrompt(isPrompt: (line: string) => boolean): boolean {
+    const { active } = this.terminal.buffer;
+    if (active.type !== "normal") return false;
+    const line = active.getLine(active.baseY + active.cursorY);
+    return line !== undefined && isPrompt(line.translateToString(true));
+  }
+
+  // Keys
+
+  /** Whether a key is not for the remote. */
+  #tryHandleKeyboardEvent(event: KeyboardEvent): boolean {
+    if (event.type === "keydown") {
+      if (this.#tryHandleGlobalShortcut(event) || this.#tryHandleTerminalShortcut(event)) return true;
+      if (this.#isBoundCtrlV(event)) {
+        event.preventDefault();
+        void this.#pasteFromClipboard().then((text) => this.onPaste.emit(text));
+        return true;
+      }
+    }
+    this.onKeyboardEvent.emit(event);
+    return event.defaultPrevented;
+  }
+
+  readonly #shortcutActions: Record<string, () => void> = {
+    clearTerminalBuffer: () => this.clear(),
+    copyFromTerminal: () => this.copySelectionToClipboard(),
+    pasteToTerminal: () => void this.#pasteFromClipboard().then((text) => this.onPaste.emit(text)),
+    selectAllInTerminal: () => this.selectAll(),
+    openTerminalSearch: () => this.#searchRequested.fire(),
+  };
+
+  #tryHandleGlobalShortcut(event: KeyboardEvent): boolean {
+    const shortcut = shortcutsBinder.getBoundShortcutFromEvent(event);
+    if (!shortcut) return false;
+    const action = this.#shortcutActions[shortcut.type];
+    if (action) {
+      event.preventDefault();
+      action();
+    } else {
+      // What else is bound runs when the key press has reached the window.
+      denyBrowser(event);
+    }
+    this.onGlobalShortcutEvent.emit(shortcut.type);
+    return true;
+  }
+
+  #tryHandleTerminalShortcut(event: KeyboardEvent): boolean {
+    const kind = classifyTerminalKey(event);
+    if (!kind || (kind === "backspace" && this.options.backspace !== "legacy")) return false;
+    event.preventDefault();
+    if (kind === "backspace") this.#outgoing.push(BACKSPACE);
+    if (kind === "zoomIn") this.#zoomedIn.fire();
+    if (kind === "zoomOut") this.#zoomedOut.fire();
+    return true;
+  }
+
+  /** The one shortcut that some want although it is a key of the remote's. */
+  #isBoundCtrlV(event: KeyboardEvent): boolean {
+    const shortcut = shortcutsBinder.getShortcutByCallbackName("pasteToTerminal");
+    return getEnvironment().platform !== "mac" && shortcut?.toLowerCase() === "ctrl+v" && isPlainCtrlV(event);
+  }
+
+  // Clipboard and files
+
+  /** Gives the pasted text. What is typed while the clipboard is read goes out after it. */
+  async #pasteFromClipboard(): Promise<string> {
+    const place = this.#outgoing.reserve();
+    let text = "";
+    try {
+      text = await this.clipboard.readText();
+    } catch (error) {
+      logger.exception("The clipboard could not be read", error);
+    }
+    place.fill(() => {
+      if (text && !this.#isDisposed) this.paste(text);
+    });
+    return text;
+  }
+
+  #takeBrowserPaste(event: ClipboardEvent): void {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const text = event.clipboardData?.getData("text/plain");
+    if (text) this.paste(text);
+  }
+
+  async #takeDrop(event: DragEvent): Promise<void> {
+    event.preventDefault();
+    const files = [...(event.dataTransfer?.files ?? [])];
+    if (files.length === 0) return;
+    const place = this.#outgoing.reserve();
+    let paths: string[] = [];
+    try {
+      paths = await Promise.all(files.map(pathOfFile));
+    } catch (error) {
+      logger.exception("A dropped file could not be found", error);
+    }
+    place.fill(() => {
+      if (paths.length > 0 && !this.#isDisposed) this.paste(paths.map(escapeLocalPath).join(" "));
+    });
+    this.focus();
+  }
+}
+
+/** The first call of a burst runs at once, the last one at its end. */
+function atMostEvery<Argument>(intervalMs: number, work: (argument: Argument) => void) {
+  let isResting = false;
+  let latest: { argument: Argument } | undefined;
+  return function call(argument: Argument): void {
+    latest = { argument };
+    if (isResting) return;
+    latest = undefined;
+    isResting = true;
+    work(argument);
+    setTimeout(() => {
+      isResting = false;
+      if (latest) call(latest.argument);
+    }, intervalMs);
+  };
+}

@@ -1,0 +1,28 @@
+import { getEnvironment } from "#shared/environment/environment.ts";
+
+type TerminalKey = "backspace" | "zoomIn" | "zoomOut" | "copy" | "paste" | "selectAll";
+
+const clipboardKeys: Record<string, TerminalKey> = { KeyC: "copy", KeyV: "paste", KeyA: "selectAll" };
+
+/** The keys with which a terminal does something itself, whatever the user's shortcuts are. */
+export function classifyTerminalKey(event: KeyboardEvent): TerminalKey | undefined {
+  const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
+  if (key === "Backspace") return ctrlKey || metaKey || altKey ? undefined : "backspace";
+  if (altKey) return undefined;
+  const isMac = getEnvironment().platform === "mac";
+
+  if (isMac ? metaKey && !ctrlKey : ctrlKey && !metaKey) {
+    // With Shift, the minus key is one that the remote knows.
+    if (key === "-" && !shiftKey) return "zoomOut";
+    if (key === "+" || key === "=") return "zoomIn";
+  }
+  const isClipboardChord = isMac ? metaKey && !ctrlKey && !shiftKey : ctrlKey && shiftKey && !metaKey;
+  return isClipboardChord ? clipboardKeys[code] : undefined;
+}
+
+export const isPlainCtrlV = ({ type, key, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean =>
+  type === "keydown" && ctrlKey && !shiftKey && !altKey && !metaKey && key.toLowerCase() === "v";
+
+/** Whether a click is meant to follow a link, and not to select its text. */
+export const isLinkActivation = ({ ctrlKey, metaKey }: Pick<MouseEvent, "ctrlKey" | "metaKey">): boolean =>
+  getEnvironment().platform === "mac" ? metaKey : ctrlKey;

@@ -1,0 +1,52 @@
+import { useRef } from "react";
+import { defineStyles } from "../kit/define-styles.ts";
+import { LinkOpenHint, useLinkHoverState } from "./link-open-hint.tsx";
+import type { TerminalApi } from "./terminal-api.ts";
+import { type TerminalOptions, useTerminalOptions } from "./use-terminal-options.ts";
+
+interface TerminalViewProps extends Omit<TerminalOptions, "inView"> {
+  terminalApi: TerminalApi;
+  onScreen: boolean;
+  /** False while there is no live session behind it. */
+  terminalIsActive?: boolean;
+  className?: string;
+}
+
+const useStyles = defineStyles()({
+  terminal: {
+    position: "absolute",
+    // Text needs some air, and the last column room for the scroll bar.
+    inset: "6px 4px 4px 10px",
+    overflow: "hidden",
+    transition: "opacity 0.2s",
+  },
+  inactive: { opacity: 0.6 },
+  ordinaryPointer: { "& .xterm.xterm-cursor-pointer, & .xterm .xterm-cursor-pointer": { cursor: "text" } },
+});
+
+/** The area in which a terminal is drawn. */
+export function TerminalView({
+  terminalApi,
+  onScreen,
+  terminalIsActive = true,
+  className,
+  ...options
+}: TerminalViewProps) {
+  const { classes, cx } = useStyles();
+  const container = useRef<HTMLDivElement>(null);
+  useTerminalOptions(container, terminalApi, { ...options, inView: onScreen });
+  const { tooltipPosition, isDefaultCursor } = useLinkHoverState(terminalApi);
+  return (
+    <div
+      ref={container}
+      className={cx(
+        classes.terminal,
+        !terminalIsActive && classes.inactive,
+        isDefaultCursor && classes.ordinaryPointer,
+        className,
+      )}
+    >
+      <LinkOpenHint position={tooltipPosition} colorScheme={options.colorScheme} />
+    </div>
+  );
+}

@@ -1,0 +1,92 @@
+import * as emulator from "@xterm/xterm";
+import { type EnvironmentInfo, provideEnvironment } from "#shared/environment/environment.ts";
+import { colorSchemes } from "#shared/terminal/color-schemes.ts";
+import { mainLink } from "../../../../page-bridge/main-link.ts";
+import { shortcutsBinder } from "../../shortcuts/shortcuts-binder.ts";
+import { suppressBrowserHabits } from "../../window/browser-habits.ts";
+import { windowClipboard } from "../clipboard.ts";
+import { TerminalApi, type TerminalApiInit } from "../terminal-api.ts";
+import type { ShellsForPage } from "./serve-terminal-page.ts";
+
+interface PageOptions extends Partial<Omit<TerminalApiInit, "id">> {
+  /** Where on the page; nowhere without it. */
+  place?: string;
+  scheme?: string;
+  fontFamily?: string;
+  fontSize?: number;
+}
+
+const page = {
+  emulator,
+  shortcutsBinder,
+  colorSchemes,
+  windowClipboard,
+  shells: mainLink.use<ShellsForPage>("shells"),
+  terminals: {} as Record<string, TerminalApi>,
+
+  async createTerminal(id: string, options: PageOptions = {}): Promise<TerminalApi> {
+    const {
+      place,
+      scheme = "vellmar dark",
+      fontFamily = "Source Code Pro",
+      fontSize = 14,
+      ...init
+    } = options;
+    const terminal = new TerminalApi({ id, emulator, clipboard: windowClipboard, ...init });
+    page.terminals[id] = terminal;
+    terminal.setFontFamily(fontFamily);
+    terminal.setFontSize(fontSize);
+    terminal.setTheme(colorSchemes.get(scheme, "", true));
+    terminal.setKeywordsHighlighting(true);
+    if (place) {
+      const container = document.getElementById(place)!;
+      container.style.background = colorSchemes.get(scheme, "", true).backgroundColor;
+      await terminal.moveTo(container);
+    }
+    return terminal;
+  },
+
+  /** Joins a terminal to a program on a pseudo-terminal; settles when the program runs. */
+  async run(id: string, command: string[], env: Record<string, string> = {}): Promise<void> {
+    const terminal = page.terminals[id]!;
+    mainLink.on<string>(`output ${id}`, (text) => terminal.write(text));
+    terminal.onData.subscribe((text) => void page.shells.send(id, text));
+    terminal.onBinary((bytes) => void page.shells.sendBytes(id, bytes));
+    terminal.onResize(({ cols, rows }) => void page.shells.resize(id, cols, rows));
+    await page.shells.start(id, { command, env, ...terminal.size });
+  },
+
+  /** Waits until the screen, or what is above it, holds a text. */
+  async waitFor(id: string, text: string | RegExp): Promise<string> {
+    const { terminal } = page.terminals[id]!;
+    while (true) {
+      const content = page.textOf(id);
+      if (typeof text === "string" ? content.includes(text) : text.test(content)) return content;
+      await new Promise<void>((resolve) => {
+        const subscription = terminal.onWriteParsed(() => {
+          subscription.dispose();
+          resolve();
+        });
+      });
+    }
+  },
+
+  /** Everything in the terminal's buffer, line by line. */
+  textOf(id: string): string {
+    const { active } = page.terminals[id]!.terminal.buffer;
+    const lines = Array.from({ length: active.length }, (_, line) => active.getLine(line)!);
+    return lines.map((line) => line.translateToString(true)).join("\n");
+  },
+};
+
+export type TerminalPage = typeof page;
+
+declare global {
+  var terminalPage: TerminalPage;
+}
+
+const environment: EnvironmentInfo = await (await fetch("/environment.json")).json();
+provideEnvironment(() => environment);
+suppressBrowserHabits();
+globalThis.terminalPage = page;
+document.body.dataset.ready = "true";

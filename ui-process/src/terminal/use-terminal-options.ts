@@ -1,0 +1,107 @@
+import { type RefObject, useEffect, useLayoutEffect } from "react";
+import { useDispatch, useSelector } from "react-redux";
+import { logger } from "#shared/logger/logger.ts";
+import type { HostFields } from "#shared/records/host.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import {
+  brightenBoldTextSelector,
+  keywordsHighlightingSelector,
+  optionIsMetaSelector,
+  rightClickToPasteSelector,
+} from "#shared/state/terminal-settings.ts";
+import { activateTerminal, updateTerminal } from "#shared/state/terminals.ts";
+import { terminalFontNameSelector, terminalFontSizeSelector } from "#shared/state/terminals-selectors.ts";
+import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
+import { maxFontSize, minFontSize } from "#shared/terminal/defaults.ts";
+import { openExternal } from "../window/open-external.ts";
+import { DisposableStore } from "./disposable-store.ts";
+import type { TerminalApi } from "./terminal-api.ts";
+
+export interface TerminalOptions {
+  colorScheme: ColorSchemeRecord;
+  /** The terminal can be seen. */
+  inView: boolean;
+  backspace: HostFields["backspace"];
+  scrollback: number;
+  bellSound: boolean;
+}
+
+/** Shows a terminal in an element, and has it follow the settings. */
+export function useTerminalOptions(
+  container: RefObject<HTMLElement | null>,
+  terminalApi: TerminalApi,
+  { colorScheme, inView, backspace, scrollback, bellSound }: TerminalOptions,
+): void {
+  const { id } = terminalApi;
+  const fontFamily = useSelector((state: RootState) => terminalFontNameSelector(state, id));
+  const fontSize = useSelector((state: RootState) => terminalFontSizeSelector(state, id));
+  const rightClickToPaste = useSelector(rightClickToPasteSelector);
+  const optionIsMeta = useSelector(optionIsMetaSelector);
+  const brightenBoldText = useSelector(brightenBoldTextSelector);
+  const keywordsHighlighting = useSelector(keywordsHighlightingSelector);
+
+  // Font and colours stand before anything is drawn: cells are measured when the terminal opens.
+  useLayoutEffect(() => terminalApi.setFontFamily(fontFamily), [terminalApi, fontFamily]);
+  useLayoutEffect(() => terminalApi.setFontSize(fontSize), [terminalApi, fontSize]);
+  useLayoutEffect(() => terminalApi.setScrollback(scrollback), [terminalApi, scrollback]);
+  useLayoutEffect(() => terminalApi.setTheme(colorScheme), [terminalApi, colorScheme]);
+
+  useEffect(() => terminalApi.setRightClickToPaste(rightClickToPaste), [terminalApi, rightClickToPaste]);
+  useEffect(() => terminalApi.setOptionIsMeta(optionIsMeta), [terminalApi, optionIsMeta]);
+  useEffect(() => terminalApi.setBrightenBoldText(brightenBoldText), [terminalApi, brightenBoldText]);
+  useEffect(
+    () => terminalApi.setKeywordsHighlighting(keywordsHighlighting),
+    [terminalApi, keywordsHighlighting],
+  );
+  useEffect(() => terminalApi.setBellSoundEnabled(bellSound), [terminalApi, bellSound]);
+  useEffect(() => terminalApi.setBackspaceMode(backspace), [terminalApi, backspace]);
+
+  useEffect(() => {
+    terminalApi
+      .moveTo(container.current!)
+      .catch((error) => logger.exception("A terminal could not be shown", error));
+    return () => terminalApi.detach();
+  }, [terminalApi, container]);
+  useEffect(() => terminalApi.setVisibility(inView), [terminalApi, inView]);
+  useSelectAll(terminalApi);
+  useActivation(terminalApi);
+  useZoom(terminalApi, fontSize);
+  useEffect(
+    () => terminalApi.onLinkActivate.subscribe((url) => openExternal({ title: url, url })),
+    [terminalApi],
+  );
+}
+
+/** The window's menu selects all in whatever has the focus. */
+function useSelectAll(terminalApi: TerminalApi): void {
+  useEffect(() => {
+    const selectAll = () => {
+      if (document.activeElement === terminalApi.textareaElement) terminalApi.selectAll();
+    };
+    addEventListener("vellmar:selectAll", selectAll);
+    return () => removeEventListener("vellmar:selectAll", selectAll);
+  }, [terminalApi]);
+}
+
+/** The terminal that has the focus is the one that searches, panels and menus work on. */
+function useActivation(terminalApi: TerminalApi): void {
+  const dispatch = useDispatch();
+  useEffect(() => {
+    const listener = terminalApi.onFocus(() => dispatch(activateTerminal(terminalApi.id)));
+    return () => listener.dispose();
+  }, [terminalApi, dispatch]);
+}
+
+function useZoom(terminalApi: TerminalApi, fontSize: number): void {
+  const dispatch = useDispatch();
+  useEffect(() => {
+    const zoomTo = (size: number) => {
+      const zoom = Math.min(maxFontSize, Math.max(minFontSize, size));
+      dispatch(updateTerminal({ id: terminalApi.id, changes: { zoom } }));
+    };
+    const listeners = new DisposableStore()
+      .add(terminalApi.onZoomIn(() => zoomTo(fontSize + 1)))
+      .add(terminalApi.onZoomOut(() => zoomTo(fontSize - 1)));
+    return () => listeners.dispose();
+  }, [terminalApi, fontSize, dispatch]);
+}
