@@ -53,6 +53,11 @@ test("a question is answered by a button, by closing it, or taken away", async (
   await page.keyboard.press("Escape");
   assert.equal(await second, 1);
 
+  const byKey = showMessageBox(shell, { ...question, defaultId: 1 }, place);
+  await page.getByRole("dialog").waitFor();
+  await page.keyboard.press("Enter");
+  assert.equal(await byKey, 1);
+
   const taken = new AbortController();
   const third = showMessageBox(shell, question, { ...place, signal: taken.signal });
   await page.getByRole("dialog").waitFor();

@@ -40,7 +40,13 @@ interface DialogFrameProps {
 export function DialogFrame({ label, className, onCancel, children }: DialogFrameProps) {
   const { classes, cx } = useStyles();
   const dialog = useRef<HTMLDialogElement>(null);
-  useLayoutEffect(() => dialog.current?.showModal(), []);
+  useLayoutEffect(() => {
+    const element = dialog.current!;
+    element.showModal();
+    element.querySelector<HTMLElement>("[data-first-focus]")?.focus();
+    // Gives the focus back to whoever had it.
+    return () => element.close();
+  }, []);
   const isAlone = document.body.classList.contains("dialog-window");
   return (
     <dialog

@@ -87,7 +87,8 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
     void open(choice.defaultPath).then((content) => {
       const isFile = content && choice.defaultPath && content.path !== choice.defaultPath;
       if (choice.kind === "save" && isFile) setName(choice.defaultPath!.split(/[\\/]/).at(-1)!);
-      if (choice.kind === "save") nameField.current?.focus();
+      // Once the name is drawn, the focus selects it.
+      if (choice.kind === "save") setTimeout(() => nameField.current?.focus());
     });
   }, []);
 

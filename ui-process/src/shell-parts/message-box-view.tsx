@@ -43,7 +43,7 @@ export function MessageBoxView({ box, onAnswer }: MessageBoxViewProps) {
             key={label}
             size="medium"
             color={position === defaultId ? "accent" : "regular"}
-            autoFocus={position === defaultId}
+            data-first-focus={position === defaultId || undefined}
             onClick={() => onAnswer(position)}
           >
             {label}
