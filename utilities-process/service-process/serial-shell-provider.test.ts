@@ -3,22 +3,28 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { createReadStream, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { startServiceHost } from "#testing/service-host.ts";
 import { testConnection } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { listLinuxPorts } from "./list-serial-ports.ts";
+import { serialBinding } from "./serial-binding.ts";
 import { toSerialPortOptions } from "./serial-shell-provider.ts";
 
-test("a serial line carries text both ways and tells when it is cut", async (t) => {
+/** Two serial ports that are linked until the cable is killed. */
+async function layCable(t: TestContext) {
   const folder = temporaryFolder(t);
   const [ours, theirs] = [join(folder, "ours"), join(folder, "theirs")];
   const cable = spawn("socat", [`pty,raw,echo=0,link=${ours}`, `pty,raw,echo=0,link=${theirs}`]);
   t.after(() => cable.kill());
   while (!existsSync(ours) || !existsSync(theirs)) await delay(10);
+  return { ours, theirs, cable };
+}
 
+test("a serial line carries text both ways and tells when it is cut", async (t) => {
+  const { ours, theirs, cable } = await layCable(t);
   const { client } = await (await startServiceHost(t)).connect();
   const serialOptions = { path: ours, baudRate: 0, charset: "KOI8-R" };
   const { connection, ends, log } = testConnection(t, {}, {}, { protocol: "serial", serialOptions });
@@ -38,6 +44,15 @@ test("a serial line carries text both ways and tells when it is cut", async (t) 
   assert.equal(shell.finished, 1);
   assert.equal(ends.length, 1);
   assert.match(ends[0]!, /^error: /);
+});
+
+test("a line that is cut between two reads is noticed, too", async (t) => {
+  const { ours, cable } = await layCable(t);
+  const port = await serialBinding.open({ path: ours, baudRate: 9600 });
+  cable.kill();
+  await once(cable, "exit");
+  await assert.rejects(port.read(Buffer.alloc(1), 0, 1));
+  await port.close();
 });
 
 test("a line that can not be opened says why", async (t) => {

@@ -7,6 +7,7 @@ import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import type { SerialOptions } from "#shared/connecting/serial-options.ts";
 import type { PtyOptions, ShellCallbacks } from "#shared/connecting/service-provider.ts";
 import { encodeWithCharset, isCharsetSupported } from "./charsets.ts";
+import { serialBinding } from "./serial-binding.ts";
 import type { SessionLogRegistry } from "./session-log/session-log-registry.ts";
 import { finishShell, ShellOutput } from "./shell-output.ts";
 
@@ -47,7 +48,8 @@ export class SerialShellProvider {
     logger.debug(
       `Baud rate: ${baudRate}, data bits: ${dataBits}, stop bits: ${stopBits}, parity: ${parity}, flow control: ${controlFlow}`,
     );
-    const port = new SerialPort({ path, ...openOptions, autoOpen: false });
+    const options = { binding: serialBinding, path, ...openOptions, autoOpen: false };
+    const port = new SerialPort(options);
     const output = new ShellOutput({
       connection,
       charset,
