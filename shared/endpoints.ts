@@ -17,6 +17,11 @@ export const endpoints = {
   /** Where users manage their account and sign in by other services. */
   accountSite: address("VELLMAR_ACCOUNT_SITE", `${cloudService}/account`),
   productSite: address("VELLMAR_PRODUCT_SITE", `${cloudService}/about`),
+  /** Where users ask for features; the second one is for teams. */
+  featurePortals: [
+    address("VELLMAR_FEATURE_PORTAL", `${cloudService}/features`),
+    address("VELLMAR_TEAM_FEATURE_PORTAL", `${cloudService}/team-features`),
+  ],
   supportEmail: variables.VELLMAR_SUPPORT_EMAIL || "support@localhost",
   /** Without an address, crash reports stay on this machine. */
   crashReports: address("VELLMAR_CRASH_REPORTS_URL", ""),

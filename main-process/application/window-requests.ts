@@ -1,5 +1,5 @@
 import { call, put, takeEvery } from "redux-saga/effects";
-import { signInWithEnterpriseSso, signInWithSso } from "#shared/actions/account.ts";
+import { logout, signInWithEnterpriseSso, signInWithSso } from "#shared/actions/account.ts";
 import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { windowTitleChanged } from "#shared/actions/windows.ts";
 import { endpoints } from "#shared/endpoints.ts";
@@ -71,5 +71,11 @@ export const windowRequests: ((app: MainApplication) => Workflow)[] = [
         return openExternalLink(app, { title: "Sign in with Enterprise SSO", url });
       },
     );
+  },
+
+  function* leavePortals({ shell }) {
+    yield takeEvery(logout.success.type, function* () {
+      for (const portal of endpoints.featurePortals) yield call(() => shell.clearSiteData(portal));
+    });
   },
 ];

@@ -2,6 +2,7 @@ import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Area, Bounds } from "#native/desktop-shell/browser/browser-page.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
+import { minimumPrimarySize } from "./primary-window-options.ts";
 
 const defaultSize: Bounds = { width: 1280, height: 800 };
 
@@ -16,8 +17,9 @@ export class WindowStateKeeper {
   get savedBounds(): Bounds {
     try {
       const { x, y, width, height } = JSON.parse(readFileSync(this.#file, "utf8"));
-      const isWhole = [x, y, width, height].every(Number.isFinite);
-      return isWhole ? { x, y, width, height } : defaultSize;
+      if (![x, y, width, height].every(Number.isFinite)) return defaultSize;
+      const { width: leastWidth, height: leastHeight } = minimumPrimarySize;
+      return { x, y, width: Math.max(width, leastWidth), height: Math.max(height, leastHeight) };
     } catch {
       // The first start, or a file that somebody else has written.
       return defaultSize;

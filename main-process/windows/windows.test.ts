@@ -64,13 +64,16 @@ test("a website gets a window, but neither our address nor a further window", as
   const site = createServer((request, response) => {
     headers += JSON.stringify(request.headers);
     response.setHeader("content-type", "text/html");
+    response.setHeader("set-cookie", "session=1");
     response.end("<title>Ours now</title><button onclick='more = window.open(location.href)'>More</button>");
   }).listen(0, "127.0.0.1");
   t.after(() => site.close());
   await once(site, "listening");
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
 
-  const program = await startProgram(t, { env: { VELLMAR_ACCOUNT_SITE: address } });
+  const program = await startProgram(t, {
+    env: { VELLMAR_ACCOUNT_SITE: address, VELLMAR_FEATURE_PORTAL: address },
+  });
   const page = await program.window(3);
   await dispatch(page, "SIGN_IN_WITH_SSO", { provider: "google", requestId: "1" });
   const website = await waitForWebsite(program, address);
@@ -86,4 +89,10 @@ test("a website gets a window, but neither our address nor a further window", as
   await program.startAgain(["--new-window"]);
   const next = await program.window(5);
   assert.ok(await next.evaluate(() => storeForUi.store.getState().authorized));
+
+  // Whoever signs out is signed out there, too.
+  const hasCookie = async () => (await next.context().cookies(address)).length > 0;
+  assert.ok(await hasCookie());
+  await dispatch(next, "LOGOUT/success");
+  while (await hasCookie());
 });

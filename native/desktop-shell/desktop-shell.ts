@@ -103,6 +103,12 @@ export class DesktopShell extends EventEmitter<{
     return window;
   }
 
+  /** Forgets what a website has stored, so that nobody stays signed in there. */
+  async clearSiteData(address: string): Promise<void> {
+    // Any page reaches what all of them share.
+    await this.windows[0]?.clearSiteData(new URL(address).origin);
+  }
+
   /** What must be finished before the process may end, such as saving. The latest comes first. */
   beforeExit(task: () => Promise<void>): void {
     this.#finalTasks.push(task);

@@ -92,6 +92,10 @@ export class ShellWindow extends EventEmitter<{
     await this.#withPage((page) => page.evaluate(`document.title = ${JSON.stringify(title)}`));
   }
 
+  async clearSiteData(origin: string): Promise<void> {
+    await this.#withPage((page) => page.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" }));
+  }
+
   async reload(): Promise<void> {
     await this.#withPage((page) => page.send("Page.reload"));
   }

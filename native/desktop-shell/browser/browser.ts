@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { EventEmitter, once } from "node:events";
 import type { Readable, Writable } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
 import { type Bounds, BrowserPage } from "./browser-page.ts";
 import { BrowserGoneError, DebuggingPipe } from "./debugging-pipe.ts";
 import { findBrowser } from "./find-browser.ts";
@@ -19,6 +20,7 @@ export interface PageCrash {
 }
 
 const CLOSE_PATIENCE_MS = 3000;
+const OPENER_PATIENCE_MS = 1000;
 const LAST_WORDS_LENGTH = 1000;
 
 const flags = [
@@ -119,14 +121,17 @@ export class Browser extends EventEmitter<{
     const opened = this.#awaitPage(address);
     // A foreign page must not learn our address, and the browser would keep our key from what it opens.
     const opener = [...this.#pages.values()].find(({ isForeign }) => !isForeign);
+    let hasOpener = false;
     if (opener) {
       const place = x === undefined ? "" : `,left=${x},top=${y}`;
       const features = `popup,noopener,width=${width},height=${height}${place}`;
-      await opener.evaluate(`void open(${JSON.stringify(address)}, "_blank", ${JSON.stringify(features)})`);
-    } else {
-      // The browser that runs takes the request over. With the pipe, this one would never outlive the program.
-      this.#run([`--app=${address}`]).on("error", () => {});
+      const expression = `void open(${JSON.stringify(address)}, "_blank", ${JSON.stringify(features)})`;
+      const isOpened = opener.evaluate(expression).then(() => true);
+      // A page that is busy for good answers nothing.
+      hasOpener = await Promise.race([isOpened, sleep(OPENER_PATIENCE_MS, false, { ref: false })]);
     }
+    // The browser that runs takes the request over. With the pipe, this one would never outlive the program.
+    if (!hasOpener) this.#run([`--app=${address}`]).on("error", () => {});
     const page = await opened;
     // The size on the browser's own command line overrules that of every later window.
     await page.setBounds({ width, height });
