@@ -8,6 +8,7 @@ import {
   SFTP_TAB_ID,
 } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { cx } from "../kit/define-styles.ts";
 import { SlidersIcon, VaultsIcon } from "../navigation/navigation-icons.tsx";
 import { NavigationButton, NavigationPanel } from "../navigation/navigation-panel.tsx";
 import { ScreenOfPath, sftpScreen, vaultScreens } from "../navigation/screens.tsx";
@@ -15,7 +16,10 @@ import { useNavigationShortcuts } from "../navigation/use-navigation-shortcuts.t
 import { StaticTab } from "../title-bar/static-tab.tsx";
 import { SystemControls } from "../title-bar/system-buttons.tsx";
 import { getSystemTopBarActions } from "../title-bar/system-top-bar-actions.ts";
-import { useAdaptiveSystemTopBarColor } from "../title-bar/system-top-bar-colors.ts";
+import {
+  useAdaptiveSystemTopBarColor,
+  useSystemTopBarColorOverDialog,
+} from "../title-bar/system-top-bar-colors.ts";
 import { WindowFrame } from "./window-frame.tsx";
 
 const screens = [...vaultScreens, sftpScreen];
@@ -55,7 +59,7 @@ function TitleRow() {
   const dispatch = useDispatch();
   const currentPath = useSelector(currentPathSelector);
   const homePath = useSelector((state: RootState) => state.navigation.homePath);
-  const colors = useAdaptiveSystemTopBarColor();
+  const colors = cx(useAdaptiveSystemTopBarColor(), useSystemTopBarColorOverDialog());
   const actions = useMemo(
     () => getSystemTopBarActions(dispatch).filter(({ actionType }) => actionType === "context-menu"),
     [dispatch],
