@@ -135,6 +135,7 @@ test("opens a shell with every kind of secret; a refusal rules out a reconnect",
       { requestChooseKey: (answer) => answer({ item: key(ed25519.privateKey).ssh_key } as never) },
     ],
     ["a key and then a password", "both", { password, ...key(ed25519.privateKey) }, "shell"],
+    ["a password beside a broken key", "any", { password, ...key("broken") }, "shell"],
 
     [
       "a wrong password",
@@ -165,7 +166,10 @@ test("opens a shell with every kind of secret; a refusal rules out a reconnect",
   });
   await Promise.all(
     cases.map(async ([label, server, identity, outcome, answers]) => {
-      const host = testHost(ports[server], { identity: { username: user.name, ...identity } });
+      const host = testHost(ports[server], {
+        agent_forwarding: true,
+        identity: { username: user.name, ...identity },
+      });
       const { connection, log, ends } = testConnection(t, host, answers);
       const shell = await openShell(provider, connection).catch(() => undefined);
       assert.equal(shell ? "shell" : "refused", outcome, `${label}: ${ends} ${log.join("\n")}`);

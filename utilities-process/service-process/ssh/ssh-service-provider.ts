@@ -73,7 +73,8 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
     return this.#session(connection, async (use) => {
       const { login } = use;
       const { charset, agent_forwarding } = login.config;
-      if (agent_forwarding && login.agentKey) await this.#addToAgent(login.agentKey);
+      // The login has told of a key that can not be read, and has found another way in.
+      if (agent_forwarding && login.agentKey) await this.#addToAgent(login.agentKey).catch(() => {});
       let channel: ShellChannel | undefined;
       const output = new ShellOutput({
         connection,
