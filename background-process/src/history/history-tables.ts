@@ -2,7 +2,7 @@ import type { Database, SchemaVersion } from "../storage/database/database.ts";
 import type { Table } from "../storage/database/table.ts";
 import type { StoredHistoryRow } from "./history-row.ts";
 
-const versions: SchemaVersion[] = [
+export const historyVersions: readonly SchemaVersion[] = [
   { version: 2, tables: { activities: "++local_id, &local_id, &id, status, connected_at" } },
   {
     version: 3,
@@ -66,5 +66,5 @@ export interface HistoryTables {
 }
 
 export function openHistoryTables(database: Database): HistoryTables {
-  return database.openTables("activities", versions) as object as HistoryTables;
+  return database.openTables("activities", historyVersions) as object as HistoryTables;
 }

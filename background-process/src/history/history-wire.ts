@@ -1,7 +1,7 @@
 import type { LogSetRecord } from "./history-tables.ts";
 
 /** A connection as it is sent. */
-export interface HistoryItem {
+export type HistoryItem = {
   id?: number;
   success: boolean;
   local_id?: number;
@@ -16,7 +16,7 @@ export interface HistoryItem {
   host: number | null;
   encrypted_with: number | null;
   protocol: string | null;
-}
+};
 
 /** A connection as the server gives it, with whatever else it says. */
 export interface ReceivedHistoryItem {

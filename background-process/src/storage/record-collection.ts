@@ -67,21 +67,16 @@ export class RecordCollection {
     return this.#models.size;
   }
 
-  /** Opens the table; without a cryptor nothing is read from it. */
+  /** Opens the table and loads it. Without a cryptor nothing is read. */
   initializeStorage(cryptor?: Cryptor): void {
     const { versions, upTo } = collectionSchema(this.name, cryptor);
-    this.#table = this.database.openTables(this.dbName, versions, upTo)[
-      this.dbName
-    ] as unknown as Table<StoredRow>;
+    const tables = this.database.openTables(this.dbName, versions, upTo);
+    this.#table = tables[this.dbName] as object as Table<StoredRow>;
     this.#cryptor = cryptor;
-    if (cryptor) this.load();
-  }
-
-  load(): void {
     this.#models.clear();
     this.#modelsByRemoteId.clear();
     this.#referenceIndexes.clear();
-    for (const row of this.table.getAll()) {
+    for (const row of cryptor ? this.table.getAll() : []) {
       // What is marked as deleted only waits for the server to know.
       if (row.status !== "DELETE_FAILED") this.#enter(new SyncModel(this, row));
     }

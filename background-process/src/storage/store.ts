@@ -104,6 +104,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
 
   /** Opens everything while there is no key: nothing is read, and nothing that needs one is changed. */
   async init(): Promise<void> {
+    this.#cryptor = undefined;
     await this.databaseMetadataRepository.init();
     await this.migrateCollections();
     this.database.transaction(() => {
