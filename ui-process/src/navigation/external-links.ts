@@ -1,13 +1,10 @@
-import type { ExternalLink } from "#shared/bridge-modules.ts";
 import { WINDOWS_MODULE } from "#shared/channels.ts";
 import type { FixedPage } from "#shared/fixed-pages.ts";
 import { loadFromBridge } from "../../../page-bridge/load-from-bridge.ts";
 
 const windows = loadFromBridge(WINDOWS_MODULE);
 
-/** Shows a website outside this window, or starts a mail. */
-export const openExternal = (link: ExternalLink): void => void windows.openExternalLink(link);
-
+// One opener for each fixed page of the maker.
 const openerOf = (page: FixedPage) => (): void => void windows.openFixedPage(page);
 
 export const redirectToSupportPage = openerOf("Support");

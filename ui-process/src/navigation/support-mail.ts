@@ -2,7 +2,7 @@ import { useStore } from "react-redux";
 import { WINDOWS_MODULE } from "#shared/channels.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { loadFromBridge } from "../../../page-bridge/load-from-bridge.ts";
-import { openExternal } from "./external-links.ts";
+import { openExternal } from "../window/open-external.ts";
 import { describeInstallation, type Mail, mailLink } from "./mail-text.ts";
 
 /** Opens a mail in the user's own mail program. */
