@@ -83,9 +83,10 @@ export class HistoryService {
     await this.#cleaner.cleanSessionLogs({ toRemove: new Set(names.flat()) });
   }
 
+  /** What is still being recorded stays. */
   async removeSessionLogsByLocalIds(localIds: readonly number[]): Promise<void> {
-    const names = await this.#repository.getSessionLogsByLocalIds(localIds);
-    await this.#cleaner.cleanSessionLogs({ toRemove: new Set(names) });
+    const ended = (await this.#repository.getByLocalIds(localIds)).filter(({ active }) => !active);
+    await this.#cleaner.cleanSessionLogs({ toRemove: logNamesOf(ended) });
     await this.#repository.removeSessionLogDataFromHistory({ localIds });
   }
 
@@ -98,8 +99,7 @@ export class HistoryService {
   /** Recordings that the server has need no place here: they can be downloaded. */
   async cleanUpSessionLogFilesLocally(): Promise<void> {
     const { histories } = await this.#repository.getSyncedLogs();
-    const toRemove = new Set(histories.flatMap((row) => sessionLogOf(row)?.name ?? []));
-    await this.#cleaner.cleanSessionLogs({ toRemove });
+    await this.#cleaner.cleanSessionLogs({ toRemove: logNamesOf(histories) });
   }
 
   /** Has all recordings uploaded again. */
@@ -144,4 +144,8 @@ export class HistoryService {
   #toEntities(rows: readonly HistoryRow[]): History[] {
     return rows.map((row) => dbToEntity(row, this.#records));
   }
+}
+
+function logNamesOf(rows: readonly HistoryRow[]): Set<string> {
+  return new Set(rows.flatMap((row) => sessionLogOf(row)?.name ?? []));
 }

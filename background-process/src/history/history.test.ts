@@ -1,0 +1,243 @@
+import assert from "node:assert/strict";
+import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { HttpError } from "#shared/errors.ts";
+import { crashReporting } from "#shared/logger/logger.ts";
+import { History } from "#shared/records/history.ts";
+import { Host } from "#shared/records/host.ts";
+import type { SessionLogStatus } from "#shared/records/statuses.ts";
+import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
+import type { Store } from "../storage/store.ts";
+import { openStore, storeFolder, syncOptions, TEAM_VAULT } from "../storage/test-device.ts";
+import { SyncOptionsCryptor } from "../sync/sync-options-cryptor.ts";
+import type { HistoryRow } from "./history-row.ts";
+import { HistorySynchronizer } from "./history-synchronizer.ts";
+import type { LogSetRecord } from "./history-tables.ts";
+import type { HistoryApi, HistoryItem, HistorySyncRequest, ReceivedHistoryItem } from "./history-wire.ts";
+import { SessionLogCleaner } from "./session-log-cleaner.ts";
+
+const options = syncOptions("v5");
+const sealText = (text: string) => new SyncOptionsCryptor(options).encrypt(text) as string;
+
+/** The history side of the cloud service, which takes few items at a time. */
+class HistoryPeer implements HistoryApi {
+  readonly requests: HistorySyncRequest[] = [];
+  readonly items: ReceivedHistoryItem[] = [];
+  logs: LogSetRecord[] = [];
+  #limit: number;
+
+  constructor(limit: number) {
+    this.#limit = limit;
+  }
+
+  async syncHistory(request: HistorySyncRequest) {
+    this.requests.push(request);
+    const sent = request.historyconnection_set;
+    if (sent.length > this.#limit) throw new HttpError({ status: 413 });
+    const created = sent.map((item) => ({ ...item, id: this.items.length + sent.indexOf(item) + 1 }));
+    this.items.push(...created.map(({ local_id: _, ...item }) => item));
+    const others = this.items.filter(
+      ({ id }) => id > (request.history_last_id ?? 0) && !created.some((item) => item.id === id),
+    );
+    return {
+      historyconnection_set: [...others, ...created],
+      hostinteraction_set: [],
+      deleted_historyconnection_set: [],
+      log_set: this.logs,
+      deleted_log_set: [],
+      device_set: [{ id: 1, name: "laptop" }],
+      revision: this.requests.length,
+    };
+  }
+}
+
+async function makeStore(t: TestContext) {
+  const folder = storeFolder(t);
+  folder.logs = join(folder.folder, "logs");
+  mkdirSync(folder.logs);
+  const store = await openStore(t, folder, new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey()));
+  return { store, logs: folder.logs };
+}
+
+/** What the sync service does in one run. */
+async function sync(store: Store, peer: HistoryPeer, meanwhile?: () => Promise<unknown>): Promise<void> {
+  const unsynced = (await store.historyService.getUnsyncedDBHistories())!;
+  const result = await new HistorySynchronizer(peer, store).sync(options, unsynced, store.getHosts());
+  await meanwhile?.();
+  await store.historyService.removeSessionLogsAfterSync(result.deletedLogSet, result.deleted);
+  await store.historyRepository.gotSynced({ ...result, syncVersionUpgrade: unsynced.syncVersionUpgrade });
+}
+
+async function connect(store: Store, logs: string, number: number): Promise<number> {
+  const name = `${number}.log`;
+  writeFileSync(join(logs, name), "recording");
+  const history = new History({
+    label: `session ${number}`,
+    connected_at: number * 1000,
+    active: true,
+    protocol: "ssh",
+    log_status: "WRITING",
+    session_log_data: { name, secretKey: "secret of the log" },
+  });
+  return (await store.historyService.setHistory(history)).local_id!;
+}
+
+const statusesOf = async (store: Store): Promise<SessionLogStatus[]> =>
+  (await store.historyService.getHistoryEntities()).map(({ log_status }) => log_status);
+
+test("histories go in batches that the server takes, and log files stay in step with them", async (t) => {
+  const { store, logs } = await makeStore(t);
+  const { historyRepository, historyService } = store;
+  const localIds: number[] = [];
+  for (let number = 1; number <= 6; number++) localIds.push(await connect(store, logs, number));
+  const [open, ...ended] = localIds;
+  await historyRepository.deactivateHistoryElement({ localIds: ended, prepareLog: true });
+  await historyRepository.setBookmarkByHistoryLocalId(ended[0]!, "comment of the user");
+
+  // A teammate's connection, whose log has a name that leads elsewhere.
+  const peer = new HistoryPeer(4);
+  const command = {
+    host: "192.0.2.1",
+    title: "hostile",
+    session_log_data: { name: "../../x.log", secretKey: "k" },
+  };
+  peer.items.push({ id: 1, timestamp: "2024-01-01T00:00:00", command: sealText(JSON.stringify(command)) });
+
+  await sync(store, peer);
+  assert.deepEqual(
+    peer.requests.map(({ historyconnection_set }) => historyconnection_set.length),
+    [6, 3],
+  );
+  assert.doesNotMatch(JSON.stringify(peer.requests), /session \d|secret/);
+  await sync(store, peer);
+  const unsynced = (await historyService.getUnsyncedDBHistories())!;
+  assert.deepEqual([unsynced.created, unsynced.syncVersionUpgrade, unsynced.historyLastId], [[], false, 7]);
+  const hostile = (await historyService.getHistoryEntities()).find(({ label }) => label === "hostile");
+  assert.deepEqual([hostile?.address, hostile?.session_log_data], ["192.0.2.1", null]);
+  // Own rows are still what they were: one open, the others waiting for their upload.
+  assert.deepEqual((await statusesOf(store)).sort(), [
+    "UNKNOWN",
+    ...Array(5).fill("UPLOAD_FAILED"),
+    "WRITING",
+  ]);
+  assert.equal((await historyService.getLogsToUpload()).length, 5);
+
+  // What the server says of a comment does not replace one that was written since, and can be sent from now on.
+  const [row] = await historyRepository.getByLocalIds([ended[0]!]);
+  peer.logs = [{ id: 50, history_connection: row!.id!, bookmark_comment: sealText("comment of the server") }];
+  await sync(store, peer);
+  assert.equal((await historyRepository.getBookmarksMap()).get(ended[0]!), "comment of the user");
+  assert.equal((await historyRepository.getUnsyncedBookmarks()).created[0]?.log_id, 50);
+  peer.logs = [{ id: 50, history_connection: row!.id! }];
+  await sync(store, peer, () => historyRepository.removeBookmarkByHistoryLocalId(ended[0]!));
+  assert.deepEqual((await historyRepository.getUnsyncedBookmarks()).deleted, []);
+
+  await historyService.removeSessionLogsByLocalIds([open!, ended[1]!]);
+  assert.ok(!readdirSync(logs).includes("3.log") && readdirSync(logs).includes("1.log"));
+  await store.clearAll();
+  assert.deepEqual(readdirSync(logs), ["1.log"]);
+  assert.deepEqual(await historyService.getHistoryEntities(), []);
+});
+
+test("a connection that is too large is set aside, and others are not held up by it", async (t) => {
+  const { store, logs } = await makeStore(t);
+  const localIds = [await connect(store, logs, 1), await connect(store, logs, 2)];
+  t.after(crashReporting.start(() => {}));
+  await sync(store, new HistoryPeer(0)).catch(() => {});
+  assert.deepEqual((await store.historyRepository.getUnsynced()).created, []);
+  assert.equal((await store.historyRepository.getByLocalIds(localIds)).length, 2);
+  // The first exchange replaces what the server knows, and these it does not.
+  await sync(store, new HistoryPeer(4));
+  assert.equal((await store.historyRepository.getByLocalIds(localIds)).length, 2);
+});
+
+test("a connection is listed with its host as it was, and dates the host as it is", async (t) => {
+  const { store } = await makeStore(t);
+  const identity = { is_visible: false, username: "root", password: "password" };
+  const startup_snippet = { script: "uptime" };
+  const ssh_config = { port: 2222, identity, startup_snippet, env_variables: [{ name: "A", value: "1" }] };
+  const host = new Host({ ...TEAM_VAULT, label: "old", address: "old.example", tags: ["eu"], ssh_config });
+  await store.setHost(host);
+  const now = new Date("2024-05-01T12:00:00.750Z");
+  const { local_id } = await store.historyService.setHistory(
+    History.createFromConnection({ host, protocol: "ssh" }, now),
+  );
+  const telnet = new Host({ address: "telnet.example", telnet_config: { charset: "ISO-8859-1" } });
+  for (const connection of [
+    { host: telnet, protocol: "telnet" },
+    { host: new Host(), protocol: "local" },
+  ]) {
+    await store.historyService.setHistory(History.createFromConnection(connection, now));
+  }
+  await store.setHost(store.getHost(host)!.clone({ label: "new" }));
+
+  const [ssh, overTelnet, local] = await store.historyService.getHistoryEntities();
+  assert.deepEqual(
+    [ssh?.local_id, ssh?.label, ssh?.host?.local_id, ssh?.host?.label, ssh?.host?.tags, ssh?.connected_at],
+    [local_id, "old", host.local_id, "old", ["eu"], now.setMilliseconds(0)],
+  );
+  const { port, identity: login, startup_snippet: script, env_variables } = ssh!.host!.getMergedSshConfig();
+  assert.deepEqual(
+    [port, login.username, login.password, script?.script, env_variables],
+    [2222, "root", "", "uptime", ssh_config.env_variables],
+  );
+  assert.deepEqual(
+    [overTelnet?.port, overTelnet?.host?.telnet_config?.charset, overTelnet?.host?.ssh_config, local?.label],
+    [23, "ISO-8859-1", null, "Local Terminal"],
+  );
+  assert.deepEqual(store.getHost(host)?.interaction_date, now);
+
+  // Without the key of the host's vault the connection still goes into the user's own history.
+  t.after(crashReporting.start(() => {}));
+  const { created } = await store.historyRepository.getUnsynced();
+  const synchronizer = new HistorySynchronizer(new HistoryPeer(4), store);
+  const [sealed] = synchronizer.encryptForSync(options, created, [host]);
+  const [fallback] = synchronizer.encryptForSync(options, created, [host.clone({ encrypted_with: 99 })]);
+  assert.deepEqual(
+    [sealed, fallback].map((item) => (item as HistoryItem).encrypted_with),
+    [7, null],
+  );
+  const [received] = synchronizer.decryptFromSync(options, [{ ...(fallback as HistoryItem), id: 1 }]);
+  assert.equal((received as HistoryRow).command.title, "old");
+});
+
+test("only the program's own start ends what was left open", async (t) => {
+  const { store, logs } = await makeStore(t);
+  await connect(store, logs, 1);
+  await store.historyService.setHistory(
+    new History({ active: true, log_status: "WRITING", connected_at: 1 }),
+  );
+  await store.historyRepository.deactivateAllHistoryElements();
+  const rows = await store.historyRepository.getAll();
+  assert.deepEqual(
+    rows.map(({ active, log_status, disconnected_at }) => [active, log_status, typeof disconnected_at]),
+    [
+      [false, "UPLOAD_FAILED", "number"],
+      [false, "UNKNOWN", "number"],
+    ],
+  );
+});
+
+test("session logs beyond a limit go, the oldest first", async (t) => {
+  const { logs } = await makeStore(t);
+  const cleaner = new SessionLogCleaner(logs);
+  for (let number = 1; number <= 5; number++) {
+    writeFileSync(join(logs, `${number}.log`), "12345");
+    utimesSync(join(logs, `${number}.log`), number, number);
+  }
+  assert.equal(await cleaner.getSessionLogsFolderSize(), 25);
+  assert.deepEqual([await cleaner.getFilesOverLimit(), await cleaner.getFilesOverLimit(4)], [[], ["1.log"]]);
+  await cleaner.cleanSessionLogs({ toSkip: new Set(["1.log"]) }, 3);
+  assert.deepEqual(readdirSync(logs), ["1.log", "3.log", "4.log", "5.log"]);
+  await cleaner.validateSessionLogFileExists("1.log");
+  await assert.rejects(cleaner.validateSessionLogFileExists("2.log"));
+
+  const reports: string[] = [];
+  t.after(crashReporting.start(({ message }) => void reports.push(message)));
+  const missing = new SessionLogCleaner(join(logs, "missing"));
+  await missing.cleanSessionLogs({});
+  await missing.cleanSessionLogsDirectory();
+  assert.equal(await missing.getSessionLogsFolderSize(), 0);
+  assert.ok(reports.length === 1 && reports[0]!.startsWith("Failed to clean session logs directory"));
+});
