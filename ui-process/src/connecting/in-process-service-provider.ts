@@ -1,4 +1,7 @@
 import type { Connection } from "#shared/connecting/connection.ts";
+import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
+import { inertDelegate } from "#shared/connecting/connection-delegates.ts";
+import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import type {
   ExecResult,
   FileSystemCallbacks,
@@ -33,9 +36,9 @@ export class InProcessServiceProvider implements ServiceProvider {
 
   async exec(connection: Connection, command: string): Promise<ExecResult> {
     const client = await this.#getClient();
-    // The login that has started the Mosh server also serves commands.
-    const isMosh = connection.protocol === "mosh";
-    return client.exec(isMosh ? connection.clone({ protocol: "ssh" }) : connection, command);
+    return connection.protocol === "mosh"
+      ? execBesideMosh(client, connection, command)
+      : client.exec(connection, command);
   }
 
   shell(connection: Connection, options: PtyOptions, callbacks: ShellCallbacks): Promise<void> {
@@ -98,4 +101,29 @@ export class InProcessServiceProvider implements ServiceProvider {
     this.#client = client;
     return client;
   }
+}
+
+/**
+ * The login that has started the Mosh server also serves commands. A Mosh session outlives it; then each command
+ * makes a login of its own, whose end is not that of the session, and which asks nobody anything.
+ */
+async function execBesideMosh(
+  client: OutOfProcessServiceClient,
+  connection: Connection,
+  command: string,
+): Promise<ExecResult> {
+  const abortController = new AbortController();
+  const cancel = () => abortController.abort();
+  const forgetAbort = onAbortSignal(connection.signal, cancel);
+  const delegate: ConnectionDelegate = {
+    ...inertDelegate,
+    requestAuthMethod: cancel,
+    requestChooseKey: cancel,
+    requestKeyboardInteractive: cancel,
+    requestPassphrase: cancel,
+    requestPIN: cancel,
+    requestSKPresence: cancel,
+  };
+  const login = connection.clone({ protocol: "ssh", delegate, abortController, analyticsHelper: null });
+  return client.exec(login, command).finally(forgetAbort);
 }
