@@ -10,6 +10,7 @@ import type { PortForwardingRuleFields } from "../records/port-forwarding-rule.t
 import type { SnippetFields } from "../records/snippet.ts";
 import type { SnippetsPackageFields } from "../records/snippets-package.ts";
 import type { SshKeyFields } from "../records/ssh-key.ts";
+import type { WorkspaceTemplateFields } from "../workspaces/workspace-template.ts";
 import { createAction } from "./create-action.ts";
 import { createRequest } from "./create-request.ts";
 
@@ -104,10 +105,13 @@ export const deleteKnownHosts =
   createAction<(KnownHostFields & { local_id: number })[]>("DELETE_KNOWN_HOSTS");
 
 // Workspaces
-export const saveWorkspaceTemplate = changeRecords<{ workspaceTemplate: unknown; tabId: string }, unknown>(
-  "SAVE_WORKSPACE_TEMPLATE",
-);
-export const deleteWorkspaceTemplate = changeRecords<unknown, unknown>("DELETE_WORKSPACE_TEMPLATE");
+/** With `tabId`, the template was made of the workspace that this tab shows. */
+export const saveWorkspaceTemplate = changeRecords<
+  { workspaceTemplate: WorkspaceTemplateFields; tabId?: string },
+  WorkspaceTemplateFields
+>("SAVE_WORKSPACE_TEMPLATE");
+/** Takes the template's local id. */
+export const deleteWorkspaceTemplate = changeRecords<number>("DELETE_WORKSPACE_TEMPLATE");
 
 // History and session logs
 export const updateHistoryEntities = changeRecords<void>("UPDATE_HISTORY_ENTITIES");

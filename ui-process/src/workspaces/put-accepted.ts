@@ -1,0 +1,22 @@
+import type { Task } from "redux-saga";
+import { fork, join, put, take } from "redux-saga/effects";
+import type { Action } from "#shared/actions/create-action.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+
+/**
+ * Dispatches actions and waits until this window's state has them: what concerns everybody comes back from the
+ * main process only later. Whoever reads the state next reads what the actions have made of it.
+ */
+export function* putAccepted(...actions: Action[]): Workflow {
+  const last = actions.pop();
+  if (!last) return;
+  for (const action of actions) yield put(action);
+  const acceptanceId = crypto.randomUUID();
+  const accepted: Task = yield fork(awaitAcceptance, acceptanceId);
+  yield put({ ...last, meta: { ...last.meta, acceptanceId } });
+  yield join(accepted);
+}
+
+function* awaitAcceptance(acceptanceId: string): Workflow {
+  yield take(({ meta }: Action) => meta?.acceptanceId === acceptanceId);
+}

@@ -1,0 +1,87 @@
+import type { Dispatch } from "@reduxjs/toolkit";
+import { useMemo } from "react";
+import { useStore } from "react-redux";
+import { analytics } from "#shared/actions/analytics.ts";
+import { deleteWorkspaceTemplate, saveWorkspaceTemplate } from "#shared/actions/entities.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import type { TerminalRecord } from "#shared/state/terminal-record.ts";
+import type { UnsavedChanges, WorkspaceChange } from "#shared/state/workspace-record.ts";
+import type { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
+import { workspaceTemplateByIdSelector } from "./templates-selectors.ts";
+
+const changeNames: Record<WorkspaceChange["type"], string> = {
+  layout: "Layout",
+  workspace_label: "Name",
+  terminals: "Connections",
+  order: "Ordering",
+  terminal_directory: "Directories",
+  terminal_label: "Titles",
+  workspace_view: "ViewMode",
+  terminal_command: "StartupCommands",
+};
+
+interface StoreOfTemplates {
+  dispatch: Dispatch;
+  getState(): RootState;
+}
+
+export const useWorkspaceTemplateActions = () => {
+  const store = useStore<RootState>();
+  return useMemo(() => createWorkspaceTemplateActions(store), [store]);
+};
+
+export function createWorkspaceTemplateActions({ dispatch, getState }: StoreOfTemplates) {
+  const save = (template: WorkspaceTemplate, tabId?: string) => {
+    if (template.workspaceTerminals.length === 0) {
+      if (template.local_id !== null) dispatch(deleteWorkspaceTemplate.request(template.local_id));
+      return;
+    }
+    const workspaceTemplate = keepUnknownContexts(template, getState());
+    dispatch(saveWorkspaceTemplate.request({ workspaceTemplate, tabId }));
+  };
+  const reportUpdate = (workspaceChanges: string[]) =>
+    dispatch(analytics("workspaceTemplateUpdated", { workspaceChanges }));
+
+  return {
+    /** With a tab, the template is made of the workspace that the tab shows. */
+    createNewWorkspaceTemplate(template: WorkspaceTemplate, tabId?: string) {
+      save(template, tabId);
+      dispatch(
+        analytics("workspaceTemplateCreated", {
+          workspaceCreatedFrom: tabId ? "Workspace Tab" : "New Tab Screen",
+          connections: template.workspaceTerminals.length,
+        }),
+      );
+    },
+    saveWorkspaceTemplateChanges(template: WorkspaceTemplate, unsavedChanges: UnsavedChanges, tabId: string) {
+      save(template, tabId);
+      reportUpdate([...new Set(unsavedChanges.changes.map(({ type }) => changeNames[type]))]);
+    },
+    renameWorkspaceTemplate(template: WorkspaceTemplate, label: string) {
+      if (label === template.label) return;
+      save(template.clone({ label }));
+      // Naming a fresh template is no update.
+      if (template.label) reportUpdate(["Name"]);
+    },
+    deleteWorkspaceTemplate(localId: number) {
+      dispatch(deleteWorkspaceTemplate.request(localId));
+    },
+  };
+}
+
+/**
+ * A terminal that has not come back yet knows neither its directory nor its command: the template keeps those
+ * that it has.
+ */
+function keepUnknownContexts(template: WorkspaceTemplate, state: RootState): WorkspaceTemplate {
+  const stored = workspaceTemplateByIdSelector(state, template.local_id ?? undefined);
+  const terminals = Object.values(state.terminals.all);
+  const isOnItsWay = ({ startupContextRestorationState, connectionEstablished }: TerminalRecord) =>
+    startupContextRestorationState === "restoring" || !connectionEstablished;
+  const workspaceTerminals = template.workspaceTerminals.map((entry) => {
+    const terminal = terminals.find(({ workspaceTerminalId }) => workspaceTerminalId === entry.id);
+    const startupSnippet = stored?.getWorkspaceTerminal(entry.id)?.startupSnippet;
+    return terminal && startupSnippet && isOnItsWay(terminal) ? entry.clone({ startupSnippet }) : entry;
+  });
+  return template.clone({ workspaceTerminals });
+}

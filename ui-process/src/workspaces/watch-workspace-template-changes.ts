@@ -1,0 +1,201 @@
+import { put, race, select, take, takeEvery } from "redux-saga/effects";
+import type { Action } from "#shared/actions/create-action.ts";
+import { deleteWorkspaceTemplate, saveWorkspaceTemplate } from "#shared/actions/entities.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { deepEqual } from "#shared/deep-equal.ts";
+import { logger } from "#shared/logger/logger.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { isWorkspaceTab } from "#shared/state/tab-record.ts";
+import {
+  markActiveTerminalCommandAsDurational,
+  setActiveTerminalCommandExited,
+  setTerminalCwd,
+  setTerminalStartupContextRestorationState,
+  updateTerminalTitle,
+} from "#shared/state/terminals.ts";
+import {
+  getTerminal,
+  selectTabById,
+  selectWorkspaceById,
+  selectWorkspaceByTerminalId,
+} from "#shared/state/terminals-selectors.ts";
+import type {
+  TerminalChangeType,
+  UnsavedChanges,
+  Workspace,
+  WorkspaceChange,
+  WorkspaceChangeType,
+} from "#shared/state/workspace-record.ts";
+import {
+  addTerminalToWorkspace,
+  addWorkspace,
+  changeWorkspaceViewMode,
+  clearWorkspaceTemplateId,
+  removeWorkspaceTerminal,
+  renameWorkspace,
+  reorderSplitViewPanes,
+  resizeSplitView,
+  swapWorkspaceTabs,
+  unsavedChangesCleared,
+  unsavedChangesDetected,
+  updateWorkspaceTemplateId,
+} from "#shared/state/workspaces.ts";
+import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
+import type { WindowSingletons } from "../connecting/window-singletons.ts";
+import { windowId } from "../window/window-identity.ts";
+import { putAccepted } from "./put-accepted.ts";
+import { workspaceTemplateByIdSelector } from "./templates-selectors.ts";
+import { WorkspaceChangesResolver } from "./workspace-changes-resolver.ts";
+
+type Singletons = Pick<WindowSingletons, "mediatorPool">;
+
+const workspaceChanges: Record<string, WorkspaceChangeType> = {
+  [addTerminalToWorkspace.type]: "terminals",
+  [removeWorkspaceTerminal.type]: "terminals",
+  [renameWorkspace.type]: "workspace_label",
+  [resizeSplitView.type]: "layout",
+  [reorderSplitViewPanes.type]: "layout",
+  [swapWorkspaceTabs.type]: "order",
+  [changeWorkspaceViewMode.type]: "workspace_view",
+};
+
+const terminalChanges: Record<string, TerminalChangeType[]> = {
+  [updateTerminalTitle.type]: ["terminal_label"],
+  [markActiveTerminalCommandAsDurational.type]: ["terminal_command"],
+  [setActiveTerminalCommandExited.type]: ["terminal_command"],
+  [setTerminalCwd.type]: ["terminal_directory"],
+  // Whatever happened while the saved session was being brought back counts from now on.
+  [setTerminalStartupContextRestorationState.type]: ["terminal_directory", "terminal_command"],
+};
+
+/** Notices when a workspace of this window is no longer as its template has it. */
+export function* watchWorkspaceTemplateChanges(singletons: Singletons): Workflow {
+  yield takeEvery(Object.keys(workspaceChanges), function* ({ type, payload }: Action): Workflow {
+    const { workspaceId } = payload as { workspaceId: string };
+    yield* recordChanges(workspaceId, [{ type: workspaceChanges[type]! }]);
+  });
+  yield takeEvery(Object.keys(terminalChanges), function* ({ type, payload }: Action): Workflow {
+    const { terminalId } = payload as { terminalId: string };
+    for (const change of terminalChanges[type]!) yield* handleTerminalChange(singletons, terminalId, change);
+  });
+  yield takeEvery(addWorkspace, ({ payload }) => detectAllChanges(singletons, payload.workspace.id));
+  yield takeEvery(saveWorkspaceTemplate.request, handleSavedTemplate, singletons);
+  yield takeEvery(deleteWorkspaceTemplate.request, handleDeletedTemplate);
+}
+
+function* handleTerminalChange(
+  singletons: Singletons,
+  terminalId: string,
+  type: TerminalChangeType,
+): Workflow {
+  const state: RootState = yield select();
+  const workspace = selectWorkspaceByTerminalId(state, terminalId);
+  const terminal = getTerminal(state, terminalId);
+  if (!workspace || !terminal || workspace.windowId !== windowId()) return;
+  const { workspaceTerminalId } = terminal;
+  if (!workspaceTerminalId) {
+    logger.info(
+      `Workspace terminal id not found. Terminal: ${terminal.title}; Workspace: ${workspace.title}`,
+    );
+    return;
+  }
+  if (!WorkspaceChangesResolver.canSaveTerminalChange(type, terminal, singletons)) return;
+  yield* recordChanges(workspace.id, [{ type, workspaceTerminalId }]);
+}
+
+/** Keeps those of the changes that are still there, beside what was noticed before. */
+function* recordChanges(workspaceId: string, changes: WorkspaceChange[]): Workflow {
+  const state: RootState = yield select();
+  const workspace = selectWorkspaceById(state, workspaceId);
+  if (!workspace || workspace.windowId !== windowId()) return;
+  if (!WorkspaceChangesResolver.canSaveWorkspace(workspace)) return;
+  const unsavedChanges = resolveChanges(state, workspace, changes);
+  if (deepEqual(unsavedChanges, workspace.unsavedChanges)) return;
+  yield put(
+    unsavedChanges
+      ? unsavedChangesDetected({ workspaceId, unsavedChanges })
+      : unsavedChangesCleared({ workspaceId }),
+  );
+}
+
+function resolveChanges(
+  state: RootState,
+  workspace: Workspace,
+  changes: WorkspaceChange[],
+): UnsavedChanges | undefined {
+  const template = workspaceTemplateByIdSelector(state, workspace.templateId);
+  if (!template) return { isNewWorkspace: true, changes: [] };
+  const candidate = WorkspaceTemplate.createTemplateFromWorkspace({
+    workspace,
+    allTerminals: state.terminals.all,
+    existingHosts: state.entities.hosts,
+  });
+  if (!candidate) return workspace.unsavedChanges;
+  const resolver = new WorkspaceChangesResolver(template, candidate);
+  const isOther = (known: WorkspaceChange) => !changes.some((change) => deepEqual(change, known));
+  const known = workspace.unsavedChanges?.changes ?? [];
+  const present = [
+    ...known.filter(isOther),
+    ...changes.filter((change) => resolver.hasSpecificChange(change)),
+  ];
+  return present.length > 0 ? { isNewWorkspace: false, changes: present } : undefined;
+}
+
+function* detectAllChanges(singletons: Singletons, workspaceId: string): Workflow {
+  const state: RootState = yield select();
+  const workspace = selectWorkspaceById(state, workspaceId);
+  if (workspace?.windowId !== windowId()) return;
+  const types = new Set(Object.values(workspaceChanges));
+  yield* recordChanges(
+    workspaceId,
+    [...types].map((type) => ({ type })),
+  );
+  for (const terminalId of workspace.orderedTerminalIds) {
+    for (const type of new Set(Object.values(terminalChanges).flat())) {
+      yield* handleTerminalChange(singletons, terminalId, type);
+    }
+  }
+}
+
+/** Waits for the answer to a request; nothing when it has failed. */
+function* awaitSuccess(
+  family: { success: { type: string }; failure: { type: string } },
+  { meta }: Action,
+): Workflow<Action | undefined> {
+  const isAnswer = (type: string) => (action: Action) =>
+    action.type === type && action.meta?.requestId === meta?.requestId;
+  const { success } = yield race({
+    success: take(isAnswer(family.success.type)),
+    failure: take(isAnswer(family.failure.type)),
+  });
+  return success;
+}
+
+/** The tab's workspace is now the one of the template: saving it again updates that. */
+function* handleSavedTemplate(
+  singletons: Singletons,
+  request: ReturnType<typeof saveWorkspaceTemplate.request>,
+): Workflow {
+  const answer = yield* awaitSuccess(saveWorkspaceTemplate, request);
+  const { local_id } = (answer?.payload ?? {}) as { local_id?: number };
+  const tab = selectTabById(yield select(), request.payload.tabId);
+  if (local_id === undefined || !isWorkspaceTab(tab) || tab.windowId !== windowId()) return;
+  const { workspaceId } = tab;
+  yield* putAccepted(
+    updateWorkspaceTemplateId({ workspaceId, workspaceTemplateId: local_id }),
+    unsavedChangesCleared({ workspaceId }),
+  );
+  // The user may have gone on while the template was being saved.
+  yield* detectAllChanges(singletons, workspaceId);
+}
+
+function* handleDeletedTemplate(request: ReturnType<typeof deleteWorkspaceTemplate.request>): Workflow {
+  const answer = yield* awaitSuccess(deleteWorkspaceTemplate, request);
+  if (!answer) return;
+  const state: RootState = yield select();
+  for (const { id: workspaceId, templateId, windowId: owner } of Object.values(state.workspaces.all)) {
+    if (templateId !== request.payload || owner !== windowId()) continue;
+    yield put(clearWorkspaceTemplateId({ workspaceId }));
+    yield put(unsavedChangesDetected({ workspaceId, unsavedChanges: { isNewWorkspace: true, changes: [] } }));
+  }
+}

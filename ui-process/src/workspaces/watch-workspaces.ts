@@ -1,0 +1,73 @@
+import type { Channel } from "redux-saga";
+import { actionChannel, call, select, take, takeEvery } from "redux-saga/effects";
+import type { Action } from "#shared/actions/create-action.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { logger } from "#shared/logger/logger.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { isTerminalTab } from "#shared/state/tab-record.ts";
+import { removeTab, removeTerminal } from "#shared/state/terminals.ts";
+import { selectTabs, selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.ts";
+import { removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
+import { windowId } from "../window/window-identity.ts";
+import { openWorkspaceConnectionImpl, openWorkspaceTabWithTerminalsImpl } from "./open-workspace.ts";
+import { putAccepted } from "./put-accepted.ts";
+import { moveWorkspaceTerminalToNewTabImpl, splitTerminalImpl } from "./split-terminal.ts";
+import {
+  moveWorkspaceTerminalToNewTab,
+  openWorkspaceConnection,
+  openWorkspaceTabWithTerminals,
+  splitTerminal,
+} from "./workspace-actions.ts";
+import { type TerminalObjects, tidyWorkspace } from "./workspace-membership.ts";
+
+/** Opens, grows and takes apart the workspaces of this window. */
+export function* watchWorkspaces(singletons: TerminalObjects): Workflow {
+  yield takeEvery([removeTerminal.type, removeWorkspaceTerminal.type], tidyAfterClosing, singletons);
+
+  // One after the other, since each reads the state that the one before has left.
+  const changes = [
+    openWorkspaceTabWithTerminals,
+    openWorkspaceConnection,
+    splitTerminal,
+    moveWorkspaceTerminalToNewTab,
+  ].map(({ type }) => type as string);
+  const channel: Channel<Action> = yield actionChannel(changes);
+  while (true) {
+    const action: Action = yield take(channel);
+    try {
+      yield call(changeWorkspaces, singletons, action);
+    } catch (error) {
+      logger.exception(`${action.type} has failed`, error);
+    }
+  }
+}
+
+function* changeWorkspaces(singletons: TerminalObjects, action: Action): Workflow {
+  if (openWorkspaceTabWithTerminals.match(action)) yield* openWorkspaceTabWithTerminalsImpl(action.payload);
+  if (openWorkspaceConnection.match(action)) yield* openWorkspaceConnectionImpl(action.payload);
+  if (splitTerminal.match(action)) yield* splitTerminalImpl(singletons, action.payload);
+  if (moveWorkspaceTerminalToNewTab.match(action)) {
+    yield* moveWorkspaceTerminalToNewTabImpl(singletons, action.payload);
+  }
+}
+
+/** However a terminal was closed, no tab and no pane stays without one. */
+function* tidyAfterClosing(singletons: TerminalObjects, action: Action): Workflow {
+  if (removeWorkspaceTerminal.match(action)) {
+    const { workspaceId } = action.payload;
+    const state: RootState = yield select();
+    const isEmpty = !state.workspaces.all[workspaceId];
+    if (isEmpty) yield* tidyWorkspace(singletons, { id: workspaceId });
+    return;
+  }
+  const terminalId = action.payload as string;
+  const state: RootState = yield select();
+  const tab = selectTabs(state, windowId())
+    .filter(isTerminalTab)
+    .find((each) => each.terminalId === terminalId);
+  if (tab) yield* putAccepted(removeTab(tab.id));
+  const workspace = selectWorkspaceByTerminalId(state, terminalId);
+  if (workspace?.windowId === windowId()) {
+    yield* putAccepted(removeWorkspaceTerminal({ workspaceId: workspace.id, terminalId }));
+  }
+}
