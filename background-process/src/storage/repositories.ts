@@ -1,10 +1,12 @@
 import type { GroupFields } from "#shared/records/group.ts";
+import type { Host } from "#shared/records/host.ts";
 import type { HostLatestActivityFields } from "#shared/records/host-latest-activity.ts";
 import type { KnownHostFields } from "#shared/records/known-host.ts";
 import type { SnippetsPackageFields } from "#shared/records/snippets-package.ts";
 import type { SshCertificateFields } from "#shared/records/ssh-certificate.ts";
 import type { SshKeyFields } from "#shared/records/ssh-key.ts";
 import { RecordDatabase } from "./record-database.ts";
+import type { Reference } from "./reference.ts";
 import { CloudConfigsRepository } from "./repositories/cloud-configs-repository.ts";
 import { ConfigIdentitiesRepository } from "./repositories/config-identities-repository.ts";
 import { SshConfigsRepository, TelnetConfigsRepository } from "./repositories/configs-repository.ts";
@@ -22,7 +24,7 @@ import { TagsRepository } from "./repositories/tags-repository.ts";
 import { WorkspaceTemplatesRepository } from "./repositories/workspace-templates-repository.ts";
 
 /** The way into each collection. */
-export class Repositories extends RecordDatabase {
+export abstract class Repositories extends RecordDatabase {
   readonly groupsRepository = new EntityRepository<GroupFields>("groups", this);
   readonly hostsRepository = new HostsRepository("hosts", this);
   readonly identitiesRepository = new IdentitiesRepository("identities", this);
@@ -46,7 +48,9 @@ export class Repositories extends RecordDatabase {
     this,
   );
   readonly hostChainsRepository = new HostChainsRepository("host_chains", this);
-  readonly workspaceTemplatesRepository = new WorkspaceTemplatesRepository("workspace_templates", this);
+  readonly workspaceTemplatesRepository = new WorkspaceTemplatesRepository(this, (host) =>
+    this.getHost(host),
+  );
   readonly cloudConfigRepository = new CloudConfigsRepository(this);
   readonly hardwareKeyRepository = new HardwareKeyRepository("hardware_keys", this);
 
@@ -71,4 +75,6 @@ export class Repositories extends RecordDatabase {
     "telnet_config",
     this,
   );
+
+  abstract getHost(reference: Reference): Host | null;
 }

@@ -128,6 +128,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     this.#cryptor = cryptor;
     await this.historyService.cleanUpHistory(false);
     await this.historyService.cleanUpSessionLogFilesLocally();
+    await this.change(() => this.workspaceTemplatesRepository.cleanupInvalidRecords());
     await this.migrateCollectionsAfterInit();
   }
 

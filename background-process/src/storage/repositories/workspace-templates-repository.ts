@@ -1,23 +1,72 @@
-import type { Reference } from "../reference.ts";
-import type { Fields } from "../sync-model.ts";
+import { logger } from "#shared/logger/logger.ts";
+import type { Host } from "#shared/records/host.ts";
+import {
+  WorkspaceTemplate,
+  type WorkspaceTemplateFields,
+  type WorkspaceTemplateInit,
+} from "#shared/workspaces/workspace-template.ts";
+import { WorkspaceTerminal, type WorkspaceTerminalInit } from "#shared/workspaces/workspace-terminal.ts";
+import { CryptoError } from "../../encryption/crypto-error.ts";
+import type { RecordDatabase } from "../record-database.ts";
+import { type Reference, toStoredReference } from "../reference.ts";
+import type { Fields, SyncModel } from "../sync-model.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
-/** A terminal of a template as it is stored: its host is a reference. */
-interface StoredTerminal {
-  id: string;
-  host?: Reference | null;
-  [field: string]: unknown;
-}
+/** A terminal as it is stored: its host is a reference. */
+type StoredTerminal = Omit<WorkspaceTerminalInit, "host"> & { host?: Reference | null };
 
-export class WorkspaceTemplatesRepository extends EntityRepository {
+type GetHost = (reference: Reference) => Host | null;
+
+export class WorkspaceTemplatesRepository extends EntityRepository<WorkspaceTemplateFields> {
+  #getHost: GetHost;
+
+  constructor(records: RecordDatabase, getHost: GetHost) {
+    super("workspace_templates", records);
+    this.#getHost = getHost;
+  }
+
+  /** The templates with the hosts that they open; those of which nothing could be opened are left out. */
+  getMappedWorkspaceTemplates(): WorkspaceTemplate[] {
+    return this.getAll({ local_updated_at: true }).flatMap((template) => {
+      const workspaceTerminals = terminalsOf(template)
+        .map(
+          ({ host, ...terminal }) =>
+            new WorkspaceTerminal({ ...terminal, host: host && this.#getHost(host) }),
+        )
+        .filter((terminal) => terminal.isValid());
+      return workspaceTerminals.length > 0
+        ? new WorkspaceTemplate({ ...template, workspaceTerminals } as WorkspaceTemplateInit)
+        : [];
+    });
+  }
+
+  /** What cannot be read is not invalid: somebody may still find the key. */
+  getInvalidRecords(): SyncModel[] {
+    return this.collection.models
+      .filter(({ attributes }) => {
+        const template = this.collection.readWhole(attributes);
+        return (
+          !CryptoError.is(template) && !WorkspaceTemplate.isValidWorkspaceTemplateInit(withoutNulls(template))
+        );
+      })
+      .toArray();
+  }
+
+  cleanupInvalidRecords(): void {
+    const invalid = this.getInvalidRecords();
+    for (const { attributes } of invalid) {
+      logger.info(`WorkspaceTemplate${attributes.local_id} isn't valid and will be deleted`);
+    }
+    this.deleteAllInArray(invalid);
+  }
+
   /** Templates lose the terminals of these hosts, and go with their last one. */
   deleteHostsFromWorkspaceTemplates(hostLocalIds: readonly number[]): void {
     if (hostLocalIds.length === 0) return;
     const isGone = ({ host }: StoredTerminal) => hostLocalIds.includes(host?.local_id as number);
     this.database.transaction(() => {
       for (const template of [...this.collection.models]) {
-        const { workspaceTerminals } = this.modelToJson(template);
-        const terminals = (workspaceTerminals as StoredTerminal[] | null) ?? [];
+        const terminals = terminalsOf(this.modelToJson(template));
         const rest = terminals.filter((terminal) => !isGone(terminal));
         if (rest.length === terminals.length) continue;
         if (rest.length > 0) this.collection.save(template, { workspaceTerminals: rest });
@@ -26,17 +75,19 @@ export class WorkspaceTemplatesRepository extends EntityRepository {
     });
   }
 
-  protected override mapEntityToModel(template: Fields): Fields {
-    const terminals = (template.workspaceTerminals as StoredTerminal[] | null) ?? [];
-    const workspaceTerminals = terminals.map((terminal) => ({
-      ...terminal,
-      host: this.getHostReference(terminal.host),
-    }));
-    return super.mapEntityToModel({ ...template, workspaceTerminals });
+  protected override mapEntityToModel(template: WorkspaceTemplateFields): Fields {
+    const workspaceTerminals = template.workspaceTerminals.map((terminal) => {
+      const host = this.collections.hosts.findById(terminal.host);
+      return { ...terminal, host: host ? toStoredReference(host.attributes) : null };
+    });
+    return { ...super.mapEntityToModel(template), workspaceTerminals };
   }
+}
 
-  private getHostReference(host: Reference | null | undefined) {
-    const model = this.collections.hosts.findById(host);
-    return model ? { local_id: model.attributes.local_id, id: model.attributes.id ?? null } : null;
-  }
+function terminalsOf({ workspaceTerminals }: Fields): readonly StoredTerminal[] {
+  return (workspaceTerminals as StoredTerminal[] | null | undefined) ?? [];
+}
+
+function withoutNulls(fields: Fields): Fields {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
 }
