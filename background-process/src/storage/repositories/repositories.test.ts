@@ -1,0 +1,160 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { Group } from "#shared/records/group.ts";
+import { Host } from "#shared/records/host.ts";
+import { HostLatestActivity } from "#shared/records/host-latest-activity.ts";
+import { Identity } from "#shared/records/identity.ts";
+import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
+import { Snippet } from "#shared/records/snippet.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
+import { PERSONAL_VAULT_TARGET_STATE } from "#shared/records/vault.ts";
+import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
+import { LocalCryptoSystem } from "../../encryption/local-crypto-system.ts";
+import { openStore, storeFolder, TEAM_VAULT } from "../test-device.ts";
+
+const makeStore = (t: TestContext) =>
+  openStore(t, storeFolder(t), new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey()));
+
+test("tags with one label are one to the user, and each vault has its own", async (t) => {
+  const store = await makeStore(t);
+  const { tagsRepository, tagHostsRepository } = store;
+  const own = new Host({ tags: ["b", "a"] });
+  const shared = new Host({ ...TEAM_VAULT, tags: ["a"] });
+  for (const host of [own, shared]) await store.setHost(host);
+  assert.deepEqual([tagsRepository.count(), tagsRepository.countUniqueTags()], [3, 2]);
+  assert.deepEqual(
+    tagsRepository.getUniqueTags(({ is_shared }) => !is_shared),
+    [
+      { label: "a", canEdit: true },
+      { label: "b", canEdit: true },
+    ],
+  );
+
+  await store.setHost(store.getHost(own)!.clone({ ...TEAM_VAULT, tags: ["a", "c"] }));
+  assert.deepEqual(store.getHost(own)?.tags, ["a", "c"]);
+  assert.equal(tagHostsRepository.countShared(), 3);
+  tagsRepository.upsertBy({ previousValue: "a", newValue: "renamed" }, ({ is_shared }) => is_shared === true);
+  assert.deepEqual([store.getHost(own)?.tags, store.getHost(shared)?.tags], [["renamed", "c"], ["renamed"]]);
+  tagsRepository.deleteBy("renamed", () => true);
+  assert.deepEqual([store.getHost(own)?.tags, tagHostsRepository.count()], [["c"], 1]);
+  tagsRepository.upsertBy({ previousValue: "unknown", newValue: "new" }, () => true);
+  assert.equal(tagsRepository.queryByLabel("new").length, 1);
+});
+
+test("a move to another vault finds what would be left behind, and unlinks it", async (t) => {
+  const store = await makeStore(t);
+  const key = new SshKey({ private_key: "private" });
+  await store.setSshKey(key);
+  const [moved, left] = [
+    new Identity({ is_visible: true, ssh_key: key }),
+    new Identity({ is_visible: true, ssh_key: key }),
+  ];
+  for (const identity of [moved, left]) await store.setIdentity(identity);
+  const snippet = new Snippet({ script: "uptime" });
+  await store.setSnippet(snippet);
+  const jump = new Host({ address: "jump" });
+  await store.setHost(jump);
+  const ssh_config = {
+    identity: left,
+    proxy: { identity: left },
+    startup_snippet: snippet,
+    host_chain: { hosts_chain: [jump] },
+  };
+  const host = new Host({ ssh_config });
+  await store.setHost(host);
+  await store.setSnippet(snippet.clone({ targetHosts: [jump] }));
+  await store.setPortForwardingRule(new PortForwardingRule({ host: jump }));
+  const config = host.ssh_config!;
+
+  type Check = (moved: readonly { local_id: number | null }[], target: typeof TEAM_VAULT) => boolean;
+  const checks: [Check, { local_id: number | null }][] = [
+    [(all, target) => store.identitiesRepository.isUsed(key, [moved, ...all], target), left],
+    [(all, target) => store.proxiesRepository.usesIdentity(left, all, target), config.proxy!],
+    [(all, target) => store.sshConfigsRepository.isSnippetUsed(snippet, all, target), config],
+    [(all, target) => store.hostSnippetsRepository.isUsedInSnippet(jump, all, target), snippet],
+    [(all, target) => store.hostChainsRepository.isUsedInChain(jump, all, target), config],
+  ];
+  for (const [isAffected, user] of checks) {
+    const personal = PERSONAL_VAULT_TARGET_STATE as typeof TEAM_VAULT;
+    assert.deepEqual(
+      [isAffected([], TEAM_VAULT), isAffected([user], TEAM_VAULT), isAffected([], personal)],
+      [true, false, false],
+      String(isAffected),
+    );
+  }
+  assert.equal(store.pfRulesRepository.isHostUsed(jump, [], TEAM_VAULT), true);
+
+  store.identitiesRepository.unlinkSshKeys(key, [moved], TEAM_VAULT);
+  store.sshConfigsRepository.unlinkSnippets(snippet, [], TEAM_VAULT);
+  store.hostChainsRepository.unlinkHosts(jump, [], TEAM_VAULT);
+  store.sshConfigIdentitiesRepository.unlinkIdentities(left, [], TEAM_VAULT);
+  const after = store.getHost(host)!.ssh_config!;
+  assert.deepEqual([after.identity, after.startup_snippet, after.host_chain], [null, null, null]);
+  assert.deepEqual(
+    [store.getIdentity(moved)?.ssh_key?.local_id, store.getIdentity(left)?.ssh_key],
+    [key.local_id, null],
+  );
+});
+
+test("templates open their hosts, and lose those that are deleted", async (t) => {
+  const folder = storeFolder(t);
+  const cryptor = new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey());
+  const store = await openStore(t, folder, cryptor);
+  const hosts = [new Host({ address: "one" }), new Host({ address: "two" })];
+  for (const host of hosts) await store.setHost(host);
+  const local = { protocol: "local" as const, startupSnippet: { script: "top", startupScript: "top" } };
+  const save = (workspaceTerminals: object[]) => {
+    const template = { ...new WorkspaceTemplate({ label: "template", workspaceTerminals }) };
+    store.workspaceTemplatesRepository.save(template);
+    return template;
+  };
+  save([...hosts.map((host) => ({ host })), local]);
+  const single = save([{ host: hosts[0] }]);
+  store.workspaceTemplatesRepository.set(single, { label: "unreadable" });
+  store.collections.workspace_templates.modifySome(
+    ({ local_id }) => local_id === single.local_id,
+    () => ({ workspaceTerminals: "damaged" }),
+  );
+  store.workspaceTemplatesRepository.set(
+    { local_id: null },
+    { label: "without terminals", workspaceTerminals: [] },
+  );
+  store.database.close();
+
+  const reopened = await openStore(t, folder, cryptor);
+  const { workspaceTemplatesRepository } = reopened;
+  assert.equal(workspaceTemplatesRepository.count(), 2);
+  const addressesOf = () =>
+    workspaceTemplatesRepository
+      .getMappedWorkspaceTemplates()
+      .map(({ workspaceTerminals }) => workspaceTerminals.map(({ host }) => host?.address ?? "local"));
+  assert.deepEqual(addressesOf(), [["one", "two", "local"]]);
+  await reopened.deleteHosts([hosts[0]!]);
+  assert.deepEqual(addressesOf(), [["two", "local"]]);
+});
+
+test("a group keeps one cloud account, and a host one latest activity", async (t) => {
+  const store = await makeStore(t);
+  const group = new Group({
+    cloud_config: { cloudType: "aws", accessKeyId: "id", secretAccessKey: "s", region: "eu" },
+  });
+  await store.setGroup(group);
+  const host = new Host({ group, cloud_instance_id: "i-1" });
+  await store.setHost(host);
+  assert.equal(store.getHostByCloudId("i-1", group)?.local_id, host.local_id);
+  const stored = store.getGroup(group)!;
+  assert.ok(stored.cloud_config?.cloudType === "aws" && stored.cloud_config.secretAccessKey === "s");
+  await store.setGroup(stored.clone({ cloud_config: { cloudType: "azure", tenant_id: "tenant" } }));
+  assert.deepEqual(
+    [store.getGroup(group)?.cloud_config?.cloudType, store.cloudConfigRepository.length],
+    ["azure", 1],
+  );
+  await store.setGroup(store.getGroup(group)!.clone({ cloud_config: null }));
+  assert.equal(store.cloudConfigRepository.length, 0);
+
+  for (const latest_used_protocol of ["ssh", "telnet"] as const) {
+    await store.setHostLatestActivity(new HostLatestActivity({ host, latest_used_protocol }));
+  }
+  const [activity, ...others] = store.hostLatestActivitiesRepository.getAll();
+  assert.deepEqual([activity?.latest_used_protocol, others], ["telnet", []]);
+});
