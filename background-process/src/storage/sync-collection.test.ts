@@ -1,0 +1,177 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { crashReporting } from "#shared/logger/logger.ts";
+import { Group } from "#shared/records/group.ts";
+import { Host } from "#shared/records/host.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
+import type { VaultConfig } from "#shared/records/vault.ts";
+import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
+import { InMemoryCloud } from "./in-memory-cloud.ts";
+import type { ReceivedRecord } from "./received-record.ts";
+import type { SyncCollection } from "./sync-collection.ts";
+import { syncOptions, TEAM_VAULT, TestDevice } from "./test-device.ts";
+
+const options = syncOptions("v5");
+const personal: VaultConfig = { is_shared: false, encrypted_with: null };
+const sealV5 = (content: object, vault = personal) =>
+  options.cryptor.encryptV5(JSON.stringify(content), vault) as string;
+
+async function open(t: TestContext, changes = {}) {
+  const device = await TestDevice.open(t, "here", new InMemoryCloud(), syncOptions("v5", changes));
+  const { store } = device;
+  const receive = (collection: SyncCollection, ...records: ReceivedRecord[]) => {
+    const data = records.map((record) => orRaise(collection.decryptDataFromBackend(record, options.cryptor)));
+    collection.saveSyncData({ data }, store.collections, device.options.syncKeysAndIdentities);
+  };
+  return { device, store, collections: store.collections, receive };
+}
+
+const statusesOf = (collection: SyncCollection) =>
+  Object.fromEntries(
+    [...collection.models].map(({ attributes }) => [attributes.id ?? "new", attributes.status]),
+  );
+
+test("what other programs have written into a record goes back with it", async (t) => {
+  const { device, store, collections, receive } = await open(t);
+  const content = sealV5({ version: 4, label: "host", address: "192.0.2.1", theirs: [1], port: "no port" });
+  receive(collections.hosts, { id: 1, content, hardware: "unknown" });
+  await store.setHost(store.getHosts()[0]!.clone({ label: "renamed" }));
+  const [pushed] = device.buildPush().body.sets.host_set!;
+  const opened = JSON.parse(orRaise(options.cryptor.decryptV5(pushed!.content as string, personal)));
+  assert.deepEqual([opened.version, opened.theirs, opened.label], [4, [1], "renamed"]);
+  assert.ok(!("label" in pushed!) && !("local_id" in pushed!) && !("status" in pushed!));
+});
+
+test("a value that cannot be opened keeps the stored one, and a missing key refuses the whole answer", async (t) => {
+  const { store, collections, receive } = await open(t);
+  const sealV3 = (text: string) => options.cryptor.encryptV3(text, personal) as string;
+  receive(collections.hosts, { id: 1, label: sealV3("label"), address: sealV3("address") });
+  t.after(crashReporting.start(() => {}));
+  receive(collections.hosts, { id: 1, label: "AwAAAA==", address: sealV3("new address"), ip_version: 6 });
+  const [host] = store.getHosts();
+  assert.deepEqual([host?.label, host?.address, host?.ip_version], ["label", "new address", "AUTO"]);
+
+  const unknownVault = { is_shared: true, encrypted_with: 99 };
+  const failures: ReceivedRecord[] = [
+    { id: 2, label: sealV3("label"), ...unknownVault },
+    { id: 2, content: sealV5({ label: "label" }), ...unknownVault },
+    { id: 2, content: sealV5([]) },
+    { id: 2, content: "AwAAAA==" },
+  ];
+  for (const record of failures) {
+    const failure = collections.hosts.decryptDataFromBackend(record, options.cryptor);
+    assert.ok(CryptoError.is(failure) && failure.errorContext?.[0]?.id === 2);
+  }
+});
+
+test("a vault is known by its key, whatever else a record says", async (t) => {
+  const { device, store, collections, receive } = await open(t);
+  receive(collections.groups, {
+    id: 1,
+    encrypted_with: 7,
+    credentials_mode: "credentials_sharing",
+    content: sealV5({}, TEAM_VAULT),
+  });
+  assert.equal(store.getGroups()[0]?.is_shared, true);
+  // An answer that does not say how credentials are shared leaves that alone; a personal record has nothing to share.
+  receive(collections.groups, { id: 1, encrypted_with: 7, content: sealV5({}, TEAM_VAULT) });
+  assert.equal(store.getGroups()[0]?.credentials_mode, "credentials_sharing");
+  await store.setGroup(new Group({ ...TEAM_VAULT, label: "own" }));
+  const [pushed] = device.buildPush().body.sets.group_set!;
+  assert.deepEqual([pushed?.encrypted_with, "is_shared" in pushed!], [7, false]);
+  receive(collections.groups, { id: 1, ...personal, credentials_mode: "multikey", content: sealV5({}) });
+  assert.equal(store.getGroups()[0]?.credentials_mode, null);
+});
+
+test("personal keys and identities stay here while they are not synchronised", async (t) => {
+  const { device, store, collections, receive } = await open(t, { syncKeysAndIdentities: false });
+  await store.setSshKey(new SshKey({ private_key: "own", certificates: [{ certificate: "own" }] }));
+  await store.setSshKey(new SshKey({ ...TEAM_VAULT, private_key: "shared" }));
+  const identity = { is_visible: false, username: "root" };
+  await store.setHost(new Host({ ssh_config: { identity, proxy: { hostname: "proxy", identity } } }));
+  receive(collections.ssh_certificates, { id: 1, content: sealV5({ certificate: "received" }) });
+  assert.equal(store.sshCertificatesRepository.count(), 1);
+  const { sets } = device.buildPush().body;
+  const sizes = Object.entries(sets).filter(([, records]) => records.length > 0);
+  assert.deepEqual(Object.fromEntries(sizes.map(([set, records]) => [set, records.length])), {
+    sshkey_set: 1,
+    proxy_set: 1,
+    sshconfig_set: 1,
+    host_set: 1,
+  });
+  assert.ok(!("identity" in sets.proxy_set![0]!) && !("identity" in sets.sshconfig_set![0]!));
+});
+
+test("only records of vaults that the user can open are sent anew", async (t) => {
+  const { store, collections, receive } = await open(t);
+  receive(collections.groups, { id: 1 }, { id: 2, ...TEAM_VAULT }, { id: 3, is_shared: true });
+  const mark = (...keyIds: (number | null)[]) => {
+    collections.groups.markAsUpdateFailed({ vaultKeyIds: new Set(keyIds) });
+    return statusesOf(collections.groups);
+  };
+  assert.deepEqual(mark(), { 1: "UPDATE_FAILED", 2: "SYNCHRONIZED", 3: "SYNCHRONIZED" });
+  assert.deepEqual(mark(7, null), { 1: "UPDATE_FAILED", 2: "UPDATE_FAILED", 3: "UPDATE_FAILED" });
+
+  // A user who has left the team loses its records without deleting them for the others.
+  await store.deleteGroup({ id: 2 });
+  await store.removeSharedLocalData();
+  assert.deepEqual(statusesOf(collections.groups), { 1: "UPDATE_FAILED" });
+  const push = collections.groups.buildPushData(options, collections);
+  assert.ok(!CryptoError.is(push) && push.deletedEntities.length === 0);
+});
+
+test("a repair unlinks what is gone and leaves alone what may still come", async (t) => {
+  const { store, collections, receive } = await open(t);
+  receive(collections.groups, { id: 1 });
+  receive(
+    collections.hosts,
+    { id: 2, group: { id: 1 } },
+    { id: 3, group: { id: 50 } },
+    { id: 4, group: { id: 1 } },
+  );
+  receive(collections.pf_rules, { id: 5, host: { id: 2 } }, { id: 6, host: { id: 60 } });
+  receive(collections.ssh_configs, { id: 7 }, { id: 8 });
+  receive(collections.host_chains, { id: 9, ssh_config: { id: 7 }, hosts_chain: [{ id: 2 }, { id: 4 }] });
+  receive(collections.host_chains, { id: 10, ssh_config: { id: 8 }, hosts_chain: [{ id: 2 }] });
+  receive(collections.proxies, { id: 11 });
+  receive(collections.ssh_configs, { id: 7, ...TEAM_VAULT, proxycommand: { id: 11 } });
+  collections.groups.saveSyncData({ data: [], deletedIds: [1] }, collections, true);
+  collections.hosts.saveSyncData({ data: [], deletedIds: [2] }, collections, true);
+
+  await store.repairCollections();
+  assert.deepEqual(statusesOf(collections.hosts), { 3: "SYNCHRONIZED", 4: "UPDATE_FAILED" });
+  assert.deepEqual(statusesOf(collections.pf_rules), { 6: "SYNCHRONIZED" });
+  assert.deepEqual(statusesOf(collections.host_chains), { 9: "UPDATE_FAILED" });
+  assert.equal([...collections.proxies.models][0]?.attributes.encrypted_with, 7);
+
+  // The group comes later than the host that lies in it.
+  receive(collections.groups, { id: 50 });
+  assert.equal(store.getHosts()[0]?.group?.id, 50);
+  collections.groups.saveSyncData({ data: [], deletedIds: [50] }, collections, true);
+  await store.repairCollections();
+  assert.equal(collections.hosts.findByRemoteId(3)?.attributes.group, null);
+});
+
+test("shared records from before there was a choice keep the way in which they share credentials", async (t) => {
+  const { store, collections, receive } = await open(t);
+  receive(
+    collections.groups,
+    { id: 1, ...TEAM_VAULT, credentials_mode: "multikey" },
+    { id: 2, ...TEAM_VAULT },
+  );
+  receive(collections.ssh_configs, { id: 3, ...TEAM_VAULT });
+  receive(collections.ssh_config_identities_shared, { id: 4, ...TEAM_VAULT, ssh_config: { id: 3 } });
+  receive(
+    collections.hosts,
+    { id: 5, ...TEAM_VAULT, group: { id: 1 } },
+    { id: 6, ...TEAM_VAULT, group: { id: 2 }, ssh_config: { id: 3 } },
+    { id: 7, ...TEAM_VAULT },
+    { id: 8 },
+  );
+  await store.migrateCollectionsAfterInit();
+  assert.deepEqual(
+    store.getHosts().map(({ credentials_mode }) => credentials_mode),
+    ["multikey", "credentials_sharing", "no_credentials_sharing", null],
+  );
+  assert.equal(collections.hosts.hasUnsyncedEntities(), false);
+});
