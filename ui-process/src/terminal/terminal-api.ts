@@ -27,7 +27,7 @@ import { Emitter } from "./emitter.ts";
 import { type CellSize, setTerminalIsMac } from "./emulator-internals.ts";
 import { allowEmulatorStyles } from "./emulator-styles.ts";
 import { toEmulatorTheme } from "./emulator-theme.ts";
-import { type Stream, Subject, toEventStream } from "./event-stream.ts";
+import { type Stream, Subject } from "./event-stream.ts";
 import { measureTerminalCellSize, preloadFont, toFontStack } from "./fonts/terminal-font.ts";
 import { GpuRenderer } from "./gpu-renderer.ts";
 import { OutgoingData } from "./outgoing-data.ts";
@@ -248,8 +248,9 @@ export class TerminalApi {
     if (!this.#isDisposed) this.terminal.open(container);
   }
 
-  /** Takes the terminal off the page; it goes on. */
-  detach(): void {
+  /** Takes the terminal off the page; it goes on. An element that it has left already changes nothing. */
+  detach(container = this.#container): void {
+    if (container !== this.#container) return;
     this.#container = undefined;
     this.#takeOff();
   }

@@ -9,6 +9,7 @@ import { menus } from "./sections/menus.tsx";
 import { panels } from "./sections/panels.tsx";
 import { selectors } from "./sections/selectors.tsx";
 import { text } from "./sections/text.tsx";
+import { themes } from "./sections/themes.tsx";
 import { windowParts } from "./sections/window.tsx";
 
 export const sections: SectionContent[] = [
@@ -28,6 +29,7 @@ export const sections: SectionContent[] = [
   windowParts,
   icons,
   colors,
+  themes,
 ];
 
 /** One section, or every one below the other. */

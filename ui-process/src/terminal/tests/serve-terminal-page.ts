@@ -119,9 +119,7 @@ function provideShells(link: Link, received: Record<string, string>): void {
       const [file, ...args] = command as [string, ...string[]];
       const decoder = new TextDecoder();
       let text = "";
-      let timer: NodeJS.Timeout | undefined;
       const sendOutput = () => {
-        timer = undefined;
         link.emit(`output ${id}`, text);
         text = "";
         if (link.unhandledBytes < UNHANDLED_LIMIT_BYTES) return;
@@ -139,8 +137,8 @@ function provideShells(link: Link, received: Record<string, string>): void {
           env: { ...process.env, COLORTERM: "truecolor", LANG: "C.UTF-8", ...env },
         },
         (bytes) => {
+          if (!text) setTimeout(sendOutput, OUTPUT_DELAY_MS);
           text += decoder.decode(bytes, { stream: true });
-          timer ??= setTimeout(sendOutput, OUTPUT_DELAY_MS);
         },
       );
       shells.set(id, shell);
