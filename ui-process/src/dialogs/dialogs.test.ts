@@ -3,7 +3,12 @@ import { type TestContext, test } from "node:test";
 import type { Page } from "playwright-core";
 import { startProgram } from "#testing/program.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
+import type { DialogProps } from "./dialog.tsx";
 import type {} from "./expose-dialogs.ts";
+
+declare global {
+  var closeFading: DialogProps["closeDialog"];
+}
 
 const preload = new URL("../../../testing/background-requests.preload.ts", import.meta.url);
 const cancelled = { error: "UserCancelDialogueError" };
@@ -79,6 +84,30 @@ test("a dialog for all windows, answered in two at once, has one answer and leav
     await page.getByRole("dialog").waitFor({ state: "detached" });
     await page.waitForFunction(() => storeForUi.store.getState().dialogs.length === 0);
   }
+
+  // One that leaves the screen slowly, and never says that it has gone: who has answered decides.
+  for (const page of pages) {
+    await page.evaluate(() => {
+      const Fading = ({ closeDialog }: DialogProps) => {
+        globalThis.closeFading = closeDialog;
+        return "Fading";
+      };
+      dialogsForUi.registry.Fading = { animated: true, load: async () => Fading };
+    });
+  }
+  const slow = requestInPage(first, "TEST_ASK_USER", { dialog: "Fading", target: "all-windows" });
+  for (const page of pages) await page.getByText("Fading").waitFor();
+  await second.evaluate(() => closeFading("by the second window"));
+  assert.deepEqual(await slow, { result: "by the second window" });
+  await first.getByText("Fading").waitFor({ state: "detached" });
+
+  // Closed by the program.
+  const closed = requestInPage(first, "SHOW_DIALOG", { dialog: "ConfirmOpenLink", target: 3, props });
+  await buttons[0]!.waitFor();
+  await second.evaluate(() => {
+    storeForUi.store.dispatch({ type: "CLOSE_ALL_DIALOGS_BY_NAME", payload: "ConfirmOpenLink" });
+  });
+  assert.deepEqual(await closed, { result: undefined });
 
   // What a window has asked for itself goes with its page; what others ask of it is shown by the next page.
   const own = requestInPage(second, "SHOW_DIALOG", { dialog: "ConfirmOpenLink", target: 3, props }).catch(
