@@ -21,6 +21,7 @@ import { persistState } from "./persisted-state/persist-state.ts";
 import { readRecordLists } from "./records/record-lists.ts";
 import { publishShortcuts } from "./shortcuts/publish-shortcuts.ts";
 import { serveSyncRequests } from "./sync/sync-requests.ts";
+import { serveTemplateRequests } from "./workspaces/template-requests.ts";
 
 startCrashReporting("background", getEnvironment().userDataPath);
 const mainLink = new Link(processChannel(process));
@@ -51,6 +52,7 @@ async function openRecords(): Promise<void> {
     serveKeychainRequests,
     serveKnownHostRequests,
     serveSyncRequests,
+    serveTemplateRequests,
   ];
   for (const serve of servers) runner.run(keepRunning(serve) as Saga, records);
   const histories = await records.historyService.getHistoryEntities();

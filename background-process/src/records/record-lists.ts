@@ -55,7 +55,7 @@ const lists: { [Name in ListName]: (store: Store) => EntitiesState[Name] } = {
   sshConfigs: (store) => store.getSshConfigs(),
   sshKeys: (store) => store.getSshKeys(),
   telnetConfigs: (store) => store.getTelnetConfigs(),
-  workspaceTemplates: (store) => store.workspaceTemplatesRepository.getAll({ local_updated_at: true }),
+  workspaceTemplates: (store) => store.workspaceTemplatesRepository.getMappedWorkspaceTemplates(),
 };
 
 const allNames = Object.keys(lists) as ListName[];

@@ -15,6 +15,7 @@ import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.
 import { maxFontSize, minFontSize } from "#shared/terminal/defaults.ts";
 import { openExternal } from "../window/open-external.ts";
 import { DisposableStore } from "./disposable-store.ts";
+import { useTerminalSearchHandlers } from "./search/use-terminal-search-handlers.ts";
 import type { TerminalApi } from "./terminal-api.ts";
 
 export interface TerminalOptions {
@@ -57,13 +58,14 @@ export function useTerminalOptions(
   useEffect(() => terminalApi.setBackspaceMode(backspace), [terminalApi, backspace]);
 
   useEffect(() => {
-    terminalApi
-      .moveTo(container.current!)
-      .catch((error) => logger.exception("A terminal could not be shown", error));
-    return () => terminalApi.detach();
+    const place = container.current!;
+    terminalApi.moveTo(place).catch((error) => logger.exception("A terminal could not be shown", error));
+    // By the time this place goes, another one may show the terminal.
+    return () => terminalApi.detach(place);
   }, [terminalApi, container]);
   useEffect(() => terminalApi.setVisibility(inView), [terminalApi, inView]);
   useSelectAll(terminalApi);
+  useTerminalSearchHandlers(terminalApi);
   useActivation(terminalApi);
   useZoom(terminalApi, fontSize);
   useEffect(
