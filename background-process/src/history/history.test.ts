@@ -95,14 +95,19 @@ test("histories go in batches that the server takes, and log files stay in step 
   await historyRepository.deactivateHistoryElement({ localIds: ended, prepareLog: true });
   await historyRepository.setBookmarkByHistoryLocalId(ended[0]!, "comment of the user");
 
-  // A teammate's connection, whose log has a name that leads elsewhere.
+  // A teammate's connection, with the local id of its own device and a log whose name leads elsewhere.
   const peer = new HistoryPeer(4);
   const command = {
     host: "192.0.2.1",
     title: "hostile",
     session_log_data: { name: "../../x.log", secretKey: "k" },
   };
-  peer.items.push({ id: 1, timestamp: "2024-01-01T00:00:00", command: sealText(JSON.stringify(command)) });
+  peer.items.push({
+    id: 1,
+    local_id: open,
+    timestamp: "2024-01-01T00:00:00",
+    command: sealText(JSON.stringify(command)),
+  });
 
   await sync(store, peer);
   assert.deepEqual(

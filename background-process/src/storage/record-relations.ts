@@ -266,8 +266,7 @@ export class RecordRelations {
       return;
     }
     const isForTeam = mode ? mode === "credentials_sharing" : identity.is_shared;
-    const isShared = vaultKeyOf(owner) !== null && isForTeam;
-    Object.assign(identity, isShared ? applyVaultConfig(owner) : PERSONAL_VAULT_TARGET_STATE);
+    Object.assign(identity, isForTeam ? applyVaultConfig(owner) : PERSONAL_VAULT_TARGET_STATE);
     identities.save(identity);
   }
 

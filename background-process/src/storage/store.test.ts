@@ -168,16 +168,15 @@ test("a full disk refuses a save and leaves everything as it was", async (t) => 
   const { page_count } = connection.prepare("PRAGMA page_count").get()!;
   connection.exec(`PRAGMA max_page_count = ${page_count}`);
 
-  const changed = store.getHost(host)!.clone({ label: "new", tags: ["new"], ssh_config: { port: 2 } });
-  changed.ssh_config!.startup_snippet = new Snippet({ label: "never saved" });
-  const large = new Host({ ssh_config: { mosh_server_command: "x".repeat(100_000) } });
-  changed.ssh_config!.mosh_server_command = large.ssh_config!.mosh_server_command;
-  await assert.rejects(store.setHost(changed), /full/);
-  await assert.rejects(store.setHost(large), /full/);
-  assert.deepEqual(
-    [large.local_id, large.ssh_config!.local_id, changed.ssh_config!.local_id],
-    [null, null, null],
-  );
+  // The settings and the identity are written before the host itself, which then does not fit.
+  const label = "x".repeat(100_000);
+  const ssh_config = { port: 2, identity: hidden("root") };
+  const changed = store.getHost(host)!.clone({ label, tags: ["new"], ssh_config });
+  const added = new Host({ label, ssh_config });
+  for (const refused of [changed, added]) {
+    await assert.rejects(store.setHost(refused), /full/);
+    assert.deepEqual([refused.ssh_config!.local_id, refused.ssh_config!.identity!.local_id], [null, null]);
+  }
   for (const current of [store, await reopen()]) {
     const [only, ...others] = current.getHosts();
     assert.deepEqual(

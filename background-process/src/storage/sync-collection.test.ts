@@ -138,8 +138,20 @@ test("a repair unlinks what is gone and leaves alone what may still come", async
   collections.groups.saveSyncData({ data: [], deletedIds: [1] }, collections, true);
   collections.hosts.saveSyncData({ data: [], deletedIds: [2] }, collections, true);
 
+  // What is to be sent must not name anything that the server does not know, either.
+  receive(collections.hosts, { id: 12, group: { id: 70 } });
+  collections.hosts.modifySome(
+    ({ id }) => id === 12,
+    () => ({ status: "UPDATE_FAILED" }),
+  );
+
   await store.repairCollections();
-  assert.deepEqual(statusesOf(collections.hosts), { 3: "SYNCHRONIZED", 4: "UPDATE_FAILED" });
+  assert.equal(collections.hosts.findByRemoteId(12)?.attributes.group, null);
+  assert.deepEqual(statusesOf(collections.hosts), {
+    12: "UPDATE_FAILED",
+    3: "SYNCHRONIZED",
+    4: "UPDATE_FAILED",
+  });
   assert.deepEqual(statusesOf(collections.pf_rules), { 6: "SYNCHRONIZED" });
   assert.deepEqual(statusesOf(collections.host_chains), { 9: "UPDATE_FAILED" });
   assert.equal([...collections.proxies.models][0]?.attributes.encrypted_with, 7);
