@@ -121,7 +121,7 @@ export function gatewayServer(parts: ServiceParts, nextAnswers: NextAnswers) {
   const exchanges = makeExchanges(parts);
   return (socket: WebSocket, method: string): void => {
     const exchange = Object.hasOwn(exchanges, method) ? exchanges[method as GatewayMethod] : undefined;
-    if (!exchange) return socket.close();
+    if (!exchange) return void socket.close();
     const next = nextAnswers.take(method);
     const emit = (event: string, payload: unknown) => socket.send(JSON.stringify([event, payload]));
     let finish: ReturnType<Exchange>["finish"] | undefined;

@@ -11,6 +11,11 @@ export class NextAnswers {
     this.#answers.set(operation, answers);
   }
 
+  /** How many have not been asked for yet. */
+  count(operation: string): number {
+    return this.#answers.get(operation)?.length ?? 0;
+  }
+
   take(operation: string): NextAnswer | undefined {
     return this.#answers.get(operation)?.shift();
   }

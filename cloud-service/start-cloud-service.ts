@@ -30,6 +30,8 @@ export interface CloudService {
   setAccount(email: string, changes: { schema?: Account["encryption_schema"]; features?: object }): void;
   /** What the next calls of an operation give, in place of the usual. */
   answerNext(operation: string, ...answers: NextAnswer[]): void;
+  /** How many of those have not come up yet. */
+  countWaiting(operation: string): number;
   close(): Promise<void>;
 }
 
@@ -83,6 +85,7 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
       });
     },
     answerNext: (operation, ...answers) => nextAnswers.set(operation, ...answers),
+    countWaiting: (operation) => nextAnswers.count(operation),
     async close() {
       clearInterval(cleaning);
       for (const client of sockets.clients) client.terminate();

@@ -3,15 +3,19 @@ const variables: Partial<Record<string, string>> = globalThis.process?.env ?? {}
 
 const address = (variable: string, fallback: string) => (variables[variable] || fallback).replace(/\/+$/, "");
 
-/** Where the cloud service runs that belongs to this program: on this machine, unless another is named. */
-const cloudService = address("BACKEND_URL", "http://127.0.0.1:7420");
+/** Without a name, the program runs a cloud service of its own when it needs one. */
+const namedCloudService = address("BACKEND_URL", "");
+const cloudService = namedCloudService || "http://127.0.0.1:7420";
 
 /** Every address and key that a build of the program can have of its own, each by its environment variable. */
 export const endpoints = {
+  namedCloudService,
+  /** Of the service in use; the background process sets it once it knows. */
   cloudService,
   /** What the cloud service's certificates are checked for: SHA-256 of public keys in hexadecimal, between commas. */
   cloudServicePins: variables.VELLMAR_BACKEND_PINS?.split(",") ?? [],
-  signInGateway: address("VELLMAR_GATEWAY_URL", cloudService),
+  /** Empty where it lies under the address of the cloud service. */
+  signInGateway: address("VELLMAR_GATEWAY_URL", ""),
   realtime: address("VELLMAR_REALTIME_URL", cloudService),
   signalling: address("VELLMAR_SIGNALLING_URL", cloudService),
   /** Where users manage their account and sign in by other services. */

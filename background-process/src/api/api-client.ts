@@ -1,0 +1,189 @@
+import { EventEmitter } from "node:events";
+import { HttpError, SSLVerificationError } from "#shared/errors.ts";
+import { invariant } from "#shared/invariant.ts";
+import { attempt } from "#shared/result.ts";
+import type { CloudAddresses } from "./cloud-addresses.ts";
+import { type CloudResponse, sendRequest } from "./send-request.ts";
+
+export const TokenKind = { token: "Token", temp: "TempToken", device: "DeviceToken" } as const;
+export type TokenKind = keyof typeof TokenKind;
+
+export interface RequestOptions {
+  token?: string;
+  tokenType?: TokenKind;
+  options?: { method?: string; body?: string; signal?: AbortSignal };
+  /** A wrong password typed into a dialog is no reason to doubt the session. */
+  shouldEmitErrorEvents?: boolean;
+}
+
+export const ApiEventNames = {
+  UNAUTHORIZED: "UNAUTHORIZED",
+  FORBIDDEN: "FORBIDDEN",
+  BLOCK_ACCESS: "BLOCK_ACCESS",
+} as const;
+
+const eventsByStatus: Record<number, keyof typeof ApiEventNames> = {
+  401: "UNAUTHORIZED",
+  403: "FORBIDDEN",
+  490: "BLOCK_ACCESS",
+};
+
+export interface ApiClientFields {
+  addresses: CloudAddresses;
+  client_version: string;
+  platform: string;
+  api_token?: string;
+  isSSLVerificationFailedCallback?: () => Promise<boolean>;
+  silenceMs?: number;
+}
+
+/** Gives the whole program's answer to one status: the request's own path says what it was about. */
+type ApiEvents = Record<keyof typeof ApiEventNames, [path: string]>;
+
+const parseJson = ({ body }: CloudResponse): unknown => JSON.parse(body.toString());
+
+/**
+ * Sends requests to the cloud service. Every failure is an `HttpError`, with the status 0 when no readable answer came,
+ * or an `SSLVerificationError`.
+ */
+export class ApiClient extends EventEmitter<ApiEvents> {
+  /** As it was for the last request; empty before the first. */
+  base_url = "";
+  api_token: string;
+  readonly client_version: string;
+  readonly platform: string;
+  readonly silenceMs: number;
+  readonly addresses: CloudAddresses;
+  readonly #isSSLVerificationFailed: () => Promise<boolean>;
+  #session = new AbortController();
+
+  constructor(fields: ApiClientFields) {
+    super();
+    this.addresses = fields.addresses;
+    this.client_version = fields.client_version;
+    this.platform = fields.platform;
+    this.api_token = fields.api_token ?? "";
+    this.silenceMs = fields.silenceMs ?? 60_000;
+    this.#isSSLVerificationFailed = fields.isSSLVerificationFailedCallback ?? (async () => false);
+  }
+
+  get(path: string, options: RequestOptions = {}): Promise<unknown> {
+    return this.http(path, options);
+  }
+
+  post(path: string, body: unknown = {}, options: RequestOptions = {}): Promise<unknown> {
+    return this.http(path, withBody("POST", body, options));
+  }
+
+  postWithOptionalResponseBody(path: string, body: unknown = {}, options: RequestOptions = {}) {
+    return this.http(path, withBody("POST", body, options), (response) =>
+      response.body.length === 0 ? undefined : parseJson(response),
+    );
+  }
+
+  put(path: string, body: unknown, options: RequestOptions = {}): Promise<unknown> {
+    return this.http(path, withBody("PUT", body, options));
+  }
+
+  patch(path: string, body: unknown, options: RequestOptions = {}): Promise<unknown> {
+    return this.http(path, withBody("PATCH", body, options));
+  }
+
+  delete(path: string, body?: unknown, options: RequestOptions = {}): Promise<unknown> {
+    return this.http(path, withBody("DELETE", body, options));
+  }
+
+  download(path: string, options: RequestOptions = {}): Promise<Blob> {
+    return this.http(path, options, ({ body }) => new Blob([new Uint8Array(body)]));
+  }
+
+  updateApiToken(token: string): void {
+    this.api_token = token;
+  }
+
+  makeAuthorizationHeader(token = this.api_token, kind: TokenKind = "device"): string {
+    return `${TokenKind[kind] ?? TokenKind.token} ${token}`;
+  }
+
+  getDefaultHeaders({ token, tokenType }: RequestOptions = {}) {
+    return {
+      "content-type": "application/json; charset=utf-8",
+      authorization: this.makeAuthorizationHeader(token, tokenType),
+      "X-DEVICE-APP-VERSION": this.client_version,
+      "X-DEVICE-PLATFORM": this.platform,
+    };
+  }
+
+  generateUrl(path: string): string {
+    return this.base_url + path;
+  }
+
+  get baseWSUrl(): string {
+    invariant(this.base_url.startsWith("http"));
+    return this.base_url.replace(/^http/, "ws");
+  }
+
+  /** Aborted when the user logs out: whatever is under way then must not reach the next user. */
+  get sessionSignal(): AbortSignal {
+    return this.#session.signal;
+  }
+
+  endSession(): void {
+    this.#session.abort();
+    this.#session = new AbortController();
+  }
+
+  /** Learns where the service is, for whoever connects by other means. */
+  async locate(): Promise<void> {
+    this.base_url = await this.addresses.getService();
+  }
+
+  async http<Answer = unknown>(
+    path: string,
+    { token, tokenType, options = {}, shouldEmitErrorEvents = true }: RequestOptions,
+    parse: (response: CloudResponse) => Answer = parseJson as () => Answer,
+  ): Promise<Answer> {
+    const { signal, ...request } = options;
+    const session = this.sessionSignal;
+    try {
+      await this.locate();
+      const response = await sendRequest({
+        method: "GET",
+        ...request,
+        url: this.generateUrl(path),
+        headers: this.getDefaultHeaders({ token, tokenType }),
+        agent: this.addresses.agentFor(this.base_url),
+        signal: signal ? AbortSignal.any([signal, session]) : session,
+        silenceMs: this.silenceMs,
+      });
+      const { status, statusText } = response;
+      const parsed = attempt(() => (expectsResponseBody(status) ? parse(response) : (undefined as Answer)));
+      if (status < 200 || status > 299) {
+        const event = eventsByStatus[status];
+        if (event && shouldEmitErrorEvents) this.emit(event, path);
+        throw new HttpError({ status, statusText, responseJSON: parsed.ok ? parsed.value : undefined });
+      }
+      if (!parsed.ok) throw parsed.error;
+      return parsed.value;
+    } catch (error) {
+      if (await this.#isSSLVerificationFailed()) throw new SSLVerificationError();
+      if (error instanceof HttpError) throw error;
+      this.addresses.forget();
+      throw HttpError.connectionAborted();
+    }
+  }
+}
+
+function withBody(method: string, body: unknown, { options, ...rest }: RequestOptions): RequestOptions {
+  const text = body === undefined ? undefined : JSON.stringify(body);
+  return { ...rest, options: { ...options, method, body: text } };
+}
+
+export const expectsResponseBody = (status: number) => status !== 204 && status !== 205;
+
+/** Leaves out what has no value. */
+export function withQueryString(path: string, params: Record<string, unknown>): string {
+  const given = Object.entries(params).filter(([, value]) => value !== null && value !== undefined);
+  const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
+  return given.length > 0 ? `${path}?${query}` : path;
+}

@@ -1,0 +1,60 @@
+import { Agent as HttpAgent } from "node:http";
+import type { Agent } from "node:https";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { endpoints } from "#shared/endpoints.ts";
+
+export interface CloudAddressSources {
+  /** Starts the program's own service when it does not run. */
+  startOwnService(): Promise<string>;
+  /** For addresses with TLS, whose certificates must be known. */
+  makeSecureAgent(host: string): Agent;
+}
+
+/** Where the cloud service is now: one that was named, or else the program's own. */
+export class CloudAddresses {
+  readonly #sources: CloudAddressSources;
+  readonly #agents = new Map<string, HttpAgent>();
+  #address: Promise<string> | undefined;
+
+  constructor(sources: CloudAddressSources) {
+    this.#sources = sources;
+  }
+
+  /** Without a closing slash. */
+  getService(): Promise<string> {
+    this.#address ??= this.#find();
+    return this.#address;
+  }
+
+  async getGateway(): Promise<string> {
+    return endpoints.signInGateway || (await this.getService());
+  }
+
+  /** After a lost connection: a service that was started anew has another port. */
+  forget(): void {
+    this.#address = undefined;
+  }
+
+  agentFor(address: string): HttpAgent {
+    const { protocol, hostname } = new URL(address);
+    const key = `${protocol}${hostname}`;
+    const isSecure = protocol === "https:" || protocol === "wss:";
+    const agent =
+      this.#agents.get(key) ??
+      (isSecure ? this.#sources.makeSecureAgent(hostname) : new HttpAgent({ keepAlive: true }));
+    this.#agents.set(key, agent);
+    return agent;
+  }
+
+  async #find(): Promise<string> {
+    try {
+      const named = endpoints.namedCloudService || LocalStorage.getDeprecatedCustomBackendApiUrl();
+      const address = (named || (await this.#sources.startOwnService())).replace(/\/+$/, "");
+      endpoints.cloudService = address;
+      return address;
+    } catch (error) {
+      this.forget();
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,141 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { type TestContext, test } from "node:test";
+import { setTimeout as delay } from "node:timers/promises";
+import { WebSocketServer } from "ws";
+import { HttpError, SSLVerificationError } from "#shared/errors.ts";
+import { LegacyBaseCryptor } from "../encryption/legacy-cryptor.ts";
+import { ApiClient, ApiEventNames, withQueryString } from "./api-client.ts";
+import { GRPCResponseError, NotMigratedError } from "./gateway/gateway-errors.ts";
+import { connectToCloud, startTestCloud, testDevice } from "./test-cloud.ts";
+
+const email = "ada@example.com";
+const password = "correct horse";
+const device = testDevice("laptop");
+
+async function signedUp(t: TestContext) {
+  const service = await startTestCloud(t);
+  const client = connectToCloud(service);
+  await client.gateway.signUp({ email, password });
+  return { service, ...client };
+}
+
+const failureOf = (promise: Promise<unknown>) =>
+  promise.then(
+    () => assert.fail("It has not failed."),
+    (error) => error as HttpError,
+  );
+
+test("whoever proves the password gets a session, and nobody else does", async (t) => {
+  const { service, api, gateway } = await signedUp(t);
+  const taken = await failureOf(gateway.signUp({ email: email.toUpperCase(), password }));
+  assert.deepEqual([taken.status, taken.message], [400, "User already exists."]);
+
+  const { credentials, bulk_account } = await gateway.login({ email, password, device });
+  assert.equal(bulk_account.account.email, email);
+  assert.equal((await failureOf(api.bulkAccount())).status, 401);
+  api.updateApiToken(credentials.token);
+  assert.equal((await api.bulkAccount()).account.is_email_confirmed, false);
+  assert.match((await gateway.getSecurityToken(password, credentials.token)).token, /^[\w-]{40,}$/);
+
+  const statuses: number[] = [];
+  for (let attempt = 0; attempt < 6; attempt++) {
+    statuses.push((await failureOf(gateway.login({ email, password: "wrong", device }))).status);
+  }
+  assert.deepEqual(statuses, [401, 401, 401, 401, 401, 408]);
+  assert.equal((await failureOf(gateway.login({ email, password, device }))).status, 408);
+
+  service.setAccount(email, { schema: "v3" });
+  assert.ok((await failureOf(gateway.login({ email, password, device }))) instanceof NotMigratedError);
+});
+
+test("an account of the older kind signs in with the password's hash", async (t) => {
+  const { service, api } = await signedUp(t);
+  service.setAccount(email, { schema: "v3" });
+  const events: string[] = [];
+  api.on(ApiEventNames.UNAUTHORIZED, () => events.push("unauthorized"));
+  const wrong = await failureOf(api.login({ email, password: LegacyBaseCryptor.generateHash("x"), device }));
+  const right = await api.login({ email, password: LegacyBaseCryptor.generateHash(password), device });
+  assert.deepEqual([wrong.status, right.bulk_account.account.email, events], [401, email, []]);
+});
+
+test("each status reaches whoever answers it for the whole program", async (t) => {
+  const { service, api } = await signedUp(t);
+  const events: string[] = [];
+  for (const name of Object.values(ApiEventNames)) api.on(name, () => events.push(name));
+  service.answerNext("bulkAccount", 403, 490, 500, "lost");
+  const statuses: number[] = [];
+  for (let attempt = 0; attempt < 5; attempt++) statuses.push((await failureOf(api.bulkAccount())).status);
+  assert.deepEqual(statuses, [403, 490, 500, 401, 401]);
+  assert.deepEqual(events, ["FORBIDDEN", "BLOCK_ACCESS", "UNAUTHORIZED", "UNAUTHORIZED"]);
+});
+
+test("a service that is silent, gone or answers rubbish fails like a lost connection", async (t) => {
+  const { service, api, gateway } = await signedUp(t);
+  const impatient = connectToCloud(service, { silenceMs: 100 });
+  service.answerNext("isEnterpriseEmail", "silence");
+  assert.ok(HttpError.networkError(await failureOf(impatient.api.isEnterpriseEmail(email))));
+  service.answerNext("login_v2", "silence");
+  const silent = await failureOf(impatient.gateway.login({ email, password, device }));
+  assert.equal(silent.message, "Connection was closed too soon.");
+
+  let body = "no json";
+  const server = createServer((_, response) => response.end(body)).listen(0, "127.0.0.1");
+  t.after(() => server.close());
+  await once(server, "listening");
+  const rubbish = connectToCloud({ address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` });
+  assert.equal((await failureOf(rubbish.api.bulkAccount())).status, 0);
+  body = `{"account":{"user_id":"7"}}`;
+  assert.equal((await failureOf(rubbish.api.bulkAccount())).status, 0);
+
+  await service.close();
+  assert.equal((await failureOf(api.bulkAccount())).status, 0);
+  assert.equal((await failureOf(gateway.login({ email, password, device }))).name, "SafeToLogError");
+  const unverified = connectToCloud(service, { isSSLVerificationFailedCallback: async () => true });
+  assert.ok((await failureOf(unverified.api.bulkAccount())) instanceof SSLVerificationError);
+  assert.ok(
+    (await failureOf(unverified.gateway.signUp({ email, password }))) instanceof SSLVerificationError,
+  );
+});
+
+test("logging out ends what is under way", async (t) => {
+  const { service, api } = await signedUp(t);
+  service.answerNext("isEnterpriseEmail", "silence");
+  const failure = failureOf(api.isEnterpriseEmail(email));
+  while (service.countWaiting("isEnterpriseEmail") > 0) await delay(5);
+  api.endSession();
+  assert.equal((await failure).status, 0);
+  assert.deepEqual(await api.isEnterpriseEmail(email), { is_enterprise: false });
+});
+
+test("a gateway that does not know the verifier cannot pass for the service", async (t) => {
+  const { service } = await signedUp(t);
+  // It hands on everything but the proof, for which it has to guess.
+  const sockets = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+  t.after(() => sockets.close());
+  sockets.on("connection", (client, request) => {
+    const real = new WebSocket(service.address.replace("http", "ws") + request.url);
+    const opened = once(real as never, "open");
+    client.on("message", (data) => void opened.then(() => real.send(String(data))));
+    real.addEventListener("message", ({ data }) => {
+      const [event, payload] = JSON.parse(data);
+      if (payload.proof) payload.proof = Buffer.alloc(32).toString("base64");
+      client.send(JSON.stringify([event, payload]));
+    });
+  });
+  await once(sockets, "listening");
+  const { gateway } = connectToCloud({
+    address: `http://127.0.0.1:${(sockets.address() as AddressInfo).port}`,
+  });
+  const failure = await failureOf(gateway.login({ email, password, device }));
+  assert.equal(failure.message, "Server proof is invalid");
+  assert.ok(!(failure instanceof GRPCResponseError));
+});
+
+test("queries leave out what has no value", () => {
+  assert.equal(withQueryString("/a/", { page: 2, q: null }), "/a/?page=2");
+  assert.equal(withQueryString("/a/", { q: undefined }), "/a/");
+  assert.equal(ApiClient.prototype.makeAuthorizationHeader("", "device"), "DeviceToken ");
+});

@@ -1,0 +1,138 @@
+import { ApiEndpoints } from "#shared/cloud/api-endpoints.ts";
+import {
+  type AnswerOf,
+  type BodyOf,
+  type Operation,
+  type OperationName,
+  operations,
+} from "#shared/cloud/operations.ts";
+import type { DeviceRecord, PushBody, SyncAnswer } from "#shared/cloud/records.ts";
+import { HttpError } from "#shared/errors.ts";
+import type { KeyServer, PublicTeamKeys, VaultAccess, VaultKeyRecord } from "../encryption/key-server.ts";
+import type { HistoryApi, HistorySyncRequest, HistorySyncResponse } from "../history/history-wire.ts";
+import { SyncWebSocketRunner } from "../sync/sync-web-socket-runner.ts";
+import { ApiClient, withQueryString } from "./api-client.ts";
+
+/** The calls that the cloud service answers. What it sends is checked here, and typed from there on. */
+export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
+  bulkAccount = () => this.#call("bulkAccount");
+  getUserProfile = () => this.#call("getUserProfile");
+  getSettings = () => this.#call("getSettings");
+  updateSettings = (settings: BodyOf<"updateSettings">) => this.#call("updateSettings", settings);
+  setFullName = (name: BodyOf<"setFullName">) => this.#call("setFullName", name);
+
+  isEnterpriseEmail = (email: string) => this.#call("isEnterpriseEmail", { email });
+  checkEmailAvailable = (email: string) => this.#call("checkEmailAvailable", { email });
+  sendEmailCode = (email: string) => this.#call("sendEmailCode", { email });
+  checkEmailCode = (email: string, code: string) => this.#call("checkEmailCode", { email, code });
+  confirmEmail = () => this.#call("confirmEmail");
+  changeEmail = (body: BodyOf<"changeEmail">) => this.#call("changeEmail", body);
+
+  login = (body: BodyOf<"login">) => this.#call("login", body);
+  logout = () => this.#call("logout");
+  getSecurityToken = (password: string) => this.#call("getSecurityToken", { password });
+  deleteAccount = (body: BodyOf<"deleteAccount">) => this.#call("deleteAccount", body);
+
+  registerUserAuthy = (phone: string) => this.#call("registerUserAuthy", { phone });
+  registerUserTotp = () => this.#call("registerUserTotp");
+  enableTwoFactorAuth = (body: BodyOf<"enableTwoFactorAuth">) => this.#call("enableTwoFactorAuth", body);
+  disableTwoFactorAuth = (body: BodyOf<"disableTwoFactorAuth">) => this.#call("disableTwoFactorAuth", body);
+
+  regenerateSpecs = () => this.#call("regenerateSpecs");
+  getSrpSalt = () => this.#call("getSrpSalt");
+  migrateToSRP = (body: BodyOf<"migrateToSRP">) => this.#call("migrateToSRP", body);
+  getKeyPair = () => this.#call("getKeyPair");
+  setKeyPair = (keyset: BodyOf<"setKeyPair">) => this.#call("setKeyPair", keyset);
+  changePassword = (body: BodyOf<"changePassword">) => this.#call("changePassword", body);
+  changePasswordWithSecurityToken = (body: BodyOf<"changePasswordWithSecurityToken">) =>
+    this.#call("changePasswordWithSecurityToken", body);
+  resetPassword = (email: string) => this.#call("resetPassword", { email });
+  sendVerificationCode = () => this.#call("sendVerificationCode");
+  accountRecovery = (body: BodyOf<"accountRecovery">) => this.#call("accountRecovery", body);
+
+  getDevices = () => this.#call("getDevices");
+  updateDevice = (device: DeviceRecord) => this.#call("updateDevice", device);
+  logoutDevice = (id: number) => this.#call("logoutDevice", { id });
+  getStaleEncryptionDevices = () => this.#call("getStaleEncryptionDevices");
+
+  /** Everything, or what has changed since. */
+  getDataSync = (query: BodyOf<"getDataSync">, signal?: AbortSignal) =>
+    this.#call("getDataSync", query, signal);
+  sync = (body: PushBody, signal?: AbortSignal) => this.#call("sync", body, signal);
+  updateLogBookmarks = (body: BodyOf<"updateLogBookmarks">) => this.#call("updateLogBookmarks", body);
+
+  syncHistory(request: HistorySyncRequest): Promise<HistorySyncResponse> {
+    return this.#call("syncHistory", request as unknown as BodyOf<"syncHistory">);
+  }
+
+  /** The same push as `sync`. Sets that came before an error go to `onPartialAnswer`. */
+  async wsSync(
+    body: PushBody,
+    signal: AbortSignal,
+    onPartialAnswer?: (sets: SyncAnswer) => unknown,
+  ): Promise<SyncAnswer> {
+    await this.locate();
+    const { "content-type": _, ...loginPayload } = this.getDefaultHeaders();
+    const agent = this.addresses.agentFor(this.base_url);
+    const session = AbortSignal.any([signal, this.sessionSignal]);
+    const runner = new SyncWebSocketRunner(this.baseWSUrl, loginPayload, session, {
+      agent,
+      silenceMs: this.silenceMs,
+    });
+    try {
+      return check(operations.sync, await runner.run(body, onPartialAnswer));
+    } catch (error) {
+      if (HttpError.ignorableAPIError(error)) this.addresses.forget();
+      throw error;
+    }
+  }
+
+  // The keys of a team. Nobody has one yet, so the service does not know these.
+
+  async getMemberPublicKey(userId: number) {
+    const path = withQueryString(ApiEndpoints.teamPublicKeys, { user_id: userId });
+    return (await this.get(path)) as Awaited<ReturnType<KeyServer["getMemberPublicKey"]>>;
+  }
+
+  async getPublicTeamKeys(): Promise<PublicTeamKeys> {
+    return (await this.get(ApiEndpoints.teamPublicKeys)) as PublicTeamKeys;
+  }
+
+  async getVaultKeys(): Promise<VaultKeyRecord[]> {
+    return (await this.get(ApiEndpoints.vaultEncryptionKey)) as VaultKeyRecord[];
+  }
+
+  async uploadTeamEncryptionKey(key: { encrypted_for: number; encrypted_key: string }) {
+    return (await this.post(ApiEndpoints.vaultEncryptionKey, key)) as VaultKeyRecord;
+  }
+
+  grantAccessToVaults(access: VaultAccess): Promise<unknown> {
+    return this.post(ApiEndpoints.membersVaults, access);
+  }
+
+  updateVault(vaultId: number, body: { vault: object }): Promise<unknown> {
+    return this.put(ApiEndpoints.vault(vaultId), body);
+  }
+
+  async #call<Name extends OperationName>(
+    name: Name,
+    body?: BodyOf<Name>,
+    signal?: AbortSignal,
+  ): Promise<AnswerOf<Name>> {
+    const operation: Operation = operations[name];
+    const { method, path, provesPassword } = operation;
+    const isReading = method === "GET";
+    const answer = await this.http(isReading ? withQueryString(path, Object(body)) : path, {
+      shouldEmitErrorEvents: !provesPassword,
+      options: { method, body: isReading || body === undefined ? undefined : JSON.stringify(body), signal },
+    });
+    return check(operation, answer) as AnswerOf<Name>;
+  }
+}
+
+/** An answer that makes no sense counts as none. */
+function check<Answer>({ answer: schema }: { answer: Operation["answer"] }, answer: unknown): Answer {
+  const checked = schema.safeParse(answer);
+  if (checked.success) return checked.data as Answer;
+  throw HttpError.connectionAborted();
+}
