@@ -1,0 +1,205 @@
+import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { SyncSetName } from "#shared/records/set-names.ts";
+import { vaultKeyOf } from "#shared/records/vault.ts";
+import { attempt } from "#shared/result.ts";
+import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
+import type { Cryptor } from "../encryption/cryptor.ts";
+import type { SyncCryptor } from "../encryption/sync-cryptor.ts";
+import { type SyncedCollectionName, syncedCollectionNames } from "../storage/collections.ts";
+import { getForChangePassword } from "../storage/password-change-record.ts";
+import type { PushRecord } from "../storage/push-record.ts";
+import type { OpenedRecord, ReceivedRecord } from "../storage/received-record.ts";
+import type { Store } from "../storage/store.ts";
+import type { SentRows, SyncCollection } from "../storage/sync-collection.ts";
+import { fixAfterPermissionDowngrade } from "./permission-downgrade.ts";
+import type { SyncOptions } from "./sync-options.ts";
+
+/** What went into a push. Its complete answer, and nothing else, is saved with it. */
+export type SentRecords = ReadonlyMap<SyncedCollectionName, SentRows>;
+
+export interface PendingPush {
+  body: Omit<PushBody, "last_synced">;
+  sent: SentRecords;
+}
+
+interface VaultKeyIds {
+  vaultKeyIds: ReadonlySet<number | null>;
+}
+
+/** Without these, a device cannot log in anywhere; the user decides whether they leave it. */
+const keyCollections: readonly SyncedCollectionName[] = [
+  "telnet_configs",
+  "ssh_configs",
+  "proxies",
+  "identities",
+  "ssh_keys",
+];
+
+/** Turns the stored records into pushes, and answers of the cloud service into stored records. */
+export class SyncApiService {
+  readonly #store: Store;
+
+  constructor(store: Store) {
+    this.#store = store;
+  }
+
+  get #syncable(): SyncCollection[] {
+    return syncedCollectionNames.map((name) => this.#store.collections[name]);
+  }
+
+  /** Nothing when nothing waits to be sent. Raises the failures of all records that cannot be sealed. */
+  buildPushData(options: SyncOptions): PendingPush | undefined {
+    const { collections } = this.#store;
+    const sets: Partial<Record<SyncSetName, PushRecord[]>> = {};
+    const delete_sets: Partial<Record<SyncSetName, number[]>> = {};
+    const sent = new Map<SyncedCollectionName, SentRows>();
+    const errors: CryptoError[] = [];
+    for (const name of syncedCollectionNames) {
+      const collection = collections[name];
+      const push = collection.buildPushData(options, collections);
+      if (CryptoError.is(push)) {
+        errors.push(push);
+        continue;
+      }
+      const { nameOfSetInSync: set } = collection;
+      if (push.updatedEntities.length > 0) sets[set] = push.updatedEntities;
+      if (push.deletedEntities.length > 0) delete_sets[set] = push.deletedEntities;
+      sent.set(name, push.sent);
+    }
+    if (errors.length > 0) throw reported("sync encrypt failed", errors);
+    const isEmpty = Object.keys(sets).length === 0 && Object.keys(delete_sets).length === 0;
+    return isEmpty ? undefined : { body: { ...sets, delete_sets }, sent };
+  }
+
+  /** Saves the whole answer or, when one of its records cannot be opened, nothing. False without an answer. */
+  gotSyncData(
+    answer: SyncAnswer | undefined,
+    cryptor: SyncCryptor,
+    syncKeysAndIdentities: boolean,
+    sent?: SentRecords,
+  ): boolean {
+    if (!answer) return false;
+    const opened = this.#open(answer, cryptor);
+    const deleted = answer.delete_sets ?? answer.deleted_sets ?? {};
+    const { collections, database } = this.#store;
+    database.transaction(() => {
+      this.#removeRelationsOf(deleted);
+      for (const name of syncedCollectionNames) {
+        const collection = collections[name];
+        logger.withEncryptionLogin("sync.save", collection.dbName, () => {
+          const deletedIds = deleted[collection.nameOfSetInSync];
+          const setAnswer = { data: opened.get(name) ?? [], deletedIds, sent: sent?.get(name) };
+          collection.saveSyncData(setAnswer, collections, syncKeysAndIdentities);
+        });
+      }
+    });
+    return true;
+  }
+
+  markAllSyncableCollectionsAsUpdateFailed(vaults: VaultKeyIds): void {
+    this.#markAsUpdateFailed(this.#syncable, vaults);
+  }
+
+  markSyncKeyCollectionsAsUpdateFailed(vaults: VaultKeyIds): void {
+    logger.info("SyncApiDataManager: marking sync-key entities as update-failed");
+    const collections = keyCollections.map((name) => this.#store.collections[name]);
+    this.#markAsUpdateFailed(collections, vaults);
+  }
+
+  hasSyncableEntities(): boolean {
+    return this.#syncable.some(({ length }) => length > 0);
+  }
+
+  hasUnsyncedEntities(): boolean {
+    return this.#syncable.some((collection) => collection.hasUnsyncedEntities());
+  }
+
+  /** Forgets deletions of which the server has never to know. */
+  removeUnsyncedDeleteFailedData(): void {
+    const outcome = attempt(() => {
+      for (const collection of this.#syncable) collection.removeUnsyncedDeleteFailedData();
+    });
+    if (!outcome.ok) logger.exception("Cannot remove unsynced deleted data", outcome.error);
+  }
+
+  tryFixCollectionsAfterPermissionDowngrade({ vaultRoles }: Pick<SyncOptions, "vaultRoles">): void {
+    fixAfterPermissionDowngrade(this.#store, vaultRoles);
+  }
+
+  clearSyncable(): void {
+    this.#store.database.transaction(() => {
+      for (const collection of this.#syncable) collection.clearData();
+    });
+  }
+
+  /** Every personal record, sealed with the keys of a new password. */
+  getReEncryptedData(cryptor: Cryptor, syncKeysAndIdentities: boolean): PushRecord[] {
+    const { collections } = this.#store;
+    return this.#syncable
+      .filter(({ useInResetPassword }) => useInResetPassword)
+      .flatMap((collection) =>
+        logger.withEncryptionLogin("change password", collection.dbName, () =>
+          collection.models
+            .filter(
+              ({ attributes }) =>
+                vaultKeyOf(attributes) === null &&
+                collection.shouldSyncRaw(attributes, { syncKeysAndIdentities }),
+            )
+            .map((model) => getForChangePassword(model, cryptor, collections))
+            .toArray(),
+        ),
+      );
+  }
+
+  #markAsUpdateFailed(collections: readonly SyncCollection[], vaults: VaultKeyIds): void {
+    this.#store.database.transaction(() => {
+      for (const collection of collections) collection.markAsUpdateFailed(vaults);
+    });
+  }
+
+  #open(answer: SyncAnswer, cryptor: SyncCryptor): Map<SyncedCollectionName, OpenedRecord[]> {
+    const errors: CryptoError[] = [];
+    const opened = new Map<SyncedCollectionName, OpenedRecord[]>();
+    for (const name of syncedCollectionNames) {
+      const collection = this.#store.collections[name];
+      const records: OpenedRecord[] = [];
+      opened.set(name, records);
+      logger.withEncryptionLogin("sync.decrypt", collection.dbName, () => {
+        for (const received of answer[collection.nameOfSetInSync] ?? []) {
+          const record = collection.decryptDataFromBackend(received as ReceivedRecord, cryptor);
+          if (CryptoError.is(record)) errors.push(record);
+          else records.push(record);
+        }
+      });
+    }
+    if (errors.length > 0) throw reported("sync decrypt failed", errors);
+    return opened;
+  }
+
+  /** What only this device keeps of records has to be looked up before they are gone. */
+  #removeRelationsOf(deleted: NonNullable<SyncAnswer["delete_sets"]>): void {
+    const store = this.#store;
+    const { hostLatestActivitiesRepository: activities } = store;
+    const find = (set: "host_set" | "identity_set" | "group_set", name: SyncedCollectionName) =>
+      (deleted[set] ?? []).flatMap((id) => store.collections[name].findByRemoteId(id)?.attributes ?? []);
+
+    const hosts = find(SyncSetName.HOSTS, "hosts");
+    if (hosts.length > 0) {
+      activities.deleteAllBasedOn("host", ...hosts);
+      void store.historyRepository.deleteHostInteractions(hosts.map(({ id }) => id!));
+      store.workspaceTemplatesRepository.deleteHostsFromWorkspaceTemplates(
+        hosts.map(({ local_id }) => local_id),
+      );
+    }
+    activities.unsetDependencyBasedOn("latest_used_identity", ...find(SyncSetName.IDENTITIES, "identities"));
+    for (const group of find(SyncSetName.GROUPS, "groups"))
+      store.cloudConfigRepository.cleanAllForGroup(group);
+  }
+}
+
+function reported(message: string, errors: readonly CryptoError[]): AggregatedCryptoError {
+  const error = new AggregatedCryptoError(errors);
+  logger.exception(message, error, { extra: { errorContext: error.errorContext } });
+  return error;
+}
