@@ -13,11 +13,14 @@ interface TargetInfo {
   openerId?: string;
 }
 
-/** How a page's process ended, in the browser's words. */
+/** How a page's process ended: "clean-exit", "abnormal-exit", "killed", "crashed" and the like. */
 export interface PageCrash {
   reason: string;
   exitCode: number;
 }
+
+/** Where the browser has other words for it. */
+const reasons: Record<string, string> = { normal: "clean-exit", abnormal: "abnormal-exit" };
 
 const CLOSE_PATIENCE_MS = 3000;
 const OPENER_PATIENCE_MS = 1000;
@@ -101,12 +104,13 @@ export class Browser extends EventEmitter<{
       this.#notice(targetInfo),
     );
     this.#pipe.on("Target.targetDestroyed", ({ targetId }: { targetId: string }) => {
+      this.#adopted.delete(targetId);
       if (this.#pages.delete(targetId)) this.emit("pageClosed", targetId);
     });
     this.#pipe.on(
       "Target.targetCrashed",
       ({ targetId, status, errorCode }: { targetId: string; status: string; errorCode: number }) =>
-        this.emit("pageCrashed", targetId, { reason: status, exitCode: errorCode }),
+        this.emit("pageCrashed", targetId, { reason: reasons[status] ?? status, exitCode: errorCode }),
     );
     this.#pipe.send("Target.setDiscoverTargets", { discover: true }).catch(() => {});
   }
@@ -204,6 +208,7 @@ export class Browser extends EventEmitter<{
         targetId,
         flatten: true,
       });
+      if (!this.#adopted.has(targetId)) throw new BrowserGoneError("The window was closed at once.");
       const page = new BrowserPage(this.#pipe, targetId, sessionId);
       this.#pages.set(targetId, page);
       awaited.resolve(page);
