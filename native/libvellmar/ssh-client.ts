@@ -8,6 +8,8 @@ import {
   type ServerHostKeyAlgorithm,
   type SFTPWrapper,
 } from "ssh2";
+import type { IpVersion } from "#shared/records/host.ts";
+import { addressFamilies } from "./address-families.ts";
 import {
   checkHostKey,
   describeHostKey,
@@ -40,7 +42,7 @@ export interface SshClientOptions extends LoginOptions {
   host: string;
   port: number;
   username: string;
-  addressType: "AUTO" | "IPv4" | "IPv6";
+  addressType: IpVersion;
   proxy?: Proxy;
   /** In seconds; 0 is off. */
   keepaliveInterval: number;
@@ -90,7 +92,6 @@ const SILENCE_LIMIT = 30_000;
 const MAX_COMMAND_OUTPUT = 128 * 1024 * 1024;
 /** A server that does not hang up either gets no more time than this. */
 const HANG_UP_LIMIT = 1000;
-const families = { AUTO: 0, IPv4: 4, IPv6: 6 };
 
 /** One login on one server, and all that runs over it. */
 export class SshClient {
@@ -128,7 +129,7 @@ export class SshClient {
     this.#socket = connect({
       host: proxy?.host ?? host,
       port: Number(proxy?.port ?? port),
-      family: families[addressType],
+      family: addressFamilies[addressType],
       // Without it every keystroke waits for the answer to the one before it.
       noDelay: true,
     })

@@ -2,6 +2,7 @@ import { connect, type Socket } from "node:net";
 import type { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import type { PtyOptions } from "#shared/connecting/service-provider.ts";
 import type { IpVersion } from "#shared/records/host.ts";
+import { addressFamilies } from "./address-families.ts";
 import { type SshError, toSshError } from "./ssh-error.ts";
 
 export interface TelnetOptions {
@@ -71,7 +72,7 @@ export class TelnetClient {
     this.#password = options.password;
     const { host, port, addressType, logger } = options;
     logger.user(`Starting a new connection to: "${host}" port "${port}"`);
-    const family = { AUTO: 0, IPv4: 4, IPv6: 6 }[addressType];
+    const family = addressFamilies[addressType];
     this.#socket = connect({ host, port, family, noDelay: true, keepAlive: true });
 
     const limit = setTimeout(() => this.#socket.destroy(new Error("Connection timed out")), CONNECT_LIMIT_MS);

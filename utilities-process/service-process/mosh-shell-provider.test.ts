@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import type { PortForwardingHandle } from "#shared/connecting/service-provider.ts";
 import { processEnd } from "#testing/process-end.ts";
 import { startServiceHost } from "#testing/service-host.ts";
 import { testConnection } from "#testing/ssh-connection.ts";
@@ -27,6 +28,24 @@ test("Mosh starts its server by itself, takes part in the SSH login and leaves n
   await shell.done;
   assert.deepEqual(ends, ["disconnected"]);
   await processEnd(server);
+});
+
+test("a Mosh session goes straight to its host, also where the login took a proxy", async (t) => {
+  const { host } = await startHost(t);
+  const { client } = await (await startServiceHost(t)).connect();
+  const proxyPort = new Promise<number>((resolve) => {
+    const onStarted = (forwarding: PortForwardingHandle) => resolve(forwarding.getBindPort());
+    const rule = { type: "dynamic", port: 0, bindAddress: "127.0.0.2" } as const;
+    void client.portForwarding(testConnection(t, host).connection, rule, { onStarted, onStopped() {} });
+  });
+  const proxy = { hostname: "127.0.0.2", port: await proxyPort, type: "socks" };
+  const proxied = { ...host, ssh_config: { ...host.ssh_config, proxy } } as never;
+  const { connection, ends } = testConnection(t, proxied, {}, { protocol: "mosh" });
+  const shell = await openShell(client, connection);
+  shell.sendData("echo $((6 * 7)); exit\r");
+  await shell.waitFor("42");
+  await shell.done;
+  assert.deepEqual(ends, ["disconnected"]);
 });
 
 test("a Mosh session that is cancelled ends its server, too", async (t) => {

@@ -1,3 +1,6 @@
+import { lookup } from "node:dns/promises";
+import { addressFamilies } from "#native/libvellmar/address-families.ts";
+import { toSshError } from "#native/libvellmar/ssh-error.ts";
 import { isMoshInstalled, MoshClient } from "#native/mosh/mosh-client.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
@@ -44,11 +47,12 @@ export class MoshShellProvider {
       const server = await startServer(login, connection);
       if (!server) return;
       if (signal.aborted) throw new ConnectionAborted();
-      await this.#run({ ...server, address: login.address }, connection, ptyOptions, callbacks);
+      const address = await findAddress(login, connection);
+      await this.#run({ ...server, address }, connection, ptyOptions, callbacks);
     } catch (error) {
       if (loginDelegate.hasFailed) return;
       if (error instanceof ConnectionAborted) delegate.onDisconnect(FORCED_TO_CLOSE_BY_USER);
-      else delegate.onError({ message: (error as Error).message, title });
+      else delegate.onError({ message: toSshError(error).message, title });
     } finally {
       login?.release();
     }
@@ -108,6 +112,13 @@ export class MoshShellProvider {
       status === 0 || isClosed ? undefined : new Error(`The Mosh client has ended with status ${status}`);
     await finishShell({ connection, output, callbacks, failure });
   }
+}
+
+/** The host's own address: a login may have gone through a proxy, which does not carry Mosh. */
+async function findAddress(login: SshLogin, { host }: Connection): Promise<string> {
+  if (!host.getMergedSshConfig().proxy) return login.address;
+  const { address } = await lookup(host.address.trim(), { family: addressFamilies[host.ip_version] });
+  return address;
 }
 
 /** Reports a failure itself and then gives nothing. */
