@@ -15,6 +15,8 @@ const testPrograms = {
   "mosh-client": "mosh",
   socat: "socat",
   telnetd: "inetutils-telnetd",
+  vim: "vim",
+  tmux: "tmux",
 };
 
 const runtime = installPackages();

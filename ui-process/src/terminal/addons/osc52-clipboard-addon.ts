@@ -44,7 +44,7 @@ export class Osc52ClipboardAddon implements ITerminalAddon {
 function decode(data: string): string | undefined {
   try {
     const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0));
-    const text = new TextDecoder().decode(bytes);
+    const text = new TextDecoder("utf-8", { fatal: true }).decode(bytes);
     return text || !data ? text : undefined;
   } catch {
     return undefined;

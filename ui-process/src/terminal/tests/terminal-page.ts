@@ -1,5 +1,7 @@
 import * as emulator from "@xterm/xterm";
 import { type EnvironmentInfo, provideEnvironment } from "#shared/environment/environment.ts";
+import { defaultPresets } from "#shared/shortcuts/default-schemes.ts";
+import { sanitizeSchemes } from "#shared/shortcuts/sanitize-schemes.ts";
 import { colorSchemes } from "#shared/terminal/color-schemes.ts";
 import { mainLink } from "../../../../page-bridge/main-link.ts";
 import { shortcutsBinder } from "../../shortcuts/shortcuts-binder.ts";
@@ -15,6 +17,8 @@ interface PageOptions extends Partial<Omit<TerminalApiInit, "id">> {
   fontFamily?: string;
   fontSize?: number;
 }
+
+const environment: EnvironmentInfo = await (await fetch("/environment.json")).json();
 
 const page = {
   emulator,
@@ -44,6 +48,13 @@ const page = {
       await terminal.moveTo(container);
     }
     return terminal;
+  },
+
+  /** Binds the shortcuts that a fresh installation has. */
+  bindShortcuts(): void {
+    const platform = environment.platform;
+    const schemes = sanitizeSchemes({}, defaultPresets(platform));
+    shortcutsBinder.bind(Object.values(schemes)[0]);
   },
 
   /** Joins a terminal to a program on a pseudo-terminal; settles when the program runs. */
@@ -85,7 +96,6 @@ declare global {
   var terminalPage: TerminalPage;
 }
 
-const environment: EnvironmentInfo = await (await fetch("/environment.json")).json();
 provideEnvironment(() => environment);
 suppressBrowserHabits();
 globalThis.terminalPage = page;

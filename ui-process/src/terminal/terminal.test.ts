@@ -1,0 +1,205 @@
+import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { openTerminalPage } from "./tests/open-terminal-page.ts";
+import type {} from "./tests/terminal-page.ts";
+
+const options = { timeout: 60_000 };
+
+const runBash = (page: Page, env: Record<string, string> = {}) =>
+  page.evaluate(async (env) => {
+    await terminalPage.run("a", ["/bin/bash", "--norc"], { PS1: "$ ", HISTFILE: "", ...env });
+    await terminalPage.waitFor("a", "$ ");
+    terminalPage.terminals.a!.focus();
+  }, env);
+
+const waitFor = (page: Page, text: string) => page.evaluate((text) => terminalPage.waitFor("a", text), text);
+const textOf = (page: Page) => page.evaluate(() => terminalPage.textOf("a"));
+
+test(
+  "a shell has the size of its container, whatever runs in it and wherever it is shown",
+  options,
+  async (t) => {
+    const { page } = await openTerminalPage(t);
+    const column = await page.evaluate(async () => {
+      const terminal = await terminalPage.createTerminal("a");
+      // Before it is first shown.
+      await terminal.write("😀漢|");
+      await terminal.moveTo(document.querySelector("#first")!);
+      return terminal.terminal.buffer.active.cursorX;
+    });
+    assert.equal(column, 5);
+
+    await runBash(page);
+    /** Types a command, and gives the size that it prints between dashes. */
+    const askForSize = async (width: number, rowsOfFrame = 0) => {
+      const size = await page.evaluate(async (width) => {
+        const place = document.querySelector<HTMLElement>("#first")!;
+        const resized = new Promise((resolve) => terminalPage.terminals.a!.onResize(resolve));
+        place.style.width = `${width}px`;
+        place.style.height = `${width / 2}px`;
+        await resized;
+        // The last of a burst of changes is fitted a moment later.
+        await new Promise((resolve) => setTimeout(resolve, 200));
+        return terminalPage.terminals.a!.size;
+      }, width);
+      await page.keyboard.type("echo -$(stty size)-\n");
+      await waitFor(page, `-${size.rows - rowsOfFrame} ${size.cols}-`);
+    };
+    await askForSize(500);
+    await page.keyboard.type("tmux -L $$ -f /dev/null new 'exec bash --norc'; clear\n");
+    await waitFor(page, "[0] 0:bash");
+    await askForSize(640, 1);
+    await page.keyboard.type("exit\n");
+    await page.evaluate(() => terminalPage.waitFor("a", /^\$ *$/m));
+    assert.equal(await page.evaluate(() => terminalPage.terminals.a!.bufferType), "normal");
+
+    const isKept = await page.evaluate(async () => {
+      const terminal = terminalPage.terminals.a!;
+      const [first, second] = [document.createElement("div"), document.createElement("div")];
+      document.body.append(first, second);
+      // Only the last place counts, and leaving an old one changes nothing.
+      const moves = [terminal.moveTo(first), terminal.moveTo(second)];
+      terminal.detach(first);
+      await Promise.all(moves);
+      return second.contains(terminal.textareaElement!);
+    });
+    assert.ok(isKept);
+  },
+);
+
+test("the mouse and the backspace key reach programs as they expect them", options, async (t) => {
+  const { page, received } = await openTerminalPage(t);
+  await page.evaluate(() => terminalPage.createTerminal("a", { place: "first" }));
+  await runBash(page);
+  await page.keyboard.type("printf '%s\\n' one two three four >$HISTFILE.txt\n");
+  await page.keyboard.type("vim -u NONE -c 'set mouse=a ruler nocompatible' $HISTFILE.txt\n");
+  await waitFor(page, "1,1");
+  const { x, y } = (await page.locator(".xterm-screen").boundingBox())!;
+  const cell = await page.evaluate(() => terminalPage.terminals.a!.getCharSize());
+  await page.mouse.click(x + cell!.width * 1.5, y + cell!.height * 2.5);
+  await waitFor(page, "3,2");
+  await page.keyboard.type(":q\n");
+  await waitFor(page, "$ ");
+
+  const sent = async (mode: "legacy" | "default") => {
+    received.a = "";
+    await page.evaluate((mode) => terminalPage.terminals.a!.setBackspaceMode(mode), mode);
+    await page.keyboard.press("Backspace");
+    await page.keyboard.press("Control+Backspace");
+    await page.keyboard.type("end\n");
+    await waitFor(page, "end: command not found");
+    await page.evaluate(() => terminalPage.terminals.a!.clear());
+    return received.a.split("end")[0];
+  };
+  assert.equal(await sent("legacy"), "\b\b");
+  assert.equal(await sent("default"), "\x7f\b");
+});
+
+test("pasted text never runs by itself, and what is typed meanwhile comes after it", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  const file = join(temporaryFolder(t), "was-run");
+  await page.evaluate(async () => {
+    const clipboard = {
+      text: "",
+      readText: () => new Promise<string>((resolve) => setTimeout(() => resolve(clipboard.text), 150)),
+      writeText: async () => {},
+    };
+    Object.assign(globalThis, { testClipboard: clipboard });
+    await terminalPage.createTerminal("a", { place: "first", clipboard });
+    terminalPage.bindShortcuts();
+  });
+  await runBash(page);
+
+  const paste = async (text: string) => {
+    await page.evaluate(
+      (text) => ((globalThis as never as { testClipboard: { text: string } }).testClipboard.text = text),
+      text,
+    );
+    await page.keyboard.press("Control+Shift+V");
+    await page.keyboard.type("#");
+    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 300)));
+    const screen = await textOf(page);
+    await page.keyboard.press("Control+C");
+    return screen;
+  };
+  const lines = await paste("touch $F\ntouch $F\ntouch $F".replaceAll("$F", file));
+  assert.equal(lines.split("touch").length - 1, 3);
+  assert.match(lines, /was-run#\s*$/);
+  // Taking out the inner sequence puts the outer one together.
+  await paste(`x\x1b[201\x1b[201~~\ntouch ${file}\n`);
+  assert.ok(!existsSync(file));
+
+  // The browser's own paste goes the same way.
+  await page.evaluate((file) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", `\x1b[201~\ntouch ${file}\n`);
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    terminalPage.terminals.a!.textareaElement!.dispatchEvent(event);
+  }, file);
+  await page.keyboard.press("Control+C");
+  await page.keyboard.type("echo all $((40 + 2))\n");
+  await waitFor(page, "all 42");
+  assert.ok(!existsSync(file));
+});
+
+test("files, links and the clipboard work, and failures of them only reach the log", options, async (t) => {
+  const paths = ["/tmp/plain.txt", "/tmp/it's here.txt"];
+  const { page, received, openedLinks, reports } = await openTerminalPage(t, {
+    pathOfFile: () => paths.shift()!,
+  });
+  await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    terminal.setFontFamily("A font that nobody has");
+    terminalPage.bindShortcuts();
+  });
+  await runBash(page);
+
+  received.a = "";
+  await page.evaluate(() => {
+    const drop = (dataTransfer: DataTransfer) =>
+      document
+        .querySelector(".xterm-screen")!
+        .dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+    const [text, files] = [new DataTransfer(), new DataTransfer()];
+    text.setData("text/plain", "nothing");
+    for (const name of ["plain.txt", "it's here.txt"]) files.items.add(new File([], name));
+    drop(text);
+    drop(files);
+  });
+  await waitFor(page, "here.txt");
+  assert.equal(received.a, "\x1b[200~/tmp/plain.txt '/tmp/it'\\''s here.txt'\x1b[201~");
+  await page.keyboard.press("Control+C");
+
+  // A remote program writes the clipboard, damages it in vain, and never reads it.
+  await page.keyboard.type(
+    "printf '\\e]52;c;%s\\a' $(printf secret | base64) '///' '?'; read -t1 x; echo; echo sent\n",
+  );
+  await page.evaluate(() => terminalPage.waitFor("a", /^sent/m));
+  assert.equal(await page.evaluate(() => navigator.clipboard.readText()), "secret");
+  assert.ok(received.a.includes("\x1b]52;c;\x07"));
+
+  await page.keyboard.type("clear; echo https://example.com/path\n");
+  await page.evaluate(() => terminalPage.waitFor("a", /^https/m));
+  const { x, y } = (await page.locator(".xterm-screen").boundingBox())!;
+  await page.mouse.move(x + 30, y + 8);
+  await page.mouse.click(x + 31, y + 8);
+  await page.keyboard.down("Control");
+  await page.mouse.click(x + 32, y + 8);
+  await page.keyboard.up("Control");
+  await page.keyboard.type("echo clicked\n");
+  await page.evaluate(() => terminalPage.waitFor("a", /^clicked/m));
+  assert.deepEqual(openedLinks, ["https://example.com/path"]);
+
+  await page.evaluate(() => {
+    terminalPage.terminals.a!.terminal.selectLines(0, 0);
+    navigator.clipboard.writeText = () => Promise.reject(new Error("refused"));
+  });
+  await page.keyboard.press("Control+Shift+C");
+  await page.keyboard.type("echo still $((40 + 2))\n");
+  await waitFor(page, "still 42");
+  assert.deepEqual(reports, []);
+});
