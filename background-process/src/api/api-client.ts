@@ -145,13 +145,14 @@ export class ApiClient extends EventEmitter<ApiEvents> {
   ): Promise<Answer> {
     const { signal, ...request } = options;
     const session = this.sessionSignal;
+    const usedToken = token ?? this.api_token;
     try {
       await this.locate();
       const response = await sendRequest({
         method: "GET",
         ...request,
         url: this.generateUrl(path),
-        headers: this.getDefaultHeaders({ token, tokenType }),
+        headers: this.getDefaultHeaders({ token: usedToken, tokenType }),
         agent: this.addresses.agentFor(this.base_url),
         signal: signal ? AbortSignal.any([signal, session]) : session,
         silenceMs: this.silenceMs,
@@ -160,7 +161,8 @@ export class ApiClient extends EventEmitter<ApiEvents> {
       const parsed = attempt(() => (expectsResponseBody(status) ? parse(response) : (undefined as Answer)));
       if (status < 200 || status > 299) {
         const event = eventsByStatus[status];
-        if (event && shouldEmitErrorEvents) this.emit(event, path);
+        // What an ended session is told says nothing about the one that has followed it.
+        if (event && shouldEmitErrorEvents && usedToken === this.api_token) this.emit(event, path);
         throw new HttpError({ status, statusText, responseJSON: parsed.ok ? parsed.value : undefined });
       }
       if (!parsed.ok) throw parsed.error;

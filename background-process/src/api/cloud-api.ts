@@ -29,7 +29,9 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
   changeEmail = (body: BodyOf<"changeEmail">) => this.#call("changeEmail", body);
 
   login = (body: BodyOf<"login">) => this.#call("login", body);
-  logout = () => this.#call("logout");
+  /** With the token of the session that ends: the client may have another by then. */
+  logout = (token: string) =>
+    this.delete(ApiEndpoints.deviceLogout, undefined, { token, shouldEmitErrorEvents: false });
   getSecurityToken = (password: string) => this.#call("getSecurityToken", { password });
   deleteAccount = (body: BodyOf<"deleteAccount">) => this.#call("deleteAccount", body);
 

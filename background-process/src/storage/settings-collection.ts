@@ -20,6 +20,7 @@ interface UserRecord extends Fields {
   teamInfo?: TeamInfo;
   is_team?: boolean;
   is_owner?: boolean;
+  two_factor_auth?: boolean;
   secure_data?: LegacyCredentials | null;
 }
 
@@ -98,6 +99,16 @@ export class SettingsCollection {
 
   getDeprecatedUser(): UserRecord | undefined {
     return this.#records.user;
+  }
+
+  /** What the service has last said of the account. */
+  async setAccountFacts(
+    facts: Pick<
+      UserRecord,
+      "two_factor_auth" | "authorizedFeatures" | "teamPermissions" | "is_team" | "is_owner"
+    >,
+  ): Promise<void> {
+    this.#save("user", facts);
   }
 
   getDeprecatedUserStr(): string | undefined {

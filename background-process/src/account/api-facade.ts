@@ -1,0 +1,302 @@
+import { EventEmitter } from "node:events";
+import { setUserDevices, signedIn, type UserProfile } from "#shared/actions/account.ts";
+import type { Action } from "#shared/actions/create-action.ts";
+import { ApiEndpoints } from "#shared/cloud/api-endpoints.ts";
+import type { AccountRecord, SignInAnswer } from "#shared/cloud/records.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { attempt, attemptAsync, err, type Result } from "#shared/result.ts";
+import { setVaultsSupported, sync } from "#shared/state/sync.ts";
+import { diffTeamMembers, type TeamMember } from "#shared/state/team-members.ts";
+import { ApiEventNames } from "../api/api-client.ts";
+import type { CloudApi } from "../api/cloud-api.ts";
+import type { GRPCApi } from "../api/gateway/grpc-api.ts";
+import { SrpHandshake } from "../api/gateway/srp-handshake.ts";
+import { CredentialsStorage } from "../encryption/credentials-storage.ts";
+import { KeyManager } from "../encryption/key-manager.ts";
+import type { EncryptionSchema } from "../encryption/sync-cryptor.ts";
+import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
+import type { SettingsCollection, UserSettings } from "../storage/settings-collection.ts";
+import { Store } from "../storage/store.ts";
+import type { StoreParts } from "../storage/store-parts.ts";
+import { SyncApiService } from "../sync/sync-api-service.ts";
+import { SyncService } from "../sync/sync-service.ts";
+import { type AfterLogin, AuthService } from "./auth-service.ts";
+import { LocalData } from "./local-data.ts";
+import { PasswordChanges } from "./password-changes.ts";
+import { type SecurityToken, SecurityTokenCache } from "./security-token-cache.ts";
+import { userProfileFromSettings } from "./user-profile.ts";
+
+export interface ApiFacadeParts {
+  api: CloudApi;
+  gRPCApi: GRPCApi;
+  settings: SettingsCollection;
+  storeParts: Omit<StoreParts<SyncApiService>, "makeSyncApiService">;
+  sessionLogsPath: string;
+  dispatch(action: Action): unknown;
+}
+
+type FacadeEvents = Record<"BLOCK_ACCESS" | "UNAUTHORIZED_401" | "FORBIDDEN_403", []>;
+
+interface RestoredUser {
+  isRestored: boolean;
+  /** Without an account, the program is as free to use as with one. */
+  isFreeUser: boolean;
+}
+
+/** How long a log-out waits for the service, which is told if it can be. */
+const FAREWELL_MS = 3000;
+
+/** Everything that the background process has for the account and its data, built once. */
+export class ApiFacade extends EventEmitter<FacadeEvents> {
+  readonly api: CloudApi;
+  readonly gRPCApi: GRPCApi;
+  readonly settings: SettingsCollection;
+  readonly credentialsStorage = new CredentialsStorage();
+  readonly syncKeyManager: KeyManager;
+  readonly store: Store<SyncApiService>;
+  readonly synchronization: SyncService;
+  readonly auth: AuthService;
+  readonly securityTokenCache: SecurityTokenCache;
+  readonly localData: LocalData;
+  readonly passwordChanges: PasswordChanges;
+  readonly dispatch: ApiFacadeParts["dispatch"];
+  /** Syncs wait for it: records must not be sealed with keys that are being replaced. */
+  #accountChange: Promise<unknown> = Promise.resolve();
+  #historySync: Promise<unknown> = Promise.resolve();
+
+  constructor({ api, gRPCApi, settings, storeParts, sessionLogsPath, dispatch }: ApiFacadeParts) {
+    super();
+    this.api = api;
+    this.gRPCApi = gRPCApi;
+    this.settings = settings;
+    this.dispatch = dispatch;
+    const { credentialsStorage } = this;
+    this.syncKeyManager = new KeyManager(api, credentialsStorage, dispatch);
+    const makeSyncApiService = (store: Store<SyncApiService>) => new SyncApiService(store as Store);
+    this.store = new Store({ ...storeParts, makeSyncApiService }, new SessionLogCleaner(sessionLogsPath));
+    this.synchronization = new SyncService(api, settings, this.store, this.syncKeyManager);
+    const keyManager = this.syncKeyManager;
+    this.auth = new AuthService({ api, gRPCApi, settings, credentialsStorage, keyManager, dispatch });
+    this.securityTokenCache = new SecurityTokenCache({
+      retrieveToken: (password) => this.getSecurityToken(password),
+      getSessionKey: () => api.api_token,
+    });
+    this.localData = new LocalData(this.store as Store, settings, credentialsStorage);
+    this.passwordChanges = new PasswordChanges(this);
+
+    api.on(ApiEventNames.UNAUTHORIZED, () => this.auth.authorized && this.emit("UNAUTHORIZED_401"));
+    // The refresh that a 403 asks for would ask for itself without end.
+    api.on(
+      ApiEventNames.FORBIDDEN,
+      (path) => path !== ApiEndpoints.bulkAccount && this.emit("FORBIDDEN_403"),
+    );
+    api.on(ApiEventNames.BLOCK_ACCESS, () => this.emit("BLOCK_ACCESS"));
+  }
+
+  /** Opens the stored records. Fails while the key of this device cannot be had. */
+  async init({ isProgramStart }: { isProgramStart: boolean }): Promise<void> {
+    await this.localData.open();
+    if (isProgramStart) await this.store.historyRepository.deactivateAllHistoryElements();
+    this.store.syncApiService.removeUnsyncedDeleteFailedData();
+    if (this.settings.getDeprecatedUserTeamStatus().isTeam === false) {
+      logger.info("ApiFacade: User is not a team member, removing shared local data");
+      await this.store.removeSharedLocalData();
+    }
+  }
+
+  isLoggedOut(): boolean {
+    return !this.auth.authorized;
+  }
+
+  async tryToRestoreUser(userId: number | undefined): Promise<RestoredUser> {
+    logger.info("ApiFacade: Restoring the user");
+    if (!this.settings.getDeprecatedUserStr()) {
+      logger.info("ApiFacade: Restored a free user");
+      return { isRestored: true, isFreeUser: true };
+    }
+    const status = this.credentialsStorage.passwordRememberStatus();
+    if (status === "not-remembered") {
+      logger.info("User is not remembered, skip restoring");
+      return { isRestored: false, isFreeUser: false };
+    }
+    this.auth.updateApiCredentials(this.credentialsStorage.getApiKey());
+    if (status === "remembered-without-sharing" && userId) {
+      logger.info("Restored a remembered user with disabled sharing");
+      this.dispatch(setVaultsSupported(await this.synchronization.areVaultsSupported(userId)));
+    } else {
+      logger.info("Restored a remembered user");
+    }
+    return { isRestored: true, isFreeUser: false };
+  }
+
+  async afterLogin(login: AfterLogin & { shouldSkipSyncAfterSignIn?: boolean }): Promise<void> {
+    try {
+      await this.#forgetOtherUser(login.response);
+      const { user } = await this.auth.afterLogin(login);
+      this.signedIn(user, login.shouldSkipSyncAfterSignIn);
+      this.dispatch(setVaultsSupported(await this.synchronization.areVaultsSupported(user.account.user_id)));
+      logger.info("Signed in a logged in user");
+    } catch (error) {
+      logger.info("User has failed to login");
+      this.auth.resetApiCredentials();
+      this.dispatch(userProfileFromSettings(this.settings));
+      throw error;
+    }
+  }
+
+  /** Lets the program know, and waits for none of what follows. */
+  signedIn(_profile: AccountRecord, shouldSkipSync = false): void {
+    this.dispatch(signedIn(undefined));
+    void this.api.getDevices().then(
+      (devices) => this.dispatch(setUserDevices(devices)),
+      () => {},
+    );
+    if (!shouldSkipSync) this.dispatch(sync.request("does-not-block-ui"));
+  }
+
+  /** Leaves nothing of the account on this device, and lets nothing that is under way bring any of it back. */
+  async logout(): Promise<void> {
+    const { api_token: token } = this.api;
+    this.api.endSession();
+    this.securityTokenCache.clearSessionState();
+    const farewell = this.auth.authorized ? attemptAsync(() => this.api.logout(token)) : undefined;
+    await this.#clearData();
+    await this.auth.logout();
+    await Promise.race([farewell, new Promise((resolve) => setTimeout(resolve, FAREWELL_MS).unref())]);
+  }
+
+  async getSecurityToken(password: string): Promise<SecurityToken> {
+    return this.auth.getSecurityToken(password, this.#encryptionSchema);
+  }
+
+  /** By what the service will check a new password. */
+  async getSrpSpecs(password: string): Promise<{ srp_salt: string; verifier: string }> {
+    const { identifier, salt } = await this.api.getSrpSalt();
+    const { verifier } = await new SrpHandshake().generateVerifier({ identifier, salt, password });
+    return { srp_salt: salt, verifier };
+  }
+
+  /** Gives the settings that have changed for all devices. */
+  async sync(profile: UserProfile, changes?: Partial<UserSettings>) {
+    await this.#accountChange;
+    return this.synchronization.sync(profile, changes);
+  }
+
+  /** Sends every record again. */
+  async syncAllData(profile: UserProfile, changes?: Partial<UserSettings>) {
+    await this.#accountChange;
+    const userId = profile.account.user_id;
+    if (this.isLoggedOut() || !userId) return undefined;
+    const vaultKeyIds = await this.getAccessibleVaultKeyIds(profile);
+    if (!vaultKeyIds) return undefined;
+    this.store.syncApiService.markAllSyncableCollectionsAsUpdateFailed({ vaultKeyIds });
+    return this.synchronization.sync(profile, changes);
+  }
+
+  /** One at a time: two would send the same connections. */
+  syncHistory(profile: UserProfile): Promise<void> {
+    const run = async () => {
+      await this.#accountChange;
+      await this.synchronization.syncHistory(profile);
+    };
+    const running = this.#historySync.then(run);
+    this.#historySync = running.catch(() => {});
+    return running;
+  }
+
+  /** Nothing while the keys of the user's vaults cannot be had. */
+  async getAccessibleVaultKeyIds(profile: UserProfile): Promise<Set<number | null> | undefined> {
+    const vaults = await this.synchronization.getVaultRoles(profile);
+    return vaults && "roles" in vaults ? new Set(vaults.roles?.keys()) : undefined;
+  }
+
+  async tryFixSharingSetup(userId: number, password: string, schema: EncryptionSchema): Promise<void> {
+    logger.info("User tries to enable sharing");
+    if (this.isLoggedOut()) return;
+    await this.auth.validatePassword(userId, password, schema);
+    await this.localData.tryToMigrateToLocalCryptoSystem(this.syncKeyManager.rnCryptorForMigration());
+    this.dispatch(setVaultsSupported(await this.synchronization.areVaultsSupported(userId)));
+    this.dispatch(sync.request("does-not-block-ui"));
+  }
+
+  /** Moves the account to the newer encryption, once nothing waits that the older one has to send. */
+  migrateToNewCrypto(
+    profile: AccountRecord,
+    srp: { security_token: string; verifier: string; salt: string },
+    changes?: Partial<UserSettings>,
+  ): Promise<UserSettings | undefined> {
+    return this.changeAccount(async () => {
+      const result = await this.synchronization.sync(profile, changes);
+      await this.api.migrateToSRP(srp);
+      return result?.settingsChanges;
+    });
+  }
+
+  /** Holds back all other syncs until the work is done. */
+  changeAccount<Result>(work: () => Promise<Result>): Promise<Result> {
+    const change = this.#accountChange.then(work);
+    this.#accountChange = change.catch(() => {});
+    return change;
+  }
+
+  async convertUserAccountToTeamType({ userId }: { userId: number }): Promise<void> {
+    const { isOwner } = this.settings.getDeprecatedUserTeamStatus();
+    await this.syncKeyManager.convertUserAccountToTeamType(userId, isOwner === true);
+  }
+
+  async updateVault(vault: {
+    vaultId: number;
+    vaultName: string;
+    teamOwnerId: number;
+    newVaultMembers: TeamMember[];
+    originalVaultMembers: TeamMember[];
+  }): Promise<Result<unknown>> {
+    const { vaultId, vaultName: name, teamOwnerId, newVaultMembers, originalVaultMembers } = vault;
+    const changes = diffTeamMembers(originalVaultMembers, newVaultMembers, teamOwnerId);
+    if (!changes.ok) return err(new Error("Failed to build members diff"));
+    const { addedMembers, updatedMembers, deletedMembers } = changes.value;
+    const keys =
+      addedMembers.length > 0
+        ? await this.syncKeyManager.obtainIssuedVaultKeys({
+            teamOwnerId,
+            vaultId,
+            newVaultMembers: addedMembers,
+          })
+        : { ok: [], err: [] };
+    if (keys.err.length > 0) return err(keys.err[0]);
+    const body = {
+      name,
+      change_participants: updatedMembers.map(({ id, role }) => ({ id, role })),
+      create_participant_keys: keys.ok,
+      ...(deletedMembers.length > 0 && { delete_participants: deletedMembers.map(({ id }) => ({ id })) }),
+    };
+    return attemptAsync(() => this.api.updateVault(vaultId, { vault: body }));
+  }
+
+  get #encryptionSchema(): EncryptionSchema {
+    return LocalStorage.getItem("encryptionSchema") === "v5" ? "v5" : "v3";
+  }
+
+  /** Another account than the one whose records are here must not get them. */
+  async #forgetOtherUser({ bulk_account }: SignInAnswer): Promise<void> {
+    const storedId = this.settings.getDeprecatedUserId();
+    if (!storedId || storedId === bulk_account.account.user_id) return;
+    await this.#clearData();
+    await this.settings.clearData();
+    await this.settings.generateData();
+  }
+
+  async #clearData(): Promise<void> {
+    this.synchronization.abort();
+    LocalStorage.removeItem("last_sync_version");
+    await this.store.clearAll();
+    // Else what was deleted could still be read in the file.
+    const compacted = attempt(() => {
+      const { connection } = this.store.database;
+      connection.exec("VACUUM");
+      connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+    });
+    if (!compacted.ok) logger.exception("The database could not be compacted", compacted.error);
+  }
+}

@@ -1,0 +1,267 @@
+import { loggedIn, setUserProfile } from "#shared/actions/account.ts";
+import type { Action } from "#shared/actions/create-action.ts";
+import type { BodyOf } from "#shared/cloud/operations.ts";
+import type { AccountRecord, Salts, SignInAnswer } from "#shared/cloud/records.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { accountFeatureToggles } from "#shared/state/user.ts";
+import type { CloudApi } from "../api/cloud-api.ts";
+import { NotMigratedError } from "../api/gateway/gateway-errors.ts";
+import type { GRPCApi, SignUpRequest } from "../api/gateway/grpc-api.ts";
+import type { CredentialsStorage } from "../encryption/credentials-storage.ts";
+import type { KeyManager } from "../encryption/key-manager.ts";
+import type { Keyset } from "../encryption/key-server.ts";
+import { LegacyBaseCryptor, legacyPasswordCryptor } from "../encryption/legacy-cryptor.ts";
+import type { EncryptionSchema } from "../encryption/sync-cryptor.ts";
+import type { SettingsCollection } from "../storage/settings-collection.ts";
+import { teamOptionsOf } from "../sync/sync-service.ts";
+import { describeDevice } from "./device-info.ts";
+import type { SecurityToken } from "./security-token-cache.ts";
+import { storeAccount } from "./user-profile.ts";
+
+const LOGGED_OUT = "loggedOut";
+
+const { generateHash } = LegacyBaseCryptor;
+
+export interface LoginFields {
+  username: string;
+  password: string;
+  firebaseToken?: string;
+  authyToken?: string;
+  /** Of an enterprise's own sign-on. */
+  accessToken?: string;
+}
+
+export interface AfterLogin {
+  username: string;
+  password: string;
+  rememberPassword: boolean;
+  isReLogin: boolean;
+  response: SignInAnswer;
+  authMethod?: string;
+}
+
+export interface AuthServiceParts {
+  api: CloudApi;
+  gRPCApi: GRPCApi;
+  settings: SettingsCollection;
+  credentialsStorage: CredentialsStorage;
+  keyManager: KeyManager;
+  dispatch(action: Action): unknown;
+}
+
+/** Signs the user up, in and out, and keeps what belongs to the session. */
+export class AuthService {
+  readonly #parts: AuthServiceParts;
+
+  constructor(parts: AuthServiceParts) {
+    this.#parts = parts;
+  }
+
+  signUp(request: SignUpRequest): Promise<void> {
+    return this.#parts.gRPCApi.signUp(request);
+  }
+
+  getSecurityToken(password: string, schema: EncryptionSchema): Promise<SecurityToken> {
+    const { api, gRPCApi } = this.#parts;
+    const byHash = () => api.getSecurityToken(generateHash(password));
+    return schema === "v5"
+      ? unlessNotMigrated(() => gRPCApi.getSecurityToken(password, api.api_token), byHash)
+      : byHash();
+  }
+
+  /** Raises for a wrong password, and sees to it that this device has all keys of the account. */
+  async validatePassword(userId: number, password: string, schema: EncryptionSchema): Promise<void> {
+    const { api, credentialsStorage, keyManager, settings } = this.#parts;
+    try {
+      await this.getSecurityToken(password, schema);
+    } catch (error) {
+      // A code is only asked for once the password was right.
+      if (Object(error).status !== 487) throw error;
+    }
+    const salts = credentialsStorage.getSalts();
+    if (!salts) throw new Error("Could not find salts for remembered user");
+    const keyset = await api.getKeyPair();
+    const { isOwner } = settings.getDeprecatedUserTeamStatus();
+    await keyManager.ensureUserHasAllRequiredCredentials(
+      userId,
+      { password, encryptionSalt: salts.encryption, hmacSalt: salts.hmac },
+      keyset.id ? keyset : null,
+      isOwner === null ? null : { canManageTeam: isOwner },
+    );
+  }
+
+  async login(fields: LoginFields): Promise<SignInAnswer> {
+    const { api, gRPCApi } = this.#parts;
+    const {
+      username,
+      password,
+      firebaseToken: firebase_token,
+      authyToken: authy_token,
+      accessToken,
+    } = fields;
+    const email = firebase_token || accessToken ? "" : username.trim();
+    const common = { email, firebase_token, authy_token, device: describeDevice() };
+    const answer = await unlessNotMigrated(
+      () => gRPCApi.login({ ...common, password, domain_sso_token: accessToken }),
+      () => api.login({ ...common, password: generateHash(password) }),
+    );
+    api.updateApiToken(answer.credentials.token);
+    return answer;
+  }
+
+  async afterLogin(login: AfterLogin): Promise<{ user: AccountRecord }> {
+    const { settings, credentialsStorage, keyManager, dispatch } = this.#parts;
+    const { password, rememberPassword, isReLogin, response, authMethod } = login;
+    const { credentials, bulk_account: user } = response;
+    // Whoever signs in by an enterprise types no name.
+    const username = login.username.trim() || user.account.email;
+    const { user_id: userId } = user.account;
+    credentialsStorage.deleteAllCredentials();
+    await this.setUserProfile(user);
+    dispatch(loggedIn({ userId, email: username, isReLogin, authMethod }));
+    const passwordCredentials = toPasswordCredentials(password, credentials);
+    const keyset = credentials.personal_keyset as Partial<Keyset> | null | undefined;
+    await keyManager.ensureUserHasAllRequiredCredentials(
+      userId,
+      passwordCredentials,
+      keyset,
+      teamOptionsOf(user),
+    );
+    this.#keepToken(credentials.token, rememberPassword);
+    await settings.setDeprecatedUserStr(username);
+    await settings.setDeprecatedUserId(userId);
+    await storeAccount(settings, user);
+    return { user };
+  }
+
+  async changeUsername(email: string, securityToken: string, otpToken?: string): Promise<void> {
+    const { api, settings } = this.#parts;
+    await api.changeEmail({ email, security_token: securityToken, otp_token: otpToken });
+    await settings.setDeprecatedUserStr(email);
+  }
+
+  /** Forgets the user on this device. */
+  async logout(): Promise<void> {
+    const { settings, credentialsStorage } = this.#parts;
+    this.resetApiCredentials();
+    credentialsStorage.deleteAllCredentials();
+    LocalStorage.removeDeprecatedLocalhost();
+    await settings.clearData();
+    await settings.generateData();
+  }
+
+  /** What a new password means for the account's keys, and the cryptor with which its records are sealed anew. */
+  async getDataFromNewPassword(newPassword: string, isRecovery = false) {
+    const { api, keyManager } = this.#parts;
+    const specs = await api.regenerateSpecs();
+    const credentials = toPasswordCredentials(newPassword, specs);
+    return {
+      cryptor: legacyPasswordCryptor(specs.salt, specs.hmac_salt, newPassword),
+      data: {
+        ...specs,
+        new_password: generateHash(newPassword),
+        personal_keyset: await keyManager.reencryptPersonalPrivateKey(credentials, isRecovery),
+      },
+    };
+  }
+
+  async changePassword(body: BodyOf<"changePassword">, newPassword: string): Promise<void> {
+    const { token, ...salts } = await this.#parts.api.changePassword(body);
+    await this.#applyNewPassword(newPassword, token, salts);
+  }
+
+  async changePasswordWithSecurityToken(
+    body: BodyOf<"changePasswordWithSecurityToken">,
+    newPassword: string,
+  ): Promise<void> {
+    const { token, cryptospec } = await this.#parts.api.changePasswordWithSecurityToken(body);
+    await this.#applyNewPassword(newPassword, token, cryptospec);
+  }
+
+  /** Gives the account's records as the service has them now. */
+  async recoverAccount(body: BodyOf<"accountRecovery">, newPassword: string) {
+    const { token, personal_keyset, terminal_objects, ...salts } =
+      await this.#parts.api.accountRecovery(body);
+    await this.#applyNewPassword(
+      newPassword,
+      token,
+      salts,
+      personal_keyset as Partial<Keyset> | null | undefined,
+    );
+    return { terminalObjects: terminal_objects };
+  }
+
+  updateApiCredentials(token: string | null): void {
+    if (token) this.#parts.api.updateApiToken(token);
+  }
+
+  resetApiCredentials(): void {
+    this.#parts.api.updateApiToken(LOGGED_OUT);
+  }
+
+  /** Whether there is a session, ended or not. */
+  get authorized(): boolean {
+    const { api_token: token } = this.#parts.api;
+    return token !== "" && token !== LOGGED_OUT;
+  }
+
+  async updateUserProfile(): Promise<AccountRecord> {
+    const { api } = this.#parts;
+    const session = api.sessionSignal;
+    const account = await api.bulkAccount();
+    session.throwIfAborted();
+    await this.setUserProfile(account);
+    return account;
+  }
+
+  async setUserProfile(profile: AccountRecord): Promise<void> {
+    const { settings, dispatch } = this.#parts;
+    const { account, team } = profile;
+    LocalStorage.setDeprecatedEncryptionSchema(accountFeatureToggles(profile).encryption_schema);
+    await settings.setAccountFacts({
+      two_factor_auth: account.two_factor_auth ?? false,
+      authorizedFeatures: account.authorized_features ?? {},
+      ...(account.team && team
+        ? { is_team: true, is_owner: team.is_owner, teamPermissions: team.team_permissions ?? [] }
+        : { is_team: false, is_owner: undefined, teamPermissions: [] }),
+    });
+    dispatch(setUserProfile(profile));
+  }
+
+  async #applyNewPassword(
+    password: string,
+    token: string,
+    salts: Salts,
+    keyset?: Partial<Keyset> | null,
+  ): Promise<void> {
+    const { api, credentialsStorage, keyManager } = this.#parts;
+    api.updateApiToken(token);
+    const isRemembered = credentialsStorage.passwordRememberStatus() !== "not-remembered";
+    await keyManager.changePassword(toPasswordCredentials(password, salts), keyset);
+    this.#keepToken(token, isRemembered);
+  }
+
+  #keepToken(token: string, isRemembered: boolean): void {
+    const { credentialsStorage } = this.#parts;
+    if (isRemembered) credentialsStorage.setApiKey(token);
+    else credentialsStorage.deleteAllPersistedCredentials();
+  }
+}
+
+const toPasswordCredentials = (password: string, { salt, hmac_salt }: Salts) => ({
+  password,
+  encryptionSalt: salt,
+  hmacSalt: hmac_salt,
+});
+
+async function unlessNotMigrated<Answer>(
+  byProof: () => Promise<Answer>,
+  byHash: () => Promise<Answer>,
+): Promise<Answer> {
+  try {
+    return await byProof();
+  } catch (error) {
+    if (!(error instanceof NotMigratedError)) throw error;
+    return byHash();
+  }
+}

@@ -1,0 +1,127 @@
+import type { BodyOf } from "#shared/cloud/operations.ts";
+import type { AccountRecord } from "#shared/cloud/records.ts";
+import { invariant } from "#shared/invariant.ts";
+import { setVaultsSupported } from "#shared/state/sync.ts";
+import type { Cryptor } from "../encryption/cryptor.ts";
+import { LegacyBaseCryptor } from "../encryption/legacy-cryptor.ts";
+import { teamOptionsOf } from "../sync/sync-service.ts";
+import type { ApiFacade } from "./api-facade.ts";
+
+export class LoggedOutError extends Error {
+  override name = "LoggedOutError";
+  ignorable = true;
+}
+
+type Objects = BodyOf<"changePassword">["objects"];
+
+/** Gives the account a new password: its keys and records are sealed anew, and every other device has to sign in. */
+export class PasswordChanges {
+  readonly #facade: ApiFacade;
+
+  constructor(facade: ApiFacade) {
+    this.#facade = facade;
+  }
+
+  /** For accounts of the older encryption. */
+  changePassword(fields: { oldPassword: string; newPassword: string; authyToken?: string }): Promise<void> {
+    const { auth } = this.#facade;
+    const { oldPassword, newPassword, authyToken } = fields;
+    return this.#change(async () => {
+      const profile = await this.#sendEverything();
+      await this.#facade.synchronization.syncHistory(profile);
+      const { cryptor, data } = await auth.getDataFromNewPassword(newPassword);
+      await auth.changePassword(
+        {
+          ...data,
+          old_password: LegacyBaseCryptor.generateHash(oldPassword),
+          objects: this.#resealed(cryptor),
+          authy_token: authyToken,
+        },
+        newPassword,
+      );
+    });
+  }
+
+  /** For accounts of the newer one, whose records have keys that don't depend on the password. */
+  changePasswordWithSecurityToken(
+    oldPassword: string,
+    newPassword: string,
+    otpToken?: string,
+  ): Promise<void> {
+    const { api, auth, syncKeyManager } = this.#facade;
+    return this.#change(async () => {
+      const { token } = await this.#facade.getSecurityToken(oldPassword);
+      const { salt, hmac_salt } = await api.regenerateSpecs();
+      const credentials = { password: newPassword, encryptionSalt: salt, hmacSalt: hmac_salt };
+      const personal_keyset = await syncKeyManager.reencryptPersonalPrivateKey(credentials);
+      const srp = await this.#facade.getSrpSpecs(newPassword);
+      await auth.changePasswordWithSecurityToken(
+        {
+          ...srp,
+          personal_keyset,
+          cryptospec: { salt, hmac_salt },
+          security_token: token,
+          otp_token: otpToken,
+        },
+        newPassword,
+      );
+    });
+  }
+
+  /** With a code from the account's mail in place of the old password. */
+  recoverAccount(fields: {
+    verificationCode: string;
+    newPassword: string;
+    authyToken?: string;
+  }): Promise<void> {
+    const { auth, synchronization, syncKeyManager, settings, dispatch } = this.#facade;
+    const { verificationCode, newPassword, authyToken } = fields;
+    return this.#change(async () => {
+      const profile = await this.#sendEverything();
+      const { user_id: userId } = profile.account;
+      const { cryptor, data } = await auth.getDataFromNewPassword(newPassword, true);
+      const { terminalObjects } = await auth.recoverAccount(
+        {
+          ...data,
+          security_token: verificationCode,
+          objects: this.#resealed(cryptor),
+          otp_token: authyToken,
+        },
+        newPassword,
+      );
+      dispatch(setVaultsSupported(await synchronization.areVaultsSupported(userId)));
+      await synchronization.gotBulkData(terminalObjects, {
+        cryptor: await syncKeyManager.syncCryptor(userId, teamOptionsOf(profile)),
+        syncKeysAndIdentities: settings.isSyncingKeys(),
+      });
+    });
+  }
+
+  async #change(work: () => Promise<void>): Promise<void> {
+    if (this.#facade.isLoggedOut()) throw new LoggedOutError();
+    return this.#facade.changeAccount(work);
+  }
+
+  /** What waits here would be sealed with keys that nobody has any more. */
+  async #sendEverything(): Promise<AccountRecord> {
+    const { api, synchronization, syncKeyManager, settings } = this.#facade;
+    const profile = await api.bulkAccount();
+    const { user_id: userId } = profile.account;
+    const vaults = await synchronization.getVaultRoles(profile);
+    invariant(vaults && "roles" in vaults);
+    await synchronization.fullSync(userId, {
+      syncKeysAndIdentities: settings.isSyncingKeys(),
+      personalEncryptionSchema: "v3",
+      teamEncryptionSchema: null,
+      cryptor: await syncKeyManager.syncCryptor(userId, teamOptionsOf(profile)),
+      vaultRoles: vaults.roles,
+      useWebSocketSync: false,
+    });
+    return profile;
+  }
+
+  #resealed(cryptor: Cryptor): Objects {
+    const { store, settings } = this.#facade;
+    return store.syncApiService.getReEncryptedData(cryptor, settings.isSyncingKeys()) as Objects;
+  }
+}

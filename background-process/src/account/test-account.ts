@@ -1,0 +1,72 @@
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import type { Action } from "#shared/actions/create-action.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { useTestEnvironment } from "#testing/environment.ts";
+import type { ApiClientFields } from "../api/api-client.ts";
+import { connectToCloud } from "../api/test-cloud.ts";
+import { SettingsCollection } from "../storage/settings-collection.ts";
+import { ApiFacade } from "./api-facade.ts";
+
+export const email = "ada@example.com";
+export const password = "correct horse";
+
+type Test = Pick<TestContext, "after">;
+
+/**
+ * A device of a test, with a folder of its own. All devices of a test share the process and so its settings: none
+ * remembers the password, and each says who it is before it signs in.
+ */
+export class TestDevice {
+  readonly actions: Action[] = [];
+  readonly facade: ApiFacade;
+  readonly #name: string;
+
+  static async start(
+    test: Test,
+    name: string,
+    service: { address: string },
+    fields?: Partial<ApiClientFields>,
+  ) {
+    const { userDataPath, sessionLogsPath } = useTestEnvironment(test);
+    const databasePath = join(userDataPath, "store", "records.sqlite");
+    const device = new TestDevice(name, databasePath, sessionLogsPath, connectToCloud(service, fields));
+    await device.facade.settings.initializeStorage();
+    await device.facade.init({ isProgramStart: true });
+    test.after(() => device.facade.store.database.close());
+    return device;
+  }
+
+  private constructor(
+    name: string,
+    databasePath: string,
+    sessionLogsPath: string,
+    { api, gateway }: ReturnType<typeof connectToCloud>,
+  ) {
+    this.#name = name;
+    this.facade = new ApiFacade({
+      api,
+      gRPCApi: gateway,
+      settings: new SettingsCollection(databasePath),
+      storeParts: { databasePath },
+      sessionLogsPath,
+      dispatch: (action) => this.actions.push(action),
+    });
+  }
+
+  async signUp(): Promise<void> {
+    await this.facade.auth.signUp({ email, password });
+    await this.signIn();
+  }
+
+  async signIn(fields: { username?: string; password?: string; authyToken?: string } = {}): Promise<void> {
+    LocalStorage.setItem("deviceToken", this.#name);
+    const login = { username: email, password, ...fields };
+    const response = await this.facade.auth.login(login);
+    await this.facade.afterLogin({ ...login, rememberPassword: false, isReLogin: false, response });
+  }
+
+  async sync(): Promise<void> {
+    await this.facade.sync(await this.facade.auth.updateUserProfile());
+  }
+}
