@@ -1,0 +1,105 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { openTerminalPage } from "./tests/open-terminal-page.ts";
+import type {} from "./tests/terminal-page.ts";
+
+declare global {
+  /** Who got the last key press: actions by their names, and what went to the remote. */
+  var takers: string[];
+  var lastKeyDown: KeyboardEvent;
+}
+
+type Place = "terminal" | "field" | "nowhere";
+
+/** Who takes a chord in each place: an action by its name, the remote with what it is sent, or nobody. */
+const chords: [chord: string, takers: Record<Place, string[]>][] = [
+  ["Control+T", everywhere("openNewTab")],
+  ["Control+K", everywhere("openCommandPalette")],
+  ["Control+Shift+W", everywhere("closeTab")],
+  ["Control+3", everywhere("switchToTab 3")],
+  ["Alt+ArrowRight", everywhere("switchBottomTab")],
+  // The terminal's own: elsewhere the menu takes them.
+  ["Control+Shift+F", onlyInTerminal("search")],
+  ["Control+=", onlyInTerminal("zoom in")],
+  ["Control+-", onlyInTerminal("zoom out")],
+  ["Control+Alt+M", onlyInTerminal()],
+  // What a browser would do something with.
+  ["Control+W", onlyInTerminal("\x17")],
+  ["Control+N", onlyInTerminal("\x0e")],
+  ["Control+R", onlyInTerminal("\x12")],
+  ["Control+Shift+Minus", onlyInTerminal("\x1f")],
+  ["Control+Tab", onlyInTerminal("\t")],
+  ["F5", onlyInTerminal("\x1b[15~")],
+  ["F11", onlyInTerminal("\x1b[23~")],
+  ["Alt+D", onlyInTerminal("\x1bd")],
+  ["Control+Shift+N", onlyInTerminal()],
+];
+
+/** Keys that a text field has from the browser. */
+const editingKeys = ["x", "Control+A", "Control+C", "Control+ArrowLeft", "Control+Z", "Backspace"];
+
+function everywhere(taker: string): Record<Place, string[]> {
+  return { terminal: [taker], field: [taker], nowhere: [taker] };
+}
+
+function onlyInTerminal(...takers: string[]): Record<Place, string[]> {
+  return { terminal: takers, field: [], nowhere: [] };
+}
+
+const focus = (page: Page, place: Place) =>
+  page.evaluate((place) => {
+    (document.activeElement as HTMLElement | null)?.blur();
+    if (place === "terminal") terminalPage.terminals.a!.focus();
+    if (place === "field") document.querySelector<HTMLElement>("#field")!.focus();
+  }, place);
+
+/** Presses a chord; tells who took it, and whether it is kept from the browser. */
+async function press(page: Page, chord: string): Promise<{ takers: string[]; isKeptFromBrowser: boolean }> {
+  await page.evaluate(() => {
+    globalThis.takers = [];
+  });
+  await page.keyboard.press(chord);
+  return page.evaluate(() => {
+    // The page may see another answer than the browser.
+    const { get } = Object.getOwnPropertyDescriptor(Event.prototype, "defaultPrevented")!;
+    return { takers, isKeptFromBrowser: get!.call(lastKeyDown) };
+  });
+}
+
+test("every key has one taker, and none is left to the browser", { timeout: 60_000 }, async (t) => {
+  const { page } = await openTerminalPage(t);
+  await page.evaluate(async () => {
+    const field = document.createElement("input");
+    field.id = "field";
+    document.body.prepend(field);
+    const remember = (event: KeyboardEvent) => {
+      globalThis.lastKeyDown = event;
+    };
+    addEventListener("keydown", remember, { capture: true });
+
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    terminal.onData.subscribe((text) => takers.push(text));
+    terminal.onSearchRequest(() => takers.push("search"));
+    terminal.onZoomIn(() => takers.push("zoom in"));
+    terminal.onZoomOut(() => takers.push("zoom out"));
+    terminalPage.bindShortcuts();
+    const offered = ["openNewTab", "openCommandPalette", "closeTab", "switchToTab", "switchBottomTab"];
+    for (const name of offered) {
+      terminalPage.shortcutsBinder.callbackMap.set(name, (...args) => takers.push([name, ...args].join(" ")));
+    }
+  });
+
+  for (const place of ["terminal", "field", "nowhere"] as const) {
+    await focus(page, place);
+    for (const [chord, takers] of chords) {
+      const expected = { takers: takers[place], isKeptFromBrowser: true };
+      assert.deepEqual(await press(page, chord), expected, `${chord} in ${place}`);
+    }
+  }
+
+  await focus(page, "field");
+  for (const key of editingKeys) {
+    assert.deepEqual(await press(page, key), { takers: [], isKeptFromBrowser: false }, key);
+  }
+});
