@@ -1,0 +1,237 @@
+import type { UserProfile } from "#shared/actions/account.ts";
+import type { SyncAnswer } from "#shared/cloud/records.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { HttpError } from "#shared/errors.ts";
+import { invariant } from "#shared/invariant.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { parseBackendTimeFormat, toBackendTimeFormat } from "#shared/records/server-time.ts";
+import { attempt, err, ok, type Result } from "#shared/result.ts";
+import { accountFeatureToggles } from "#shared/state/user.ts";
+import type { CloudApi } from "../api/cloud-api.ts";
+import type { KeyManager, TeamOptions } from "../encryption/key-manager.ts";
+import { type VaultRoles, VaultRolesResolver } from "../encryption/vault-roles-resolver.ts";
+import { HistorySynchronizer } from "../history/history-synchronizer.ts";
+import type { SettingsCollection, UserSettings } from "../storage/settings-collection.ts";
+import type { Store } from "../storage/store.ts";
+import { BookmarksSync } from "./bookmarks-sync.ts";
+import type { SentRecords, SyncApiService } from "./sync-api-service.ts";
+import type { SyncOptions } from "./sync-options.ts";
+import { UserSettingsSync } from "./user-settings.ts";
+
+/** A device that has synchronised with a lower one pulls everything once more. */
+const SYNC_VERSION = 1;
+
+const EPOCH = 0;
+
+type KeySync = Pick<SyncOptions, "cryptor" | "syncKeysAndIdentities">;
+
+export const teamOptionsOf = ({ team }: UserProfile): TeamOptions =>
+  team ? { canManageTeam: team.is_owner === true } : null;
+
+/** Exchanges the user's records, settings and history with the cloud service. Only the newest run goes on. */
+export class SyncService {
+  readonly userSettings: UserSettingsSync;
+  readonly #api: CloudApi;
+  readonly #settings: SettingsCollection;
+  readonly #store: Store<SyncApiService>;
+  readonly #keyManager: KeyManager;
+  readonly #vaultRoles: VaultRolesResolver;
+  readonly #history: HistorySynchronizer;
+  readonly #bookmarks: BookmarksSync;
+  #abortController: AbortController | undefined;
+
+  constructor(
+    api: CloudApi,
+    settings: SettingsCollection,
+    store: Store<SyncApiService>,
+    keyManager: KeyManager,
+  ) {
+    this.#api = api;
+    this.#settings = settings;
+    this.#store = store;
+    this.#keyManager = keyManager;
+    this.#vaultRoles = new VaultRolesResolver(keyManager);
+    this.userSettings = new UserSettingsSync(api, settings);
+    this.#history = new HistorySynchronizer(api, store);
+    this.#bookmarks = new BookmarksSync(api, this.#history, store.historyRepository);
+  }
+
+  /** Gives the user's settings if they have changed. Does nothing while the keys of his vaults cannot be had. */
+  async sync(
+    profile: UserProfile,
+    changes?: Partial<UserSettings>,
+  ): Promise<{ settingsChanges?: UserSettings } | undefined> {
+    const signal = this.#startRun();
+    if (!profile.account.user_id) return undefined;
+    const vaults = await this.getVaultRoles(profile);
+    if (!vaults || !("roles" in vaults)) return undefined;
+
+    const hadKeySync = this.#settings.isSyncingKeys();
+    const settingsChanges = await this.userSettings.sync(changes, signal);
+    const result = settingsChanges && { settingsChanges };
+    const options = await this.buildSyncOptions(profile, vaults.roles);
+    if (this.#settings.getDeprecatedLastSync() === undefined) {
+      await this.#firstSync(options, signal);
+      LocalStorage.setDeprecatedLastSyncVersion(SYNC_VERSION);
+      return result;
+    }
+    if (!hadKeySync && options.syncKeysAndIdentities) {
+      const vaultKeyIds = new Set(vaults.roles?.keys());
+      this.#records.markSyncKeyCollectionsAsUpdateFailed({ vaultKeyIds });
+    }
+    await this.#exchange(options, signal);
+    if ((LocalStorage.getDeprecatedLastSyncVersion() ?? 0) < SYNC_VERSION) {
+      await this.#pullAll(options, signal);
+      LocalStorage.setDeprecatedLastSyncVersion(SYNC_VERSION);
+    }
+    return result;
+  }
+
+  /** So that nothing waits here while the account's keys are replaced. */
+  async fullSync(userId: number, options: SyncOptions): Promise<SyncAnswer | undefined> {
+    const isSupported = await this.areVaultsSupported(userId);
+    if (!isSupported.ok || !isSupported.value) return undefined;
+    return this.#exchange(options, this.#startRun());
+  }
+
+  abort(reason?: unknown): void {
+    this.#abortController?.abort(reason);
+  }
+
+  async syncHistory(profile: UserProfile): Promise<void> {
+    const signal = this.#api.sessionSignal;
+    const options = await this.getSyncOptions(profile);
+    if (!options) return;
+    const { historyService, historyRepository } = this.#store;
+    const unsynced = await historyService.getUnsyncedDBHistories();
+    if (!unsynced) return;
+    const result = await this.#history.sync(options, unsynced, this.#store.getHosts());
+    await this.#bookmarks.sync(options);
+    signal.throwIfAborted();
+    await historyService.removeSessionLogsAfterSync(result.deletedLogSet, result.deleted);
+    // Clearing files takes a moment, in which the user may have logged out.
+    signal.throwIfAborted();
+    await historyRepository.gotSynced({ ...result, syncVersionUpgrade: unsynced.syncVersionUpgrade });
+  }
+
+  /** Unknown, with the reason, while the service cannot be asked. */
+  async areVaultsSupported(userId: number): Promise<Result<boolean>> {
+    const { isOwner } = this.#settings.getDeprecatedUserTeamStatus();
+    if (isOwner === null) return ok(true);
+    const { status, ...rest } = await this.#keyManager.getKeyRingStatus(userId, { canManageTeam: isOwner });
+    if (status === "unknown state") return err((rest as { reason: unknown }).reason);
+    return ok(status !== "vaults setup incomplete");
+  }
+
+  /** Nothing for an account from before user ids. */
+  async getVaultRoles(profile: UserProfile): Promise<VaultRoles | undefined> {
+    const userId = profile.account.user_id;
+    return userId ? this.#vaultRoles.getVaultRoles(userId, teamOptionsOf(profile)) : undefined;
+  }
+
+  /** Nothing while the keys of the user's vaults cannot be had. */
+  async getSyncOptions(profile: UserProfile): Promise<SyncOptions | undefined> {
+    const vaults = await this.getVaultRoles(profile);
+    if (!vaults || vaults.status === "vaults setup incomplete") return undefined;
+    return this.buildSyncOptions(profile, "roles" in vaults ? vaults.roles : null);
+  }
+
+  buildPersonalSyncOptions(profile: UserProfile): Promise<SyncOptions> {
+    return this.buildSyncOptions(profile, null);
+  }
+
+  async buildSyncOptions(profile: UserProfile, vaultRoles: SyncOptions["vaultRoles"]): Promise<SyncOptions> {
+    const { user_id: userId, authorized_features } = profile.account;
+    invariant(userId);
+    const { encryption_schema: personalEncryptionSchema } = accountFeatureToggles(profile);
+    const teamToggles = Object(profile.team?.feature_toggles);
+    return {
+      cryptor: await this.#keyManager.syncCryptor(userId, teamOptionsOf(profile)),
+      personalEncryptionSchema,
+      teamEncryptionSchema: teamToggles.encryption_schema ?? personalEncryptionSchema,
+      vaultRoles,
+      syncKeysAndIdentities: this.#settings.isSyncingKeys(),
+      useWebSocketSync: Boolean(Object(authorized_features).websocket_sync),
+    };
+  }
+
+  /** Saves an answer; from its time on, only changes are asked for. */
+  async gotBulkData(answer: SyncAnswer | undefined, options: KeySync, sent?: SentRecords): Promise<void> {
+    const { cryptor, syncKeysAndIdentities } = options;
+    const isSaved = this.#records.gotSyncData(answer, cryptor, syncKeysAndIdentities, sent);
+    if (!isSaved) throw new Error("The service has sent no answer");
+    const now = answer?.now ? parseBackendTimeFormat(answer.now).getTime() : Date.now();
+    await this.#settings.setDeprecatedLastSync(now);
+  }
+
+  get #records(): SyncApiService {
+    return this.#store.syncApiService;
+  }
+
+  /** Every request and every save of the run asks this signal, which a newer run and a log-out abort. */
+  #startRun(): AbortSignal {
+    this.#abortController?.abort();
+    this.#abortController = new AbortController();
+    return AbortSignal.any([this.#abortController.signal, this.#api.sessionSignal]);
+  }
+
+  async #firstSync(options: SyncOptions, signal: AbortSignal): Promise<void> {
+    const answer = await this.#pull(signal);
+    await this.#store.resaveUnsyncable();
+    await this.#save(answer, options, signal);
+    await this.#exchange(options, signal);
+  }
+
+  async #exchange(options: SyncOptions, signal: AbortSignal): Promise<SyncAnswer> {
+    try {
+      return await this.#push(options, signal);
+    } catch (error) {
+      if (!(error instanceof HttpError) || error.status !== 400) throw error;
+      await this.#pullAll(options, signal);
+      await this.#store.repairCollections();
+      return this.#push(options, signal);
+    }
+  }
+
+  async #push(options: SyncOptions, signal: AbortSignal): Promise<SyncAnswer> {
+    const fixed = attempt(() => this.#records.tryFixCollectionsAfterPermissionDowngrade(options));
+    if (!fixed.ok) {
+      logger.exception("Cannot fix collections after team member permission downgrade", fixed.error);
+    }
+    await this.#store.collectGarbage();
+    const last_synced = toBackendTimeFormat(new Date(this.#settings.getDeprecatedLastSync() ?? EPOCH));
+    const push = this.#records.buildPushData(options);
+    const answer = push
+      ? await this.#send({ ...push.body, last_synced }, options, signal)
+      : await this.#pull(signal, last_synced);
+    await this.#save(answer, options, signal, push?.sent);
+    return answer;
+  }
+
+  #send(
+    body: Parameters<CloudApi["sync"]>[0],
+    options: SyncOptions,
+    signal: AbortSignal,
+  ): Promise<SyncAnswer> {
+    signal.throwIfAborted();
+    if (!options.useWebSocketSync) return this.#api.sync(body, signal);
+    return this.#api.wsSync(body, signal, (sets) => {
+      if (signal.aborted) return;
+      this.#records.gotSyncData(sets, options.cryptor, options.syncKeysAndIdentities);
+    });
+  }
+
+  async #pull(signal: AbortSignal, last_synced?: string): Promise<SyncAnswer> {
+    signal.throwIfAborted();
+    return this.#api.getDataSync({ last_synced }, signal);
+  }
+
+  async #pullAll(options: SyncOptions, signal: AbortSignal): Promise<void> {
+    await this.#save(await this.#pull(signal), options, signal);
+  }
+
+  async #save(answer: SyncAnswer, options: KeySync, signal: AbortSignal, sent?: SentRecords): Promise<void> {
+    signal.throwIfAborted();
+    await this.gotBulkData(answer, options, sent);
+  }
+}

@@ -1,0 +1,55 @@
+import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
+import type { CloudApi } from "../api/cloud-api.ts";
+import type { SettingsCollection, UserSettings } from "../storage/settings-collection.ts";
+
+type SettingsApi = Pick<CloudApi, "getSettings" | "updateSettings">;
+
+const timeOf = ({ updated_at }: UserSettings) =>
+  updated_at ? parseBackendTimeFormat(updated_at).getTime() : 0;
+
+/** What the user has set for all his devices: this device's copy, and the service's. */
+export class UserSettingsSync {
+  readonly #api: SettingsApi;
+  readonly #settings: SettingsCollection;
+
+  constructor(api: SettingsApi, settings: SettingsCollection) {
+    this.#api = api;
+    this.#settings = settings;
+  }
+
+  /** Gives the settings if they have changed. What another device has set since counts more than `changes`. */
+  async sync(
+    changes: Partial<UserSettings> | undefined,
+    signal: AbortSignal,
+  ): Promise<UserSettings | undefined> {
+    const remote = await this.#api.getSettings();
+    const [localTime, remoteTime] = [timeOf(this.#local), timeOf(remote)];
+    const isSent = changes && localTime >= remoteTime;
+    const current = isSent ? await this.#send(changes) : remote;
+    if (!changes && remoteTime <= localTime) return undefined;
+    signal.throwIfAborted();
+    return this.#store(current);
+  }
+
+  async push(changes: Partial<UserSettings>): Promise<UserSettings> {
+    return this.#store(await this.#send(changes));
+  }
+
+  async reload(): Promise<UserSettings> {
+    return this.#store(await this.#api.getSettings());
+  }
+
+  get #local(): UserSettings {
+    const { local_id: _, ...settings } = this.#settings.getSettings() ?? {};
+    return settings;
+  }
+
+  #send(changes: Partial<UserSettings>): Promise<UserSettings> {
+    return this.#api.updateSettings({ ...this.#local, ...changes });
+  }
+
+  async #store(settings: UserSettings): Promise<UserSettings> {
+    await this.#settings.setSettings(settings);
+    return settings;
+  }
+}
