@@ -1,4 +1,5 @@
 import type { IBufferCell, IDisposable, Terminal } from "@xterm/xterm";
+import type { Dispose } from "#shared/dispose.ts";
 
 /*
  * The emulator's public interface tells neither the size of a cell nor of changed options, and lets nobody
@@ -20,6 +21,7 @@ interface StoredLine {
 interface EmulatorCore {
   browser: { isMac: boolean };
   buffer: { lines: { get(line: number): StoredLine | undefined } };
+  coreService: { onUserInput(listener: () => void): IDisposable };
   optionsService: { onOptionChange(listener: (name: string) => void): IDisposable };
   _renderService?: { dimensions: { css: { cell: { width: number; height: number } } } };
 }
@@ -39,6 +41,23 @@ export function getTerminalCellDimensions(terminal: Terminal): CellSize | undefi
 
 export const onTerminalOptionChange = (terminal: Terminal, listener: (name: string) => void): IDisposable =>
   coreOf(terminal).optionsService.onOptionChange(listener);
+
+/** Tells what the user types and pastes, and not what the emulator itself answers to programs. */
+export function onTypedData(terminal: Terminal, listener: (text: string) => void): Dispose {
+  // The emulator announces the user's input just before it gives it out.
+  let isTyped = false;
+  const announced = coreOf(terminal).coreService.onUserInput(() => {
+    isTyped = true;
+  });
+  const given = terminal.onData((text) => {
+    if (isTyped) listener(text);
+    isTyped = false;
+  });
+  return () => {
+    announced.dispose();
+    given.dispose();
+  };
+}
 
 /** The emulator guesses from the browser, which may run elsewhere than the program. */
 export function setTerminalIsMac(terminal: Terminal, isMac: boolean): void {

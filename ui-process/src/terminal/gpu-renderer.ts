@@ -36,21 +36,24 @@ const loseContext = (context: WebGL2RenderingContext | null) =>
 export class GpuRenderer {
   #terminal: Terminal;
   #addon: WebglAddon | undefined;
-  #hasFailed = false;
+  #isBroken = false;
 
   constructor(terminal: Terminal) {
     this.#terminal = terminal;
   }
 
   start(): void {
-    if (this.#addon || this.#hasFailed || !this.#terminal.element || !canUseGpu()) return;
+    const { element } = this.#terminal;
+    if (this.#addon || this.#isBroken || !element || !canUseGpu()) return;
     try {
       this.#addon = new WebglAddon();
-      this.#addon.onContextLoss(() => this.#fail(new Error("The graphics context of a terminal was lost")));
       this.#terminal.loadAddon(this.#addon);
+      element.addEventListener("webglcontextlost", this.#handleLoss, { capture: true });
       document.fonts.addEventListener("loadingdone", this.#redrawFonts);
     } catch (error) {
-      this.#fail(error);
+      logger.exception("A terminal cannot be drawn on the graphics card", error);
+      this.#isBroken = true;
+      this.stop();
     }
   }
 
@@ -58,18 +61,19 @@ export class GpuRenderer {
     if (!this.#addon) return;
     const addon = this.#addon;
     this.#addon = undefined;
+    const element = this.#terminal.element!;
+    element.removeEventListener("webglcontextlost", this.#handleLoss, { capture: true });
     document.fonts.removeEventListener("loadingdone", this.#redrawFonts);
-    const canvases = [...this.#terminal.element!.querySelectorAll("canvas")];
-    const contexts = canvases.map((canvas) => canvas.getContext("webgl2"));
+    const contexts = [...element.querySelectorAll("canvas")].map((canvas) => canvas.getContext("webgl2"));
     addon.dispose();
     contexts.forEach(loseContext);
   }
 
-  #fail(error: unknown): void {
-    logger.exception("A terminal goes on without the graphics card", error);
-    this.#hasFailed = true;
+  /** The add-on would wait for the context to come back, with nothing on the screen. */
+  readonly #handleLoss = () => {
+    logger.info("A terminal has lost its graphics context, and goes on without");
     this.stop();
-  }
+  };
 
   /** Characters that were drawn before their font was there. */
   readonly #redrawFonts = () => this.#addon?.clearTextureAtlas();

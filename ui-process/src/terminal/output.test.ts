@@ -1,0 +1,113 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { openTerminalPage } from "./tests/open-terminal-page.ts";
+import type {} from "./tests/terminal-page.ts";
+
+const options = { timeout: 120_000 };
+
+test("a flood is taken in whole, while keys go on their way", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  const flood = page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    terminal.focus();
+    const sent: { text: string; megabytesLeft: number }[] = [];
+    let megabytesLeft = 100;
+    terminal.onData.subscribe((text) => sent.push({ text, megabytesLeft }));
+    document.body.dataset.flood = "true";
+    const line = "\x1b[32mdrwxr-xr-x\x1b[0m  5 root root  4096 \x1b[1;34msome-folder\x1b[0m\r\n";
+    const megabyte = line.repeat(Math.ceil(1_000_000 / line.length));
+    const writes = Array.from({ length: megabytesLeft }, () =>
+      terminal.write(megabyte).then(() => {
+        megabytesLeft -= 1;
+      }),
+    );
+    await Promise.all([...writes, terminal.write("the last line")]);
+    const { active } = terminal.terminal.buffer;
+    return { sent, last: active.getLine(active.baseY + active.cursorY)!.translateToString(true) };
+  });
+  await page.waitForSelector("[data-flood]");
+  await page.keyboard.press("k");
+  const { sent, last } = await flood;
+  assert.equal(last, "the last line");
+  assert.equal(sent[0]?.text, "k");
+  assert.ok(sent[0].megabytesLeft > 50, `${sent[0].megabytesLeft} MB were left`);
+});
+
+test("50,000 rows can be searched, and have their keywords coloured", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  const result = await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first", scheme: "ocean" });
+    terminal.setScrollback(50_000);
+    const rows = Array.from({ length: 49_000 }, (_, row) => `row ${row} 漢 ERROR at 10.0.0.7, ok.`);
+    await terminal.write(rows.join("\r\n"));
+    const matches = [terminal.findPrev("row 77 "), terminal.findPrev("row 7"), terminal.findNext("row 77 ")];
+    const selected = terminal.terminal.getSelectionPosition()!.start.y;
+    terminal.clearSelection();
+    terminal.scrollToBottom();
+
+    const { active } = terminal.terminal.buffer;
+    const colorsOf = (line: number) => {
+      const cells = Array.from({ length: 36 }, (_, column) => active.getLine(line)!.getCell(column)!);
+      const colored = cells.filter((cell) => cell.isFgRGB());
+      return Object.entries(Object.groupBy(colored, (cell) => cell.getFgColor().toString(16))).map(
+        ([color, group]) => [color, group!.map((cell) => cell.getChars()).join("")],
+      );
+    };
+    while (colorsOf(48_998).length === 0) await new Promise((resolve) => setTimeout(resolve, 20));
+    return { matches, selected, first: colorsOf(0), last: colorsOf(48_998) };
+  });
+  assert.deepEqual(result.matches, [true, true, true]);
+  assert.equal(result.selected, 77);
+  const colors = [
+    ["ff7679", "ERROR"],
+    ["ff82eb", "10.0.0.7"],
+    ["6cffb3", "ok"],
+  ];
+  assert.deepEqual(new Map(result.first as never), new Map(colors as never));
+  assert.deepEqual(result.last, result.first);
+});
+
+/** How many colours a terminal shows: a blank one has only its background. */
+async function countColors(page: Page): Promise<number> {
+  const picture = (await page.locator("#first").screenshot()).toString("base64");
+  return page.evaluate(async (picture) => {
+    const bytes = Uint8Array.from(atob(picture), (character) => character.charCodeAt(0));
+    const image = await createImageBitmap(new Blob([bytes]));
+    const context = new OffscreenCanvas(image.width, image.height).getContext("2d")!;
+    context.drawImage(image, 0, 0);
+    return new Set(new Uint32Array(context.getImageData(0, 0, image.width, image.height).data.buffer)).size;
+  }, picture);
+}
+
+test("terminals share the graphics card, and go on without it", options, async (t) => {
+  const { page } = await openTerminalPage(t, { pretendGpu: true });
+  const show = (index: number) =>
+    page.evaluate(async (index) => {
+      const place = document.querySelector<HTMLElement>("#first")!;
+      const id = `terminal ${index}`;
+      for (const other of Object.values(terminalPage.terminals)) other.detach();
+      const terminal = terminalPage.terminals[id] ?? (await terminalPage.createTerminal(id));
+      await terminal.moveTo(place);
+      await terminal.write(`Terminal ${index}\r\n`);
+      await new Promise((resolve) => terminal.terminal.onRender(resolve));
+      await new Promise(requestAnimationFrame);
+      return place.querySelector("canvas")?.getContext("webgl2") !== undefined;
+    }, index);
+
+  for (let index = 0; index < 20; index++) {
+    assert.ok(await show(index));
+    assert.ok((await countColors(page)) > 2, `terminal ${index} is blank`);
+  }
+  await show(0);
+  const usesGpu = await page.evaluate(async () => {
+    const contexts = [...document.querySelectorAll("canvas")].map((canvas) => canvas.getContext("webgl2"));
+    const context = contexts.find((each) => each !== null)!;
+    context.getExtension("WEBGL_lose_context")!.loseContext();
+    const { terminal } = terminalPage.terminals["terminal 0"]!;
+    await new Promise((resolve) => terminal.onRender(resolve));
+    return document.querySelectorAll("canvas").length > 0;
+  });
+  assert.equal(usesGpu, false);
+  assert.ok((await countColors(page)) > 2);
+});
