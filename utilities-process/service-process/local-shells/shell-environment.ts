@@ -1,14 +1,17 @@
 import { delimiter } from "node:path";
 import type { EnvironmentInfo } from "#shared/environment/environment.ts";
 
-/** What npm adds when it starts the program; a shell of the user must not inherit it. */
-const npmVariables = ["NODE", "INIT_CWD"];
+/** What npm and our own start add for the program; a shell of the user must not inherit it. */
+const startVariables = ["NODE", "INIT_CWD", "COLOR", "NODE_COMPILE_CACHE"];
+/** The editor that npm names where the user has none. */
+const NPM_EDITOR = "vi";
 const privateVariables = ["SHELL", "GOOGLE_API_KEY"];
 const npmFolder = /node_modules[/\\]\.bin$|[/\\]node-gyp-bin$/;
 
 /** The variables of a local shell: those that the user has, as if the program had not been between. */
 export function shellEnvironment(own: NodeJS.ProcessEnv, environment: EnvironmentInfo): NodeJS.ProcessEnv {
-  const removed = [...privateVariables, ...npmVariables];
+  const removed = [...privateVariables, ...startVariables];
+  if (own.npm_execpath && own.EDITOR === NPM_EDITOR) removed.push("EDITOR");
   const env = Object.fromEntries(
     Object.entries(own).filter(([name]) => !removed.includes(name) && !name.startsWith("npm")),
   );
