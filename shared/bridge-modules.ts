@@ -33,6 +33,8 @@ export interface Windows {
   getSupportAddress(): string;
   /** Writes to a file that the user names, and gives whether he named one. */
   saveToFile(proposedName: string, data: string | Uint8Array): Promise<boolean>;
+  /** Reads a key file that the user picks; nothing when he cancels. */
+  readKeyFile(): Promise<{ name: string; text: string } | undefined>;
   openConnectionsInNewWindow(connections: ConnectionInNewWindow[]): Promise<void>;
   /** Opens the application menu at a point of the asking window. */
   popUpMenu(x: number, y: number): void;

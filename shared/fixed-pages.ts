@@ -10,6 +10,7 @@ const fixedPages = {
   Documentation: ofProduct("documentation", "Documentation"),
   ConnectionTroubleshooting: ofProduct("documentation/connection-issues", "Connection Troubleshooting"),
   Synchronization: ofProduct("documentation/synchronization", "Synchronization"),
+  MultiKeyMigration: ofProduct("documentation/multikey-migration", "Migration Guide"),
   NewEncryption: ofProduct("documentation/encryption", "Encryption"),
   Authy: ofProduct("documentation/authy", "Authy"),
   Changelog: ofProduct("changelog", "Changelog"),

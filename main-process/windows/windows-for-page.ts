@@ -1,5 +1,6 @@
-import { writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { existsSync } from "node:fs";
+import { open, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { z } from "zod";
 import { chooseFiles } from "#native/desktop-shell/dialogs.ts";
 import type { FileChoice } from "#native/desktop-shell/file-choice.ts";
@@ -9,6 +10,9 @@ import { endpoints } from "#shared/endpoints.ts";
 import { linkToFixedPage } from "#shared/fixed-pages.ts";
 import type { MainApplication } from "../application/main-application.ts";
 import { openExternalLink } from "./open-external-link.ts";
+
+/** Bytes. */
+const LONGEST_KEY_FILE = 1_000_000;
 
 const connectionList = z.array(
   z.looseObject({ connection: z.looseObject({ id: z.string(), protocol: z.string() }) }),
@@ -30,6 +34,26 @@ export function windowsForPage(app: MainApplication, windowId: number): Windows 
       const [path] = (await chooseFiles(app.shell, choice, { windowId })) ?? [];
       if (path) await writeFile(path, data);
       return Boolean(path);
+    },
+    async readKeyFile() {
+      const keyFolder = join(app.options.environment.homePath, ".ssh");
+      const choice: FileChoice = {
+        kind: "open",
+        title: "Select a key file",
+        buttonLabel: "Import",
+        showsHidden: true,
+        ...(existsSync(keyFolder) && { defaultPath: keyFolder }),
+      };
+      const [path] = (await chooseFiles(app.shell, choice, { windowId })) ?? [];
+      if (!path) return undefined;
+      const file = await open(path);
+      try {
+        // Whatever is longer is no key, and need not be read to the end to see that.
+        const { buffer, bytesRead } = await file.read(Buffer.alloc(LONGEST_KEY_FILE));
+        return { name: basename(path), text: buffer.toString("utf8", 0, bytesRead) };
+      } finally {
+        await file.close();
+      }
     },
     async openConnectionsInNewWindow(connections) {
       if (!connectionList.safeParse(connections).success) return;

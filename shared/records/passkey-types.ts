@@ -11,6 +11,9 @@ export type PasskeyTypeName = "ECDSA-SK" | "ED25519" | "ECDSA" | "RSA";
 export interface PasskeyRecord {
   /** As OpenSSH writes it: the name of the key type, a space, the key. */
   public_key: string;
+  /** The identity service's id of the passkey. */
+  remote_id?: number | string | null;
+  label?: string | null;
   /** "security" when the passkey lives on a security key. */
   type?: string | null;
   /** Only of passkeys that the device guards with a fingerprint or a face. */

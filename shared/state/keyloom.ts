@@ -1,5 +1,6 @@
 import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
+import type { KeyloomConnectionData } from "../connecting/keyloom-contexts.ts";
 import type { RootState } from "./root-reducer.ts";
 
 /** The user's identity in the identity service. */
@@ -28,3 +29,8 @@ export const keyloom = createReducer(initialState, (builder) =>
 );
 
 export const keyloomDataSelector = (state: RootState) => state.keyloom.data;
+
+/** What connections log in with instead of passwords and keys; nothing until this device has an identity. */
+export const keyloomConnectionDataSelector = (_state: RootState): KeyloomConnectionData | null => null;
+export const keyloomUsernameSelector = (state: RootState): string =>
+  keyloomConnectionDataSelector(state)?.username ?? "";

@@ -1,4 +1,5 @@
 import type { Connection } from "#shared/connecting/connection.ts";
+import { Subject } from "../terminal/event-stream.ts";
 
 type Key = string | { terminalId?: string; connectionId?: string };
 
@@ -7,6 +8,15 @@ export class ConnectionControllerMap<Controller extends { connection: Connection
   string,
   Controller
 > {
+  /** Tells the terminal whose controller is there now. */
+  readonly onAdded = new Subject<string>();
+
+  override set(terminalId: string, controller: Controller): this {
+    super.set(terminalId, controller);
+    this.onAdded.emit(terminalId);
+    return this;
+  }
+
   /** By terminal, or by the connection that a controller has; the terminal counts when no connection fits. */
   override get(key: Key | null | undefined): Controller | undefined {
     if (!key) return undefined;

@@ -4,8 +4,8 @@ import { logger } from "#shared/logger/logger.ts";
 import type { KnownHostFields } from "#shared/records/known-host.ts";
 import { DisposableStore } from "../terminal/disposable-store.ts";
 import {
-  type ConnectionFlowRequest,
   ConnectionFlowRequests,
+  getConnectionDetailsProperty,
   makeFlowRequest,
 } from "./connection-flow-requests.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
@@ -122,31 +122,4 @@ export class ConnectionController {
   updateSingletonConnection(terminalId: string): void {
     this.connectionMap.set(terminalId, this.connection);
   }
-}
-
-type DetailsProperty = { property: string; authMethod?: string };
-
-const askedProperties: Record<string, DetailsProperty> = {
-  identity: { property: "Username" },
-  requestPassphrase: { property: "Passphrase", authMethod: "Public Key" },
-  chooseKey: { property: "Key" },
-  discoverableKeys: { property: "Discoverable FIDO2-based key" },
-  keyboardInteractive: { property: "Keyboard Interactive" },
-  protocol: { property: "Protocol" },
-  requestSignature: { property: "Biometric Key" },
-};
-
-/** What product events say that the user was asked for. */
-export function getConnectionDetailsProperty({
-  name,
-  data,
-}: ConnectionFlowRequest): DetailsProperty | undefined {
-  if (name === "fingerprint") {
-    return { property: data?.checkResult === "mismatch" ? "Changed Fingerprint" : "New Fingerprint" };
-  }
-  if (name === "authInteractive") {
-    const methods = data?.methods as string[] | undefined;
-    return { property: methods?.includes("password") ? "Password" : "Authentication Method" };
-  }
-  return askedProperties[name];
 }

@@ -83,6 +83,33 @@ export function hopsOf(requests: readonly FlowRequest[]): Connection[] {
     .map(({ data }) => data?.hostChainConnection as Connection);
 }
 
+type DetailsProperty = { property: string; authMethod?: string };
+
+const askedProperties: Record<string, DetailsProperty> = {
+  identity: { property: "Username" },
+  requestPassphrase: { property: "Passphrase", authMethod: "Public Key" },
+  chooseKey: { property: "Key" },
+  discoverableKeys: { property: "Discoverable FIDO2-based key" },
+  keyboardInteractive: { property: "Keyboard Interactive" },
+  protocol: { property: "Protocol" },
+  requestSignature: { property: "Biometric Key" },
+};
+
+/** What product events say that the user was asked for. */
+export function getConnectionDetailsProperty({
+  name,
+  data,
+}: ConnectionFlowRequest): DetailsProperty | undefined {
+  if (name === "fingerprint") {
+    return { property: data?.checkResult === "mismatch" ? "Changed Fingerprint" : "New Fingerprint" };
+  }
+  if (name === "authInteractive") {
+    const methods = data?.methods as string[] | undefined;
+    return { property: methods?.includes("password") ? "Password" : "Authentication Method" };
+  }
+  return askedProperties[name];
+}
+
 /** Everything that the attempts of one connection ask and say, in order. */
 export class ConnectionFlowRequests {
   readonly requests: ConnectionFlowRequest[] = [];

@@ -1,4 +1,5 @@
 import { createContext, useContext } from "react";
+import type { Action } from "#shared/actions/create-action.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { borrowServiceProcess } from "../../../page-bridge/service-process.ts";
 import type { UiState } from "../window/create-store-for-ui.ts";
@@ -11,6 +12,7 @@ import { TerminalMediatorPool } from "./terminal-mediator-pool.ts";
 
 /** The live objects of a window's terminals. The state names them by the id of their terminal. */
 export interface WindowSingletons {
+  dispatch: (action: Action) => unknown;
   controllerMap: ConnectionControllerMap<ConnectionController>;
   connectionMap: Map<string, Connection>;
   mediatorPool: TerminalMediatorPool;
@@ -24,13 +26,20 @@ const noSharing: MultiplayerApiRegistry = {
   dispose() {},
 };
 
-export function createWindowSingletons(getState: () => UiState): WindowSingletons {
+export function createWindowSingletons({
+  getState,
+  dispatch,
+}: {
+  getState: () => UiState;
+  dispatch: WindowSingletons["dispatch"];
+}): WindowSingletons {
   const serviceProviders = createServiceProviders({
     borrow: borrowServiceProcess,
     decisions: sessionLogSignals,
     getHosts: () => getState().entities.hosts,
   });
   return {
+    dispatch,
     controllerMap: new ConnectionControllerMap(),
     connectionMap: new Map(),
     mediatorPool: new TerminalMediatorPool(noSharing, ({ connection }) =>

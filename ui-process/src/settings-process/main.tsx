@@ -2,4 +2,4 @@ import { watchSettingsNavigation } from "../navigation/watch-settings-navigation
 import { openWindow } from "../window/open-window.tsx";
 import { SettingsWindow } from "../window/settings-window.tsx";
 
-openWindow(<SettingsWindow />, watchSettingsNavigation);
+openWindow(() => ({ view: <SettingsWindow />, workflows: { watchSettingsNavigation } }));

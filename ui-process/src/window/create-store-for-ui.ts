@@ -26,15 +26,25 @@ declare global {
 /** The workflows that live as long as a window, whatever it shows. */
 const windowWorkflows = { watchCrashReportUser, watchUiChanges, watchShortcutsInUI };
 
-/** Builds this window's copy of the state, which follows the main process from now on. */
-export function createStoreForUi(watchNavigation: () => Workflow): StoreForUi {
+interface NewStoreForUi extends StoreForUi {
+  /** Runs the window's own workflows, by name, and follows the main process from then on: none misses an action. */
+  start: (workflows: Record<string, () => Workflow>) => void;
+}
+
+/** Builds this window's copy of the state. */
+export function createStoreForUi(): NewStoreForUi {
   const boot = { windowId: windowId(), state: bootData.state };
   const { runner, store, follow } = createReplica(mainLink, boot, reducer);
   dialogPromisify.setContexts(runner, store);
-  for (const [name, workflow] of Object.entries({ ...windowWorkflows, watchNavigation })) {
-    runner.run(keepRunning(workflow, name));
-  }
-  follow();
   globalThis.storeForUi = { runner, store };
-  return { runner, store };
+  return {
+    runner,
+    store,
+    start(workflows) {
+      for (const [name, workflow] of Object.entries({ ...windowWorkflows, ...workflows })) {
+        runner.run(keepRunning(workflow, name));
+      }
+      follow();
+    },
+  };
 }

@@ -10,18 +10,26 @@ import { DialogsManager } from "../dialogs/dialogs-manager.tsx";
 import { drawShellParts } from "../shell-parts/shell-parts.tsx";
 import { suppressBrowserHabits } from "./browser-habits.ts";
 import { CommonProviders } from "./common-providers.tsx";
-import { createStoreForUi } from "./create-store-for-ui.ts";
+import { createStoreForUi, type StoreForUi } from "./create-store-for-ui.ts";
 import { reportFocus, shell } from "./shell.ts";
 import { setupUncaughtExceptionsHandlers } from "./uncaught-exceptions.ts";
 import { ViewFailure } from "./view-failure.tsx";
 import { watchFullScreenMode } from "./watch-full-screen-mode.ts";
 
-/** Starts everything that a window needs whatever it shows, then shows the view. */
-export function openWindow(view: ReactNode, watchNavigation: () => Workflow): void {
+interface WindowContent {
+  view: ReactNode;
+  /** What goes on behind the view for as long as the window lives, by name. */
+  workflows: Record<string, () => Workflow>;
+}
+
+/** Starts everything that a window needs whatever it shows, then shows its content. */
+export function openWindow(createContent: (replica: StoreForUi) => WindowContent): void {
   setupUncaughtExceptionsHandlers();
   suppressBrowserHabits();
   document.body.classList.add(bootData.environment.platform);
-  const replica = createStoreForUi(watchNavigation);
+  const { start, ...replica } = createStoreForUi();
+  const { view, workflows } = createContent(replica);
+  start(workflows);
   reportFocus();
   drawShellParts();
   watchFullScreenMode();

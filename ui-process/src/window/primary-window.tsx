@@ -3,16 +3,22 @@ import { useDispatch, useSelector } from "react-redux";
 import {
   currentPathSelector,
   isPotentialHomePath,
+  isTabPath,
   openSettingsWindow,
   openTab,
   SFTP_TAB_ID,
 } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { colorSchemeSelector } from "#shared/state/terminals-selectors.ts";
+import { TerminalThemeColorsProvider } from "../kit/colors/terminal-theme-colors.tsx";
 import { cx } from "../kit/define-styles.ts";
 import { SlidersIcon, VaultsIcon } from "../navigation/navigation-icons.tsx";
 import { NavigationButton, NavigationPanel } from "../navigation/navigation-panel.tsx";
 import { ScreenOfPath, sftpScreen, vaultScreens } from "../navigation/screens.tsx";
 import { useNavigationShortcuts } from "../navigation/use-navigation-shortcuts.ts";
+import { MainTabs } from "../tabs/main-tabs.tsx";
+import { TabStrip } from "../tabs/tab-strip.tsx";
+import { selectShownTerminal, selectThemeColorsState } from "../tabs/theme-colors-state.ts";
 import { StaticTab } from "../title-bar/static-tab.tsx";
 import { SystemControls } from "../title-bar/system-buttons.tsx";
 import { getSystemTopBarActions } from "../title-bar/system-top-bar-actions.ts";
@@ -21,6 +27,7 @@ import {
   useSystemTopBarColorOverDialog,
 } from "../title-bar/system-top-bar-colors.ts";
 import { WindowFrame } from "./window-frame.tsx";
+import { windowId } from "./window-identity.ts";
 
 const screens = [...vaultScreens, sftpScreen];
 
@@ -30,6 +37,11 @@ export function PrimaryWindow() {
   const currentPath = useSelector(currentPathSelector);
   const isVaultShown = isPotentialHomePath(currentPath);
   const open = (path: string) => void dispatch(openTab(path));
+  const themeColorsState = useSelector((state: RootState) => selectThemeColorsState(state, windowId()));
+  const colorScheme = useSelector(
+    (state: RootState) =>
+      selectShownTerminal(state, windowId())?.colorScheme ?? colorSchemeSelector(state, "auto"),
+  );
   useNavigationShortcuts();
 
   const panel = isVaultShown && (
@@ -48,9 +60,12 @@ export function PrimaryWindow() {
     />
   );
   return (
-    <WindowFrame titleRow={<TitleRow />} panel={panel}>
-      <ScreenOfPath screens={screens} path={currentPath} />
-    </WindowFrame>
+    <TerminalThemeColorsProvider colorScheme={colorScheme}>
+      <WindowFrame themeColorsState={themeColorsState} titleRow={<TitleRow />} panel={panel}>
+        {!isTabPath(currentPath) && <ScreenOfPath screens={screens} path={currentPath} />}
+        <MainTabs />
+      </WindowFrame>
+    </TerminalThemeColorsProvider>
   );
 }
 
@@ -82,6 +97,7 @@ function TitleRow() {
         isSelected={currentPath === SFTP_TAB_ID}
         onClick={open}
       />
+      <TabStrip />
     </>
   );
 }

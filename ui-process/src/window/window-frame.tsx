@@ -1,8 +1,12 @@
 import type { ReactNode } from "react";
-import { adaptiveTerminalColorsClasses, type ThemeColorsState } from "../kit/colors/adaptive-colors.ts";
+import { useSelector } from "react-redux";
+import { isDarkModeSelector } from "#shared/state/ui.ts";
+import type { ThemeColorsState } from "../kit/colors/adaptive-colors.ts";
+import { themeColors } from "../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { BlockingCover } from "../kit/window-parts/blocking-cover.tsx";
 import { SnackbarController } from "../snacks/snackbar-controller.tsx";
+import { useAdaptiveTerminalColors } from "../tabs/theme-colors-state.ts";
 import { TerminalTabsProvider } from "../title-bar/terminal-tabs-context.ts";
 import { TitleBar } from "../title-bar/title-bar.tsx";
 
@@ -32,6 +36,9 @@ const useStyles = defineStyles()({
     // The menu button stands above the icons of the panel, and everything on whole pixels in an odd height.
     padding: "1px 10px 0 13px",
   },
+  // The row goes on in what stands under it.
+  terminal: { background: themeColors.backgroundColor },
+  connectionFlow: { background: "var(--cf-main-background)" },
   body: { display: "flex", flex: 1, minHeight: 0 },
   panel: { display: "flex" },
   /** Takes the colours of the theme back: all around it is dark in both. */
@@ -49,15 +56,18 @@ const useStyles = defineStyles()({
 /** A window of the program: a row at the top, a panel at the left, and the screen that it shows. */
 export function WindowFrame({ themeColorsState = "vaultTab", titleRow, panel, children }: WindowFrameProps) {
   const { classes, cx } = useStyles();
+  const isDarkMode = useSelector(isDarkModeSelector);
+  const colors = useAdaptiveTerminalColors({ isDarkMode, themeColorsState });
+  const isOwnPage = themeColorsState === "vaultTab" || themeColorsState === "root";
   return (
     <TerminalTabsProvider value={{ themeColorsState, animatedConnected: false }}>
       <div className={classes.frame}>
         <TitleBar
           className={cx(
-            adaptiveTerminalColorsClasses.root,
-            adaptiveTerminalColorsClasses[themeColorsState],
-            "vellmar-dark-theme",
+            colors,
             classes.titleRow,
+            // All that stands around the program's own pages is dark in both themes.
+            isOwnPage ? "vellmar-dark-theme" : classes[themeColorsState],
           )}
         >
           {titleRow}

@@ -46,8 +46,8 @@ export class HighlightAddon implements ITerminalAddon {
   enable(isEnabled: boolean): void {
     if (isEnabled === this.isEnabled) return;
     this.isEnabled = isEnabled;
-    if (isEnabled) this.#scanLater({ start: 0, end: (this.#terminal?.rows ?? 1) - 1 });
-    else this.#forget();
+    if (!isEnabled) this.#forget();
+    else if (this.#terminal) this.#scanLater({ start: 0, end: this.#terminal.rows - 1 });
   }
 
   /** For what is printed from now on; older text keeps its colours. */

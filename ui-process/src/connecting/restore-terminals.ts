@@ -1,0 +1,27 @@
+import { put, select } from "redux-saga/effects";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { Connection } from "#shared/connecting/connection.ts";
+import { Host } from "#shared/records/host.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { reconnectTerminal } from "#shared/state/terminals.ts";
+import { windowTerminalsSelector } from "#shared/state/terminals-selectors.ts";
+import { setUpConnection } from "../tabs/open-connections.ts";
+import { windowId } from "../window/window-identity.ts";
+import { addConnectionController } from "./connection-actions.ts";
+import type { WindowSingletons } from "./window-singletons.ts";
+
+/** Connects the terminals again that the window had before its page was loaded anew, as after a crash. */
+export function* restoreTerminals({ connectionMap, dispatch }: WindowSingletons): Workflow {
+  const state: RootState = yield select();
+  for (const terminal of Object.values(windowTerminalsSelector(state, windowId()))) {
+    const { id, connectionId, connectionProtocol: protocol } = terminal;
+    const host = new Host(terminal.host);
+    const connection = setUpConnection(new Connection({ id: connectionId, protocol, host }), state, dispatch);
+    // The tabs look for it when they are first drawn.
+    connectionMap.set(id, connection);
+    if (terminal.disconnectTimestamp !== null) {
+      yield put(reconnectTerminal({ terminalId: id, connectionOrigin: "Restored Window" }));
+    }
+    yield put(addConnectionController({ id, connection }));
+  }
+}

@@ -1,0 +1,28 @@
+import { analytics } from "#shared/actions/analytics.ts";
+import { getWorkspaceAnalyticsPropertiesFromConnection } from "#shared/analytics/connection-properties.ts";
+import { toYesOrNo } from "#shared/analytics/flags.ts";
+import { getSnippetPackageId } from "#shared/analytics/names.ts";
+import type { Connection } from "#shared/connecting/connection.ts";
+import type { SnippetFields } from "#shared/records/snippet.ts";
+
+interface SnippetRun {
+  source: "Startup" | "Snippets Screen" | "Snippets Panel";
+  /** Where the snippet ran; nothing when it ran in several terminals. */
+  connection?: Connection;
+}
+
+/** Tells that a snippet has run. */
+export function snippetExecuted(snippet: SnippetFields, { source, connection }: SnippetRun) {
+  const { id, is_shared, aianalyticsID } = snippet;
+  return analytics("snippetExecuted", {
+    snippetSource: source,
+    isSharedEntity: toYesOrNo(is_shared),
+    isExecutedInMultipleTabs: toYesOrNo(!connection),
+    isExecutedInSplitView: "no",
+    snippetPackageID: getSnippetPackageId(snippet),
+    aianalyticsID,
+    snippetID: String(id ?? -1),
+    predefinedSnippetPackageID: (snippet.package as { analytics_id?: unknown } | null)?.analytics_id,
+    ...getWorkspaceAnalyticsPropertiesFromConnection(connection),
+  });
+}

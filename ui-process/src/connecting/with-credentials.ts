@@ -1,0 +1,62 @@
+import type { HardwareKey } from "#shared/records/hardware-key.ts";
+import type { Host } from "#shared/records/host.ts";
+import { Identity } from "#shared/records/identity.ts";
+import { getAllowedConfigName } from "#shared/records/protocols.ts";
+import { SshConfig } from "#shared/records/ssh-config.ts";
+import type { SshKey } from "#shared/records/ssh-key.ts";
+import { TelnetConfig } from "#shared/records/telnet-config.ts";
+
+/** What a user enters to log in with; only what is named changes. */
+export interface Credentials {
+  username?: string;
+  password?: string;
+  ssh_key?: SshKey;
+  hardware_key?: HardwareKey;
+}
+
+/** The credentials that belong to the host itself, or to the keychain and are referred to by it. */
+export function ownIdentityOf(host: Host, protocol: string | null): Identity | null {
+  const name = getAllowedConfigName(protocol);
+  return (name && host[name]?.identity) ?? null;
+}
+
+/**
+ * A copy of the host that logs in with these credentials. All that writes credentials to a host goes through here: what
+ * the host has inherited so far must still be in force afterwards.
+ */
+export function withCredentials(host: Host, protocol: string | null, credentials: Credentials): Host {
+  const name = getAllowedConfigName(protocol);
+  if (!name) return host.clone();
+  const identity = withoutOtherKeys(startingPoint(host, protocol), credentials).clone(credentials);
+  if (name === "telnet_config") {
+    return host.clone({ telnet_config: new TelnetConfig({ ...host.telnet_config, identity }) });
+  }
+  const base = host.ssh_config ?? (protocol === "mosh" ? { use_mosh: true } : {});
+  return host.clone({ ssh_config: new SshConfig({ ...base, identity }) });
+}
+
+function startingPoint(host: Host, protocol: string | null): Identity {
+  const own = ownIdentityOf(host, protocol);
+  if (own && !own.isEmpty()) return own;
+  const effective = host.getMergedConfigFor(protocol)!.identity;
+  // An identity of the keychain is taken whole or not at all: one password beside it would hide its user name.
+  if (!effective.is_visible) return own ?? new Identity({ is_visible: false });
+  const { username, password, ssh_key, hardware_key, keyloom_mode } = effective.asIdentity();
+  return new Identity({
+    local_id: own?.local_id,
+    id: own?.id,
+    is_visible: false,
+    username,
+    password,
+    ssh_key,
+    hardware_key,
+    keyloom_mode,
+  });
+}
+
+/** Of several kinds of keys only one is ever used, which must be the new one. */
+function withoutOtherKeys(identity: Identity, { ssh_key, hardware_key }: Credentials): Identity {
+  return ssh_key || hardware_key
+    ? identity.clone({ ssh_key: null, hardware_key: null, keyloom_mode: null })
+    : identity;
+}

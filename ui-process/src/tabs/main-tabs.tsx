@@ -1,0 +1,65 @@
+import { useEffect, useRef } from "react";
+import { useDispatch, useSelector } from "react-redux";
+import { currentPathSelector, openLocalTerminal, openSerialConnection } from "#shared/state/navigation.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import type { TerminalRecord } from "#shared/state/terminal-record.ts";
+import { selectTabs, windowTerminalsSelector } from "#shared/state/terminals-selectors.ts";
+import { disposeTerminalsInSingletons } from "../connecting/connection-actions.ts";
+import { defineStyles } from "../kit/define-styles.ts";
+import { shortcutsBinder } from "../shortcuts/shortcuts-binder.ts";
+import { windowId } from "../window/window-identity.ts";
+import { TabScreen } from "./tab-screen.tsx";
+
+const useStyles = defineStyles()({
+  // Out of the layout while another one is shown: a terminal draws nothing there, and keeps all its text.
+  tab: { height: "100%", "&[hidden]": { display: "none" } },
+});
+
+/** The content of all tabs of the window, of which one is seen at most. */
+export function MainTabs() {
+  const { classes } = useStyles();
+  const tabs = useSelector((state: RootState) => selectTabs(state, windowId()));
+  const currentPath = useSelector(currentPathSelector);
+  useCleanUpTerminals();
+  useOpeningShortcuts();
+  return tabs.map((tab) => (
+    <div key={tab.id} hidden={tab.id !== currentPath} className={classes.tab}>
+      <TabScreen tab={tab} onScreen={tab.id === currentPath} />
+    </div>
+  ));
+}
+
+/** However a terminal has left the state, nothing of it stays behind in the window. */
+function useCleanUpTerminals(): void {
+  const dispatch = useDispatch();
+  const terminals = useSelector((state: RootState) => windowTerminalsSelector(state, windowId()));
+  const previous = useRef(terminals);
+  useEffect(() => {
+    const vanished = cleanUpTerminals(terminals, previous.current);
+    previous.current = terminals;
+    if (vanished.length > 0) dispatch(disposeTerminalsInSingletons(vanished));
+  }, [terminals, dispatch]);
+}
+
+const cleanUpTerminals = (
+  current: Record<string, TerminalRecord>,
+  previous: Record<string, TerminalRecord>,
+): TerminalRecord[] => Object.values(previous).filter(({ id }) => !current[id]);
+
+function useOpeningShortcuts(): void {
+  const dispatch = useDispatch();
+  useEffect(() => {
+    const openShell = () =>
+      dispatch(openLocalTerminal({ windowId: windowId(), connectionOrigin: "Shortcut" }));
+    const callbacks = {
+      openLocalTerminal: openShell,
+      openNewTab: openShell,
+      openSerialConnection: () =>
+        dispatch(openSerialConnection({ windowId: windowId(), source: "Shortcut" })),
+    };
+    for (const [name, callback] of Object.entries(callbacks)) shortcutsBinder.callbackMap.set(name, callback);
+    return () => {
+      for (const name of Object.keys(callbacks)) shortcutsBinder.callbackMap.delete(name);
+    };
+  }, [dispatch]);
+}

@@ -1,0 +1,130 @@
+import { call, put, select, take, takeEvery } from "redux-saga/effects";
+import { openSshAddressFromDeepLink } from "#shared/actions/deep-links.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { openConnectionsInExistedWindow } from "#shared/actions/windows.ts";
+import { AnalyticsConnectionHelper } from "#shared/connecting/analytics-connection-helper.ts";
+import {
+  Connection,
+  type ConnectionInit,
+  type TransferableConnection,
+} from "#shared/connecting/connection.ts";
+import { getConnectionAnalyticsValues } from "#shared/connecting/connection-analytics.ts";
+import { setupSessionLog } from "#shared/connecting/session-log-data.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { withConnectionPath } from "#shared/records/connection-path.ts";
+import { Host } from "#shared/records/host.ts";
+import { PERSONAL_VAULT } from "#shared/records/vault.ts";
+import { isAuthorizedSelector, setAuthorized } from "#shared/state/authorized.ts";
+import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
+import { localTerminalPathSelector } from "#shared/state/local-terminal-path.ts";
+import { openLocalTerminal, openSerialConnection, openTab } from "#shared/state/navigation.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { detectOSSelector } from "#shared/state/terminal-settings.ts";
+import {
+  getTerminalByConnectionIdSelector,
+  selectTabByTerminalId,
+} from "#shared/state/terminals-selectors.ts";
+import { userIdSelector } from "#shared/state/user.ts";
+import { openTerminalConnection } from "../connecting/connection-actions.ts";
+import type { WindowSingletons } from "../connecting/window-singletons.ts";
+import { windowId } from "../window/window-identity.ts";
+
+const isForThisWindow = (payload: { windowId: number }) => payload.windowId === windowId();
+
+/** Opens in this window whatever a menu, a shortcut, a link or another process asks it to. */
+export function* watchOpening({ dispatch }: Pick<WindowSingletons, "dispatch">): Workflow {
+  const open = (fields: ConnectionInit, options: OpenOptions) => openConnection(dispatch, fields, options);
+
+  yield takeEvery(openLocalTerminal, function* ({ payload }): Workflow {
+    if (!isForThisWindow(payload)) return;
+    const shellPath: string | null = yield select(localTerminalPathSelector);
+    yield* open({ protocol: "local", shellPath }, payload);
+  });
+  yield takeEvery(openSerialConnection, function* ({ payload }): Workflow {
+    if (!isForThisWindow(payload)) return;
+    yield* open({ protocol: "serial" }, { ...payload, connectionOrigin: payload.source });
+  });
+  yield takeEvery(openSshAddressFromDeepLink, function* ({ payload }): Workflow {
+    if (!isForThisWindow(payload)) return;
+    yield call(recordsAreLoaded);
+    const { address, port, username } = payload;
+    const identity = username ? { is_visible: false, username } : null;
+    const host = new Host({ address, ssh_config: { port, identity } });
+    yield* open({ protocol: "ssh", host, quick: true }, { connectionOrigin: "SSH Link" });
+  });
+  yield takeEvery(openConnectionsInExistedWindow, function* ({ payload }): Workflow {
+    if (!isForThisWindow(payload)) return;
+    yield call(recordsAreLoaded);
+    for (const { connection, tabTitle: title, ...origin } of payload.connections) {
+      const tabId: string | undefined = yield select(findSharedSession, connection);
+      if (tabId) yield put(openTab(tabId));
+      else {
+        const { delegate: _, abortController: __, analyticsHelper: ___, ...fields } = connection;
+        yield* open(fields, { title, ...origin });
+      }
+    }
+  });
+}
+
+/** The tab that shows another person's terminal already. */
+function findSharedSession(state: RootState, { protocol, id }: TransferableConnection): string | undefined {
+  if (protocol !== "stream") return undefined;
+  const terminal = getTerminalByConnectionIdSelector(state, id);
+  return terminal && selectTabByTerminalId(state, terminal.id)?.id;
+}
+
+interface OpenOptions {
+  title?: string;
+  connectionOrigin?: string;
+  acquisitionChannel?: string;
+  targetTabPosition?: number;
+}
+
+/** Opens a connection in a tab of its own. */
+export function* openConnection(
+  dispatch: WindowSingletons["dispatch"],
+  fields: ConnectionInit,
+  options: OpenOptions = {},
+): Workflow {
+  const { title, targetTabPosition, connectionOrigin, acquisitionChannel } = options;
+  const state: RootState = yield select();
+  const connection = setUpConnection(new Connection(fields), state, dispatch);
+  connection.analyticsHelper?.connectionInitiated({ connectionOrigin, acquisitionChannel });
+  yield put(openTerminalConnection({ connection, title, targetTabPosition }));
+}
+
+/** Gives a connection what this window and its settings know about it. */
+export function setUpConnection(
+  connection: Connection,
+  state: RootState,
+  dispatch: WindowSingletons["dispatch"],
+): Connection {
+  const keepaliveInterval = Number(LocalStorage.getKeepAliveInterval()) || null;
+  const complete = connection.clone({
+    host: withConnectionPath(connection.host, state.entities.hosts),
+    sshKnownHosts: sshKnownHostsSelector(state),
+    keepaliveInterval: connection.keepaliveInterval ?? keepaliveInterval,
+    isDetectOSEnabled: detectOSSelector(state),
+  });
+  // Whose vaults are recorded is a setting of the account.
+  setupSessionLog(complete, {
+    canWriteSessionLogs: userIdSelector(state) !== undefined,
+    sessionLogsSettings: [],
+  });
+  const { team } = state.user;
+  complete.analyticsHelper = new AnalyticsConnectionHelper(
+    {
+      dispatch,
+      host: complete.protocol === "local" ? null : complete.host,
+      teamStatus: { isTeam: Boolean(team), isOwner: Boolean(team?.is_owner) },
+      ...getConnectionAnalyticsValues(complete, { vaults: [PERSONAL_VAULT] }),
+    },
+    complete,
+  );
+  return complete;
+}
+
+/** Settles once the window has the user's hosts, keys and known hosts. */
+function* recordsAreLoaded(): Workflow {
+  while (!(yield select(isAuthorizedSelector))) yield take(setAuthorized.type);
+}

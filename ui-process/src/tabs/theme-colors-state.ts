@@ -1,0 +1,49 @@
+import type { RootState } from "#shared/state/root-reducer.ts";
+import type { TerminalRecord } from "#shared/state/terminal-record.ts";
+import {
+  getTerminal,
+  selectActiveTerminalTab,
+  selectTerminalsByTab,
+  selectWorkspaceByTab,
+} from "#shared/state/terminals-selectors.ts";
+import { showsConnectionFlow } from "../connecting/shows-connection-flow.ts";
+import { adaptiveTerminalColorsClasses, type ThemeColorsState } from "../kit/colors/adaptive-colors.ts";
+import { useTerminalThemeColorsContext } from "../kit/colors/terminal-theme-colors.tsx";
+import { cx } from "../kit/define-styles.ts";
+
+/** The terminal that the window shows now. */
+export function selectShownTerminal(state: RootState, windowId: number): TerminalRecord | undefined {
+  const tab = selectActiveTerminalTab(state, windowId);
+  if (!tab) return undefined;
+  const lastActiveId = selectWorkspaceByTab(state, tab)?.lastActiveTerminalId;
+  const lastActive = lastActiveId === undefined ? undefined : getTerminal(state, lastActiveId);
+  return lastActive ?? selectTerminalsByTab(state, tab)[0];
+}
+
+/** What the window shows: one of the program's own pages, a terminal, or how one is being connected. */
+export function selectThemeColorsState(state: RootState, windowId: number): ThemeColorsState {
+  const terminal = selectShownTerminal(state, windowId);
+  if (!terminal) return "vaultTab";
+  const { connectionProcess, disconnectTimestamp, connectionProtocol } = terminal;
+  // A session that has dropped keeps its output on the screen.
+  if (connectionProcess === "succeeded" || disconnectTimestamp !== null) return "terminal";
+  const hasFailed = connectionProcess === "error";
+  return hasFailed || showsConnectionFlow({ protocol: connectionProtocol }) ? "connectionFlow" : "terminal";
+}
+
+interface Surroundings {
+  isDarkMode: boolean;
+  themeColorsState: ThemeColorsState;
+}
+
+/** The classes that colour what stands around a terminal like the terminal itself, or like the theme. */
+export function useAdaptiveTerminalColors({ isDarkMode, themeColorsState }: Surroundings): string {
+  const { terminalColors, isLightBackground } = useTerminalThemeColorsContext();
+  const isLight = themeColorsState === "terminal" ? isLightBackground : !isDarkMode;
+  return cx(
+    adaptiveTerminalColorsClasses.root,
+    terminalColors,
+    adaptiveTerminalColorsClasses[themeColorsState],
+    isLight && adaptiveTerminalColorsClasses.light,
+  );
+}

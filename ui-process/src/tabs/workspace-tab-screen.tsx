@@ -1,0 +1,92 @@
+import { useEffect, useReducer } from "react";
+import { useDispatch, useSelector } from "react-redux";
+import { closeTerminal } from "#shared/actions/terminal.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import type { WorkspaceTab } from "#shared/state/tab-record.ts";
+import { bellSoundSelector, scrollbackSizeSelector } from "#shared/state/terminal-settings.ts";
+import { activateTerminal } from "#shared/state/terminals.ts";
+import { getTerminal, selectWorkspaceByTab } from "#shared/state/terminals-selectors.ts";
+import type { ConnectionController } from "../connecting/connection-controller.ts";
+import { TerminalConnectionFlow } from "../connecting/flow/terminal-connection-flow.tsx";
+import { useWindowSingletons } from "../connecting/window-singletons.ts";
+import { defineStyles } from "../kit/define-styles.ts";
+import { TerminalView } from "../terminal/terminal-view.tsx";
+import { WorkspaceProvider } from "../workspaces/workspace-context.tsx";
+
+interface WorkspaceTabScreenProps {
+  tab: WorkspaceTab;
+  onScreen: boolean;
+}
+
+/** A tab with several terminals, which shows the one that was used last. */
+export function WorkspaceTabScreen({ tab, onScreen }: WorkspaceTabScreenProps) {
+  const workspace = useSelector((state: RootState) => selectWorkspaceByTab(state, tab));
+  if (!workspace) return null;
+  const { orderedTerminalIds, lastActiveTerminalId } = workspace;
+  const shownId = orderedTerminalIds.find((id) => id === lastActiveTerminalId) ?? orderedTerminalIds[0];
+  return (
+    <WorkspaceProvider workspace={workspace}>
+      {shownId && <WorkspaceTerminal key={shownId} terminalId={shownId} onScreen={onScreen} />}
+    </WorkspaceProvider>
+  );
+}
+
+function WorkspaceTerminal({ terminalId, onScreen }: { terminalId: string; onScreen: boolean }) {
+  const controller = useController(terminalId);
+  return controller && <WorkspaceTerminalView connectionFlowController={controller} onScreen={onScreen} />;
+}
+
+/** The controller comes a moment after the record of its terminal. */
+function useController(terminalId: string): ConnectionController | undefined {
+  const { controllerMap } = useWindowSingletons();
+  const [, lookAgain] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => controllerMap.onAdded.subscribe(lookAgain), [controllerMap]);
+  return controllerMap.get(terminalId);
+}
+
+const useStyles = defineStyles()({
+  view: { position: "relative", height: "100%", overflow: "hidden" },
+});
+
+interface WorkspaceTerminalViewProps {
+  connectionFlowController: ConnectionController;
+  onScreen: boolean;
+}
+
+function WorkspaceTerminalView({ connectionFlowController, onScreen }: WorkspaceTerminalViewProps) {
+  const { classes } = useStyles();
+  const dispatch = useDispatch();
+  const { connection, mediator } = connectionFlowController;
+  const { id, terminalApi } = mediator;
+  const scheme = useSelector((state: RootState) => getTerminal(state, id)?.colorScheme);
+  const bellSound = useSelector(bellSoundSelector);
+  const scrollback = useSelector(scrollbackSizeSelector);
+
+  useEffect(() => {
+    if (!onScreen) return;
+    dispatch(activateTerminal(id));
+    const frame = requestAnimationFrame(() => {
+      if (mediator.isShellReady) terminalApi.focus();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [onScreen, dispatch, id, mediator, terminalApi]);
+
+  if (!scheme) return null;
+  return (
+    <div className={classes.view} style={{ background: scheme.backgroundColor }}>
+      <TerminalView
+        terminalApi={terminalApi}
+        colorScheme={scheme}
+        onScreen={onScreen}
+        backspace={connection.host.backspace}
+        bellSound={bellSound}
+        scrollback={scrollback}
+      />
+      <TerminalConnectionFlow
+        connectionController={connectionFlowController}
+        onClose={() => dispatch(closeTerminal(id))}
+        isTabActive={onScreen}
+      />
+    </div>
+  );
+}
