@@ -1,0 +1,203 @@
+// The terminal widget, with keywords coloured, against the bare emulator: both draw the same on one page.
+import { spawnSync } from "node:child_process";
+import { chromium } from "playwright-core";
+import { useTestEnvironment } from "#testing/environment.ts";
+import { serveTerminalPage } from "../ui-process/src/terminal/tests/serve-terminal-page.ts";
+import type {} from "../ui-process/src/terminal/tests/terminal-page.ts";
+
+const MEGABYTES = 40;
+const ROUNDS = 4;
+
+type Kind = "widget" | "bare";
+
+interface Run {
+  bytesPerSecond: number;
+  framesPerSecond: number;
+  longestPauseMs: number;
+}
+
+interface Screen {
+  write(text: string): Promise<void>;
+  dispose(): void;
+}
+
+declare global {
+  var listing: string;
+  var openScreen: (kind: Kind, scrollback: number) => Promise<Screen>;
+  /** Runs the work and tells how the page did meanwhile. */
+  var watchPage: (work: () => Promise<void>) => Promise<{ seconds: number; frames: number; pause: number }>;
+}
+
+const cleanUps: (() => unknown)[] = [];
+const environment = useTestEnvironment({ after: (cleanUp) => void cleanUps.push(cleanUp as () => unknown) });
+const served = await serveTerminalPage(environment);
+const browser = await chromium.launch({
+  executablePath: "/usr/bin/chromium",
+  args: ["--disable-quic"],
+  ignoreDefaultArgs: ["--enable-unsafe-swiftshader"],
+});
+
+try {
+  const page = await browser.newPage({ viewport: { width: 1000, height: 700 } });
+  page.on("pageerror", (error) => console.error(error));
+  await page.goto(served.address);
+  await page.waitForSelector("[data-ready]");
+  const { stdout } = spawnSync("ls", ["-lR", "--color=always", "/usr/lib", "/usr/share"], {
+    encoding: "utf8",
+    maxBuffer: 2 ** 30,
+  });
+  const listing = stdout.slice(0, 2_000_000).replaceAll("\n", "\r\n");
+  await page.evaluate((text) => {
+    globalThis.listing = text;
+    globalThis.openScreen = openScreen;
+    globalThis.watchPage = watchPage;
+
+    async function openScreen(kind: Kind, scrollback: number): Promise<Screen> {
+      const place = document.querySelector<HTMLElement>("#first")!;
+      if (kind === "widget") {
+        const widget = await terminalPage.createTerminal(crypto.randomUUID(), { place: "first" });
+        widget.setScrollback(scrollback);
+        return {
+          write: (text) => widget.write(text),
+          dispose() {
+            widget.dispose();
+            delete terminalPage.terminals[widget.id];
+          },
+        };
+      }
+      const bare = new terminalPage.emulator.Terminal({
+        fontFamily: '"Source Code Pro", monospace',
+        fontSize: 14,
+        cols: 98,
+        rows: 25,
+        scrollback,
+      });
+      bare.open(place);
+      let ahead = 0;
+      return {
+        write: async (text) => {
+          ahead += text.length;
+          const written = new Promise<void>((resolve) =>
+            bare.write(text, () => {
+              ahead -= text.length;
+              resolve();
+            }),
+          );
+          if (ahead > 1_000_000) await written;
+        },
+        dispose: () => bare.dispose(),
+      };
+    }
+
+    async function watchPage(work: () => Promise<void>) {
+      const start = performance.now();
+      let [frames, pause, last, isOver] = [0, 0, start, false];
+      const tick = (now: number) => {
+        if (isOver) return;
+        frames += 1;
+        pause = Math.max(pause, now - last);
+        last = now;
+        requestAnimationFrame(tick);
+      };
+      requestAnimationFrame(tick);
+      await work();
+      isOver = true;
+      return { seconds: (performance.now() - start) / 1000, frames, pause };
+    }
+  }, listing);
+
+  const draw = (kind: Kind) =>
+    page.evaluate(
+      async ({ kind, megabytes }): Promise<Run> => {
+        const screen = await openScreen(kind, 10_000);
+        const { seconds, frames, pause } = await watchPage(async () => {
+          let waiting: Promise<void>[] = [];
+          for (let written = 0; written < megabytes * 1_000_000; written += 64_000) {
+            const from = written % (listing.length - 64_000);
+            waiting.push(screen.write(listing.slice(from, from + 64_000)));
+            if (waiting.length < 16) continue;
+            await Promise.all(waiting);
+            waiting = [];
+          }
+          await Promise.all(waiting);
+        });
+        screen.dispose();
+        const bytesPerSecond = (megabytes * 1_000_000) / seconds;
+        return { bytesPerSecond, framesPerSecond: frames / seconds, longestPauseMs: pause };
+      },
+      { kind, megabytes: MEGABYTES },
+    );
+
+  /** How long the page stands still when 50,000 rows have come, and wait to be coloured. */
+  const pauseAfterFlood = (kind: Kind) =>
+    page.evaluate(async (kind) => {
+      const screen = await openScreen(kind, 50_000);
+      const lines = listing.split("\r\n").slice(0, 10_000);
+      const rows = Array.from({ length: 50_000 }, (_, row) => `${lines[row % lines.length]} error`);
+      const text = rows.join("\r\n");
+      for (let from = 0; from < text.length; from += 64_000) {
+        await screen.write(text.slice(from, from + 64_000));
+      }
+      await new Promise(requestAnimationFrame);
+      const { pause } = await watchPage(() => new Promise((resolve) => setTimeout(resolve, 3000)));
+      screen.dispose();
+      return pause;
+    }, kind);
+
+  const session = await page.context().newCDPSession(page);
+  const memory = async () => {
+    await session.send("HeapProfiler.collectGarbage");
+    const usage = (await session.send("Runtime.getHeapUsage")) as Record<string, number>;
+    return usage.usedSize! + (usage.backingStorageSize ?? 0) + (usage.embedderHeapUsedSize ?? 0);
+  };
+  const memoryOfTerminal = async (kind: Kind) => {
+    const before = await memory();
+    const screen = await page.evaluateHandle(async (kind) => {
+      const screen = await openScreen(kind, 10_000);
+      await screen.write(`${"error".repeat(19)}xy\r\n`.repeat(10_100));
+      await new Promise((resolve) => setTimeout(resolve, 1500));
+      return screen;
+    }, kind);
+    const used = (await memory()) - before;
+    await screen.evaluate((screen) => screen.dispose());
+    return used;
+  };
+
+  const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
+  const tell = (what: string, own: number, bare: number, limit: { least?: number; most?: number }) => {
+    const ratio = own / bare;
+    const holds = ratio >= (limit.least ?? 0) && ratio <= (limit.most ?? Number.POSITIVE_INFINITY);
+    const bound = limit.least ? `at least ${limit.least}` : `at most ${limit.most}`;
+    console.log(
+      `${holds ? "holds" : "FAILS"}  ${what}: ${ratio.toFixed(2)} (${bound}), ${own.toFixed(1)} against ${bare.toFixed(1)}`,
+    );
+  };
+
+  // In turn, so that whatever else the machine does slows both down.
+  const kinds: Kind[] = ["bare", "widget"];
+  const runs: Record<Kind, Run[]> = { bare: [], widget: [] };
+  const pauses: Record<Kind, number[]> = { bare: [], widget: [] };
+  for (const kind of kinds) await draw(kind);
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const kind of kinds) runs[kind].push(await draw(kind));
+    for (const kind of kinds) pauses[kind].push(await pauseAfterFlood(kind));
+    kinds.reverse();
+  }
+  const compare = (name: keyof Run, unit = 1) =>
+    (["widget", "bare"] as const).map((kind) => median(runs[kind].map((run) => run[name])) / unit) as [
+      number,
+      number,
+    ];
+  tell("megabytes a second", ...compare("bytesPerSecond", 1_000_000), { least: 0.9 });
+  tell("frames a second", ...compare("framesPerSecond"), { least: 0.9 });
+  tell("longest pause while drawing, in ms", ...compare("longestPauseMs"), { most: 2 });
+  tell("longest pause with 50,000 rows to colour, in ms", median(pauses.widget), median(pauses.bare), {
+    most: 2,
+  });
+  const [own, bare] = [await memoryOfTerminal("widget"), await memoryOfTerminal("bare")];
+  tell("megabytes of a terminal with 10,000 full rows", own / 1e6, bare / 1e6, { most: 1.2 });
+} finally {
+  await browser.close();
+  await served.close();
+  for (const cleanUp of cleanUps) await cleanUp();
+}
