@@ -1,0 +1,229 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { useTestEnvironment } from "#testing/environment.ts";
+import { terminalRecord } from "#testing/terminals.ts";
+import type { Action } from "../actions/create-action.ts";
+import { openTerminalSearch } from "../actions/terminal.ts";
+import { windowDestroyed } from "../actions/windows.ts";
+import { HistoryCommand } from "../records/history-command.ts";
+import { Host } from "../records/host.ts";
+import { SplitViewLayoutTree } from "../workspaces/split-view-layout-tree.ts";
+import { type RootState, rootReducer } from "./root-reducer.ts";
+import { generateTitleOfTab, getUniqueTitle } from "./tab-titles.ts";
+import * as actions from "./terminals.ts";
+import * as selectors from "./terminals-selectors.ts";
+import { makeWorkspace } from "./workspace-record.ts";
+import { addWorkspace } from "./workspaces.ts";
+
+const reduce = (...dispatched: Action[]): RootState =>
+  dispatched.reduce<RootState>(rootReducer, undefined as unknown as RootState);
+
+const openTab = (name: string, changes: { windowId?: number; targetTabPosition?: number } = {}) =>
+  actions.addTerminalTab({
+    id: `tab ${name}`,
+    title: name,
+    terminal: terminalRecord(name, { windowId: changes.windowId ?? 3 }),
+    variant: "instant",
+    targetTabPosition: changes.targetTabPosition,
+  });
+const openNewTab = (id: string) => actions.addNewTab({ id, title: id, windowId: 3, tabType: "newTab" });
+const inWindow = <Dispatched extends Action>(windowId: number, action: Dispatched) => ({
+  ...action,
+  meta: { ...action.meta, windowId },
+});
+const tabIds = (state: RootState, windowId = 3) => selectors.selectTabs(state, windowId).map(({ id }) => id);
+
+test("titles count their namesakes, and replays tell their time", (t) => {
+  useTestEnvironment(t);
+  const titles: [title: string, existing: string[], unique: string][] = [
+    ["web", [], "web"],
+    ["web", ["web", "web (1)", "db"], "web (2)"],
+    ["web (7)", ["web (1)"], "web (1)"],
+  ];
+  for (const [title, existing, unique] of titles) assert.equal(getUniqueTitle(title, existing), unique);
+
+  const connectedAt = new Date(2024, 0, 5, 0, 7, 9).getTime();
+  const replay = { protocol: "session-log", displayLabel: "web", host: new Host(), connectedAt } as const;
+  assert.equal(generateTitleOfTab(replay, "x", ["x"]), "Log: web, 00:07:09 Jan 05, 2024");
+});
+
+test("tabs of all windows stand in one list, and each window changes only its own", (t) => {
+  useTestEnvironment(t);
+  const opened = [openTab("a"), openTab("other", { windowId: 4 }), openTab("b"), openTab("c")];
+  const moved = reduce(
+    ...opened,
+    inWindow(3, actions.reorderTerminalTabs({ oldIndex: 0, newIndex: 2 })),
+    actions.moveTerminalToNewTab({ terminalId: "a", newTabIndex: 1, newTabId: "new" }),
+  );
+  assert.deepEqual(tabIds(moved), ["tab b", "new", "tab c", "tab a"]);
+  assert.deepEqual(tabIds(moved, 4), ["tab other"]);
+  assert.equal(selectors.selectTabById(moved, "new")?.title, "a (1)");
+
+  const active = [...opened, actions.activateTab("tab b"), actions.activateTab("tab other")];
+  const closed: [string, string | undefined][] = [
+    ["tab a", "tab b"],
+    ["tab b", "tab c"],
+    ["tab other", "tab b"],
+    ["unknown", "tab b"],
+  ];
+  for (const [id, next] of closed) {
+    const state = reduce(...active, actions.removeTab(id));
+    assert.equal(selectors.selectActiveTabId(state, 3), next, id);
+    assert.equal(selectors.selectActiveTabId(state, 4), id === "tab other" ? undefined : "tab other");
+  }
+});
+
+test("what is opened from a new-tab screen takes its place, in the order of opening", (t) => {
+  useTestEnvironment(t);
+  const state = reduce(
+    openTab("a"),
+    openNewTab("new"),
+    openTab("b"),
+    actions.activateTab("new"),
+    openTab("x", { targetTabPosition: 1 }),
+    openTab("y", { targetTabPosition: 1 }),
+    actions.addWorkspaceTab({ id: "z", title: "", workspaceId: "", windowId: 3, targetTabPosition: 1 }),
+  );
+  assert.deepEqual(tabIds(state), ["tab a", "tab x", "tab y", "z", "tab b"]);
+  assert.equal(selectors.selectActiveTabPosition(state, 3), 1);
+});
+
+test("terminals keep what happens to them, and only one of all is active", (t) => {
+  useTestEnvironment(t);
+  const command = { terminalId: "a", command: "sleep 9" };
+  const started = [
+    openTab("a"),
+    openTab("b", { windowId: 4 }),
+    actions.activateTerminal("a"),
+    actions.activateTerminal("b"),
+    actions.setTerminalStartupContextRestorationState({ terminalId: "a", state: "restoring" }),
+    actions.setTerminalCwd({ terminalId: "a", cwd: "/srv" }),
+    actions.setActiveTerminalCommandStarted(command),
+    actions.markActiveTerminalCommandAsDurational({ terminalId: "a" }),
+  ];
+  const terminal = selectors.getTerminal(reduce(...started), "a");
+  assert.equal(terminal?.isActive, false);
+  assert.deepEqual(terminal?.activeCommand, {
+    command: "sleep 9",
+    isDurational: true,
+    isRead: false,
+    isRestorationCommand: true,
+  });
+  const canceled = actions.setTerminalStartupContextRestorationState({ terminalId: "a", state: "canceled" });
+  const { cwd, activeCommand } = selectors.getTerminal(reduce(...started, canceled), "a")!;
+  assert.deepEqual([cwd, activeCommand], [undefined, undefined]);
+
+  const generate = actions.generateWorkspaceTerminalId("a");
+  const ids = [
+    reduce(...started, generate),
+    reduce(...started, generate, actions.generateWorkspaceTerminalId("a")),
+  ];
+  assert.equal(new Set(ids.map((state) => state.terminals.all.a!.workspaceTerminalId)).size, 1);
+
+  const integrated = [
+    actions.addShellIntegrationActivatedConnection("of a"),
+    actions.addShellIntegrationActivatedConnection("of a"),
+  ];
+  const dropped = reduce(...started, ...integrated, actions.terminalDisconnect("a"));
+  assert.deepEqual(dropped.terminals.shellIntegrationActivatedConnections, []);
+  assert.equal(dropped.terminals.all.a!.connectionProcess, "error");
+
+  const ls = new HistoryCommand({ script: "ls", rating: 1 });
+  const append = actions.appendTerminalHistoryCommand({ terminalId: "a", command: ls });
+  const { history } = reduce(
+    ...started,
+    append,
+    actions.setTerminalHistory({ terminalId: "a", commands: [], status: "success" }),
+    append,
+    append,
+  ).terminals;
+  assert.deepEqual(
+    history.a?.commands.map(({ script, rating }) => [script, rating]),
+    [["ls", 2]],
+  );
+});
+
+test("the questions of a connection decide what its tab shows", (t) => {
+  useTestEnvironment(t);
+  const ask = (name: string, data = {}) =>
+    actions.requestNewStep({ terminalId: "a", request: { name, data } });
+  const flow = (...steps: Action[]) => {
+    const { connectionProcess, connectionFlow } = reduce(openTab("a"), ...steps).terminals.all.a!;
+    const icons = connectionFlow?.steps.map(({ name, status }) => `${name} ${status}`);
+    return [connectionProcess, connectionFlow?.currentStep?.name, icons?.join(", ")];
+  };
+  const start = actions.initConnection("a");
+  const answer = actions.continueConnection({ terminalId: "a", markCurrentStepAsActive: true });
+  const table: [Action[], unknown[]][] = [
+    [[ask("fingerprint")], ["connecting", undefined, undefined]],
+    [
+      [start, ask("identity")],
+      ["blocked", "identity", "identity progress, terminal disabled"],
+    ],
+    [
+      [start, ask("identity"), answer, ask("fingerprint")],
+      ["blocked", "fingerprint", "connection progress, fingerprint progress, terminal disabled"],
+    ],
+    [
+      [start, ask("requestPassphrase"), ask("error")],
+      ["error", undefined, "connection progress, requestPassphrase error, terminal disabled"],
+    ],
+    [
+      [
+        start,
+        ask("setupShellIntegration"),
+        actions.failedShellIntegration("a"),
+        actions.finishConnectionFlow("a"),
+      ],
+      [
+        "succeeded",
+        "setupShellIntegration",
+        "connection success, shellIntegration warning, terminal success",
+      ],
+    ],
+    [
+      [start, ask("chooseKeyloomRegularPasskeys")],
+      [
+        "blocked",
+        "chooseKeyloomRegularPasskeys",
+        "connection warning, chooseKeyloomRegularPasskeys warning, terminal disabled",
+      ],
+    ],
+    [
+      [start, ask("error"), ask("hostChainConnection"), actions.finishHostChainConnection("a")],
+      ["blocked", undefined, "connection success, terminal success"],
+    ],
+  ];
+  for (const [steps, expected] of table) assert.deepEqual(flow(...steps), expected);
+});
+
+test("nothing of a window is left when it has gone", (t) => {
+  useTestEnvironment(t);
+  const workspaceOf = (windowId: number) =>
+    makeWorkspace({
+      windowId,
+      orderedTerminalIds: ["a"],
+      layout: SplitViewLayoutTree.buildBalancedTree(["a"]),
+    });
+  const [doomed, kept] = [workspaceOf(3), workspaceOf(4)];
+  const ofWindow = (windowId: number, name: string) => [
+    openTab(name, { windowId }),
+    actions.activateTab(`tab ${name}`),
+    actions.toggleSplitViewBroadcastMode(`tab ${name}`),
+    actions.addShellIntegrationActivatedConnection(`of ${name}`),
+    actions.setTerminalHistory({ terminalId: name, commands: [], status: "" }),
+    openTerminalSearch({ windowId, source: "" }),
+  ];
+  const survivor = [...ofWindow(4, "b"), addWorkspace({ workspace: kept, workspaceOrigin: "" })];
+  const { terminals, workspaces } = reduce(
+    ...ofWindow(3, "a"),
+    addWorkspace({ workspace: doomed, workspaceOrigin: "" }),
+    ...survivor,
+    windowDestroyed(3),
+  );
+  const expected = reduce(...survivor);
+  assert.deepEqual(
+    { terminals, workspaces },
+    { terminals: expected.terminals, workspaces: expected.workspaces },
+  );
+});
