@@ -11,6 +11,20 @@ export const increaseTerminalFontSize = createAction<number>("INCREASE_TERMINAL_
 export const decreaseTerminalFontSize = createAction<number>("DECREASE_TERMINAL_FONT_SIZE");
 export const resetTerminalFontSizeToDefault = createAction<number>("RESET_TERMINAL_FONT_SIZE_TO_DEFAULT");
 
+// The look of the active terminal alone; the last one makes it that of all.
+export const setTerminalFontSize = createAction<{ windowId: number; fontSize: number }>(
+  "SET_TERMINAL_FONT_SIZE",
+);
+export const setTerminalFontName = createAction<{ windowId: number; fontName: string }>(
+  "SET_TERMINAL_FONT_NAME",
+);
+export const setTerminalColorscheme = createAction<{ windowId: number; schemeName: string }>(
+  "SET_TERMINAL_COLORSCHEME",
+);
+export const setLocalTerminalFontSettingsAsDefault = createAction<number>(
+  "SET_LOCAL_TERMINAL_FONT_SETTINGS_AS_DEFAULT",
+);
+
 // These concern live objects of the window that dispatches them, and stay there.
 
 /** A connection has failed or dropped in a way that another attempt may mend. */

@@ -1,4 +1,5 @@
 import { put, select } from "redux-saga/effects";
+import { deactivateHistoryByWindowId } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { Connection } from "#shared/connecting/connection.ts";
 import { Host } from "#shared/records/host.ts";
@@ -13,7 +14,10 @@ import type { WindowSingletons } from "./window-singletons.ts";
 /** Connects the terminals again that the window had before its page was loaded anew, as after a crash. */
 export function* restoreTerminals({ connectionMap, dispatch }: WindowSingletons): Workflow {
   const state: RootState = yield select();
-  for (const terminal of Object.values(windowTerminalsSelector(state, windowId()))) {
+  const terminals = Object.values(windowTerminalsSelector(state, windowId()));
+  // Their sessions have gone with the old page.
+  if (terminals.length > 0) yield put(deactivateHistoryByWindowId(windowId()));
+  for (const terminal of terminals) {
     const { id, connectionId, connectionProtocol: protocol } = terminal;
     const host = new Host(terminal.host);
     const connection = setUpConnection(new Connection({ id: connectionId, protocol, host }), state, dispatch);

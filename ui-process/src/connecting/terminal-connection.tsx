@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { useStore } from "react-redux";
 import { terminalError } from "#shared/actions/terminal.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
+import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import {
   establishTerminalConnection,
   reconnectTerminal,
@@ -130,9 +131,15 @@ function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trac
       )
       .add(
         mediator.onError((error) => {
+          if (error.isCancelError()) return;
           const { logs, flow } = attempt.getState();
-          if (error.possibleToReconnect({ logs })) store.dispatch(terminalError({ id }));
-          if (!error.isCancelError() && !flow.isConnected) endTracking(error.message);
+          // What was refused must not be tried again together with others that have dropped.
+          store.dispatch(
+            error.possibleToReconnect({ logs })
+              ? terminalError({ id })
+              : removeTerminalFromReconnectQueue({ id }),
+          );
+          if (!flow.isConnected) endTracking(error.message);
         }),
       )
       .add(

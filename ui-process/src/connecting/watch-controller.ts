@@ -10,6 +10,7 @@ import type { ShellIntegrationStatus } from "#shared/connecting/service-provider
 import { logger } from "#shared/logger/logger.ts";
 import type { PasskeyRecord } from "#shared/records/passkey-types.ts";
 import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
+import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import {
@@ -310,7 +311,9 @@ function* handleDroppedSession(controller: ConnectionController, error: Connecti
   } else {
     yield put(preCreateHistory({ terminalId: id, connection, errorMessage: error.message }));
   }
-  if (wasConnected || error.possibleToReconnect({ logs: requests.logs })) yield put(terminalError({ id }));
+  // What was refused must not be tried again together with others that have dropped.
+  const mayReconnect = wasConnected || error.possibleToReconnect({ logs: requests.logs });
+  yield put(mayReconnect ? terminalError({ id }) : removeTerminalFromReconnectQueue({ id }));
 }
 
 /** Ended by the remote side, which closes the pane. What has failed before stays to be read. */

@@ -1,4 +1,5 @@
 import type { Workflow } from "#shared/actions/requests.ts";
+import { watchReconnectQueue } from "../connecting/reconnect-queue.ts";
 import { restoreTerminals } from "../connecting/restore-terminals.ts";
 import { watchSessions } from "../connecting/session-workflows.ts";
 import { watchWorkspaceConnections } from "../connecting/watch-controller.ts";
@@ -8,6 +9,7 @@ import {
   type WindowSingletons,
   WindowSingletonsProvider,
 } from "../connecting/window-singletons.ts";
+import { watchHistories } from "../history/watch-histories.ts";
 import { watchAppNavigation } from "../navigation/watch-app-navigation.ts";
 import { watchOpening } from "../tabs/open-connections.ts";
 import { openWindow } from "../window/open-window.tsx";
@@ -20,6 +22,8 @@ const connectionWorkflows = {
   watchTerminals,
   watchWorkspaceConnections,
   watchSessions,
+  watchHistories,
+  watchReconnectQueue,
   watchOpening,
   watchWorkspaces,
   watchWorkspaceTemplateChanges,
