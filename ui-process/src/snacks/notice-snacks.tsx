@@ -48,7 +48,7 @@ export function NoticeSnack({ snack, colorMode, onRemove }: NoticeSnackProps) {
   const isAlert = snack.variant === "alert";
   const type = isAlert ? "error" : snack.type;
   const NoticeIcon = type && icons[type];
-  const actions = isAlert ? undefined : snack.actions;
+  const actions = isAlert ? [] : (snack.actions ?? []);
   return (
     <Snack
       role={isAlert ? "alert" : "status"}
@@ -57,7 +57,7 @@ export function NoticeSnack({ snack, colorMode, onRemove }: NoticeSnackProps) {
       onClose={onRemove}
       start={NoticeIcon && <NoticeIcon className={cx(classes.icon, classes[type])} />}
       actions={
-        actions?.length &&
+        actions.length > 0 &&
         actions.map(({ label, action }) => (
           <Button
             key={label}

@@ -1,6 +1,7 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
 import type { SnackNotification } from "#shared/state/snacks.ts";
 import { reconnectHint } from "#shared/undo.ts";
 import {
@@ -50,11 +51,9 @@ function VisibleHint({ snack, count, cancel, onRemove }: VisibleHintProps) {
   const dispatch = useDispatch();
   const remaining = useRemainingTime(snack);
   const hint = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    const last = document.activeElement as HTMLElement | null;
-    hint.current?.focus({ preventScroll: true });
-    return () => last?.focus({ preventScroll: true });
-  }, []);
+  // Once it is off the list, the hint only fades.
+  const isListed = useSelector(({ snacks }: RootState) => snacks.some(({ id }) => id === snack.id));
+  useBorrowedFocus(hint, isListed);
 
   const reconnect = (connectionOrigin: string) => {
     dispatch(reconnectHint.processed({ id: snack.id, data: { connectionOrigin } }));
@@ -109,4 +108,17 @@ function VisibleHint({ snack, count, cancel, onRemove }: VisibleHintProps) {
       {" Initiating reconnection..."}
     </Snack>
   );
+}
+
+/** Takes the focus while it may, and gives it back unless the user has moved it elsewhere meanwhile. */
+function useBorrowedFocus(borrower: RefObject<HTMLElement | null>, isAllowed: boolean): void {
+  useLayoutEffect(() => {
+    const element = borrower.current;
+    if (!isAllowed || !element) return;
+    const owner = document.activeElement as HTMLElement | null;
+    element.focus({ preventScroll: true });
+    return () => {
+      if (element.contains(document.activeElement)) owner?.focus({ preventScroll: true });
+    };
+  }, [borrower, isAllowed]);
 }

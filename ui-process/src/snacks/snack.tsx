@@ -47,7 +47,8 @@ const useStyles = defineStyles()({
   },
   text: { flex: 1, minWidth: 0, overflowWrap: "anywhere" },
   actions: { display: "flex", flexWrap: "wrap", gap: 10, marginTop: 10 },
-  close: { flexShrink: 0, margin: "-4px -4px 0 0" },
+  // Its cross stands in the middle of the first line.
+  close: { flexShrink: 0, margin: "-1px -4px -2px 0" },
 });
 
 /** A notice in the corner. */

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { builtInColorSchemes } from "#shared/terminal/built-in-color-schemes.ts";
 import { startProgram } from "#testing/program.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
 
@@ -30,6 +31,12 @@ test("Undo in the focused window stops work of the background process before it 
   await notice.waitFor({ state: "detached" });
   assert.deepEqual(await other.evaluate(() => storeForUi.store.getState().snacks), []);
   assert.deepEqual(program.output().match(/^moved .*/gm), ["moved dismissed", "moved left alone"]);
+
+  await focused.evaluate(() => {
+    const notice = { id: "told", createdAt: new Date(), variant: "message", message: "Copied.", actions: [] };
+    storeForUi.store.dispatch({ type: "@SNACK/ADD_SNACK_NOTIFICATION", payload: notice });
+  });
+  assert.equal(await focused.getByRole("status").innerText(), "Copied.");
 });
 
 test("the offer to reconnect counts what has dropped, and takes keys only while it has the focus", async (t) => {
@@ -40,7 +47,8 @@ test("the offer to reconnect counts what has dropped, and takes keys only while 
     page.evaluate((action) => void storeForUi.store.dispatch(action), { type, payload, meta });
   /** A terminal that waits to be connected again, in a tab of its own. */
   const addDropped = async (id: string) => {
-    const terminal = { id, windowId: 3, title: id, connectionId: id };
+    const [colorScheme] = builtInColorSchemes;
+    const terminal = { id, windowId: 3, title: id, connectionId: id, host: {}, colorScheme };
     await dispatch("ADD_TERMINAL_TAB", {
       id: `/tabs/terminals/${id}`,
       title: id,
@@ -92,8 +100,12 @@ test("the offer to reconnect counts what has dropped, and takes keys only while 
   await dispatch("REMOVE_TERMINAL_FROM_RECONNECT_QUEUE", { id: "one" });
   await offer("second");
   await page.getByText("1 session is disconnected").waitFor();
+  // Whoever has turned to something else stays there when the offer goes.
+  const menu = page.getByRole("button", { name: "Menu" });
+  await menu.focus();
   await dispatch("REMOVE_TERMINAL_FROM_RECONNECT_QUEUE", { id: "two" });
   await page.getByText("1 session is disconnected").waitFor({ state: "detached" });
+  assert.ok(await menu.evaluate((button) => button === document.activeElement));
   assert.deepEqual(await told(), [
     ["UNIVERSAL_UNDO_PROCESSED", { id: "first", data: { connectionOrigin: "Reconnect Hotkey" } }],
     ["UNIVERSAL_UNDO_CANCELED", { id: "second" }],
