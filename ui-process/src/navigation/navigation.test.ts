@@ -88,5 +88,8 @@ test("a navigation that fails is reported once, and goes on", async (t) => {
   while (!program.output().includes("Unhandled workflow error")) {
     await new Promise((resolve) => program.process.stderr!.once("data", resolve));
   }
-  assert.equal(program.output().match(/Unhandled workflow error: .* inside of watchNavigation/g)?.length, 1);
+  assert.equal(
+    program.output().match(/Unhandled workflow error: .* inside of watchAppNavigation/g)?.length,
+    1,
+  );
 });
