@@ -1,0 +1,138 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { useTestEnvironment } from "#testing/environment.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { terminalRecord } from "#testing/terminals.ts";
+import { Host } from "../records/host.ts";
+import type { TerminalRecord } from "../state/terminal-record.ts";
+import { makeWorkspace } from "../state/workspace-record.ts";
+import { colorSchemes } from "../terminal/color-schemes.ts";
+import { SplitViewLayoutTree } from "./split-view-layout-tree.ts";
+import { getTerminalCwdWithTilde } from "./terminal-cwd.ts";
+import { WorkspaceTemplate } from "./workspace-template.ts";
+import { WorkspaceTerminal } from "./workspace-terminal.ts";
+
+const web = new Host({ local_id: 1, label: "web", ssh_config: {} });
+
+/** A terminal that was opened in a workspace. */
+const live = (id: string, changes: Partial<TerminalRecord> = {}, host?: Host) =>
+  terminalRecord(
+    id,
+    { workspaceTerminalId: `entry ${id}`, ...changes },
+    { protocol: host ? "ssh" : "local", host },
+  );
+
+const running = (command: string, exitCode?: number) => ({
+  activeCommand: {
+    command,
+    isDurational: true,
+    isRead: true,
+    isRestorationCommand: false,
+    ...(exitCode !== undefined && { exitCode }),
+  },
+});
+
+function save(...terminals: TerminalRecord[]): WorkspaceTemplate | undefined {
+  const ids = terminals.map(({ id }) => id);
+  return WorkspaceTemplate.createTemplateFromWorkspace({
+    workspace: makeWorkspace({
+      windowId: 3,
+      orderedTerminalIds: ids,
+      layout: SplitViewLayoutTree.buildBalancedTree(ids),
+    }),
+    allTerminals: Object.fromEntries(terminals.map((terminal) => [terminal.id, terminal])),
+    existingHosts: [web],
+  });
+}
+
+test("the home directory is written short, and only that", (t) => {
+  useTestEnvironment(t, { homePath: "/users/alice" });
+  const cases: [protocol: string, cwd: string | undefined, short: string | undefined][] = [
+    ["local", "/users/alice/src", "~/src"],
+    ["local", "/users/alice", "~"],
+    ["local", "/users/alicebob", "/users/alicebob"],
+    ["local", "/backup/users/alice", "/backup/users/alice"],
+    ["ssh", "/home/bob/x", "~/x"],
+    ["ssh", "/srv/home/bob", "/srv/home/bob"],
+    ["ssh", undefined, undefined],
+  ];
+  for (const [protocol, cwd, short] of cases) {
+    assert.equal(getTerminalCwdWithTilde({ protocol, cwd }), short, cwd);
+  }
+});
+
+test("terminals come back in their directories, with the commands that were running", (t) => {
+  useTestEnvironment(t);
+  const script = (changes: Partial<TerminalRecord>, host = web) => {
+    const [entry] = save(live("a", changes, host))!.workspaceTerminals;
+    const connection = entry!.transformToConnection(5);
+    const terminal = entry!.transformToTerminal(connection, {
+      colorScheme: colorSchemes.getAutoScheme(true),
+      windowId: 3,
+    });
+    assert.equal(terminal.workspaceTerminalId, "entry a");
+    return [connection.startupSnippet?.script, terminal.startupContextRestorationState];
+  };
+  assert.deepEqual(script({ cwd: "/home/alice" }), [undefined, undefined]);
+  assert.deepEqual(script({ cwd: "/srv", ...running("top") }), ["cd '/srv' && top", "restoring"]);
+  assert.deepEqual(script({ ...running("top", 0) }), [undefined, undefined]);
+
+  const withSnippet = new Host({ ...web, ssh_config: { startup_snippet: { script: "uptime" } } });
+  assert.deepEqual(script({ cwd: "/srv" }, withSnippet), ["uptime", undefined]);
+
+  const directory = join(temporaryFolder(t), 'it\'s "$HOME"');
+  mkdirSync(directory);
+  const [command] = script({ cwd: directory });
+  assert.equal(execFileSync("bash", ["-c", `${command} && pwd`], { encoding: "utf8" }), `${directory}\n`);
+});
+
+test("a template keeps what can be opened again, and where its panes were", (t) => {
+  useTestEnvironment(t);
+  const gone = new Host({ local_id: 9, label: "gone", ssh_config: {} });
+  const terminals = [
+    live("a", { title: "web (2)" }, web),
+    live("b", { title: "db shell" }, web),
+    live("c", {}, gone),
+    live("d"),
+  ];
+  const template = save(...terminals)!;
+  assert.deepEqual(
+    template.workspaceTerminals.map(({ id, label, protocol }) => [id, label, protocol]),
+    [
+      ["entry a", undefined, "ssh"],
+      ["entry b", "db shell", "ssh"],
+      ["entry d", "d", "local"],
+    ],
+  );
+  const reopened = template.getLayoutForTerminals(
+    ["entry d", "entry a", "entry b"].map((entry) => live(`new ${entry}`, { workspaceTerminalId: entry })),
+  );
+  assert.deepEqual(
+    [...reopened.leafs()].map(({ id, size }) => [id, size]),
+    [
+      ["new entry a", 0.5],
+      ["new entry b", 0.5],
+      ["new entry d", 0.5],
+    ],
+  );
+  assert.equal(save(live("c", {}, gone)), undefined);
+
+  const stored = JSON.parse(JSON.stringify({ ...template, local_id: 1 }));
+  assert.ok(WorkspaceTemplate.isValidWorkspaceTemplateInit(stored));
+  assert.ok(!WorkspaceTemplate.isValidWorkspaceTemplateInit({ ...stored, workspaceTerminals: [] }));
+  assert.ok(template.areEqualTerminals(new WorkspaceTemplate(stored)));
+  assert.ok(template.isEqualLayout(new WorkspaceTemplate(stored)));
+});
+
+test("a snippet that runs on many hosts takes the place of their own", (t) => {
+  useTestEnvironment(t);
+  const host = new Host({ ...web, ssh_config: { startup_snippet: { script: "uptime" } } });
+  const entry = WorkspaceTerminal.createFromSnippetHost(host, {
+    ...host.getMergedSshConfig().startup_snippet!,
+    script: "df -h",
+  });
+  assert.equal(entry.transformToConnection(null).startupSnippet?.script, "df -h");
+});
