@@ -6,9 +6,9 @@ import { Host } from "#shared/records/host.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { reconnectTerminal } from "#shared/state/terminals.ts";
 import { windowTerminalsSelector } from "#shared/state/terminals-selectors.ts";
-import { setUpConnection } from "../tabs/open-connections.ts";
 import { windowId } from "../window/window-identity.ts";
 import { addConnectionController } from "./connection-actions.ts";
+import { setUpConnection } from "./set-up-connection.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
 /** Connects the terminals again that the window had before its page was loaded anew, as after a crash. */

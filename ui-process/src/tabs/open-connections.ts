@@ -2,30 +2,22 @@ import { call, put, select, take, takeEvery } from "redux-saga/effects";
 import { openSshAddressFromDeepLink } from "#shared/actions/deep-links.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { openConnectionsInExistedWindow } from "#shared/actions/windows.ts";
-import { AnalyticsConnectionHelper } from "#shared/connecting/analytics-connection-helper.ts";
 import {
   Connection,
   type ConnectionInit,
   type TransferableConnection,
 } from "#shared/connecting/connection.ts";
-import { getConnectionAnalyticsValues } from "#shared/connecting/connection-analytics.ts";
-import { setupSessionLog } from "#shared/connecting/session-log-data.ts";
-import { LocalStorage } from "#shared/device-settings/local-storage.ts";
-import { withConnectionPath } from "#shared/records/connection-path.ts";
 import { Host } from "#shared/records/host.ts";
-import { PERSONAL_VAULT } from "#shared/records/vault.ts";
 import { isAuthorizedSelector, setAuthorized } from "#shared/state/authorized.ts";
-import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import { localTerminalPathSelector } from "#shared/state/local-terminal-path.ts";
 import { openLocalTerminal, openSerialConnection, openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { detectOSSelector } from "#shared/state/terminal-settings.ts";
 import {
   getTerminalByConnectionIdSelector,
   selectTabByTerminalId,
 } from "#shared/state/terminals-selectors.ts";
-import { userIdSelector } from "#shared/state/user.ts";
 import { openTerminalConnection } from "../connecting/connection-actions.ts";
+import { setUpConnection } from "../connecting/set-up-connection.ts";
 import type { WindowSingletons } from "../connecting/window-singletons.ts";
 import { windowId } from "../window/window-identity.ts";
 
@@ -91,37 +83,6 @@ export function* openConnection(
   const connection = setUpConnection(new Connection(fields), state, dispatch);
   connection.analyticsHelper?.connectionInitiated({ connectionOrigin, acquisitionChannel });
   yield put(openTerminalConnection({ connection, title, targetTabPosition }));
-}
-
-/** Gives a connection what this window and its settings know about it. */
-export function setUpConnection(
-  connection: Connection,
-  state: RootState,
-  dispatch: WindowSingletons["dispatch"],
-): Connection {
-  const keepaliveInterval = Number(LocalStorage.getKeepAliveInterval()) || null;
-  const complete = connection.clone({
-    host: withConnectionPath(connection.host, state.entities.hosts),
-    sshKnownHosts: sshKnownHostsSelector(state),
-    keepaliveInterval: connection.keepaliveInterval ?? keepaliveInterval,
-    isDetectOSEnabled: detectOSSelector(state),
-  });
-  // Whose vaults are recorded is a setting of the account.
-  setupSessionLog(complete, {
-    canWriteSessionLogs: userIdSelector(state) !== undefined,
-    sessionLogsSettings: [],
-  });
-  const { team } = state.user;
-  complete.analyticsHelper = new AnalyticsConnectionHelper(
-    {
-      dispatch,
-      host: complete.protocol === "local" ? null : complete.host,
-      teamStatus: { isTeam: Boolean(team), isOwner: Boolean(team?.is_owner) },
-      ...getConnectionAnalyticsValues(complete, { vaults: [PERSONAL_VAULT] }),
-    },
-    complete,
-  );
-  return complete;
 }
 
 /** Settles once the window has the user's hosts, keys and known hosts. */
