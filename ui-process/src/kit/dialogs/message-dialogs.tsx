@@ -56,8 +56,15 @@ export function MessageDialog({
   onKeyDown,
 }: MessageDialogProps) {
   const { classes, cx } = useStyles();
+  const form = useRef<HTMLFormElement>(null);
+  // The form hears the keys only while the focus is in it, also when no control of it takes the focus.
+  useEffect(() => {
+    if (!form.current?.contains(document.activeElement)) form.current?.focus({ preventScroll: true });
+  }, []);
   return (
     <form
+      ref={form}
+      tabIndex={-1}
       className={cx(classes.form, dark && "vellmar-dark-theme")}
       noValidate
       onKeyDown={onKeyDown}
@@ -134,6 +141,13 @@ export function ConfirmDialog({
   useEffect(() => {
     if (!noAutoFocus) confirmButton.current?.focus({ preventScroll: true });
   }, [noAutoFocus]);
+  useEffect(() => {
+    // A button that is busy loses the focus: the form keeps it meanwhile.
+    const button = confirmButton.current!;
+    const { activeElement } = document;
+    if (fetching && activeElement === button) button.form?.focus({ preventScroll: true });
+    if (!fetching && !noAutoFocus && activeElement === button.form) button.focus({ preventScroll: true });
+  }, [fetching, noAutoFocus]);
 
   const actionButtons: ActionButton[] = [
     {

@@ -65,6 +65,21 @@ test("a question hears its keys alone, and Enter answers it", async () => {
   assert.deepEqual(await takeEvents(), ["close", "ok"]);
 });
 
+test("a dialog hears its keys although none of its buttons has the focus", async () => {
+  const notice = await openScene("notice");
+  for (const key of ["Enter", "Escape"]) await notice.page.keyboard.press(key);
+  assert.deepEqual(await notice.takeEvents(), ["ok", "close"]);
+
+  const { page, takeEvents } = await openScene("busyQuestion");
+  await page.keyboard.press("Enter");
+  await page.locator("[aria-busy]").waitFor();
+  await page.keyboard.press("Escape");
+  await page.locator("[aria-busy]").waitFor({ state: "detached" });
+  assert.equal(await focusedText(page), "Confirm");
+  await page.keyboard.press("Escape");
+  assert.deepEqual(await takeEvents(), ["close"]);
+});
+
 test("of two questions only the upper one hears the keys", async () => {
   const { page, takeEvents } = await openScene("stacked");
   await page.getByRole("button", { name: "Ask twice" }).click();

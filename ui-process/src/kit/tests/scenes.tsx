@@ -68,6 +68,30 @@ const scenes = {
     </Outside>
   ),
 
+  busyQuestion: () => {
+    const [isBusy, setBusy] = useState(false);
+    return (
+      <kit.ModalWrapper open>
+        <div>
+          <kit.ConfirmDialog
+            title="Log out?"
+            fetching={isBusy}
+            onOk={() => setBusy(true)}
+            onClose={() => (isBusy ? setBusy(false) : report("close"))}
+          />
+        </div>
+      </kit.ModalWrapper>
+    );
+  },
+
+  notice: () => (
+    <kit.ModalWrapper open>
+      <div>
+        <kit.AlertDialog title="Done" onOk={() => report("ok")} onClose={() => report("close")} />
+      </div>
+    </kit.ModalWrapper>
+  ),
+
   input: () => <kit.InputDialog text="Name" onOk={report} onClose={() => report("close")} />,
 
   slider: () => {
