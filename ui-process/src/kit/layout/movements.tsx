@@ -88,7 +88,11 @@ export function FullSizeFade({
 /** Makes room for a banner, and takes it back when the banner goes. */
 export function PromotionBannerWrapper({ visible, children }: { visible: boolean; children: ReactNode }) {
   const { classes, cx } = useStyles();
-  return <div className={cx(classes.banner, !visible && classes.hiddenBanner)}>{children}</div>;
+  return (
+    <div inert={!visible} className={cx(classes.banner, !visible && classes.hiddenBanner)}>
+      {children}
+    </div>
+  );
 }
 
 /** How far a flow has come; counting from 0. */

@@ -113,7 +113,11 @@ export function RelativeSlider({
 
   return (
     <div className={cx(classes.panel, classes[state], className)} onAnimationEnd={endAnimation}>
-      <div className={cx(classes.content, inTerminal && classes.inTerminal)}>
+      {/* What nobody sees takes no keyboard focus either. */}
+      <div
+        inert={!isOpened && state === "closed"}
+        className={cx(classes.content, inTerminal && classes.inTerminal)}
+      >
         <SliderContext value={state}>{children}</SliderContext>
       </div>
     </div>

@@ -10,10 +10,17 @@ test("a panel tells its form how it stands, and its owner when it starts and end
   const settle = (text: string) =>
     page.waitForFunction((state) => document.querySelector("[data-state]")?.textContent === state, text);
 
+  const tabInto = async () => {
+    await toggle.focus();
+    await page.keyboard.press("Tab");
+    return page.evaluate(() => document.activeElement?.ariaLabel);
+  };
+  assert.equal(await tabInto(), null);
   await toggle.click();
   await settle("opened");
   const opening = [...new Set(await takeEvents())];
   assert.deepEqual(opening, ["closed", "open started", "opening", "open ended", "opened"]);
+  assert.equal(await tabInto(), "Inside");
   await toggle.click();
   await settle("closed");
   assert.deepEqual([...new Set(await takeEvents())], ["closing", "close started", "close ended", "closed"]);

@@ -107,6 +107,7 @@ const scenes = {
           onCloseAnimationEnd={() => report("close ended")}
         >
           <SliderState />
+          <input aria-label="Inside" />
         </kit.RelativeSlider>
       </div>
     );
