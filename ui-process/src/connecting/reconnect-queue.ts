@@ -51,7 +51,8 @@ export function* watchReconnectQueue(): Workflow {
 
   yield takeEvery(terminalError, function* ({ payload: { id } }): Workflow {
     const state: RootState = yield select();
-    if (!autoreconnectSelector(state) || !getTerminal(state, id)) return;
+    // Whoever has never been connected reads why, and decides for himself.
+    if (!autoreconnectSelector(state) || !getTerminal(state, id)?.connectionEstablished) return;
     if (!isQueued(state, id)) yield put(addTerminalToReconnectQueue({ id }));
     if (!countdown?.isRunning()) countdown = yield fork(countDown);
   });

@@ -20,6 +20,11 @@ export interface WindowSingletons {
   multiplayerAPI: MultiplayerApiRegistry;
 }
 
+declare global {
+  /** For whoever looks into a running window, or tests it. */
+  var singletonsForUi: WindowSingletons;
+}
+
 /** Nobody shares terminals yet. */
 const noSharing: MultiplayerApiRegistry = {
   getOrCreateMultiplayerApi: () => undefined,
@@ -38,7 +43,7 @@ export function createWindowSingletons({
     decisions: sessionLogSignals,
     getHosts: () => getState().entities.hosts,
   });
-  return {
+  const singletons: WindowSingletons = {
     dispatch,
     controllerMap: new ConnectionControllerMap(),
     connectionMap: new Map(),
@@ -48,6 +53,8 @@ export function createWindowSingletons({
     serviceProviders,
     multiplayerAPI: noSharing,
   };
+  globalThis.singletonsForUi = singletons;
+  return singletons;
 }
 
 const Context = createContext<WindowSingletons | undefined>(undefined);

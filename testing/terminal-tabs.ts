@@ -1,0 +1,53 @@
+import type { Page } from "playwright-core";
+
+/** Everything that the terminal on the screen has, from the top of its history; wrapped lines are one. */
+export const terminalText = (page: Page): Promise<string> =>
+  page.evaluate(() => {
+    const shown = [...singletonsForUi.mediatorPool.values()].find(({ terminalApi }) =>
+      terminalApi.terminal.element?.checkVisibility(),
+    );
+    const buffer = shown?.terminalApi.terminal.buffer.active;
+    let text = "";
+    for (let row = 0; buffer && row < buffer.length; row++) {
+      const line = buffer.getLine(row)!;
+      text += (row > 0 && !line.isWrapped ? "\n" : "") + line.translateToString(!buffer.getLine(row + 1)?.isWrapped);
+    }
+    return text.trimEnd();
+  });
+
+/** Waits until the terminal on the screen says this, and gives all its text. */
+export async function untilTerminalSays(page: Page, said: string | RegExp, patience = 15_000): Promise<string> {
+  const end = Date.now() + patience;
+  while (true) {
+    const text = await terminalText(page);
+    if (typeof said === "string" ? text.includes(said) : said.test(text)) return text;
+    if (Date.now() > end) throw new Error(`The terminal never said ${said}:\n${text}`);
+    await page.waitForTimeout(50);
+  }
+}
+
+/** Types a command, and gives what it prints. */
+export async function runInTerminal(page: Page, command: string): Promise<string> {
+  // What is typed must not look like the answer.
+  await page.keyboard.type(`echo "<"; ${command}; echo ">"`);
+  await page.keyboard.press("Enter");
+  const text = await untilTerminalSays(page, /\n<\n(?:[^]*\n)?>\n?[^<]*$/);
+  return text.slice(text.lastIndexOf("\n<\n") + 3, text.lastIndexOf("\n>")).trim();
+}
+
+/** How the terminals of the program stand, in the order in which they were opened. */
+export const connectionProcesses = (page: Page): Promise<string[]> =>
+  page.evaluate(() =>
+    Object.values(storeForUi.store.getState().terminals.all).map(({ connectionProcess }) => connectionProcess),
+  );
+
+export async function untilConnected(page: Page): Promise<void> {
+  await page.waitForFunction(
+    () => {
+      const terminals = Object.values(storeForUi.store.getState().terminals.all);
+      return terminals.length > 0 && terminals.every((each) => each.connectionProcess === "succeeded");
+    },
+    undefined,
+    { timeout: 20_000 },
+  );
+}

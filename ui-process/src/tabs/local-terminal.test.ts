@@ -1,0 +1,48 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { startProgram } from "#testing/program.ts";
+import { connectionProcesses, runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+
+test("local shells open, fill the window and close with their tabs", async (t) => {
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  const tabs = page.getByRole("button", { name: /^Local Terminal/ });
+
+  await page.getByRole("button", { name: "New tab" }).click();
+  await untilConnected(page);
+  await page.keyboard.press("Control+L");
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+  await untilConnected(page);
+  assert.equal(await tabs.count(), 2);
+
+  const sizes: number[][] = [];
+  for (const width of [1000, 700]) {
+    await page.setViewportSize({ width, height: width / 2 });
+    await page.waitForTimeout(500);
+    sizes.push((await runInTerminal(page, "stty size")).split(" ").map(Number));
+  }
+  const [rows, columns, fewerRows, fewerColumns] = sizes.flat() as [number, number, number, number];
+  assert.ok(fewerRows < rows && fewerColumns < columns && fewerColumns > 50, sizes.join());
+
+  await page.keyboard.type("exit\n");
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
+  // The neighbour comes to the front, with the keyboard in it.
+  assert.equal(await runInTerminal(page, "echo $((6*7))"), "42");
+  await page.getByRole("button", { name: "Close Local Terminal" }).click();
+  await page.waitForFunction(() => Object.keys(storeForUi.store.getState().terminals.all).length === 0);
+  assert.equal(await page.evaluate(() => singletonsForUi.controllerMap.size), 0);
+});
+
+test("a shell that cannot start says why", async (t) => {
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  await page.evaluate(() =>
+    storeForUi.store.dispatch({ type: "SET_LOCAL_TERMINAL_PATH", payload: { path: "/no/such/shell" } }),
+  );
+  await page.keyboard.press("Control+L");
+  await page.getByText("Connection failed with connection log:").waitFor();
+  assert.match(await page.locator("#root").innerText(), /\/no\/such\/shell/);
+  assert.deepEqual(await connectionProcesses(page), ["error"]);
+  await page.keyboard.press("Escape");
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
+});
