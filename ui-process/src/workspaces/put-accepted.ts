@@ -20,3 +20,6 @@ export function* putAccepted(...actions: Action[]): Workflow {
 function* awaitAcceptance(acceptanceId: string): Workflow {
   yield take(({ meta }: Action) => meta?.acceptanceId === acceptanceId);
 }
+
+/** Waits until this window's state has everything that was dispatched here before. */
+export const awaitRelay = (): Workflow => putAccepted({ type: "AWAIT_RELAY" });

@@ -25,6 +25,8 @@ import {
   giveTabIfLost,
   joinWorkspace,
   leaveWorkspaceMode,
+  removeClosedTerminals,
+  rescueTerminals,
   type TerminalObjects,
   tidyWorkspace,
 } from "./workspace-membership.ts";
@@ -55,9 +57,10 @@ export function* splitTerminalImpl(singletons: TerminalObjects, split: Split): W
   else yield* createWorkspaceFromSplit(singletons, split, targetTab);
   yield* giveTabIfLost(singletons, terminalId);
 
-  const { id }: TabWithTerminal = yield select(selectTabByTerminalId, terminalId);
+  const tab: TabWithTerminal | undefined = yield select(selectTabByTerminalId, terminalId);
+  if (!tab) return;
   const path: string = yield select(currentPathSelector);
-  if (path !== id) yield put(openTab(id));
+  if (path !== tab.id) yield put(openTab(tab.id));
   yield put(activateTerminal(terminalId));
 }
 
@@ -88,6 +91,8 @@ function* createWorkspaceFromSplit(
       tab: { ...fields, title: workspace.title, tabType: "workspaceTab", workspaceId: workspace.id },
     }),
   );
+  yield* rescueTerminals(singletons, workspace.id);
+  yield* removeClosedTerminals(singletons, workspace.id);
   yield put(workspaceFromSplitViewIsCreated({ workspace }));
 }
 
@@ -107,6 +112,7 @@ function* addTerminalToExistingWorkspace(
       workspaceTabOrderTargetIndex,
     }),
   );
+  yield* removeClosedTerminals(singletons, workspaceId);
 }
 
 export function* moveWorkspaceTerminalToNewTabImpl(

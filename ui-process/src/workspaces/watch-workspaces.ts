@@ -18,11 +18,17 @@ import {
   openWorkspaceTabWithTerminals,
   splitTerminal,
 } from "./workspace-actions.ts";
-import { type TerminalObjects, tidyWorkspace } from "./workspace-membership.ts";
+import { rescueTerminals, type TerminalObjects, tidyWorkspace } from "./workspace-membership.ts";
 
 /** Opens, grows and takes apart the workspaces of this window. */
 export function* watchWorkspaces(singletons: TerminalObjects): Workflow {
   yield takeEvery([removeTerminal.type, removeWorkspaceTerminal.type], tidyAfterClosing, singletons);
+  yield takeEvery(removeTab, function* (): Workflow {
+    const state: RootState = yield select();
+    for (const workspace of Object.values(state.workspaces.all)) {
+      if (workspace.windowId === windowId()) yield* rescueTerminals(singletons, workspace.id);
+    }
+  });
 
   // One after the other, since each reads the state that the one before has left.
   const changes = [

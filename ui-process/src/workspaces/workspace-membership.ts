@@ -21,7 +21,7 @@ import {
 import type { Workspace } from "#shared/state/workspace-record.ts";
 import { removeWorkspace, removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
 import type { WindowSingletons } from "../connecting/window-singletons.ts";
-import { putAccepted } from "./put-accepted.ts";
+import { awaitRelay, putAccepted } from "./put-accepted.ts";
 
 /** What these workflows need of the window's live objects. */
 export type TerminalObjects = Pick<WindowSingletons, "controllerMap" | "connectionMap" | "mediatorPool">;
@@ -114,6 +114,34 @@ export function* transformWorkspaceTabIntoTerminalTab(
   );
   yield* leaveWorkspaceMode(singletons, terminalId);
   yield* putAccepted(removeWorkspace({ workspaceId }));
+}
+
+/** After terminals have come: some may have been closed while they were on their way. */
+export function* removeClosedTerminals(singletons: TerminalObjects, workspaceId: string): Workflow {
+  const state: RootState = yield select();
+  const closedIds = selectWorkspaceById(state, workspaceId)?.orderedTerminalIds.filter(
+    (id) => !getTerminal(state, id),
+  );
+  if (!closedIds?.length) return;
+  yield* putAccepted(...closedIds.map((terminalId) => removeWorkspaceTerminal({ workspaceId, terminalId })));
+  yield* tidyWorkspace(singletons, { id: workspaceId });
+}
+
+/**
+ * A tab may be closed just when a terminal is on its way there. Whoever closes a tab ends its terminals, too; those
+ * that are left get tabs of their own.
+ */
+export function* rescueTerminals(singletons: TerminalObjects, workspaceId: string): Workflow {
+  const findLostWorkspace = (state: RootState) =>
+    selectWorkspaceTabByWorkspaceId(state, workspaceId) ? undefined : selectWorkspaceById(state, workspaceId);
+  if (!(yield select(findLostWorkspace))) return;
+  // The terminals go after the tab has gone.
+  yield* awaitRelay();
+  yield* awaitRelay();
+  const workspace: Workspace | undefined = yield select(findLostWorkspace);
+  if (!workspace) return;
+  yield* putAccepted(removeWorkspace({ workspaceId }));
+  for (const terminalId of workspace.orderedTerminalIds) yield* giveTabIfLost(singletons, terminalId);
 }
 
 /** A terminal whose new place went away while it was on its way there gets a tab of its own. */
