@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
+import { CLOUD_SERVICE_MODULE } from "#shared/channels.ts";
 import { environmentArgument } from "#shared/environment/environment.ts";
 import { Link, type WrittenEvent } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
@@ -8,6 +9,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
 import type { MainApplication } from "./application/main-application.ts";
 import type { MainStore } from "./application/main-store.ts";
+import { OwnCloudService } from "./cloud-service.ts";
 import type { ActionTarget } from "./relay/action-retranslator.ts";
 import { type GetBootData, ReplicaFeed } from "./relay/replica-feed.ts";
 
@@ -18,7 +20,12 @@ const STOP_PATIENCE_MS = 5000;
 const RESTART_AFTER_MS = 1000;
 
 export function startBackgroundProcess(app: MainApplication): void {
-  const background = new BackgroundProcess(app.store, (link) => app.getBootData(backgroundProcessId, link), [
+  const cloudService = new OwnCloudService(app);
+  const getBootData: GetBootData = (link) => {
+    link.provide(CLOUD_SERVICE_MODULE, cloudService);
+    return app.getBootData(backgroundProcessId, link);
+  };
+  const background = new BackgroundProcess(app.store, getBootData, [
     environmentArgument(app.options.environment),
   ]);
   app.actionRetranslator.subscribe(background);

@@ -6,6 +6,9 @@ export interface AccountFailure {
   status: number;
   message: string;
   code: string;
+  /** What the service has said, by the fields that it is about. */
+  responseJSON?: unknown;
+  detail?: string;
 }
 
 /** The account as the cloud service describes it; further fields are carried along. */
@@ -97,6 +100,29 @@ export const detectSsoAction = createRequest<
   { action: string; email: string; firebase_token: string },
   AccountFailure
 >("DETECT_SSO_ACTION");
+
+interface CheckedEmail {
+  email: string;
+  recaptcha?: string;
+}
+
+/** Whether the address belongs to an enterprise whose people sign in by its own sign-on. */
+export const queryWhetherUserEnterpriseSso = createRequest<CheckedEmail, boolean, AccountFailure>(
+  "QUERY_WHETHER_USER_ENTERPRISE_SSO",
+);
+/** Fails for an address that has an account. */
+export const queryWhetherEmailIsAvailable = createRequest<CheckedEmail, void, AccountFailure>(
+  "QUERY_WHETHER_EMAIL_IS_AVAILABLE",
+);
+export const sendEmailVerificationCode = createRequest<CheckedEmail, void, AccountFailure>(
+  "SEND_EMAIL_VERIFICATION_CODE",
+);
+/** Fails for a wrong code. */
+export const queryWhetherEmailVerificationCodeIsValid = createRequest<
+  { email: string; code: string },
+  void,
+  AccountFailure
+>("QUERY_WHETHER_EMAIL_VERIFICATION_CODE_IS_VALID");
 
 export const changeUsername = createRequest<
   { username: string; password: string; authyToken?: string },
@@ -196,16 +222,6 @@ export const generateInvitationLink = createRequest<unknown, unknown>("GENERATE_
 export const grantAccessToVaults = createRequest<unknown, unknown>("GRANT_ACCESS_TO_VAULTS");
 export const rejectAccessToVaults = createRequest<unknown, unknown>("REJECT_ACCESS_TO_VAULTS");
 export const getOnlySharedEntities = createRequest<unknown, unknown>("GET_ONLY_SHARED_ENTITIES");
-export const queryWhetherUserEnterpriseSso = createRequest<unknown, unknown>(
-  "QUERY_WHETHER_USER_ENTERPRISE_SSO",
-);
-export const queryWhetherEmailIsAvailable = createRequest<unknown, unknown>(
-  "QUERY_WHETHER_EMAIL_IS_AVAILABLE",
-);
-export const sendEmailVerificationCode = createRequest<unknown, unknown>("SEND_EMAIL_VERIFICATION_CODE");
-export const queryWhetherEmailVerificationCodeIsValid = createRequest<unknown, unknown>(
-  "QUERY_WHETHER_EMAIL_VERIFICATION_CODE_IS_VALID",
-);
 export const setEmailPreferences = createRequest<unknown, unknown>("SET_EMAIL_PREFERENCES");
 export const closeCreateIdentityDialog = createAction<unknown>("CLOSE_CREATE_IDENTITY_DIALOG");
 export const linkIdentity = createRequest<unknown, unknown>("LINK_IDENTITY");

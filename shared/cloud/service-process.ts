@@ -8,3 +8,9 @@ export interface CloudMail {
   /** The page that it asks to open. */
   link?: string;
 }
+
+/** What main does for the background process: it runs the service, and only once somebody needs it. */
+export interface OwnCloudServiceModule {
+  /** Gives its address. */
+  start(): Promise<string>;
+}

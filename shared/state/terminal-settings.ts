@@ -6,7 +6,7 @@ import type { RootState } from "./root-reducer.ts";
 /** What holds for every terminal that has no setting of its own. */
 export interface TerminalSettings {
   colorScheme: string;
-  /** The scheme was chosen before it could be synchronised. */
+  /** The user's other devices do not know the scheme yet. */
   colorSchemeAwaitsSynchronization: boolean;
   fontFamily: string;
   fontSize: number;
@@ -51,6 +51,8 @@ const initialState: TerminalSettings = {
 };
 
 export const changeColorScheme = createAction<string>("CHANGE_COLOR_SCHEME");
+/** What the user has chosen on another device. */
+export const receiveColorScheme = createAction<string>("RECEIVE_COLOR_SCHEME");
 export const changeFontFamily = createAction<string>("CHANGE_FONT_FAMILY");
 export const changeFontSize = createAction<number>("CHANGE_FONT_SIZE");
 export const changeTerminalEmulationType = createAction<string>("CHANGE_TERMINAL_EMULATION_TYPE");
@@ -88,7 +90,14 @@ const turn = (name: Switch[keyof Switch], isOn: boolean) => (state: TerminalSett
 
 export const globalTerminalSettings = createReducer(initialState, (builder) =>
   builder
-    .addCase(changeColorScheme, set("colorScheme"))
+    .addCase(changeColorScheme, (state, { payload }) => {
+      state.colorScheme = payload;
+      state.colorSchemeAwaitsSynchronization = true;
+    })
+    .addCase(receiveColorScheme, (state, { payload }) => {
+      state.colorScheme = payload;
+      state.colorSchemeAwaitsSynchronization = false;
+    })
     .addCase(changeFontFamily, set("fontFamily"))
     .addCase(changeFontSize, set("fontSize"))
     .addCase(changeTerminalEmulationType, set("terminalEmulationType"))

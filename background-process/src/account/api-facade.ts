@@ -6,6 +6,7 @@ import type { AccountRecord, SignInAnswer } from "#shared/cloud/records.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { attempt, attemptAsync, err, type Result } from "#shared/result.ts";
+import type { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
 import { setVaultsSupported, sync } from "#shared/state/sync.ts";
 import { diffTeamMembers, type TeamMember } from "#shared/state/team-members.ts";
 import { ApiEventNames } from "../api/api-client.ts";
@@ -33,6 +34,8 @@ export interface ApiFacadeParts {
   settings: SettingsCollection;
   storeParts: Omit<StoreParts<SyncApiService>, "makeSyncApiService">;
   sessionLogsPath: string;
+  /** Biometric keys, which lie in this device's hardware. */
+  sepKeys: Pick<SepKeyService, "removeKey">;
   dispatch(action: Action): unknown;
 }
 
@@ -61,12 +64,15 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
   readonly localData: LocalData;
   readonly passwordChanges: PasswordChanges;
   readonly dispatch: ApiFacadeParts["dispatch"];
+  readonly sepKeys: ApiFacadeParts["sepKeys"];
   /** Syncs wait for it: records must not be sealed with keys that are being replaced. */
   #accountChange: Promise<unknown> = Promise.resolve();
   #historySync: Promise<unknown> = Promise.resolve();
 
-  constructor({ api, gRPCApi, settings, storeParts, sessionLogsPath, dispatch }: ApiFacadeParts) {
+  constructor(parts: ApiFacadeParts) {
     super();
+    const { api, gRPCApi, settings, storeParts, sessionLogsPath, dispatch } = parts;
+    this.sepKeys = parts.sepKeys;
     this.api = api;
     this.gRPCApi = gRPCApi;
     this.settings = settings;

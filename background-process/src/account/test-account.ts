@@ -50,6 +50,7 @@ export class TestDevice {
       settings: new SettingsCollection(databasePath),
       storeParts: { databasePath },
       sessionLogsPath,
+      sepKeys: { removeKey: async () => {} },
       dispatch: (action) => this.actions.push(action),
     });
   }

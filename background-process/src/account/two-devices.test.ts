@@ -9,7 +9,11 @@ test("what one device saves, the next one finds", async (t) => {
   const here = await TestDevice.start(t, "here", service);
   await here.signUp();
   await here.facade.store.setHost(
-    new Host({ label: "web", address: "192.0.2.1", ssh_config: { identity: { is_visible: false, password: "pw" } } }),
+    new Host({
+      label: "web",
+      address: "192.0.2.1",
+      ssh_config: { identity: { is_visible: false, password: "pw" } },
+    }),
   );
   await here.sync();
   const there = await TestDevice.start(t, "there", service);

@@ -2,7 +2,7 @@ import { DeviceSettings, deviceSettings } from "#shared/device-settings/device-s
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { CredentialsStorage } from "./credentials-storage.ts";
 import { LocalCryptoSystem } from "./local-crypto-system.ts";
-import { createLocalKey, readLocalKey } from "./local-key.ts";
+import { readLocalKey } from "./local-key.ts";
 
 /** What one start of the background process has found, as a line on the program's console. */
 export interface DeviceKeysReport {
@@ -17,8 +17,8 @@ export interface DeviceKeysReport {
 export const REPORT_MARK = "device keys: ";
 export const TOKEN = "token of the signed-in account";
 
-// Loaded into the program's processes before their own code. In the background process it does what a start and a
-// sign-in do with the keys of this device, as soon as the device settings are there.
+// Loaded into the program's processes before their own code. In the background process it tells which key the start
+// has found or made, and does what a sign-in does with it.
 if (process.argv[1]?.endsWith("start-background.ts")) {
   deviceSettings.follow = (...args) => {
     DeviceSettings.prototype.follow.apply(deviceSettings, args);
@@ -29,11 +29,14 @@ if (process.argv[1]?.endsWith("start-background.ts")) {
 }
 
 async function signIn(): Promise<Omit<DeviceKeysReport, "pid">> {
-  const isFirstStart = LocalStorage.getLocalKeyVault() === null;
-  const localKey = await readLocalKey();
-  const isNew = localKey.status === "missing" && isFirstStart;
-  const key = localKey.status === "found" ? localKey.key : isNew ? await createLocalKey() : undefined;
-  if (!key) return { status: localKey.status };
+  let localKey = await readLocalKey();
+  const isNew = localKey.status === "missing" && LocalStorage.getLocalKeyVault() === null;
+  if (isNew) {
+    await keyMade();
+    localKey = await readLocalKey();
+  }
+  if (localKey.status !== "found") return { status: localKey.status };
+  const { key } = localKey;
 
   const credentials = new CredentialsStorage();
   credentials.setLocalCryptoSystem(new LocalCryptoSystem(key));
@@ -44,5 +47,16 @@ async function signIn(): Promise<Omit<DeviceKeysReport, "pid">> {
     if (process.env.FORGET_PASSWORD) credentials.deleteAllPersistedCredentials();
     await deviceSettings.saved();
   }
-  return { status: isNew ? "created" : localKey.status, key, foundToken, token: credentials.getApiKey() };
+  return { status: isNew ? "created" : "found", key, foundToken, token: credentials.getApiKey() };
+}
+
+/** The start marks where the key is once it is there. */
+function keyMade(): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = deviceSettings.onChange(({ key }) => {
+      if (key !== "local_key_vault") return;
+      stop();
+      resolve();
+    });
+  });
 }

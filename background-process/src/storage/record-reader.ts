@@ -55,7 +55,6 @@ export class RecordReader {
 
   host(reference: unknown) {
     return this.#build<HostFields>("hosts", reference, (row, host) => ({
-      ...row,
       group: this.group(row.group),
       ssh_config: this.sshConfig(row.ssh_config, host),
       telnet_config: this.telnetConfig(row.telnet_config, host),
@@ -66,7 +65,6 @@ export class RecordReader {
 
   group(reference: unknown): Init<GroupFields> | null {
     return this.#build<GroupFields>("groups", reference, (row, group) => ({
-      ...row,
       parent_group: this.group(this.parentOf(group)?.attributes),
       ssh_config: this.sshConfig(row.ssh_config, group),
       telnet_config: this.telnetConfig(row.telnet_config, group),
@@ -77,7 +75,6 @@ export class RecordReader {
   /** `owner` is the host or group that the settings belong to, for whoever knows it already. */
   sshConfig(reference: unknown, owner?: SyncModel) {
     return this.#build<SshConfigFields>("ssh_configs", reference, (row, config) => ({
-      ...row,
       env_variables: parseEnvVariables(row.env_variables as string | null),
       proxy: this.proxy(row.proxycommand),
       startup_snippet: this.snippet(row.startup_snippet),
@@ -88,7 +85,6 @@ export class RecordReader {
 
   telnetConfig(reference: unknown, owner?: SyncModel) {
     return this.#build<TelnetConfigFields>("telnet_configs", reference, (row, config) => ({
-      ...row,
       startup_snippet: this.snippet(row.startup_snippet),
       identity: this.identityOf("telnet_config", config.attributes, owner),
     }));
@@ -113,7 +109,6 @@ export class RecordReader {
 
   identity(reference: unknown) {
     return this.#build<IdentityFields>("identities", reference, (row) => ({
-      ...row,
       ssh_key: this.sshKey(row.ssh_key),
       hardware_key: this.hardwareKey(row.hardware_key),
     }));
@@ -121,7 +116,6 @@ export class RecordReader {
 
   sshKey(reference: unknown) {
     return this.#build<SshKeyFields>("ssh_keys", reference, (row, key) => ({
-      ...row,
       certificates: this.#collections.ssh_certificates
         .findReferring("ssh_key", key.attributes)
         .flatMap(({ attributes }) => this.sshCertificate(attributes) ?? []),
@@ -130,7 +124,6 @@ export class RecordReader {
 
   sshCertificate(reference: unknown) {
     return this.#build<SshCertificateFields>("ssh_certificates", reference, (row) => ({
-      ...row,
       ssh_key_id: this.#collections.ssh_keys.findById(row.ssh_key as Reference)?.attributes.local_id,
     }));
   }
@@ -141,7 +134,6 @@ export class RecordReader {
 
   proxy(reference: unknown) {
     return this.#build<ProxyFields>("proxies", reference, (row) => ({
-      ...row,
       identity: this.identity(row.identity),
     }));
   }
@@ -153,7 +145,6 @@ export class RecordReader {
 
   hostChain(reference: unknown) {
     return this.#build<LegacyHostChainFields>("host_chains", reference, (row) => ({
-      ...row,
       hosts_chain: referencesIn(row.hosts_chain).map((host) => this.hostReference(host)),
     }));
   }
@@ -166,7 +157,6 @@ export class RecordReader {
 
   snippet(reference: unknown) {
     return this.#build<SnippetFields>("snippets", reference, (row, snippet) => ({
-      ...row,
       package: this.snippetsPackage(row.package),
       targetHosts: this.#collections.host_snippets
         .findReferring("snippet", snippet.attributes)
@@ -177,14 +167,12 @@ export class RecordReader {
 
   snippetsPackage(reference: unknown) {
     return this.#build<SnippetsPackageFields>("snippets_packages", reference, (row, { attributes }) => ({
-      ...row,
       snippets_count: this.#collections.snippets.findReferring("package", attributes).length,
     }));
   }
 
   portForwardingRule(reference: unknown) {
     return this.#build<PortForwardingRuleFields>("pf_rules", reference, (row, rule) => ({
-      ...row,
       host: this.host(row.host),
       interaction_date: this.#dates.getPfInteraction(rule.attributes.local_id),
     }));
@@ -192,7 +180,6 @@ export class RecordReader {
 
   hostLatestActivity(reference: unknown) {
     return this.#build<HostLatestActivityFields>("host_latest_activities", reference, (row) => ({
-      ...row,
       host: this.host(row.host),
       latest_used_identity: this.identity(row.latest_used_identity),
     }));
@@ -250,7 +237,7 @@ export class RecordReader {
   #build<Kind extends object>(
     name: CollectionName,
     reference: unknown,
-    relate: (row: Fields, model: SyncModel) => Init<Partial<Kind>> = (row) => row as Init<Partial<Kind>>,
+    relate: (row: Fields, model: SyncModel) => Init<Partial<Kind>> = () => ({}),
   ): Init<Kind> | null {
     const model = this.#collections[name].findById(reference as Reference | null);
     if (!model) return null;
@@ -258,7 +245,7 @@ export class RecordReader {
     if (!record) {
       const row = model.collection.show(model.attributes);
       row.local_updated_at = model.local_updated_at;
-      record = relate(row, model);
+      record = Object.assign(row, relate(row, model));
       this.#built.set(model, record);
     }
     return record as Init<Kind>;

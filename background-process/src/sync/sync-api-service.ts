@@ -39,9 +39,17 @@ const keyCollections: readonly SyncedCollectionName[] = [
 /** Turns the stored records into pushes, and answers of the cloud service into stored records. */
 export class SyncApiService {
   readonly #store: Store;
+  readonly #changed = new Set<SyncedCollectionName>();
 
   constructor(store: Store) {
     this.#store = store;
+  }
+
+  /** The collections that answers have changed since this was last asked. */
+  takeChanged(): SyncedCollectionName[] {
+    const changed = [...this.#changed];
+    this.#changed.clear();
+    return changed;
   }
 
   get #syncable(): SyncCollection[] {
@@ -91,6 +99,7 @@ export class SyncApiService {
           const deletedIds = deleted[collection.nameOfSetInSync];
           const setAnswer = { data: opened.get(name) ?? [], deletedIds, sent: sent?.get(name) };
           collection.saveSyncData(setAnswer, collections, syncKeysAndIdentities);
+          if (setAnswer.data.length > 0 || deletedIds?.length) this.#changed.add(name);
         });
       }
     });

@@ -23,6 +23,12 @@ const SYNC_VERSION = 1;
 
 const EPOCH = 0;
 
+/** A newer run has taken the place of this one, or the user has logged out. */
+export class CancelledSyncError extends Error {
+  override name = "CancelledSyncError";
+  ignorable = true;
+}
+
 type KeySync = Pick<SyncOptions, "cryptor" | "syncKeysAndIdentities">;
 
 export const teamOptionsOf = ({ team }: UserProfile): TeamOptions =>
@@ -39,6 +45,7 @@ export class SyncService {
   readonly #history: HistorySynchronizer;
   readonly #bookmarks: BookmarksSync;
   #abortController: AbortController | undefined;
+  #running: Promise<unknown> = Promise.resolve();
 
   constructor(
     api: CloudApi,
@@ -57,11 +64,14 @@ export class SyncService {
   }
 
   /** Gives the user's settings if they have changed. Does nothing while the keys of his vaults cannot be had. */
-  async sync(
+  sync(
     profile: UserProfile,
     changes?: Partial<UserSettings>,
   ): Promise<{ settingsChanges?: UserSettings } | undefined> {
-    const signal = this.#startRun();
+    return this.#run((signal) => this.#sync(profile, changes, signal));
+  }
+
+  async #sync(profile: UserProfile, changes: Partial<UserSettings> | undefined, signal: AbortSignal) {
     if (!profile.account.user_id) return undefined;
     const vaults = await this.getVaultRoles(profile);
     if (!vaults || !("roles" in vaults)) return undefined;
@@ -91,7 +101,16 @@ export class SyncService {
   async fullSync(userId: number, options: SyncOptions): Promise<SyncAnswer | undefined> {
     const isSupported = await this.areVaultsSupported(userId);
     if (!isSupported.ok || !isSupported.value) return undefined;
-    return this.#exchange(options, this.#startRun());
+    return this.#run((signal) => this.#exchange(options, signal));
+  }
+
+  /** Settles when no run is under way. */
+  async settled(): Promise<void> {
+    let running: unknown;
+    while (running !== this.#running) {
+      running = this.#running;
+      await running;
+    }
   }
 
   abort(reason?: unknown): void {
@@ -168,11 +187,18 @@ export class SyncService {
     return this.#store.syncApiService;
   }
 
-  /** Every request and every save of the run asks this signal, which a newer run and a log-out abort. */
-  #startRun(): AbortSignal {
+  /** Every request and every save of the run asks its signal, which a newer run and a log-out abort. */
+  async #run<Outcome>(work: (signal: AbortSignal) => Promise<Outcome>): Promise<Outcome> {
     this.#abortController?.abort();
     this.#abortController = new AbortController();
-    return AbortSignal.any([this.#abortController.signal, this.#api.sessionSignal]);
+    const signal = AbortSignal.any([this.#abortController.signal, this.#api.sessionSignal]);
+    const run = work(signal);
+    this.#running = run.catch(() => {});
+    try {
+      return await run;
+    } catch (error) {
+      throw signal.aborted ? new CancelledSyncError() : error;
+    }
   }
 
   async #firstSync(options: SyncOptions, signal: AbortSignal): Promise<void> {

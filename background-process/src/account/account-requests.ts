@@ -1,0 +1,199 @@
+import type { Saga } from "redux-saga";
+import { call, fork, put, select } from "redux-saga/effects";
+import * as requests from "#shared/actions/account.ts";
+import type { RequestFamily } from "#shared/actions/create-request.ts";
+import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
+import { attemptAsync } from "#shared/result.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { sync, tryFixSharingSetup } from "#shared/state/sync.ts";
+import {
+  accountFeatureToggles,
+  isTeamSelector,
+  userIdSelector,
+  usernameSelector,
+} from "#shared/state/user.ts";
+import type { SettingsChange } from "../sync/settings-changes.ts";
+import { applySettings, pendingSettings } from "../sync/settings-changes.ts";
+import { toAuthFailure, toChangePasswordFailure } from "./account-failure.ts";
+import type { ApiFacade } from "./api-facade.ts";
+import type { LoginFields } from "./auth-service.ts";
+import { storeAccount } from "./user-profile.ts";
+
+type Answer<Result> = Result | Promise<Result> | Workflow<Result>;
+type Serve = <Payload, Result>(
+  family: RequestFamily<Payload, Result>,
+  answer: (payload: Payload) => Answer<Result>,
+  toFailure?: typeof toAuthFailure,
+) => Workflow;
+
+/** Answers every request of a family; a failure tells the user what to do, and the asker which request it was. */
+const serve: Serve = function* (family, answer, toFailure = toAuthFailure) {
+  yield fork(serveRequests as Saga, family, function* (payload: never): Workflow<unknown> {
+    try {
+      return yield call(answer as Saga, payload);
+    } catch (error) {
+      throw { ...toFailure(error), code: family.failure.type };
+    }
+  });
+};
+
+/** Answers what windows ask for the account. */
+export function* serveAccountRequests(facade: ApiFacade): Workflow {
+  const { api, auth, passwordChanges, securityTokenCache } = facade;
+
+  /** The windows show the account as it is now. Should that fail, the change still counts. */
+  const refreshed = async <Result>(change: Promise<Result>): Promise<Result> => {
+    const result = await change;
+    await attemptAsync(() => auth.updateUserProfile());
+    return result;
+  };
+
+  const logIn = async (
+    fields: LoginFields & { rememberPassword: boolean; isReLogin?: boolean; authMethod?: string },
+  ) => {
+    const response = await auth.login(fields);
+    await facade.afterLogin({ isReLogin: false, ...fields, response });
+  };
+
+  yield* serve(requests.login, logIn);
+  yield* serve(
+    requests.emailSignUp,
+    async ({ email, password, recaptcha, emailVerificationCode, authMethod }) => {
+      await auth.signUp({ email, password, recaptcha, email_verification_code: emailVerificationCode });
+      // The next steps of the welcome flow need a session.
+      await logIn({ username: email, password, rememberPassword: true, authMethod });
+    },
+  );
+  yield* serve(requests.logout, (payload) => logOut(facade, payload ?? {}));
+  yield* serve(requests.refreshUserProfile, () => refreshProfile(facade));
+
+  yield* serve(
+    requests.queryWhetherUserEnterpriseSso,
+    async ({ email }) => (await api.isEnterpriseEmail(email)).is_enterprise,
+  );
+  yield* serve(requests.queryWhetherEmailIsAvailable, async ({ email }) => {
+    await api.checkEmailAvailable(email);
+  });
+  yield* serve(requests.sendEmailVerificationCode, async ({ email }) => {
+    await api.sendEmailCode(email);
+  });
+  yield* serve(requests.queryWhetherEmailVerificationCodeIsValid, async ({ email, code }) => {
+    await api.checkEmailCode(email, code);
+  });
+
+  yield* serve(requests.securityToken, async (password) => (await facade.getSecurityToken(password)).token);
+  yield* serve(requests.securityTokenCacheStatus, () => ({
+    shouldRetrieveToken: securityTokenCache.shouldRetrieveToken(),
+  }));
+  yield* serve(requests.getSecurityTokenFromCache, () => securityTokenCache.getTokenFromCache());
+  yield* serve(requests.refreshSecurityToken, ({ password }) => securityTokenCache.refreshToken(password));
+
+  yield* serve(requests.otpRegisterProviderTotp, () => api.registerUserTotp());
+  yield* serve(requests.otpRegisterProviderAuthy, (phone) => api.registerUserAuthy(phone));
+  yield* serve(requests.enable2FA, (codes) => refreshed(api.enableTwoFactorAuth(codes)));
+  yield* serve(requests.disable2FA, (codes) => refreshed(api.disableTwoFactorAuth(codes)));
+
+  yield* serve(requests.changeUsername, async ({ username, password, authyToken }) => {
+    const { token } = await facade.getSecurityToken(password);
+    await refreshed(auth.changeUsername(username.trim(), token, authyToken));
+  });
+  yield* serve(requests.deleteAccount, async ({ password, authyToken }) => {
+    const { token } = await facade.getSecurityToken(password);
+    await api.deleteAccount({ security_token: token, otp_token: authyToken });
+  });
+  yield* serve(requests.updateUserFullName, (name) => refreshed(api.setFullName(name)));
+  yield* serve(requests.confirmEmail, () => api.confirmEmail());
+  yield* serve(requests.resetPassword, (email) => api.resetPassword(email));
+  yield* serve(requests.sendVerificationCode, () => api.sendVerificationCode());
+
+  yield* serve(requests.getUserDevices, () => api.getDevices());
+  yield* serve(requests.logoutDevice, function* ({ id }): Workflow<void> {
+    yield call(api.logoutDevice, id);
+    yield put(requests.setUserDevices(yield call(api.getDevices)));
+  });
+  yield* serve(requests.getStaleEncryptionDevicesList, () => api.getStaleEncryptionDevices());
+
+  yield* serve(
+    requests.changePassword,
+    function* ({ oldPassword, newPassword, authyToken }): Workflow<void> {
+      const profile = yield* callRequest(requests.refreshUserProfile, undefined);
+      yield call(() =>
+        accountFeatureToggles(profile).encryption_schema === "v5"
+          ? passwordChanges.changePasswordWithSecurityToken(oldPassword, newPassword, authyToken)
+          : passwordChanges.changePassword({ oldPassword, newPassword, authyToken }),
+      );
+    },
+    toChangePasswordFailure,
+  );
+  yield* serve(requests.recoverAccount, ({ securityToken: verificationCode, newPassword, authyToken }) =>
+    refreshed(passwordChanges.recoverAccount({ verificationCode, newPassword, authyToken })),
+  );
+  yield* serve(requests.migrateToNewCryptoSystem, ({ password }) => migrateAccount(facade, password));
+  yield* serve(
+    requests.resetPasswordAndMigrateToNewCryptoSystem,
+    function* ({ code, newPassword, authyToken }): Workflow<void> {
+      yield* requireUser();
+      yield* callRequest(requests.recoverAccount, { securityToken: code, newPassword, authyToken });
+      yield* migrateAccount(facade, newPassword);
+    },
+  );
+  yield* serve(tryFixSharingSetup, function* (password): Workflow<void> {
+    const profile = yield* callRequest(requests.refreshUserProfile, undefined);
+    const { encryption_schema } = accountFeatureToggles(profile);
+    yield call(() =>
+      facade.tryFixSharingSetup(profile.account.user_id!, password as string, encryption_schema),
+    );
+  });
+}
+
+function* refreshProfile(facade: ApiFacade): Workflow<requests.UserProfile> {
+  const { auth, settings } = facade;
+  const wasInTeam: boolean = yield select(isTeamSelector);
+  const profile: Awaited<ReturnType<typeof auth.updateUserProfile>> = yield call(() =>
+    auth.updateUserProfile(),
+  );
+  yield call(storeAccount, settings, profile);
+  const { user_id: userId, email: username, team } = profile.account;
+  if (!wasInTeam && team) yield call(() => facade.convertUserAccountToTeamType({ userId }));
+  return { ...profile, username };
+}
+
+function* requireUser(): Workflow<RootState> {
+  const state: RootState = yield select();
+  if (!usernameSelector(state)) throw { status: 0, message: "There is no username" };
+  return state;
+}
+
+/** Moves the account to the newer encryption, then sends everything again in its form. */
+function* migrateAccount(facade: ApiFacade, password: string): Workflow<void> {
+  const state = yield* requireUser();
+  const rememberStatus = facade.credentialsStorage.passwordRememberStatus();
+  const profile: Awaited<ReturnType<typeof facade.auth.updateUserProfile>> = yield call(() =>
+    facade.auth.updateUserProfile(),
+  );
+  const { encryption_schema } = accountFeatureToggles(profile);
+  if (rememberStatus === "remembered-without-sharing") {
+    yield call(() => facade.tryFixSharingSetup(profile.account.user_id, password, encryption_schema));
+  }
+  const changes = pendingSettings(state);
+  const settings: SettingsChange | undefined = yield call(async () => {
+    const { token } = await facade.getSecurityToken(password);
+    const { verifier, srp_salt: salt } = await facade.getSrpSpecs(password);
+    return facade.migrateToNewCrypto(profile, { security_token: token, verifier, salt }, changes);
+  });
+  if (settings) yield* applySettings(settings, changes);
+  yield* callRequest(requests.refreshUserProfile, undefined);
+  yield* callRequest(sync, "sync-all-data");
+}
+
+function* logOut(facade: ApiFacade, { keepSepKeys }: { keepSepKeys?: boolean }): Workflow<unknown> {
+  const { store } = facade;
+  const userId: number | undefined = yield select(userIdSelector);
+  const sepKeys = store.getAllSepKeys();
+  if (!keepSepKeys) {
+    yield call(() => Promise.all(sepKeys.map(({ public_key }) => facade.sepKeys.removeKey(public_key))));
+  }
+  yield call(() => facade.logout());
+  if (keepSepKeys) store.hardwareKeyRepository.bulkSetUnsyncable(sepKeys as never);
+  return { userId, keepSepKeys: sepKeys.length > 0 ? keepSepKeys : undefined };
+}

@@ -1,0 +1,86 @@
+import { call, put, select } from "redux-saga/effects";
+import { analytics } from "#shared/actions/analytics.ts";
+import { cleanupSepKeys } from "#shared/actions/entities.ts";
+import { callRequest, type Workflow } from "#shared/actions/requests.ts";
+import type { AccountRecord } from "#shared/cloud/records.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { wasWelcomeFlowSeen } from "#shared/device-settings/welcome-flow.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { attemptAsync, type Result } from "#shared/result.ts";
+import type { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
+import { showOnboarding } from "#shared/state/navigation.ts";
+import { initSyncOptions } from "#shared/state/sync.ts";
+import { userIdSelector } from "#shared/state/user.ts";
+import type { ApiFacade } from "./api-facade.ts";
+import { describeDevice } from "./device-info.ts";
+import { signInGate } from "./sign-in-gate.ts";
+
+interface StartUp {
+  facade: ApiFacade;
+  sepKeys: SepKeyService;
+  askToSignIn: () => Promise<unknown>;
+}
+
+/** Once the records are open: brings back the user, or finds out who it is. */
+export function* continueStartup({ facade, sepKeys, askToSignIn }: StartUp): Workflow {
+  const { settings, store } = facade;
+  const lastSync = settings.getDeprecatedLastSync();
+  yield put(
+    initSyncOptions({
+      lastSyncDate: lastSync === undefined ? null : new Date(lastSync),
+      syncKeysAndIdentities: settings.isSyncingKeys(),
+    }),
+  );
+  const hasSecureEnclave: boolean = yield call(() => sepKeys.isAvailable("SHALLOW_CHECK"));
+  if (hasSecureEnclave) yield put(cleanupSepKeys());
+
+  const isNewcomer =
+    !wasWelcomeFlowSeen() && !settings.getDeprecatedUserStr() && !store.syncApiService.hasSyncableEntities();
+  if (isNewcomer) {
+    yield* showWelcomeScreen();
+    return yield* signInGate(facade, true);
+  }
+
+  LocalStorage.setDeprecatedUserSentAcquisitionChannel();
+  const userId: number | undefined = yield select(userIdSelector);
+  const { isRestored, isFreeUser } = yield call(() => facade.tryToRestoreUser(userId));
+  if (isRestored) yield* signInGate(facade, true);
+  else yield call(askToSignIn);
+  if (isRestored && !isFreeUser) yield* signInRememberedUser(facade);
+}
+
+/** However it ends, the program can be used afterwards. */
+function* showWelcomeScreen(): Workflow {
+  logger.info("Show onboarding");
+  try {
+    if (!LocalStorage.isDeprecatedWelcomeScreenOpenedEventSend()) {
+      yield put(analytics("welcomeScreenOpened", {}));
+      LocalStorage.setDeprecatedWelcomeScreenOpenedEventSend();
+    }
+    yield* callRequest(showOnboarding, "WelcomeScreen");
+  } catch {
+    logger.info("The onboarding was left");
+  }
+}
+
+/** What fails here is left to the next sync: the user works on with what this device has. */
+function* signInRememberedUser(facade: ApiFacade): Workflow {
+  const { auth, api } = facade;
+  const profile: Result<AccountRecord> = yield call(() => attemptAsync(() => auth.updateUserProfile()));
+  if (!profile.ok) {
+    const { status } = Object(profile.error);
+    if (status === 401) logger.info("Unauthorized user");
+    else if (status === undefined) logger.exception("Failed to update user profile", profile.error);
+    else logger.info(`Unable to update user profile: ${status}`);
+    return;
+  }
+  logger.info("Updated user profile");
+  facade.signedIn(profile.value);
+  logger.info("Signed in a remembered user");
+
+  const update: Result<unknown> = yield call(() => attemptAsync(() => api.updateDevice(describeDevice())));
+  if (update.ok) return;
+  const { status } = Object(update.error);
+  if (status === undefined) logger.exception("Failed to update user device", update.error);
+  else logger.info(`Unable to update user device: ${status}`);
+}

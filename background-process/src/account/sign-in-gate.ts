@@ -1,0 +1,51 @@
+import { call, put, select } from "redux-saga/effects";
+import { callShowDialog } from "#shared/actions/dialogs.ts";
+import { updateHistoryEntities } from "#shared/actions/entities.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { setAuthorized } from "#shared/state/authorized.ts";
+import { updateEntities } from "#shared/state/entities.ts";
+import { initInAppMessages } from "#shared/state/in-app-messages.ts";
+import { hydrateMultiKey } from "#shared/state/multi-key.ts";
+import { initPresenceEffect } from "#shared/state/presence.ts";
+import { refreshTags } from "#shared/state/tags-filter.ts";
+import { usernameSelector } from "#shared/state/user.ts";
+import { readRecordLists } from "../records/record-lists.ts";
+import type { Store } from "../storage/store.ts";
+import type { ApiFacade } from "./api-facade.ts";
+import { userProfileFromSettings } from "./user-profile.ts";
+
+/** Lets the user work: at once, or after he has signed in. */
+export function* signInGate(facade: ApiFacade, isSignedIn: boolean): Workflow {
+  if (!isSignedIn) {
+    const initEmail: string = yield select(usernameSelector);
+    yield put(setAuthorized(false));
+    yield* callShowDialog({ dialog: "SignInScreen", target: "all-windows", props: { initEmail } });
+  }
+  yield put(userProfileFromSettings(facade.settings));
+  yield* refreshStoreFromDatabase(facade);
+  yield put(setAuthorized(true));
+}
+
+/** Shows the windows everything that is stored. */
+export function* refreshStoreFromDatabase({ store }: ApiFacade): Workflow {
+  if (!LocalStorage.getLocalKeyIsReady()) {
+    logger.exception("The store is being refreshed before the local key is ready");
+  }
+  try {
+    yield put(updateEntities(readRecordLists(store as Store)));
+    yield put(refreshTags(readTags(store)));
+    const [keyPair = null] = yield call(() => store.personalDeviceKeyPairRepository.getAll());
+    yield put(hydrateMultiKey(keyPair));
+  } catch (error) {
+    logger.exception("Updating the entries of the state has failed", error);
+    throw error;
+  }
+  yield put(updateHistoryEntities.request());
+  yield put(initInAppMessages.request());
+  yield put(initPresenceEffect.request());
+}
+
+export const readTags = ({ tagsRepository }: Pick<Store, "tagsRepository">): string[] =>
+  tagsRepository.getUniqueTags(() => true).map(({ label }) => label);
