@@ -1,15 +1,9 @@
 import { defineStyles } from "../define-styles.ts";
-import { MenuItem } from "./menu-item.tsx";
+import { MenuItem, MenuSeparator } from "./menu-item.tsx";
 import { getMenuItemId, type MenuItemRecord } from "./menu-item-record.ts";
 
 const useStyles = defineStyles()({
-  footer: {
-    display: "flex",
-    flexDirection: "column",
-    marginTop: 5,
-    paddingTop: 5,
-    borderTop: "1px solid var(--border-light)",
-  },
+  footer: { display: "flex", flexDirection: "column" },
   content: { display: "flex", alignItems: "center", gap: 10 },
 });
 
@@ -19,6 +13,7 @@ export function FooterMenu({ items, className }: { items: MenuItemRecord[]; clas
   if (items.length === 0) return null;
   return (
     <ul role="presentation" className={cx(classes.footer, className)}>
+      <MenuSeparator />
       {items.map((item, position) => (
         <MenuItem key={getMenuItemId(item, position)} icon={item.icon} onClick={item.handler}>
           <span className={classes.content}>

@@ -1,17 +1,19 @@
 import Chip from "@mui/material/Chip";
 import Paper from "@mui/material/Paper";
 import type { HTMLAttributes, ReactNode, Ref } from "react";
-import type {
-  ControlProps,
-  GroupBase,
-  MenuProps,
-  MultiValueProps,
-  NoticeProps,
-  OptionProps,
-  PlaceholderProps,
-  SingleValueProps,
-  StylesConfig,
-  ValueContainerProps,
+import {
+  type ClearIndicatorProps,
+  type ControlProps,
+  components,
+  type GroupBase,
+  type MenuProps,
+  type MultiValueProps,
+  type NoticeProps,
+  type OptionProps,
+  type PlaceholderProps,
+  type SingleValueProps,
+  type StylesConfig,
+  type ValueContainerProps,
 } from "react-select";
 import LibrarySelect, { type CreatableProps } from "react-select/creatable";
 import { defineStyles } from "../define-styles.ts";
@@ -141,6 +143,7 @@ export function CreatableSelect<Option, IsMulti extends boolean = false>({
           SingleValue,
           ValueContainer,
           NoOptionsMessage,
+          ClearIndicator,
           DropdownIndicator: null,
           IndicatorSeparator: null,
         }}
@@ -256,4 +259,13 @@ function ValueContainer<Option, IsMulti extends boolean>(props: ValueContainerPr
 
 function NoOptionsMessage<Option, IsMulti extends boolean>(props: NoticeProps<Option, IsMulti>) {
   return <div className={useStyles().classes.notice}>{props.children}</div>;
+}
+
+/** The library's own, with the cross that the kit has everywhere. */
+function ClearIndicator<Option, IsMulti extends boolean>(props: ClearIndicatorProps<Option, IsMulti>) {
+  return (
+    <components.ClearIndicator {...props}>
+      <CloseIcon />
+    </components.ClearIndicator>
+  );
 }
