@@ -37,8 +37,8 @@ const useStyles = defineStyles()({
     inset: 0,
     display: "flex",
     flexDirection: "column",
-    background: "var(--main-bg)",
   },
+  page: { background: "var(--main-bg)" },
 });
 
 /** The modal around a dialog, inside the element of the page that hosts dialogs. */
@@ -89,8 +89,9 @@ export function withFullscreenStyleWrapper<Props extends object>(
   Dialog: ComponentType<Props>,
 ): ComponentType<Props> {
   return function FullscreenDialog(props) {
+    const { classes, cx } = useStyles();
     return (
-      <div role="dialog" aria-modal tabIndex={-1} className={useStyles().classes.fullscreen}>
+      <div role="dialog" aria-modal tabIndex={-1} className={cx(classes.fullscreen, classes.page)}>
         <Dialog {...props} />
       </div>
     );
@@ -99,19 +100,20 @@ export function withFullscreenStyleWrapper<Props extends object>(
 
 type OwnerProps = Pick<TransitionScreenProps, "onOk" | "onClose">;
 
-/** The same for a screen that fades in and out and ends only after it has gone. */
+/**
+ * The same for a screen that fades in and out and ends only after it has gone. It brings its own background, so that
+ * the window shows through while it fades.
+ */
 export function withTransitionScreen<Props extends object>(
   Screen: ComponentType<Props>,
 ): ComponentType<Props & OwnerProps> {
-  return withFullscreenStyleWrapper(function ScreenWithTransitions({
-    onOk,
-    onClose,
-    ...props
-  }: Props & OwnerProps) {
+  return function ScreenWithTransitions({ onOk, onClose, ...props }) {
     return (
-      <TransitionScreenHOC onOk={onOk} onClose={onClose}>
-        <Screen {...(props as unknown as Props)} />
-      </TransitionScreenHOC>
+      <div role="dialog" aria-modal tabIndex={-1} className={useStyles().classes.fullscreen}>
+        <TransitionScreenHOC onOk={onOk} onClose={onClose}>
+          <Screen {...(props as unknown as Props)} />
+        </TransitionScreenHOC>
+      </div>
     );
-  });
+  };
 }
