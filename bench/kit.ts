@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { build, preview } from "vite";
+import { findBrowser } from "#native/desktop-shell/browser/find-browser.ts";
 
 const folder = await mkdtemp(join(tmpdir(), "vellmar-bench-"));
 await build({
@@ -21,7 +22,7 @@ const server = await preview({
   build: { outDir: folder },
   preview: { port: 0, host: "127.0.0.1" },
 });
-const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-quic"] });
+const browser = await chromium.launch({ executablePath: findBrowser(), args: ["--disable-quic"] });
 
 interface Comparison {
   own: number;

@@ -1,8 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { type CDPSession, chromium, type Page } from "playwright-core";
-
-const browserPath = "/usr/bin/chromium";
+import { findBrowser } from "#native/desktop-shell/browser/find-browser.ts";
 
 /** What a browser's debugging protocol can pretend of an element. */
 const forcedStates = { hover: ["hover"], focus: ["focus", "focus-visible"], active: ["hover", "active"] };
@@ -17,7 +16,7 @@ interface Wanted {
 export async function takePictures(address: string, { folder, section }: Wanted): Promise<void> {
   await mkdir(folder, { recursive: true });
   const browser = await chromium.launch({
-    executablePath: browserPath,
+    executablePath: findBrowser(),
     args: ["--disable-quic"],
     ignoreDefaultArgs: ["--hide-scrollbars"],
   });

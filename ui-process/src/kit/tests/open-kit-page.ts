@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { after } from "node:test";
 import { chromium, type Page } from "playwright-core";
+import { findBrowser } from "#native/desktop-shell/browser/find-browser.ts";
 import { servePackedPage } from "../page/serve-kit-page.ts";
 import type {} from "./kit-tests.tsx";
 import type { SceneName } from "./scenes.tsx";
@@ -8,7 +9,7 @@ import type { SceneName } from "./scenes.tsx";
 /** The kit page in a real browser, for all tests of a file. They fail on any error or warning in it. */
 export async function startKitPage() {
   const { address, close } = await servePackedPage(join(import.meta.dirname, "kit-tests.html"));
-  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-quic"] });
+  const browser = await chromium.launch({ executablePath: findBrowser(), args: ["--disable-quic"] });
   const complaints: string[] = [];
   after(async () => {
     await browser.close();
