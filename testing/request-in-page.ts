@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 
-/** What became of a request: its result, or the name of the error with which it failed. */
-export type Outcome = { result: unknown } | { error: string };
+/** What became of a request: its result, the name of the error with which it failed, or what it was told instead. */
+export type Outcome = { result: unknown } | { error: string } | { failure: unknown };
 
 /** Asks for work as a view of that window does, by the name of the request's family. */
 export function requestInPage(page: Page, name: string, payload?: unknown): Promise<Outcome> {
@@ -15,7 +15,9 @@ export function requestInPage(page: Page, name: string, payload?: unknown): Prom
           const { type, payload, meta } = yield take;
           if (meta?.requestId !== requestId) continue;
           if (type === `${name}/success`) return { result: payload };
-          if (type === `${name}/failure`) return { error: payload.name };
+          if (type === `${name}/failure`) {
+            return payload instanceof Error ? { error: payload.name } : { failure: payload };
+          }
         }
       });
       return outcome.toPromise();

@@ -18,6 +18,7 @@ export const dialogRegistry: Record<string, RegisteredDialog> = {
   RecordsUnreachable: {
     load: async () => (await import("./records-unreachable.tsx")).RecordsUnreachable,
   },
+  SignInScreen: { load: async () => (await import("../sign-in/sign-in-screen.tsx")).SignInScreen },
 };
 
 /** A dialog that cannot be shown counts as cancelled; why is reported here. */
