@@ -17,10 +17,17 @@ export class TerminalMediatorPool {
   #widget: WidgetModule | undefined;
   #sharing: MultiplayerApiRegistry;
   #getShellProvider: ResolveShellProvider;
+  #onCreated: (mediator: TerminalMediator) => void;
 
-  constructor(sharing: MultiplayerApiRegistry, getShellProvider: ResolveShellProvider) {
+  constructor(
+    sharing: MultiplayerApiRegistry,
+    getShellProvider: ResolveShellProvider,
+    /** Gets every terminal as soon as it is there. */
+    onCreated: (mediator: TerminalMediator) => void = () => {},
+  ) {
     this.#sharing = sharing;
     this.#getShellProvider = getShellProvider;
+    this.#onCreated = onCreated;
   }
 
   get isWidgetLoaded(): boolean {
@@ -57,6 +64,7 @@ export class TerminalMediatorPool {
       getShellProvider: this.#getShellProvider,
     });
     this.#mediators.set(id, mediator);
+    this.#onCreated(mediator);
     return mediator;
   }
 

@@ -2,6 +2,7 @@ import { createContext, useContext } from "react";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { borrowServiceProcess } from "../../../page-bridge/service-process.ts";
+import { followShell } from "../terminal/follow-shell.ts";
 import type { UiState } from "../window/create-store-for-ui.ts";
 import { sessionLogSignals } from "../window/session-log-signals.ts";
 import type { ConnectionController } from "./connection-controller.ts";
@@ -47,8 +48,10 @@ export function createWindowSingletons({
     dispatch,
     controllerMap: new ConnectionControllerMap(),
     connectionMap: new Map(),
-    mediatorPool: new TerminalMediatorPool(noSharing, ({ connection }) =>
-      serviceProviders.select(connection),
+    mediatorPool: new TerminalMediatorPool(
+      noSharing,
+      ({ connection }) => serviceProviders.select(connection),
+      ({ terminalApi, disposables }) => disposables.add(followShell(terminalApi, dispatch)),
     ),
     serviceProviders,
     multiplayerAPI: noSharing,

@@ -8,20 +8,25 @@ import { isTerminalTab } from "#shared/state/tab-record.ts";
 import { removeTab, removeTerminal } from "#shared/state/terminals.ts";
 import { selectTabs, selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.ts";
 import { removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
+import type { WindowSingletons } from "../connecting/window-singletons.ts";
 import { windowId } from "../window/window-identity.ts";
 import { openWorkspaceConnectionImpl, openWorkspaceTabWithTerminalsImpl } from "./open-workspace.ts";
+import { openWorkspaceTemplateImpl } from "./open-workspace-template.ts";
 import { putAccepted } from "./put-accepted.ts";
 import { moveWorkspaceTerminalToNewTabImpl, splitTerminalImpl } from "./split-terminal.ts";
 import {
   moveWorkspaceTerminalToNewTab,
   openWorkspaceConnection,
   openWorkspaceTabWithTerminals,
+  openWorkspaceTemplate,
   splitTerminal,
 } from "./workspace-actions.ts";
 import { rescueTerminals, type TerminalObjects, tidyWorkspace } from "./workspace-membership.ts";
 
+type Singletons = TerminalObjects & Pick<WindowSingletons, "dispatch">;
+
 /** Opens, grows and takes apart the workspaces of this window. */
-export function* watchWorkspaces(singletons: TerminalObjects): Workflow {
+export function* watchWorkspaces(singletons: Singletons): Workflow {
   yield takeEvery([removeTerminal.type, removeWorkspaceTerminal.type], tidyAfterClosing, singletons);
   yield takeEvery(removeTab, function* (): Workflow {
     const state: RootState = yield select();
@@ -32,6 +37,7 @@ export function* watchWorkspaces(singletons: TerminalObjects): Workflow {
 
   // One after the other, since each reads the state that the one before has left.
   const changes = [
+    openWorkspaceTemplate,
     openWorkspaceTabWithTerminals,
     openWorkspaceConnection,
     splitTerminal,
@@ -48,7 +54,8 @@ export function* watchWorkspaces(singletons: TerminalObjects): Workflow {
   }
 }
 
-function* changeWorkspaces(singletons: TerminalObjects, action: Action): Workflow {
+function* changeWorkspaces(singletons: Singletons, action: Action): Workflow {
+  if (openWorkspaceTemplate.match(action)) yield* openWorkspaceTemplateImpl(singletons, action.payload);
   if (openWorkspaceTabWithTerminals.match(action)) yield* openWorkspaceTabWithTerminalsImpl(action.payload);
   if (openWorkspaceConnection.match(action)) yield* openWorkspaceConnectionImpl(action.payload);
   if (splitTerminal.match(action)) yield* splitTerminalImpl(singletons, action.payload);

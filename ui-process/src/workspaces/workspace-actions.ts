@@ -6,6 +6,16 @@ import type { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts
 
 // Each stays in the window that dispatches it: relayed, it would be done by every window.
 
+/** Opens a template in a new tab, and connects its terminals. */
+export const openWorkspaceTemplate = createLocalAction<{
+  /** A saved one by its local id. */
+  template: WorkspaceTemplate | number;
+  workspaceMode?: WorkspaceMode;
+  connectionOrigin?: string;
+  workspaceOrigin?: string;
+  targetTabPosition?: number;
+}>("OPEN_WORKSPACE_TEMPLATE");
+
 /** Shows the terminals of a template, which have been made from its entries, in a new tab. */
 export const openWorkspaceTabWithTerminals = createLocalAction<{
   workspaceTemplate: WorkspaceTemplate;

@@ -1,0 +1,40 @@
+import type { Action } from "#shared/actions/create-action.ts";
+import {
+  markActiveTerminalCommandAsDurational,
+  setActiveTerminalCommandExited,
+  setActiveTerminalCommandStarted,
+  setTerminalCwd,
+} from "#shared/state/terminals.ts";
+import { DisposableStore } from "./disposable-store.ts";
+import type { TerminalApi } from "./terminal-api.ts";
+
+/** After this long a command counts as one that is meant to run on. */
+const DURATIONAL_AFTER_MS = 5000;
+
+/** Keeps in the state where a terminal's shell is and what runs in it, as far as the shell tells. */
+export function followShell(
+  { id: terminalId, onCwdChange, onCommandStarted, onCommandExited }: TerminalApi,
+  dispatch: (action: Action) => unknown,
+): DisposableStore {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  return new DisposableStore()
+    .add(onCwdChange.subscribe((cwd) => void dispatch(setTerminalCwd({ terminalId, cwd }))))
+    .add(
+      onCommandStarted.subscribe(({ cmd }) => {
+        clearTimeout(timer);
+        dispatch(setActiveTerminalCommandStarted({ terminalId, command: cmd }));
+        timer = setTimeout(
+          () => dispatch(markActiveTerminalCommandAsDurational({ terminalId })),
+          DURATIONAL_AFTER_MS,
+        );
+      }),
+    )
+    .add(
+      onCommandExited.subscribe(({ exitCode }) => {
+        clearTimeout(timer);
+        const result = { exitCode: Number(exitCode), endTimestamp: Date.now() };
+        dispatch(setActiveTerminalCommandExited({ terminalId, ...result }));
+      }),
+    )
+    .add(() => clearTimeout(timer));
+}

@@ -1,0 +1,61 @@
+import { put, select } from "redux-saga/effects";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { openTab } from "#shared/state/navigation.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { generateWorkspaceTabId } from "#shared/state/tab-record.ts";
+import { activateTerminal } from "#shared/state/terminals.ts";
+import { colorSchemeSelector, getTerminal } from "#shared/state/terminals-selectors.ts";
+import { addConnectionController } from "../connecting/connection-actions.ts";
+import { setUpConnection } from "../connecting/set-up-connection.ts";
+import type { WindowSingletons } from "../connecting/window-singletons.ts";
+import { windowId } from "../window/window-identity.ts";
+import { openWorkspaceTabWithTerminalsImpl } from "./open-workspace.ts";
+import { workspaceTemplateByIdSelector } from "./templates-selectors.ts";
+import type { openWorkspaceTemplate } from "./workspace-actions.ts";
+
+export function* openWorkspaceTemplateImpl(
+  { dispatch }: Pick<WindowSingletons, "dispatch">,
+  { template, workspaceMode, ...options }: Parameters<typeof openWorkspaceTemplate>[0],
+): Workflow {
+  const { connectionOrigin, workspaceOrigin = "Workspace Template", targetTabPosition } = options;
+  const state: RootState = yield select();
+  const workspaceTemplate =
+    typeof template === "number" ? workspaceTemplateByIdSelector(state, template) : template;
+  if (!workspaceTemplate) {
+    logger.info("openWorkspaceTemplate: Workspace template was not found");
+    return;
+  }
+  const opened = workspaceTemplate.workspaceTerminals.map((entry) => {
+    const connection = setUpConnection(
+      entry.transformToConnection(workspaceTemplate.local_id),
+      state,
+      dispatch,
+    );
+    const colorScheme = colorSchemeSelector(state, connection.colorScheme);
+    const terminal = entry.transformToTerminal(connection, { colorScheme, windowId: windowId() });
+    return { connection, terminal };
+  });
+  const newTabId = generateWorkspaceTabId();
+  yield* openWorkspaceTabWithTerminalsImpl({
+    workspaceTemplate,
+    terminals: opened.map(({ terminal }) => terminal),
+    newTabId,
+    workspaceMode,
+    targetTabPosition,
+    workspaceOrigin,
+  });
+  yield put(openTab(newTabId));
+  const [first] = opened;
+  if (first) yield put(activateTerminal(first.terminal.id));
+
+  const current: RootState = yield select();
+  for (const { connection, terminal } of opened) {
+    // One without a pane was not opened.
+    if (!getTerminal(current, terminal.id)) continue;
+    connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
+    yield put(
+      addConnectionController({ id: terminal.id, isTerminalConnection: true, connection, connectionOrigin }),
+    );
+  }
+}

@@ -1,0 +1,115 @@
+import assert from "node:assert/strict";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { Host } from "#shared/records/host.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
+import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
+import { WorkspaceTerminal } from "#shared/workspaces/workspace-terminal.ts";
+import { useTestEnvironment } from "#testing/environment.ts";
+import { startProgram } from "#testing/program.ts";
+import { requestInPage } from "#testing/request-in-page.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { untilConnected } from "#testing/terminal-tabs.ts";
+
+const readState = (page: Page): Promise<RootState> =>
+  page.evaluate(() => JSON.parse(JSON.stringify(storeForUi.store.getState())));
+
+const dispatchLocal = (page: Page, type: string, payload: unknown) =>
+  page.evaluate(
+    ({ type, payload }) => void storeForUi.store.dispatch({ type, payload, meta: { scope: "local" } }),
+    { type, payload },
+  );
+
+/** Waits until the window's state is as wanted. */
+async function untilState(page: Page, isWanted: (state: RootState) => unknown): Promise<RootState> {
+  const end = Date.now() + 30_000;
+  while (true) {
+    const state = await readState(page);
+    if (isWanted(state)) return state;
+    assert.ok(Date.now() < end, `The state never fulfilled ${isWanted}`);
+    await page.waitForTimeout(50);
+  }
+}
+
+const terminalsOf = ({ terminals }: RootState) => Object.values(terminals.all);
+
+test("a saved workspace opens again after a restart, as it was", { timeout: 180_000 }, async (t) => {
+  const { homePath } = useTestEnvironment(t);
+  const directory = join(temporaryFolder(t), 'it\'s "here"');
+  mkdirSync(directory);
+  const program = await startProgram(t);
+  const page = await program.window(3);
+
+  const commands = [`cd '${directory.replace("'", "'\\''")}'`, "true", "sleep 54321"];
+  for (const [index, command] of commands.entries()) {
+    await page.keyboard.press("Control+L");
+    await untilState(page, ({ terminals }) => terminals.tabs.length === index + 1);
+    await untilConnected(page);
+    await untilState(page, (state) => terminalsOf(state).every(({ cwd }) => cwd));
+    await page.keyboard.type(`${command}\n`);
+  }
+  await untilState(page, (state) => terminalsOf(state).some((each) => each.activeCommand?.isDurational));
+  const [first, second, third] = Object.keys((await readState(page)).terminals.all);
+  for (const [terminalId, targetTerminalId, layout] of [
+    [second, first, "horizontal"],
+    [third, second, "vertical"],
+  ]) {
+    const split = { terminalId, targetTerminalId, layout, position: "end", windowId: 3 };
+    await dispatchLocal(page, "SPLIT_TERMINAL", split);
+  }
+  await untilState(
+    page,
+    ({ workspaces }) => Object.values(workspaces.all)[0]?.orderedTerminalIds.length === 3,
+  );
+
+  const state = await readState(page);
+  const [workspace] = Object.values(state.workspaces.all);
+  const made = WorkspaceTemplate.createTemplateFromWorkspace({
+    workspace: workspace!,
+    allTerminals: state.terminals.all,
+    existingHosts: [],
+  })!;
+  // One more terminal, whose host is no longer there when the template is opened.
+  const gone = new WorkspaceTerminal({ id: "gone", host: new Host({ local_id: 99, ssh_config: {} }) });
+  const layoutRoot = new SplitViewLayoutTree(made.workspaceLayoutRoot)
+    .split(made.workspaceTerminals[0]!.id, gone.id, { layout: "vertical", position: "start" })
+    .toJSON();
+  const workspaceTemplate = made.clone({
+    workspaceTerminals: [...made.workspaceTerminals, gone],
+    workspaceLayout: { layoutRoot },
+  });
+  const tabId = state.terminals.tabs[0]!.id;
+  const saved = await requestInPage(page, "SAVE_WORKSPACE_TEMPLATE", {
+    workspaceTemplate: JSON.parse(JSON.stringify(workspaceTemplate)),
+    tabId,
+  });
+  const { local_id } = (saved as { result: { local_id: number } }).result;
+  await untilState(page, ({ workspaces }) => Object.values(workspaces.all)[0]?.templateId === local_id);
+  await program.quit();
+
+  const later = await startProgram(t, { userDataPath: program.userDataPath });
+  const window = await later.window(3);
+  await window.waitForFunction(() => storeForUi.store.getState().authorized);
+  await dispatchLocal(window, "OPEN_WORKSPACE_TEMPLATE", { template: local_id });
+  await untilState(window, (state) => terminalsOf(state).length === 3);
+  await untilConnected(window);
+  await untilState(window, (state) =>
+    terminalsOf(state).some(({ activeCommand }) => activeCommand?.command.includes("54321")),
+  );
+  await untilState(window, (state) => terminalsOf(state).some(({ cwd }) => cwd === directory));
+
+  const reopened = await readState(window);
+  const [again] = Object.values(reopened.workspaces.all);
+  assert.equal(again!.templateId, local_id);
+  const shapeOf = (terminals: RootState["terminals"], { layout }: { layout: typeof layoutRoot }) =>
+    new SplitViewLayoutTree(layout).mapDepthFirst<unknown>({
+      onLeaf: ({ id, size }) => [terminals.all[id]!.workspaceTerminalId, size],
+      onSplit: (node, mapChild) => [node.layout, node.size, ...node.children.map(mapChild)],
+    });
+  assert.deepEqual(shapeOf(reopened.terminals, again!), shapeOf(state.terminals, workspace!));
+  const directories = again!.orderedTerminalIds.map((id) => reopened.terminals.all[id]!.cwd);
+  assert.deepEqual(directories.toSorted(), [directory, homePath, homePath].toSorted());
+});
