@@ -2,12 +2,13 @@ import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
 import type { MessageBox } from "#native/desktop-shell/message-box.ts";
 import { analytics } from "#shared/actions/analytics.ts";
 import {
+  getVaultTabOnScreen,
+  homePathSelector,
   openLocalTerminal,
   openSerialConnection,
   openSettingsWindow,
   openSftpTab,
   openVaultsTab,
-  screenNameOf,
 } from "#shared/state/navigation.ts";
 import type { MainApplication } from "./main-application.ts";
 
@@ -17,8 +18,7 @@ export function handleCommands(app: MainApplication): void {
 
   app.on("menu:vaults", () =>
     app.handleInPrimaryWindow((windowId) => {
-      const entry = store.getState().navigation.global.find((window) => window.windowId === windowId);
-      const onScreen = screenNameOf(entry?.homePath ?? "/hosts");
+      const onScreen = getVaultTabOnScreen(homePathSelector(store.getState(), windowId));
       store.dispatch(analytics("vaultTabOpened", { vaultTabOpenedVia: "System Menu", onScreen }));
       store.dispatch(openVaultsTab({ windowId }));
     }),

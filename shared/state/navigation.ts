@@ -34,7 +34,7 @@ const screenNames: Record<string, string> = {
 };
 
 /** A screen's name in product events. */
-export const screenNameOf = (path: string): string => screenNames[path] ?? "Hosts";
+export const getVaultTabOnScreen = (path: string): string => screenNames[path] ?? "Hosts";
 
 /** Whether a window may come back to this path when its tabs are closed. */
 export const isPotentialHomePath = (path: string): boolean =>
@@ -152,5 +152,5 @@ export const isTabPath = (path: string): boolean => path.startsWith(TABS_PATH);
 export const currentPathSelector = (state: RootState) => state.navigation.localPath;
 
 /** The screen to which a window goes back, as every process knows it. */
-export const homePathOfWindow = (state: RootState, windowId: number): string =>
+export const homePathSelector = (state: RootState, windowId: number): string =>
   state.navigation.global.find((window) => window.windowId === windowId)?.homePath ?? DEFAULT_PATH;

@@ -18,7 +18,7 @@ import { assembleAutocompleteSuggestions } from "./identity-suggestions.ts";
 import { addLocalInAppMessage, markAsSeen } from "./in-app-messages.ts";
 import { setLayout } from "./layout.ts";
 import { hydrateMultiKey, setTeamMultiKeyFormOpen } from "./multi-key.ts";
-import { fanOutPath, HOSTS_TAB_ID, homePathOfWindow, setPath } from "./navigation.ts";
+import { fanOutPath, HOSTS_TAB_ID, homePathSelector, setPath } from "./navigation.ts";
 import { setOnboardingAttributes, setTransitionToTeamStatus } from "./onboardings.ts";
 import { updatePresenceEffect } from "./presence.ts";
 import { type RootState, rootReducer } from "./root-reducer.ts";
@@ -84,7 +84,7 @@ test("a window's path and home are known to all until it closes", () => {
     [state.navigation.localPath, state.navigation.homePath],
     ["/tabs/terminals/7", "/keychain"],
   );
-  assert.equal(homePathOfWindow(after([windowDestroyed(3)], state), 3), HOSTS_TAB_ID);
+  assert.equal(homePathSelector(after([windowDestroyed(3)], state), 3), HOSTS_TAB_ID);
 });
 
 test("account requests block the windows until each is answered", () => {

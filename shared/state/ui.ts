@@ -73,6 +73,7 @@ export const ui = createReducer(initialState, (builder) =>
 
 export const isDarkModeSelector = (state: RootState) => state.ui.theme === "dark";
 export const currentThemeValueSelector = (state: RootState) => state.ui.selectedThemeValue;
+export const isSettingsOpenedSelector = (state: RootState) => state.ui.isSettingsOpened;
 export const isPortForwardingWizardEnabledSelector = (state: RootState) =>
   state.ui.isPortForwardingWizardEnabled;
 export const showLinkedIdentitiesBannerSelector = (state: RootState) => state.ui.showLinkedIdentitiesBanner;

@@ -15,7 +15,7 @@ import {
   setPath,
 } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { setSettingsOpenState } from "#shared/state/ui.ts";
+import { isSettingsOpenedSelector, setSettingsOpenState } from "#shared/state/ui.ts";
 import { settingsWindowAnalytics } from "./screen-analytics.ts";
 import { ACCOUNT_PATH, settingsNavigationSelector } from "./settings-navigation.ts";
 import { handleLocalSetPath } from "./watch-app-navigation.ts";
@@ -26,7 +26,7 @@ const MIN_DELAY_BETWEEN_EVENTS_MS = 1000;
 /** The same for the settings window, whose pages are asked for from every window. */
 export function* watchSettingsNavigation(): Workflow {
   const initial: RootState = yield select();
-  const last = { path: currentPathSelector(initial), isOpen: initial.ui.isSettingsOpened };
+  const last = { path: currentPathSelector(initial), isOpen: isSettingsOpenedSelector(initial) };
 
   yield takeEvery(setPath, ({ payload }) => handleLocalSetPath(payload));
   yield takeEvery([navigateSettings, openSettingsWindow], ({ payload }) => handleSettingsNavigation(payload));
@@ -35,7 +35,7 @@ export function* watchSettingsNavigation(): Workflow {
   });
   yield takeEvery([setPath, setSettingsOpenState], function* (): Workflow {
     const state: RootState = yield select();
-    const now = { path: currentPathSelector(state), isOpen: state.ui.isSettingsOpened };
+    const now = { path: currentPathSelector(state), isOpen: isSettingsOpenedSelector(state) };
     const hasChanged = now.path !== last.path || now.isOpen !== last.isOpen;
     Object.assign(last, now);
     if (!hasChanged || !now.isOpen) return;
