@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, readFileSync, rmdirSync, rmSync, statfsSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmdirSync, statfsSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -9,6 +9,8 @@ import type { Page } from "playwright-core";
 import { changeTheme } from "#shared/state/ui.ts";
 import { type Program, startProgram } from "#testing/program.ts";
 
+/** The guard looks every ten seconds. */
+const PATIENCE_MS = 120_000;
 const isInOwnNamespace = process.env.VELLMAR_TEST_DISKS === "1";
 
 if (!isInOwnNamespace) {
@@ -22,7 +24,7 @@ if (!isInOwnNamespace) {
     const { status, stdout } = spawnSync(
       "unshare",
       [...ownNamespace, process.execPath, ...process.execArgv, import.meta.filename],
-      { env: { ...env, VELLMAR_TEST_DISKS: "1" }, encoding: "utf8" },
+      { env: { ...env, VELLMAR_TEST_DISKS: "1" }, encoding: "utf8", timeout: PATIENCE_MS },
     );
     assert.equal(status, 0, stdout);
   });
@@ -46,10 +48,7 @@ if (!isInOwnNamespace) {
     await window.evaluate((action) => void storeForUi.store.dispatch(action), changeTheme({ theme: "dark" }));
 
     const ended = once(program.process, "exit");
-    // The browser ends with its last window; another one shows the notice.
-    rmSync(join(userDataPath, "browser/DevToolsActivePort"));
     resizeDisk(userDataPath, usedMb(userDataPath) + 150);
-    await program.reconnect();
     const notice = await findNotice(program, "Not enough disk space for Vellmar");
     assert.deepEqual(program.pages(), [notice]);
     await answerNotice(notice);
@@ -85,9 +84,13 @@ function usedMb(folder: string): number {
   return Math.ceil(((blocks - bfree) * bsize) / 1024 / 1024);
 }
 
-/** The page that shows the notice: a window of the program, or one of its own. */
+/**
+ * The page that shows the notice: a window of the program, or one of its own. The browser ends with its last
+ * window, and another one shows the notice then.
+ */
 async function findNotice(program: Program, text: string): Promise<Page> {
   while (true) {
+    if (program.pages().length === 0) await program.reconnect().catch(() => {});
     for (const page of program.pages()) {
       const isThere = await page
         .getByText(text)
