@@ -140,6 +140,7 @@ function MenuRows({ items, onClose, nestingLevel, ...shared }: MenuRowsProps) {
             key={id}
             icon={item.icon}
             disabled={item.disabled}
+            selected={subMenu?.id === id}
             disableRipple={Boolean(item.items)}
             aria-haspopup={item.items && "menu"}
             aria-expanded={item.items && subMenu?.id === id}
