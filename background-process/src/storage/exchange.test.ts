@@ -4,14 +4,14 @@ import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { LegacyHostChain } from "#shared/records/legacy-host-chain.ts";
 import { Snippet } from "#shared/records/snippet.ts";
-import { InMemoryCloud } from "./in-memory-cloud.ts";
+import { TestCloud } from "./test-cloud.ts";
 import { syncOptions, TEAM_VAULT, TestDevice } from "./test-device.ts";
 
 const schemas = ["v3", "v5"] as const;
 const SEEDS = Number(process.env.SEEDS ?? 10);
 
 async function openDevices(t: TestContext, schema: (typeof schemas)[number]) {
-  const cloud = new InMemoryCloud();
+  const cloud = new TestCloud(t);
   const options = syncOptions(schema);
   const [here, there] = [
     await TestDevice.open(t, "here", cloud, options),

@@ -10,9 +10,9 @@ import { CryptoError } from "../encryption/crypto-error.ts";
 import { legacyPasswordCryptor } from "../encryption/legacy-cryptor.ts";
 import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
 import { MigrationCryptor } from "../encryption/migration-cryptor.ts";
-import { InMemoryCloud } from "./in-memory-cloud.ts";
 import { getForChangePassword } from "./password-change-record.ts";
 import type { Store } from "./store.ts";
+import { TestCloud } from "./test-cloud.ts";
 import { openStore, storeFolder, syncOptions, TEAM_VAULT, TestDevice } from "./test-device.ts";
 
 const makeKey = () => LocalCryptoSystem.generateEncryptionKey();
@@ -121,7 +121,7 @@ test("a move to the local key that is killed half-way leaves everything readable
 });
 
 test("a value that cannot be read is shown as empty and never replaced by that", async (t) => {
-  const device = await TestDevice.open(t, "here", new InMemoryCloud(), syncOptions("v5"));
+  const device = await TestDevice.open(t, "here", new TestCloud(t), syncOptions("v5"));
   const { store } = device;
   const { identities } = store.collections;
   const host = new Host({
@@ -149,7 +149,7 @@ test("a value that cannot be read is shown as empty and never replaced by that",
 
   // The identity stays out of the push, and with it the link that nobody could follow. The rest goes.
   for (let attempt = 0; attempt < 2; attempt++) {
-    const { sets } = device.buildPush().body;
+    const { delete_sets: _, ...sets } = device.buildPush()!.body;
     const sizes = Object.entries(sets).map(([set, records]) => [set, records.length] as const);
     assert.deepEqual(Object.fromEntries(sizes.filter(([, size]) => size > 0)), {
       host_set: 1,
@@ -165,7 +165,7 @@ test("a value that cannot be read is shown as empty and never replaced by that",
 
   setStored(sound);
   assert.equal(store.getHost(host)?.ssh_config?.identity?.password, "password");
-  assert.equal(device.buildPush().body.sets.identity_set?.length, 1);
+  assert.equal(device.buildPush()!.body.identity_set?.length, 1);
 });
 
 test("a value that cannot be sealed refuses the save", async (t) => {

@@ -6,9 +6,9 @@ import { Host } from "#shared/records/host.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import type { VaultConfig } from "#shared/records/vault.ts";
 import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
-import { InMemoryCloud } from "./in-memory-cloud.ts";
 import type { ReceivedRecord } from "./received-record.ts";
 import type { SyncCollection } from "./sync-collection.ts";
+import { TestCloud } from "./test-cloud.ts";
 import { syncOptions, TEAM_VAULT, TestDevice } from "./test-device.ts";
 
 const options = syncOptions("v5");
@@ -17,7 +17,7 @@ const sealV5 = (content: object, vault = personal) =>
   options.cryptor.encryptV5(JSON.stringify(content), vault) as string;
 
 async function open(t: TestContext, changes = {}) {
-  const device = await TestDevice.open(t, "here", new InMemoryCloud(), syncOptions("v5", changes));
+  const device = await TestDevice.open(t, "here", new TestCloud(t), syncOptions("v5", changes));
   const { store } = device;
   const receive = (collection: SyncCollection, ...records: ReceivedRecord[]) => {
     const data = records.map((record) => orRaise(collection.decryptDataFromBackend(record, options.cryptor)));
@@ -36,7 +36,7 @@ test("what other programs have written into a record goes back with it", async (
   const content = sealV5({ version: 4, label: "host", address: "192.0.2.1", theirs: [1], port: "no port" });
   receive(collections.hosts, { id: 1, content, hardware: "unknown" });
   await store.setHost(store.getHosts()[0]!.clone({ label: "renamed" }));
-  const [pushed] = device.buildPush().body.sets.host_set!;
+  const [pushed] = device.buildPush()!.body.host_set!;
   const opened = JSON.parse(orRaise(options.cryptor.decryptV5(pushed!.content as string, personal)));
   assert.deepEqual([opened.version, opened.theirs, opened.label], [4, [1], "renamed"]);
   assert.ok(!("label" in pushed!) && !("local_id" in pushed!) && !("status" in pushed!));
@@ -77,7 +77,7 @@ test("a vault is known by its key, whatever else a record says", async (t) => {
   receive(collections.groups, { id: 1, encrypted_with: 7, content: sealV5({}, TEAM_VAULT) });
   assert.equal(store.getGroups()[0]?.credentials_mode, "credentials_sharing");
   await store.setGroup(new Group({ ...TEAM_VAULT, label: "own" }));
-  const [pushed] = device.buildPush().body.sets.group_set!;
+  const [pushed] = device.buildPush()!.body.group_set!;
   assert.deepEqual([pushed?.encrypted_with, "is_shared" in pushed!], [7, false]);
   receive(collections.groups, { id: 1, ...personal, credentials_mode: "multikey", content: sealV5({}) });
   assert.equal(store.getGroups()[0]?.credentials_mode, null);
@@ -91,7 +91,7 @@ test("personal keys and identities stay here while they are not synchronised", a
   await store.setHost(new Host({ ssh_config: { identity, proxy: { hostname: "proxy", identity } } }));
   receive(collections.ssh_certificates, { id: 1, content: sealV5({ certificate: "received" }) });
   assert.equal(store.sshCertificatesRepository.count(), 1);
-  const { sets } = device.buildPush().body;
+  const { delete_sets: _, ...sets } = device.buildPush()!.body;
   const sizes = Object.entries(sets).filter(([, records]) => records.length > 0);
   assert.deepEqual(Object.fromEntries(sizes.map(([set, records]) => [set, records.length])), {
     sshkey_set: 1,

@@ -1,8 +1,11 @@
 import { join } from "node:path";
 import type { TestContext } from "node:test";
+import type { SyncAnswer } from "#shared/cloud/records.ts";
 import { HttpError } from "#shared/errors.ts";
+import { toBackendTimeFormat } from "#shared/records/server-time.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
+import type { Session } from "../../../cloud-service/sessions.ts";
+import { CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import { legacyPasswordCryptor } from "../encryption/legacy-cryptor.ts";
 import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
@@ -10,11 +13,11 @@ import { type EncryptionSchema, SyncCryptor } from "../encryption/sync-cryptor.t
 import { PersonalV4Cryptor } from "../encryption/vault-cryptors.ts";
 import { VaultKeyMap } from "../encryption/vault-key-map.ts";
 import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
+import { type SentRecords, SyncApiService } from "../sync/sync-api-service.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
 import { syncedCollectionNames } from "./collections.ts";
-import type { CloudAnswer, InMemoryCloud, PushBody } from "./in-memory-cloud.ts";
 import { Store } from "./store.ts";
-import type { SentRows } from "./sync-collection.ts";
+import type { TestCloud } from "./test-cloud.ts";
 
 /** The vault of a team that all test accounts belong to. */
 export const TEAM_VAULT = { is_shared: true, encrypted_with: 7 };
@@ -73,23 +76,20 @@ interface Course {
 export class TestDevice {
   readonly store: Store;
   readonly options: SyncOptions;
-  #name: string;
-  #cloud: InMemoryCloud;
-  #lastSynced = 0;
+  readonly #records: SyncApiService;
+  readonly #cloud: TestCloud;
+  readonly #session: Session;
+  #lastSynced = toBackendTimeFormat(new Date(0));
 
-  constructor(name: string, store: Store, cloud: InMemoryCloud, options: SyncOptions) {
-    this.#name = name;
+  constructor(name: string, store: Store, cloud: TestCloud, options: SyncOptions) {
     this.store = store;
-    this.#cloud = cloud;
     this.options = options;
+    this.#records = new SyncApiService(store);
+    this.#cloud = cloud;
+    this.#session = cloud.connect(name);
   }
 
-  static async open(
-    test: Pick<TestContext, "after">,
-    name: string,
-    cloud: InMemoryCloud,
-    options: SyncOptions,
-  ) {
+  static async open(test: Pick<TestContext, "after">, name: string, cloud: TestCloud, options: SyncOptions) {
     const cryptor = new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey());
     return new TestDevice(name, await openStore(test, storeFolder(test), cryptor), cloud, options);
   }
@@ -99,7 +99,7 @@ export class TestDevice {
       await this.#exchange(course);
     } catch (error) {
       if (!(error instanceof HttpError) || error.status !== 400) throw error;
-      this.#save(this.#cloud.pull());
+      this.#save(this.#cloud.pull(this.#session));
       await this.store.repairCollections();
       await this.#exchange({});
     }
@@ -107,44 +107,23 @@ export class TestDevice {
 
   async #exchange({ meanwhile, isAnswerLost }: Course): Promise<void> {
     await this.store.collectGarbage();
-    const { body, sent } = this.buildPush();
-    const isEmpty = [body.sets, body.deleted].every((part) =>
-      Object.values(part).every(({ length }) => !length),
-    );
-    const answer = isEmpty
-      ? this.#cloud.pull(this.#lastSynced)
-      : this.#cloud.push(this.#name, structuredClone(body), this.#lastSynced);
+    const last_synced = this.#lastSynced;
+    const push = this.buildPush();
+    const answer = push
+      ? this.#cloud.push(this.#session, { ...push.body, last_synced })
+      : this.#cloud.pull(this.#session, last_synced);
     await meanwhile?.();
-    if (!isAnswerLost) this.#save(answer, isEmpty ? undefined : sent);
+    if (!isAnswerLost) this.#save(answer, push?.sent);
   }
 
   buildPush() {
-    const body: PushBody = { sets: {}, deleted: {} };
-    const sent = new Map<string, SentRows>();
-    for (const name of syncedCollectionNames) {
-      const collection = this.store.collections[name];
-      const push = orRaise(collection.buildPushData(this.options, this.store.collections));
-      body.sets[collection.nameOfSetInSync] = push.updatedEntities;
-      body.deleted[collection.nameOfSetInSync] = push.deletedEntities;
-      sent.set(name, push.sent);
-    }
-    return { body, sent };
+    return this.#records.buildPushData(this.options);
   }
 
-  #save(answer: CloudAnswer, sent?: ReadonlyMap<string, SentRows>): void {
-    const { collections, database } = this.store;
-    database.transaction(() => {
-      for (const name of syncedCollectionNames) {
-        const collection = collections[name];
-        const { nameOfSetInSync: set } = collection;
-        const data = (answer.sets[set] ?? []).map((record) =>
-          orRaise(collection.decryptDataFromBackend(record, this.options.cryptor)),
-        );
-        const setAnswer = { data, deletedIds: answer.deleted[set], sent: sent?.get(name) };
-        collection.saveSyncData(setAnswer, collections, this.options.syncKeysAndIdentities);
-      }
-    });
-    this.#lastSynced = answer.now;
+  #save(answer: SyncAnswer, sent?: SentRecords): void {
+    const { cryptor, syncKeysAndIdentities } = this.options;
+    this.#records.gotSyncData(answer, cryptor, syncKeysAndIdentities, sent);
+    this.#lastSynced = answer.now!;
   }
 
   /** All synced records as every device must have them, by their server ids. */

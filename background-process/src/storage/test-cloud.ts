@@ -1,0 +1,44 @@
+import type { TestContext } from "node:test";
+import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
+import { HttpError } from "#shared/errors.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { drawSrpSpecs } from "../../../cloud-service/accounts.ts";
+import { Refused } from "../../../cloud-service/refused.ts";
+import { openServiceParts, type ServiceParts } from "../../../cloud-service/service-parts.ts";
+import type { Session } from "../../../cloud-service/sessions.ts";
+
+const EMAIL = "ada@example.com";
+
+/** One account of the real service, without the network and the password before it. */
+export class TestCloud {
+  /** All that has ever been sent to it. */
+  readonly received: string[] = [];
+  readonly #parts: ServiceParts;
+
+  constructor(test: Pick<TestContext, "after">) {
+    this.#parts = openServiceParts(temporaryFolder(test));
+    test.after(() => this.#parts.database.close());
+    this.#parts.accounts.create(EMAIL, true, drawSrpSpecs(), "");
+  }
+
+  connect(name: string): Session {
+    const { accounts, sessions } = this.#parts;
+    const device = { token: name, name, app_version: "", os_version: "", sub_name: "", mobile_type: "" };
+    return sessions.find(sessions.start(accounts.find(EMAIL)!, device));
+  }
+
+  push(session: Session, body: PushBody): SyncAnswer {
+    const text = JSON.stringify(body);
+    this.received.push(text);
+    try {
+      return JSON.parse(this.#parts.records.push(session, JSON.parse(text)).text);
+    } catch (error) {
+      if (error instanceof Refused) throw new HttpError({ status: error.status, responseJSON: error.body });
+      throw error;
+    }
+  }
+
+  pull(session: Session, lastSynced?: string): SyncAnswer {
+    return JSON.parse(this.#parts.records.pull(session, lastSynced).text);
+  }
+}
