@@ -15,7 +15,7 @@ const HOST_COUNT = 20_000;
 const SMALL_COUNT = 200;
 const HOSTS_IN_GROUP = 10;
 const ANSWERED_RECORDS = 10;
-const ROUNDS = 7;
+const ROUNDS = 9;
 const SAVES_IN_ROUND = 50;
 
 setFlagsFromString("--expose-gc");
@@ -62,20 +62,29 @@ function makeHost(number: number, group: Group): Host {
   });
 }
 
-/** The fastest of several rounds: whatever else the machine does can only add to it. */
-async function fastest(work: () => unknown, rounds = ROUNDS): Promise<number> {
-  let time = Number.POSITIVE_INFINITY;
-  for (let round = 0; round < rounds; round++) {
-    const start = performance.now();
-    await work();
-    time = Math.min(time, performance.now() - start);
-  }
-  return time;
+/**
+ * Times two works in turns, as often as it takes for the middle ratio to say something: of two measured one after the
+ * other, the shorter one finds a quiet moment of the machine more easily.
+ */
+async function compare(
+  work: () => unknown,
+  against: () => unknown,
+): Promise<[value: number, against: number]> {
+  const rounds: [value: number, against: number][] = [];
+  for (let round = 0; round < ROUNDS; round++) rounds.push([await timeOf(work), await timeOf(against)]);
+  rounds.sort((a, b) => a[0] / a[1] - b[0] / b[1]);
+  return rounds[Math.floor(ROUNDS / 2)]!;
+}
+
+async function timeOf(work: () => unknown): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
 }
 
 let hasFailed = false;
 
-function judge(what: string, value: number, against: number, limit: number, unit: string): void {
+function judge(what: string, [value, against]: [number, number], limit: number, unit = "ms"): void {
   const ratio = value / against;
   hasFailed ||= !(ratio <= limit);
   const figures = `${value.toFixed(1)} ${unit} against ${against.toFixed(1)} ${unit}`;
@@ -86,25 +95,25 @@ function judge(what: string, value: number, against: number, limit: number, unit
 
 /** Writes all hosts, as the store and as a bare statement do it. */
 async function judgeBulkWrite(store: Store): Promise<void> {
-  const { hosts } = store.collections;
-  const ours = await fastest(() => {
-    hosts.modifySome(
-      () => true,
-      () => ({ status: "UPDATE_FAILED" }),
-    );
-  });
-  store.database.close();
-  const bare = new DatabaseSync(pathOf(HOST_COUNT));
+  const copy = join(folder, "copy.sqlite");
+  store.database.connection.exec(`VACUUM INTO '${copy}'`);
+  const bare = new DatabaseSync(copy);
   bare.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
   const rows = bare.prepare('SELECT "$key" AS key, "$row" AS row, id, status FROM "hosts.hosts"').all();
   const statement = bare.prepare('INSERT OR REPLACE INTO "hosts.hosts" VALUES (?, ?, ?, ?)');
-  const theirs = await fastest(() => {
+  const writeAll = () => {
+    store.collections.hosts.modifySome(
+      () => true,
+      () => ({ status: "UPDATE_FAILED" }),
+    );
+  };
+  const writeBare = () => {
     bare.exec("BEGIN IMMEDIATE");
     for (const { key, row, id, status } of rows) statement.run(key!, row!, id!, status!);
     bare.exec("COMMIT");
-  });
+  };
+  judge("a bulk write, against bare SQLite", await compare(writeAll, writeBare), 3);
   bare.close();
-  judge("a bulk write, against bare SQLite", ours, theirs, 3, "ms");
 }
 
 async function judgeReading(store: Store): Promise<void> {
@@ -116,45 +125,41 @@ async function judgeReading(store: Store): Promise<void> {
       );
     }),
   );
-  const decrypting = await fastest(() => {
+  const decryptAll = () => {
     for (const text of sealed) cryptor.decrypt(text);
-  });
-  const reading = await fastest(() => store.getHosts());
-  judge("getHosts, against decrypting every text once", reading, decrypting, 3, "ms");
+  };
+  judge("getHosts, against decrypting every text once", await compare(() => store.getHosts(), decryptAll), 3);
 }
 
-async function timeToSave(store: Store): Promise<number> {
-  const hosts = [...store.collections.hosts.models]
-    .slice(0, SAVES_IN_ROUND)
-    .map(({ attributes }) => attributes);
+/** Renames a few hosts, each in a save of its own. */
+function savesIn(store: Store): () => Promise<void> {
+  const hosts = [...store.collections.hosts.models].slice(0, SAVES_IN_ROUND);
   let round = 0;
-  const time = await fastest(async () => {
+  return async () => {
     round++;
-    for (const reference of hosts) {
-      const host = store.getHost(reference)!;
+    for (const { attributes } of hosts) {
+      const host = store.getHost(attributes)!;
       host.label = `${host.address} ${round}`;
       await store.setHost(host);
     }
-  });
-  return time / hosts.length;
+  };
 }
 
-/** An answer as it comes with every sync: a few records that others have changed. */
-async function timeToAnswer(store: Store): Promise<number> {
+/** Answers as they come with every sync: a few records that others have changed. */
+function answersTo(store: Store): () => void {
   const { hosts } = store.collections;
-  let round = 0;
-  const time = await fastest(() => {
-    for (let answer = 0; answer < SAVES_IN_ROUND; answer++) {
-      round++;
+  let answer = 0;
+  return () => {
+    for (let count = 0; count < SAVES_IN_ROUND; count++) {
+      answer++;
       const data = Array.from({ length: ANSWERED_RECORDS }, (_, index) => ({
         id: index + 1,
-        label: `received ${round}`,
+        label: `received ${answer}`,
         address: "192.0.2.1",
       }));
       hosts.saveSyncData({ data }, store.collections, true);
     }
-  });
-  return time / SAVES_IN_ROUND;
+  };
 }
 
 async function judgeMemory(): Promise<void> {
@@ -171,7 +176,7 @@ async function judgeMemory(): Promise<void> {
       .get()!;
     loaded += Number(bytes);
   }
-  judge("the heap, against the bytes loaded", heap / 1e6, loaded / 1e6, 4, "MB");
+  judge("the heap, against the bytes loaded", [heap / 1e6, loaded / 1e6], 4, "MB");
   store.database.close();
 }
 
@@ -179,16 +184,18 @@ async function judgeMemory(): Promise<void> {
 async function judgeSpeed(): Promise<void> {
   const [small, large] = [await fillStore(SMALL_COUNT), await fillStore(HOST_COUNT)];
   await judgeReading(large);
-  judge("saving a host among 20,000, against 200", await timeToSave(large), await timeToSave(small), 2, "ms");
   judge(
-    "saving an answer among 20,000, against 200",
-    await timeToAnswer(large),
-    await timeToAnswer(small),
+    `${SAVES_IN_ROUND} saves among 20,000 hosts, against 200`,
+    await compare(savesIn(large), savesIn(small)),
     2,
-    "ms",
+  );
+  judge(
+    `${SAVES_IN_ROUND} answers among 20,000 hosts, against 200`,
+    await compare(answersTo(large), answersTo(small)),
+    2,
   );
   await judgeBulkWrite(large);
-  small.database.close();
+  for (const store of [small, large]) store.database.close();
 }
 
 await judgeSpeed();
