@@ -115,7 +115,7 @@ export class RecordReader {
   }
 
   sshKey(reference: unknown) {
-    return this.#build<SshKeyFields>("ssh_keys", reference, (row, key) => ({
+    return this.#build<SshKeyFields>("ssh_keys", reference, (_, key) => ({
       certificates: this.#collections.ssh_certificates
         .findReferring("ssh_key", key.attributes)
         .flatMap(({ attributes }) => this.sshCertificate(attributes) ?? []),
@@ -166,7 +166,7 @@ export class RecordReader {
   }
 
   snippetsPackage(reference: unknown) {
-    return this.#build<SnippetsPackageFields>("snippets_packages", reference, (row, { attributes }) => ({
+    return this.#build<SnippetsPackageFields>("snippets_packages", reference, (_, { attributes }) => ({
       snippets_count: this.#collections.snippets.findReferring("package", attributes).length,
     }));
   }
