@@ -1,9 +1,8 @@
-import { mdiWindowMaximize, mdiWindowMinimize, mdiWindowRestore } from "@mdi/js";
 import type { ButtonHTMLAttributes, ReactNode } from "react";
 import { IconButton } from "../kit/buttons/icon-button.tsx";
 import { adaptiveTerminalColorsTokens } from "../kit/colors/adaptive-colors.ts";
 import { defineStyles } from "../kit/define-styles.ts";
-import { createPathIcon } from "../kit/icons/create-icon.tsx";
+import { createIcon } from "../kit/icons/create-icon.tsx";
 import { CloseIcon } from "../kit/icons/interface-icons.tsx";
 import { MenuIcon } from "../navigation/navigation-icons.tsx";
 import { adaptiveSystemTopBarColorTokens } from "./system-top-bar-colors.ts";
@@ -18,9 +17,17 @@ export interface TopBarAction {
   >;
 }
 
-const MinimizeIcon = createPathIcon("MinimizeIcon", mdiWindowMinimize);
-const MaximizeIcon = createPathIcon("MaximizeIcon", mdiWindowMaximize);
-const RestoreIcon = createPathIcon("RestoreIcon", mdiWindowRestore);
+/** As thin as the cross that closes. */
+const createWindowIcon = (name: string, path: string) =>
+  createIcon(
+    name,
+    { width: 10, height: 10, stroke: "currentColor", strokeWidth: 1.5, strokeLinecap: "round" },
+    <path d={path} strokeLinejoin="round" />,
+  );
+
+const MinimizeIcon = createWindowIcon("MinimizeIcon", "M1 5.25h8");
+const MaximizeIcon = createWindowIcon("MaximizeIcon", "M.75.75h8.5v8.5H.75z");
+const RestoreIcon = createWindowIcon("RestoreIcon", "M.75 3.25h6v6h-6zM3.25.75h6v6");
 
 const { systemButtonIconColor, systemButtonIconColorHover } = adaptiveSystemTopBarColorTokens;
 
@@ -34,7 +41,7 @@ const useStyles = defineStyles()({
     },
   },
   menu: { width: 16, height: 16 },
-  close: { width: 10, height: 10 },
+  mark: { width: 10, height: 10 },
   maximize: { ".full-screen &": { display: "none" } },
   restore: { "body:not(.full-screen) &": { display: "none" } },
 });
@@ -62,10 +69,10 @@ export function SystemButton({ actionType, buttonCallbacks, className }: SystemB
   );
   const icons: Record<SystemActionType, ReactNode> = {
     "context-menu": <MenuIcon className={classes.menu} />,
-    minimize: <MinimizeIcon />,
+    minimize: <MinimizeIcon className={classes.mark} />,
     maximize: toggle,
     unmaximize: toggle,
-    close: <CloseIcon className={classes.close} />,
+    close: <CloseIcon className={classes.mark} />,
   };
   return (
     <IconButton
