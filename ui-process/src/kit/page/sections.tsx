@@ -36,7 +36,7 @@ export const sections: SectionContent[] = [
 export function Sections({ only }: { only: string | null }) {
   const shown = only ? sections.filter(({ id }) => id === only) : sections;
   return (
-    <main style={{ height: "100%", overflowY: "auto" }}>
+    <main style={{ height: "100%", overflowY: "auto", background: "var(--main-bg)" }}>
       {shown.map((section) => (
         <Section key={section.id} {...section} />
       ))}
