@@ -74,7 +74,7 @@ export class RecordRelations {
     if (formerProxy && formerProxy.local_id !== config.proxy?.local_id) this.deleteProxy(formerProxy);
 
     const formerChain = hostChains.getBySshConfig(config);
-    if (config.host_chain) {
+    if (config.host_chain && !hostChains.hasLostAllHosts(config.host_chain)) {
       const local_id = (formerChain?.local_id as number) ?? null;
       Object.assign(config.host_chain, applyVaultConfig(config), { local_id });
       hostChains.save(config.host_chain, { ssh_config: config });
@@ -108,10 +108,13 @@ export class RecordRelations {
     sshCertificates.deleteAllInArray(former.filter(({ attributes }) => !kept.has(attributes.local_id)));
   }
 
-  /** A host has one latest activity. */
+  /** A host has one latest activity, and none when it has been deleted while somebody was connected to it. */
   setHostLatestActivity(activity: HostLatestActivity): void {
-    const { hostLatestActivitiesRepository: hostLatestActivities } = this.#repositories;
-    const [stored] = activity.host ? hostLatestActivities.filterBasedOn("host", activity.host) : [];
+    const { hostsRepository: hosts, hostLatestActivitiesRepository: hostLatestActivities } =
+      this.#repositories;
+    const host = hosts.getModel(activity.host);
+    if (!host) return;
+    const [stored] = hostLatestActivities.filterBasedOn("host", host.attributes);
     activity.local_id = stored?.attributes.local_id ?? activity.local_id;
     hostLatestActivities.save(activity);
   }
@@ -212,7 +215,8 @@ export class RecordRelations {
 
   setConfigIdentity(key: ConfigKey, config: SshConfig | TelnetConfig, mode: Mode): void {
     const [personalLinks, sharedLinks] = this.#linksOf(key);
-    if (!config.identity) {
+    // The identity can have been deleted since the settings were read.
+    if (!config.identity || !this.#repositories.identitiesRepository.getModel(config.identity)) {
       personalLinks.deleteByConfig(config);
       sharedLinks.deleteByConfig(config);
     } else if (vaultKeyOf(config) !== null && mode === "credentials_sharing") {

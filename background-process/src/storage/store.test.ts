@@ -7,6 +7,7 @@ import { createInterface } from "node:readline";
 import { type TestContext, test } from "node:test";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
+import { HostLatestActivity } from "#shared/records/host-latest-activity.ts";
 import { Identity } from "#shared/records/identity.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { Snippet } from "#shared/records/snippet.ts";
@@ -259,6 +260,24 @@ test("what belongs to a record goes with it, and nothing names what is gone", as
   );
   await store.deleteGroup(outer);
   assert.deepEqual(countRecords(store), { tags: 1 });
+});
+
+test("a copy from before a deletion brings nothing back and links to nothing", async (t) => {
+  const { store } = await makeStore(t);
+  const identity = new Identity({ is_visible: true, username: "admin" });
+  await store.setIdentity(identity);
+  const target = new Host({ address: "target" });
+  await store.setHost(target);
+  const host_chain = { hosts_chain: [target] };
+  const host = new Host({ ssh_config: { identity, host_chain }, telnet_config: { identity } });
+  const snippet = new Snippet({ script: "uptime", targetHosts: [target] });
+  await store.deleteIdentity(identity);
+  await store.deleteHosts([target]);
+  await store.setHostLatestActivity(new HostLatestActivity({ host: target, latest_used_identity: identity }));
+  await store.setHost(host);
+  await store.setSnippet(snippet);
+  assertNoLooseEnds(store);
+  assert.deepEqual(countRecords(store), { snippets: 1, ssh_configs: 1, telnet_configs: 1, hosts: 1 });
 });
 
 test("two groups that lie in each other are shown with one of them on top", async (t) => {

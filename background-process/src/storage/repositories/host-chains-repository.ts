@@ -18,6 +18,12 @@ export class HostChainsRepository extends EntityRepository<LegacyHostChainFields
     this.save(chain, { ssh_config: chain.sshConfig });
   }
 
+  /** Whether every host of the chain has been deleted since it was read. */
+  hasLostAllHosts({ hosts_chain: chain }: LegacyHostChainFields): boolean {
+    const { hosts } = this.collections;
+    return chain.length > 0 && chain.every((host) => !host.id && !hosts.findById(host));
+  }
+
   deleteHostFromChains(...hosts: readonly Reference[]): void {
     const empty = this.collection.models.filter(
       ({ attributes }) => !referencesIn(attributes.hosts_chain).length,

@@ -1,4 +1,3 @@
-import type { HostReferenceFields } from "#shared/records/host-reference.ts";
 import type { SnippetFields } from "#shared/records/snippet.ts";
 import { applyVaultConfig, sameVault, type VaultConfig } from "#shared/records/vault.ts";
 import type { Reference, StoredReference } from "../reference.ts";
@@ -10,15 +9,17 @@ export class HostSnippetsRepository extends EntityRepository {
   /** Brings the links in line with the snippet's targets and vault. */
   saveForSnippet(snippet: SnippetFields): void {
     const vault = applyVaultConfig(snippet);
-    const wanted = new Map((snippet.targetHosts ?? []).map((host) => [this.#hostOf(host), host]));
+    // A target can have been deleted since the snippet was read.
+    const wanted = new Set((snippet.targetHosts ?? []).flatMap((host) => this.#hostOf(host) ?? []));
     const links = this.filterBasedOn("snippet", snippet);
     this.database.transaction(() => {
       for (const link of links) {
         const host = this.#hostOf(link.attributes.host as Reference);
-        if (!wanted.delete(host)) this.deleteAllInArray([link]);
+        // A host that has not been received yet was not shown to the user either.
+        if (host && !wanted.delete(host)) this.deleteAllInArray([link]);
         else if (!sameVault(link.attributes, vault)) this.collection.save(link, vault as object as Fields);
       }
-      for (const host of wanted.values()) this.#create(host, snippet, vault);
+      for (const { attributes: host } of wanted) this.save({ local_id: null }, { host, snippet, ...vault });
     });
   }
 
@@ -29,10 +30,6 @@ export class HostSnippetsRepository extends EntityRepository {
 
   unlinkHosts(host: Reference, movedSnippets: readonly Reference[], target: VaultConfig): void {
     this.deleteAllInArray(this.#findLinksLeftBehind(host, movedSnippets, target));
-  }
-
-  #create(host: HostReferenceFields, snippet: SnippetFields, vault: VaultConfig): void {
-    this.save({ local_id: null }, { host, snippet, ...vault });
   }
 
   #hostOf(reference: Reference): SyncModel | undefined {
