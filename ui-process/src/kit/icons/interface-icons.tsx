@@ -28,8 +28,8 @@ const line = {
 
 export const PlusIcon = createIcon(
   "PlusIcon",
-  { width: 12, height: 12 },
-  <path d="M6 1v10M1 6h10" {...line} strokeWidth={2} />,
+  { width: 14, height: 14 },
+  <path d="M7 2v10M2 7h10" {...line} strokeWidth={2} />,
 );
 export const CloseIcon = createIcon(
   "CloseIcon",
