@@ -5,7 +5,9 @@ import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
 import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
 import { Store } from "./store.ts";
 
-// A process of its own, which the test kills: it saves records and says after each promise what is on disk.
+// A process of its own, which the test kills: it saves records and says after each promise what is on disk. Should
+// nobody kill it, it ends by itself.
+setTimeout(() => process.exit(1), 60_000);
 const [databasePath = "", logs = "", localKey = "", task = ""] = process.argv.slice(2);
 const store = new Store({ databasePath }, new SessionLogCleaner(logs));
 await store.initWithCryptor(new LocalCryptoSystem(localKey));
@@ -56,5 +58,3 @@ async function changeWithoutEnd(): Promise<never> {
 
 if (task === "save") await saveTogether();
 else await changeWithoutEnd();
-// Stays until it is killed.
-setInterval(() => {}, 1000);

@@ -9,13 +9,17 @@ import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { HostLatestActivity } from "#shared/records/host-latest-activity.ts";
 import { Identity } from "#shared/records/identity.ts";
+import { LegacyHostChain } from "#shared/records/legacy-host-chain.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { Snippet } from "#shared/records/snippet.ts";
+import { SshConfig } from "#shared/records/ssh-config.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
+import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
 import { relationsOf } from "./collections.ts";
 import { referencesIn } from "./reference.ts";
-import type { Store } from "./store.ts";
+import { Store } from "./store.ts";
+import type { MakeImporter } from "./store-parts.ts";
 import { openStore, type StoreFolder, storeFolder, TEAM_VAULT } from "./test-device.ts";
 
 const localKey = LocalCryptoSystem.generateEncryptionKey();
@@ -346,4 +350,28 @@ test("an identity and a key that move to another vault are replaced everywhere",
   }
   assert.equal(await store.recreateIdentityAndReplaceInLinks(identity), null);
   assert.deepEqual([store.identitiesRepository.count(), store.sshKeysRepository.count()], [1, 1]);
+});
+
+test("an import reuses the user's own keys and tells what it has saved", async (t) => {
+  const { databasePath, logs } = storeFolder(t);
+  const imported = [new SshKey({ private_key: "new" }), new Host({ address: "imported" })] as const;
+  const counts = { numberOfKeys: 1, numberOfPFRules: 0, numberOfIgnoredKeys: 1 };
+  const makeImporter: MakeImporter = (keys, adapter) => ({
+    importEntities: async () => {
+      assert.deepEqual([...keys.keys()], ["own"]);
+      await adapter.saveSshKey(imported[0]);
+      await adapter.saveHost(imported[1]);
+      const chain = new LegacyHostChain({ hosts_chain: [{ address: "jump", id: 5 }] });
+      await adapter.saveHostChain(chain, imported[1].ssh_config!);
+      return counts;
+    },
+  });
+  imported[1].ssh_config = new SshConfig();
+  const store = new Store({ databasePath, makeImporter }, new SessionLogCleaner(logs));
+  t.after(() => store.database.close());
+  await store.initWithCryptor(cryptor);
+  await store.setSshKey(new SshKey({ private_key: " own\n" }));
+  await store.setSshKey(new SshKey({ ...TEAM_VAULT, private_key: "shared" }));
+  assert.deepEqual(await store.importEntities({}, null), { ...counts, entities: imported });
+  assert.equal(store.getHost(imported[1])?.ssh_config?.host_chain?.hosts_chain[0]?.id, 5);
 });
