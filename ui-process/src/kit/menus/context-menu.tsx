@@ -127,6 +127,7 @@ function MenuRows({ items, onClose, nestingLevel, ...shared }: MenuRowsProps) {
               key={id}
               icon={item.icon}
               name={item.name}
+              disabled={item.disabled}
               info={item.info}
               onClick={() => choose(item)}
             />

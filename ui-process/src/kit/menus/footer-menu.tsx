@@ -15,7 +15,12 @@ export function FooterMenu({ items, className }: { items: MenuItemRecord[]; clas
     <ul role="presentation" className={cx(classes.footer, className)}>
       <MenuSeparator />
       {items.map((item, position) => (
-        <MenuItem key={getMenuItemId(item, position)} icon={item.icon} onClick={item.handler}>
+        <MenuItem
+          key={getMenuItemId(item, position)}
+          icon={item.icon}
+          disabled={item.disabled}
+          onClick={item.handler}
+        >
           <span className={classes.content}>
             {item.name}
             {item.endAdornment}

@@ -61,7 +61,8 @@ const useStyles = defineStyles<void, "end">()((_theme, _parameters, classes) => 
       marginLeft: 10,
       color: "var(--menu-item-svg-color)",
     },
-    info: { "&&": { color: "var(--light-grey-1)" } },
+    // Also explains why an item can't be chosen.
+    info: { "&&": { color: "var(--light-grey-1)", pointerEvents: "auto" } },
   };
 });
 
@@ -87,17 +88,19 @@ interface MenuItemWithInfoProps {
   icon?: ReactNode;
   name: ReactNode;
   onClick?: () => void;
+  disabled?: boolean;
   info: string;
 }
 
 /** A row that explains itself while the pointer is over its mark. */
-export function MenuItemWithInfo({ icon, name, onClick, info }: MenuItemWithInfoProps) {
+export function MenuItemWithInfo({ icon, name, onClick, disabled, info }: MenuItemWithInfoProps) {
   const { classes } = useStyles();
   const [isExplained, setExplained] = useState(false);
   return (
     <MenuItem
       icon={icon}
-      onClick={onClick}
+      disabled={disabled}
+      onClick={disabled ? undefined : onClick}
       endAdornment={
         <Tooltip
           title={info}

@@ -154,6 +154,9 @@ test("at the right edge a sub-menu opens to the left, and stays while the pointe
   await page.getByText("Open", { exact: true }).click();
   await page.getByRole("menuitem", { name: "Off" }).hover({ force: true });
   assert.equal(await page.getByText("Never").count(), 0);
+  // An item that can't be chosen still tells why.
+  await page.getByLabel("Only owners share").click();
+  await page.getByRole("tooltip", { name: "Only owners share" }).waitFor();
   await page.getByRole("menuitem", { name: "Note" }).click();
   assert.ok(await row.isVisible());
   assert.deepEqual(await takeEvents(), ["note"]);

@@ -209,7 +209,7 @@ const scenes = {
     const items = [
       { name: "Move to", items: [{ name: "Team", handler: () => report("team") }] },
       { name: "Off", disabled: true, items: [{ name: "Never" }] },
-      { name: "Edit", handler: () => report("edit") },
+      { name: "Share", disabled: true, info: "Only owners share", handler: () => report("share") },
       { name: "Note", type: "footer" as const, handler: () => report("note") },
     ];
     return (
