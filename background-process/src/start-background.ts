@@ -8,6 +8,7 @@ import type { Workflow } from "#shared/actions/requests.ts";
 import { FINISH_CHANNEL, SECURE_ENCLAVE_MODULE } from "#shared/channels.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
+import { allowAllToggles } from "#shared/feature-toggles.ts";
 import { Link } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -36,6 +37,8 @@ import { serveSyncRequests } from "./sync/sync-requests.ts";
 import { serveTemplateRequests } from "./workspaces/template-requests.ts";
 
 startCrashReporting("background", getEnvironment().userDataPath);
+// The service's certificate is checked here: a developer must be able to do without.
+if (process.env.VELLMAR_DEVELOPER_TOOLS) allowAllToggles();
 logger.info("main has started");
 const mainLink = new Link(processChannel(process));
 const finished = new Promise<void>((resolve) => {
