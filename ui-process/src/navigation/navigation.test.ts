@@ -76,7 +76,7 @@ test("a sign-in in another window ends the welcome flow, each time anew", async 
   }
 });
 
-test("a navigation that fails is reported once, and goes on", async (t) => {
+test("a navigation that fails is reported once, and goes on", { timeout: 60_000 }, async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);
   await dispatch(page, "OPEN_TAB", undefined, local);

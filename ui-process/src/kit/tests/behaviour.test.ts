@@ -46,10 +46,8 @@ test("hidden content is told before, after, on both sides, and when rows are add
   await page.getByRole("status").getByText("200 180").waitFor();
 
   const nextEvent = async () => {
-    let events: string[];
-    do events = await takeEvents();
-    while (events.length === 0);
-    return events.at(-1);
+    const event = await page.waitForFunction(() => kitTests.takeEvents().at(-1));
+    return event.jsonValue();
   };
   await page.getByRole("button", { name: "More rows" }).click();
   assert.equal(await nextEvent(), "end");
