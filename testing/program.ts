@@ -84,9 +84,15 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
   const tooLate = new AbortController();
   void ended.then(() => tooLate.abort());
   const connect = async () => {
-    context = await connectToWindows(test, userDataPath, tooLate.signal).catch((cause) => {
-      throw new Error(`The program has ended:\n${output}`, { cause });
-    });
+    while (true) {
+      try {
+        context = await connectToWindows(test, userDataPath, tooLate.signal);
+        return;
+      } catch (cause) {
+        // A browser may end just then, and another one take its place.
+        if (tooLate.signal.aborted) throw new Error(`The program has ended:\n${output}`, { cause });
+      }
+    }
   };
   await connect();
   return {
