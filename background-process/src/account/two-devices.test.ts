@@ -1,25 +1,113 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { Host } from "#shared/records/host.ts";
+import { setTimeout as delay } from "node:timers/promises";
+import { Group } from "#shared/records/group.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
-import { TestDevice } from "./test-account.ts";
+import type { Store } from "../storage/store.ts";
+import { actAtRandom, drawNumbers, makeHost } from "../storage/test-actions.ts";
+import { describeRecords } from "../storage/test-device.ts";
+import { CancelledSyncError } from "../sync/sync-service.ts";
+import { email, TestDevice } from "./test-account.ts";
+import { ServiceProcess } from "./test-service-process.ts";
 
-test("what one device saves, the next one finds", async (t) => {
+const patience = { timeout: 120_000 };
+
+/** Until nobody has anything to say; then all must hold the same. */
+async function settle(...devices: TestDevice[]): Promise<void> {
+  for (let round = 0; round < 3; round++) for (const device of devices) await device.sync();
+  const [first, ...others] = devices.map(({ facade }) => describeRecords(facade.store));
+  for (const other of others) assert.deepEqual(other, first);
+  for (const { facade } of devices) assert.equal(facade.store.syncApiService.hasUnsyncedEntities(), false);
+}
+
+const labelsOf = ({ facade }: TestDevice) =>
+  facade.store
+    .getHosts()
+    .map(({ label }) => label)
+    .sort();
+
+for (const isSocket of [false, true]) {
+  test(
+    `devices end equal, whatever happens while they sync over ${isSocket ? "the sync socket" : "REST"}`,
+    patience,
+    async (t) => {
+      const service = await startTestCloud(t);
+      const here = await TestDevice.start(t, "here", service);
+      await here.signUp();
+      service.setAccount(email, { features: { websocket_sync: isSocket } });
+      const there = await TestDevice.start(t, "there", service);
+      await there.signIn();
+      const draw = drawNumbers(7);
+      for (let step = 0; step < 60; step++) {
+        const device = draw(3) ? here : there;
+        const store = device.facade.store as Store;
+        if (draw(3)) await actAtRandom(store, draw, { isInTeam: false });
+        else if (draw(5) === 0) service.answerNext(isSocket ? "sync-socket" : "sync", "lost");
+        // Nobody waits for the answer: the next change comes while it is under way, and the next sync cancels it.
+        const running = device.sync().catch((error) => error);
+        if (draw(2)) await delay(draw(20));
+        if (draw(2)) await running;
+      }
+      await settle(here, there);
+      assert.ok(labelsOf(here).length > 0);
+    },
+  );
+}
+
+test("a service that is killed at any moment loses nothing and doubles nothing", patience, async (t) => {
+  const service = await ServiceProcess.start(t);
+  const here = await TestDevice.start(t, "here", service);
+  await here.signUp();
+  const there = await TestDevice.start(t, "there", service);
+  await there.signIn();
+  const store = here.facade.store as Store;
+  const expected: string[] = [];
+  for (let round = 0; round < 12; round++) {
+    const group = new Group({ label: `group ${round}` });
+    await store.setGroup(group);
+    for (let number = 0; number < 20; number++) {
+      const label = `${round}-${number}`;
+      expected.push(label);
+      await store.setHost(makeHost(label, group));
+    }
+    const running = here.sync().catch((error) => error);
+    await delay(Math.random() * 60);
+    await service.kill();
+    await running;
+    await service.restart();
+  }
+  await settle(here, there);
+  assert.deepEqual([labelsOf(here), labelsOf(there)], [expected.sort(), expected.sort()]);
+});
+
+test("a refused push pulls, repairs and sends what waits once more", patience, async (t) => {
   const service = await startTestCloud(t);
   const here = await TestDevice.start(t, "here", service);
   await here.signUp();
-  await here.facade.store.setHost(
-    new Host({
-      label: "web",
-      address: "192.0.2.1",
-      ssh_config: { identity: { is_visible: false, password: "pw" } },
-    }),
-  );
+  const store = here.facade.store as Store;
+  const [edited, deleted] = [makeHost("edited"), makeHost("deleted")];
+  for (const host of [edited, deleted]) await store.setHost(host);
+  await here.sync();
+  edited.label = "edited since";
+  await store.setHost(edited);
+  await store.deleteHosts([deleted]);
+  await store.setHost(makeHost("new"));
+  service.answerNext("sync", 400);
   await here.sync();
   const there = await TestDevice.start(t, "there", service);
   await there.signIn();
-  await there.sync();
-  const [host] = there.facade.store.getHosts();
-  assert.equal(host?.label, "web");
-  assert.equal(host?.getMergedSshConfig().identity.password, "pw");
+  await settle(here, there);
+  assert.deepEqual(labelsOf(there), ["edited since", "new"]);
+});
+
+test("a newer sync takes the place of the one before", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const here = await TestDevice.start(t, "here", service);
+  await here.signUp();
+  const profile = await here.facade.auth.updateUserProfile();
+  service.answerNext("getSettings", "silence");
+  const first = here.facade.sync(profile).catch((error) => error);
+  while (service.countWaiting("getSettings") > 0) await delay(5);
+  await here.facade.sync(profile);
+  assert.ok((await first) instanceof CancelledSyncError);
 });

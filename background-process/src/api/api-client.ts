@@ -147,16 +147,17 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     const session = this.sessionSignal;
     const usedToken = token ?? this.api_token;
     try {
-      await this.locate();
-      const response = await sendRequest({
-        method: "GET",
-        ...request,
-        url: this.generateUrl(path),
-        headers: this.getDefaultHeaders({ token: usedToken, tokenType }),
-        agent: this.addresses.agentFor(this.base_url),
-        signal: signal ? AbortSignal.any([signal, session]) : session,
-        silenceMs: this.silenceMs,
-      });
+      const response = await this.#reach(() =>
+        sendRequest({
+          method: "GET",
+          ...request,
+          url: this.generateUrl(path),
+          headers: this.getDefaultHeaders({ token: usedToken, tokenType }),
+          agent: this.addresses.agentFor(this.base_url),
+          signal: signal ? AbortSignal.any([signal, session]) : session,
+          silenceMs: this.silenceMs,
+        }),
+      );
       const { status, statusText } = response;
       const parsed = attempt(() => (expectsResponseBody(status) ? parse(response) : (undefined as Answer)));
       if (status < 200 || status > 299) {
@@ -172,6 +173,19 @@ export class ApiClient extends EventEmitter<ApiEvents> {
       if (error instanceof HttpError) throw error;
       this.addresses.forget();
       throw HttpError.connectionAborted();
+    }
+  }
+
+  /** Where nobody listens any more, nobody has heard the request either: it goes to where the service is now. */
+  async #reach(send: () => Promise<CloudResponse>): Promise<CloudResponse> {
+    await this.locate();
+    try {
+      return await send();
+    } catch (error) {
+      if (Object(error).code !== "ECONNREFUSED") throw error;
+      this.addresses.forget();
+      await this.locate();
+      return send();
     }
   }
 }

@@ -17,8 +17,9 @@ import { ApiClient, withQueryString } from "./api-client.ts";
 export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
   bulkAccount = () => this.#call("bulkAccount");
   getUserProfile = () => this.#call("getUserProfile");
-  getSettings = () => this.#call("getSettings");
-  updateSettings = (settings: BodyOf<"updateSettings">) => this.#call("updateSettings", settings);
+  getSettings = (signal?: AbortSignal) => this.#call("getSettings", undefined, signal);
+  updateSettings = (settings: BodyOf<"updateSettings">, signal?: AbortSignal) =>
+    this.#call("updateSettings", settings, signal);
   setFullName = (name: BodyOf<"setFullName">) => this.#call("setFullName", name);
 
   isEnterpriseEmail = (email: string) => this.#call("isEnterpriseEmail", { email });

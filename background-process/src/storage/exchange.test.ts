@@ -4,8 +4,9 @@ import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { LegacyHostChain } from "#shared/records/legacy-host-chain.ts";
 import { Snippet } from "#shared/records/snippet.ts";
+import { actAtRandom, drawNumbers, makeHost } from "./test-actions.ts";
 import { TestCloud } from "./test-cloud.ts";
-import { syncOptions, TEAM_VAULT, TestDevice } from "./test-device.ts";
+import { describeRecords, syncOptions, TEAM_VAULT, TestDevice } from "./test-device.ts";
 
 const schemas = ["v3", "v5"] as const;
 const SEEDS = Number(process.env.SEEDS ?? 10);
@@ -35,7 +36,10 @@ function show({ store }: TestDevice) {
 /** Until nobody has anything to say; then both must hold the same. */
 async function settle(...devices: TestDevice[]): Promise<void> {
   for (let round = 0; round < 4; round++) for (const device of devices) await device.sync();
-  const [first, ...others] = devices.map((device) => ({ ...device.describe(), shown: show(device) }));
+  const [first, ...others] = devices.map((device) => ({
+    ...describeRecords(device.store),
+    shown: show(device),
+  }));
   for (const other of others) assert.deepEqual(other, first);
   for (const { store } of devices) {
     for (const collection of Object.values(store.collections)) {
@@ -46,18 +50,6 @@ async function settle(...devices: TestDevice[]): Promise<void> {
 }
 
 const find = ({ store }: TestDevice, label: string) => store.getHosts().find((host) => host.label === label);
-
-const makeHost = (label: string, group: Group | null = null) =>
-  new Host({
-    label,
-    address: "192.0.2.1",
-    group,
-    tags: ["eu"],
-    ssh_config: {
-      port: 2222,
-      identity: { is_visible: false, username: "root", password: "secret of a host" },
-    },
-  });
 
 for (const schema of schemas) {
   test(`two devices trade everything that belongs to a host, in schema ${schema}`, async (t) => {
@@ -200,44 +192,6 @@ for (const schema of schemas) {
   });
 }
 
-/** The same numbers for the same seed, so that a failure can be followed. */
-function drawNumbers(seed: number): (below: number) => number {
-  let state = seed;
-  return (below) => {
-    state = (Math.imul(state ^ (state >>> 15), 0x2c1b3c6d) + 0x9e3779b9) >>> 0;
-    return Math.floor((state / 2 ** 32) * below);
-  };
-}
-
-/** Something that a user could do at any time. */
-async function actAtRandom({ store }: TestDevice, draw: (below: number) => number): Promise<void> {
-  const pick = <Kind>(list: readonly Kind[]): Kind | undefined => list[draw(list.length)];
-  const [host, group, otherGroup] = [
-    pick(store.getHosts())?.clone(),
-    pick(store.getGroups()),
-    pick(store.getGroups()),
-  ];
-  const label = `${draw(1_000_000)}`;
-  const actions = [
-    () => store.setGroup(new Group({ label, parent_group: group, ssh_config: { port: draw(1000) } })),
-    () => store.setHost(makeHost(label, group)),
-    () => store.setHost(makeHost(label, group)),
-    () => host && store.setHost(host.clone({ label })),
-    () => host && store.setHost(host.clone({ group })),
-    () => host && store.setHost(host.clone({ ssh_config: { port: draw(2) ? draw(1000) : null } })),
-    () => host && store.setHost(host.clone({ ssh_config: { ...host.ssh_config, port: null } })),
-    () =>
-      host &&
-      store.setHost(host.clone({ ...TEAM_VAULT, credentials_mode: "credentials_sharing", group: null })),
-    () =>
-      host && store.setHost(host.clone({ is_shared: false, encrypted_with: null, credentials_mode: null })),
-    () => group && otherGroup && store.setGroup(group.clone({ parent_group: otherGroup })),
-    () => host && store.deleteHosts([host]),
-    () => group && draw(3) === 0 && store.deleteGroup(group),
-  ];
-  await actions[draw(actions.length)]!();
-}
-
 for (const schema of schemas) {
   test(`whatever two devices do, and whichever answers are lost, they end equal, in schema ${schema}`, async (t) => {
     for (let seed = 1; seed <= SEEDS; seed++) {
@@ -246,10 +200,10 @@ for (const schema of schemas) {
         const { here, there } = await openDevices(run, schema);
         for (let step = 0; step < 40; step++) {
           const device = draw(2) ? here : there;
-          if (draw(4) > 0) await actAtRandom(device, draw);
+          if (draw(4) > 0) await actAtRandom(device.store, draw);
           else
             await device.sync({
-              meanwhile: () => actAtRandom(device, draw),
+              meanwhile: () => actAtRandom(device.store, draw),
               isAnswerLost: draw(4) === 0,
             });
         }

@@ -125,19 +125,17 @@ export class TestDevice {
     this.#records.gotSyncData(answer, cryptor, syncKeysAndIdentities, sent);
     this.#lastSynced = answer.now!;
   }
+}
 
-  /** All synced records as every device must have them, by their server ids. */
-  describe() {
-    return Object.fromEntries(
-      syncedCollectionNames.map((name) => {
-        const collection = this.store.collections[name];
-        const rows = [...collection.models].map(({ attributes }) =>
-          withoutLocals(collection.read(attributes)),
-        );
-        return [name, Object.fromEntries(rows.map((row) => [row.id, row]))];
-      }),
-    );
-  }
+/** All synced records as every device must have them, by their server ids. */
+export function describeRecords({ collections }: Pick<Store, "collections">) {
+  return Object.fromEntries(
+    syncedCollectionNames.map((name) => {
+      const collection = collections[name];
+      const rows = [...collection.models].map(({ attributes }) => withoutLocals(collection.read(attributes)));
+      return [name, Object.fromEntries(rows.map((row) => [row.id, row]))];
+    }),
+  );
 }
 
 function withoutLocals(row: Record<string, unknown>): Record<string, unknown> {

@@ -22,10 +22,10 @@ export class UserSettingsSync {
     changes: Partial<UserSettings> | undefined,
     signal: AbortSignal,
   ): Promise<UserSettings | undefined> {
-    const remote = await this.#api.getSettings();
+    const remote = await this.#api.getSettings(signal);
     const [localTime, remoteTime] = [timeOf(this.#local), timeOf(remote)];
     const isSent = changes && localTime >= remoteTime;
-    const current = isSent ? await this.#send(changes) : remote;
+    const current = isSent ? await this.#send(changes, signal) : remote;
     if (!changes && remoteTime <= localTime) return undefined;
     signal.throwIfAborted();
     return this.#store(current);
@@ -44,8 +44,8 @@ export class UserSettingsSync {
     return settings;
   }
 
-  #send(changes: Partial<UserSettings>): Promise<UserSettings> {
-    return this.#api.updateSettings({ ...this.#local, ...changes });
+  #send(changes: Partial<UserSettings>, signal?: AbortSignal): Promise<UserSettings> {
+    return this.#api.updateSettings({ ...this.#local, ...changes }, signal);
   }
 
   async #store(settings: UserSettings): Promise<UserSettings> {

@@ -1,0 +1,115 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { accountFeatureToggles } from "#shared/state/user.ts";
+import { codeAt } from "../../../cloud-service/totp.ts";
+import { startTestCloud } from "../api/test-cloud.ts";
+import { makeHost } from "../storage/test-actions.ts";
+import { email, password, TestDevice } from "./test-account.ts";
+
+const newPassword = "battery staple";
+const patience = { timeout: 120_000 };
+const schemas = ["v3", "v5"] as const;
+
+async function openAccount(t: TestContext, schema: (typeof schemas)[number]) {
+  const service = await startTestCloud(t);
+  const here = await TestDevice.start(t, "here", service);
+  await here.signUp();
+  service.setAccount(email, { schema });
+  const there = await TestDevice.start(t, "there", service);
+  await there.signIn();
+  await here.facade.store.setHost(makeHost("host"));
+  await here.sync();
+  await there.sync();
+  // It still waits to be sent when the keys are replaced.
+  await here.facade.store.setHost(makeHost("unsent"));
+  return { service, here, there };
+}
+
+const statusOf = (work: Promise<unknown>) =>
+  work.then(
+    () => undefined,
+    (error) => error.status as number,
+  );
+
+const passwordsOf = ({ facade }: TestDevice) =>
+  facade.store.getHosts().map((host) => `${host.label}: ${host.getMergedSshConfig().identity.password}`);
+
+async function turnOnCodes({ facade }: TestDevice): Promise<string> {
+  const { secret } = await facade.api.registerUserTotp();
+  const { token } = await facade.getSecurityToken(password);
+  await facade.api.enableTwoFactorAuth({ security_token: token, otp_token: codeAt(secret, Date.now()) });
+  return secret;
+}
+
+async function changePassword({ facade }: TestDevice, authyToken?: string): Promise<void> {
+  const profile = await facade.auth.updateUserProfile();
+  await (accountFeatureToggles(profile).encryption_schema === "v5"
+    ? facade.passwordChanges.changePasswordWithSecurityToken(password, newPassword, authyToken)
+    : facade.passwordChanges.changePassword({ oldPassword: password, newPassword, authyToken }));
+}
+
+/** The other device still has the old session and old keys; signed in anew it reads everything. */
+async function assertTakenOver(here: TestDevice, there: TestDevice): Promise<void> {
+  assert.equal(await statusOf(there.signIn()), 401, "the old password has ended");
+  await there.signIn({ password: newPassword });
+  await here.facade.store.setHost(makeHost("later"));
+  await here.sync();
+  await there.sync();
+  const expected = ["host", "later", "unsent"].map((label) => `${label}: secret of a host`);
+  assert.deepEqual([passwordsOf(here).sort(), passwordsOf(there).sort()], [expected, expected]);
+}
+
+for (const schema of schemas) {
+  test(
+    `a new password opens everything on every device, and the old one nothing, in schema ${schema}`,
+    patience,
+    async (t) => {
+      const { service, here, there } = await openAccount(t, schema);
+      const secret = await turnOnCodes(here);
+      await here.facade.store.setHost(makeHost("host"));
+      await here.facade.store.deleteHosts(here.facade.store.getHosts().slice(1));
+      assert.equal(await statusOf(changePassword(here)), 487);
+      assert.equal(await statusOf(changePassword(here, "000000")), 487);
+      assert.equal(await statusOf(there.sync()), undefined, "nothing has changed yet");
+
+      await changePassword(here, codeAt(secret, Date.now()));
+      assert.equal(await statusOf(there.sync()), 401, "other sessions have ended");
+      await here.sync();
+      const { token } = await here.facade.getSecurityToken(newPassword);
+      await here.facade.api.disableTwoFactorAuth({
+        security_token: token,
+        otp_token: codeAt(secret, Date.now()),
+      });
+      await assertTakenOver(here, there);
+    },
+  );
+
+  test(`a mailed code opens the account to a new password, in schema ${schema}`, patience, async (t) => {
+    const { service, here, there } = await openAccount(t, schema);
+    await here.facade.api.sendVerificationCode();
+    assert.equal(await statusOf(here.facade.api.sendVerificationCode()), 429);
+    const verificationCode = /\d{8}/.exec(service.readMails()[0]!.text)![0];
+    const recover = (code: string) =>
+      here.facade.passwordChanges.recoverAccount({ verificationCode: code, newPassword });
+    assert.equal(await statusOf(recover("00000000")), 400);
+    await recover(verificationCode);
+    assert.equal(await statusOf(recover(verificationCode)), 400, "a code is good for one change");
+    await assertTakenOver(here, there);
+  });
+}
+
+test("an account moves to the newer encryption with all its records", patience, async (t) => {
+  const { service, here, there } = await openAccount(t, "v3");
+  const { facade } = here;
+  const { token: security_token } = await facade.getSecurityToken(password);
+  const { verifier, srp_salt: salt } = await facade.getSrpSpecs(password);
+  const profile = await facade.auth.updateUserProfile();
+  await facade.migrateToNewCrypto(profile, { security_token, verifier, salt });
+  await facade.syncAllData(await facade.auth.updateUserProfile());
+  await there.sync();
+  const third = await TestDevice.start(t, "third", service);
+  await third.signIn();
+  await third.sync();
+  const expected = ["host: secret of a host", "unsent: secret of a host"];
+  assert.deepEqual([passwordsOf(there).sort(), passwordsOf(third).sort()], [expected, expected]);
+});

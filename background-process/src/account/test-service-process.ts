@@ -1,0 +1,38 @@
+import { type ChildProcess, fork } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import type { CloudServiceMessage } from "#shared/cloud/service-process.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+
+const script = join(import.meta.dirname, "../../../cloud-service/main.ts");
+
+/** The service in a process of its own, which can be killed at any moment and comes back with what it has kept. */
+export class ServiceProcess {
+  address = "";
+  readonly #folder: string;
+  #process: ChildProcess | undefined;
+
+  static async start(test: Pick<TestContext, "after">): Promise<ServiceProcess> {
+    const service = new ServiceProcess(temporaryFolder(test));
+    test.after(() => service.#process?.kill("SIGKILL"));
+    await service.restart();
+    return service;
+  }
+
+  private constructor(folder: string) {
+    this.#folder = folder;
+  }
+
+  async restart(): Promise<void> {
+    this.#process = fork(script, ["--data", this.#folder]);
+    const [message] = (await once(this.#process, "message")) as [CloudServiceMessage];
+    if ("address" in message) this.address = message.address;
+  }
+
+  async kill(): Promise<void> {
+    const ended = once(this.#process!, "exit");
+    this.#process!.kill("SIGKILL");
+    await ended;
+  }
+}
