@@ -26,13 +26,14 @@ async function startServer(t: TestContext, onConnection: (socket: Socket) => voi
 
 test("a stored login is given once to a real Telnet server", async (t) => {
   const login = join(temporaryFolder(t), "login");
+  // The server may swallow what is printed just before the end.
   const script = `#!/bin/sh
     echo 'Last login: ' yesterday
     printf 'login: '; read name
     printf 'Password: '; stty -echo; read password; stty echo
     echo "<$name $password $TERM>"
     printf 'login: '; read again
-    echo "again $again $(stty size)"; read size; stty size`;
+    echo "again $again $(stty size)"; read size; stty size; read end`;
   writeFileSync(login, script);
   chmodSync(login, 0o700);
   const host = await startServer(t, (socket) => {
@@ -50,6 +51,7 @@ test("a stored login is given once to a real Telnet server", async (t) => {
   shell.sendSize(70, 20);
   shell.sendData("\r");
   await shell.waitFor("20 70");
+  shell.sendData("\r");
   await shell.done;
   assert.deepEqual(ends, ["disconnected"]);
 });

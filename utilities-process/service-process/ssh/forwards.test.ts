@@ -42,6 +42,18 @@ async function open(provider: SshServiceProvider, connection: Connection, rule: 
   return { handle: await started.promise, events, done };
 }
 
+/** A port on the server's side is closed a moment after the login has ended. */
+async function untilNobodyListens(port: number) {
+  for (let isOpen = true; isOpen; ) {
+    const socket = connect(port, "127.0.0.1");
+    isOpen = await once(socket, "connect").then(
+      () => true,
+      () => false,
+    );
+    socket.destroy();
+  }
+}
+
 /** Says what a SOCKS client would, and gives the socket once the proxy has agreed. */
 async function throughSocks(port: number, greeting: number[][], answerLength: number): Promise<Socket> {
   const socket = connect(port, "127.0.0.1");
@@ -95,7 +107,7 @@ test("local, remote and dynamic forwards carry a large download whole", async (t
     handle!.close();
     await done;
     assert.deepEqual([events, ends], [["stopped"], ["disconnected"]], label);
-    await assert.rejects(once(connect(handle!.getBindPort(), "127.0.0.1"), "connect"), label);
+    await untilNobodyListens(handle!.getBindPort());
   }
   await untilNobodyIsLoggedIn(sshd);
 });
@@ -127,9 +139,8 @@ test("a forward that can not start says why; one that reaches nobody hangs up", 
   });
   const socket = connect(handle!.getBindPort(), "127.0.0.1").on("error", () => {});
   await once(socket, "close");
-  const port = handle!.getBindPort();
   connection.abort();
-  await assert.rejects(once(connect(port, "127.0.0.1"), "connect"));
+  await untilNobodyListens(handle!.getBindPort());
 });
 
 test("a host is reached through a SOCKS proxy, here the end of another forward", async (t) => {
