@@ -64,10 +64,8 @@ for (const schema of schemas) {
     `a new password opens everything on every device, and the old one nothing, in schema ${schema}`,
     patience,
     async (t) => {
-      const { service, here, there } = await openAccount(t, schema);
+      const { here, there } = await openAccount(t, schema);
       const secret = await turnOnCodes(here);
-      await here.facade.store.setHost(makeHost("host"));
-      await here.facade.store.deleteHosts(here.facade.store.getHosts().slice(1));
       assert.equal(await statusOf(changePassword(here)), 487);
       assert.equal(await statusOf(changePassword(here, "000000")), 487);
       assert.equal(await statusOf(there.sync()), undefined, "nothing has changed yet");
