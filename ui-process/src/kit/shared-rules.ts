@@ -4,6 +4,9 @@ export const focusRing = { outline: "2px solid var(--border-accent)", outlineOff
 /** The same for elements whose frame must not be left, as rows of a list that clips. */
 export const innerFocusRing = { outline: "2px solid var(--border-accent)", outlineOffset: -2 };
 
+/** For content that scrolls, which the keyboard reaches when nothing in it takes the focus. */
+export const scrollingArea = { overflowY: "auto", "&:focus-visible": innerFocusRing } as const;
+
 /** Selects an element by the dark class on an ancestor. */
 export const inDark = ".vellmar-dark-theme &";
 

@@ -3,6 +3,7 @@ import { CloseButton } from "../buttons/close-button.tsx";
 import { IconButton } from "../buttons/icon-button.tsx";
 import { cx, defineStyles } from "../define-styles.ts";
 import { BackArrowIcon } from "../icons/interface-icons.tsx";
+import { scrollingArea } from "../shared-rules.ts";
 
 interface DialogPanelProps {
   /** The panel's largest size; in a smaller window it fills the window. */
@@ -33,7 +34,7 @@ const useStyles = defineStyles()({
     flexDirection: "column",
     minHeight: 0,
     padding: 40,
-    overflowY: "auto",
+    ...scrollingArea,
     [isLow]: { paddingTop: 20, paddingBottom: 20 },
   },
   actions: {

@@ -4,6 +4,7 @@ import type { ReactNode } from "react";
 import { CloseButton } from "../buttons/close-button.tsx";
 import { defineStyles } from "../define-styles.ts";
 import type { DialogState } from "../layout/movements.tsx";
+import { scrollingArea } from "../shared-rules.ts";
 import { Typography } from "../text/typography.tsx";
 import { ScreenSwitch } from "./screen-switch.tsx";
 
@@ -75,7 +76,7 @@ const useStyles = defineStyles()({
   primary: { background: "var(--surface-high)" },
   error: { background: "var(--universal-danger)" },
   close: { position: "absolute", top: 14, right: 14, zIndex: 1 },
-  body: { display: "flex", flex: 1, flexDirection: "column", minHeight: 0, overflowY: "auto" },
+  body: { display: "flex", flex: 1, flexDirection: "column", minHeight: 0, ...scrollingArea },
 });
 
 /** How the surface lies in the window: alignment on both axes, and its largest size. */

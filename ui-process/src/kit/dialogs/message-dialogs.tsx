@@ -6,6 +6,7 @@ import { defineStyles } from "../define-styles.ts";
 import { InputField, type InputFieldProps } from "../forms/input-field.tsx";
 import { listenToActions } from "../hooks/listen-to-actions.ts";
 import { ErrorWarning } from "../layout/hint.tsx";
+import { scrollingArea } from "../shared-rules.ts";
 import { Typography } from "../text/typography.tsx";
 import { Bar, type BarColor } from "./bar.tsx";
 
@@ -35,7 +36,7 @@ const useStyles = defineStyles()({
     background: "var(--card-a)",
     color: "var(--text-primary)",
   },
-  body: { padding: "25px 30px", overflowY: "auto", overflowWrap: "anywhere" },
+  body: { padding: "25px 30px", overflowWrap: "anywhere", ...scrollingArea },
   error: { padding: "0 30px" },
   actions: { display: "flex", flexShrink: 0, justifyContent: "flex-end", gap: 10, padding: "5px 30px 25px" },
   description: { marginBottom: 20 },

@@ -1,7 +1,7 @@
 import { type ComponentPropsWithoutRef, type ReactNode, useRef, useState } from "react";
 import { defineStyles } from "../define-styles.ts";
 import { type Overflow, useOverflowDetection } from "../hooks/use-overflow-detection.ts";
-import { inDark } from "../shared-rules.ts";
+import { inDark, scrollingArea } from "../shared-rules.ts";
 import { Fade } from "./movements.tsx";
 
 const useStyles = defineStyles()({
@@ -21,7 +21,7 @@ const useStyles = defineStyles()({
   scroller: {
     minHeight: 0,
     paddingBottom: 10,
-    overflowY: "auto",
+    ...scrollingArea,
     scrollbarWidth: "none",
     "&::-webkit-scrollbar": { display: "none" },
   },

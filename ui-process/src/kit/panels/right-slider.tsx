@@ -3,6 +3,7 @@ import {
   type ComponentPropsWithoutRef,
   type CSSProperties,
   type KeyboardEvent,
+  useLayoutEffect,
   useRef,
   useState,
 } from "react";
@@ -73,6 +74,7 @@ export function RightSlider({
   const focusTaker = useRef<HTMLInputElement>(null);
   const [frame, setFrame] = useState<HTMLElement | null>(null);
   const isDefault = variant === "default";
+  useCoveredForm(open && disablePortal ? frame : null, width);
 
   const closeByKey = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || !onClose) return;
@@ -83,6 +85,7 @@ export function RightSlider({
   const panel = (
     <div
       ref={setFrame}
+      data-right-slider
       className={cx(classes.frame, !disablePortal && classes.overWindow)}
       style={{ "--identities-width": `${width}px`, ...styles }}
     >
@@ -116,4 +119,17 @@ export function RightSlider({
     </div>
   );
   return disablePortal ? panel : createPortal(panel, document.body);
+}
+
+/** What the panel hides completely is out of the keyboard's reach, too: nobody types where he sees nothing. */
+function useCoveredForm(frame: HTMLElement | null, width: number): void {
+  useLayoutEffect(() => {
+    const place = frame?.parentElement;
+    if (!place || width < place.clientWidth) return;
+    const covered = [...place.querySelectorAll<HTMLElement>(":scope > :not([data-right-slider], [inert])")];
+    for (const element of covered) element.inert = true;
+    return () => {
+      for (const element of covered) element.inert = false;
+    };
+  }, [frame, width]);
 }

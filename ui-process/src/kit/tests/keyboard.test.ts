@@ -109,15 +109,19 @@ test("of two questions only the upper one hears the keys", async () => {
 test("a panel over a form takes the keyboard from it", async () => {
   const { page } = await openScene("rightSlider");
   const inside = page.getByLabel("Inside");
-  await page.getByLabel("Underneath").focus();
+  const underneath = page.getByLabel("Underneath");
+  await underneath.focus();
   await inside.waitFor();
   await page.keyboard.type("a");
   await page.keyboard.press("Tab");
   await page.keyboard.type("b");
-  assert.deepEqual([await page.getByLabel("Underneath").inputValue(), await inside.inputValue()], ["", "b"]);
-  await page.getByRole("status").getByText("entered").waitFor();
-  await page.keyboard.press("Escape");
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.type("c");
+  assert.deepEqual([await underneath.inputValue(), await inside.inputValue()], ["", "b"]);
+  await page.getByText("entered").waitFor();
+  await inside.press("Escape");
   await inside.waitFor({ state: "detached" });
+  await underneath.fill("d");
 });
 
 test("a refused value keeps its dialog open and moves nothing", async () => {

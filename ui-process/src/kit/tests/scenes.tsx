@@ -169,7 +169,7 @@ const scenes = {
     const [open, setOpen] = useState(false);
     const [hasEntered, setEntered] = useState(false);
     return (
-      <div style={{ position: "relative", height: 200 }}>
+      <div style={{ position: "relative", width: kit.sliderWidth, height: 200 }}>
         <output>{hasEntered && "entered"}</output>
         <kit.InputField label="Underneath" onFocus={() => setOpen(true)} />
         <kit.RightSlider open={open} onClose={() => setOpen(false)} onEntered={() => setEntered(true)}>
