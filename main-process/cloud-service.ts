@@ -15,13 +15,16 @@ export class OwnCloudService implements OwnCloudServiceModule {
   readonly #app: MainApplication;
   #process: ChildProcess | undefined;
   #address: Promise<string> | undefined;
+  #ended: Promise<unknown> | undefined;
 
   constructor(app: MainApplication) {
     this.#app = app;
     app.shell.beforeExit(() => this.#stop());
   }
 
-  start(): Promise<string> {
+  async start(deadAddress?: string): Promise<string> {
+    const isDead = deadAddress !== undefined && (await this.#address?.catch(() => undefined)) === deadAddress;
+    if (isDead) await this.#ended;
     this.#address ??= this.#start();
     return this.#address;
   }
@@ -31,6 +34,7 @@ export class OwnCloudService implements OwnCloudServiceModule {
     // In a group of its own, an interrupt from the terminal reaches only us.
     const child = fork(script, ["--data", folder], { detached: true });
     this.#process = child;
+    this.#ended = once(child, "exit");
     const address = new Promise<string>((resolve, reject) => {
       child.on("message", (message: CloudServiceMessage) => {
         if ("address" in message) resolve(message.address);
@@ -61,10 +65,9 @@ export class OwnCloudService implements OwnCloudServiceModule {
   async #stop(): Promise<void> {
     const child = this.#process;
     if (!child || child.exitCode !== null || child.signalCode !== null) return;
-    const ended = once(child, "exit");
     child.kill("SIGTERM");
     const patience = setTimeout(() => child.kill("SIGKILL"), STOP_PATIENCE_MS);
-    await ended;
+    await this.#ended;
     clearTimeout(patience);
   }
 }

@@ -11,6 +11,6 @@ export interface CloudMail {
 
 /** What main does for the background process: it runs the service, and only once somebody needs it. */
 export interface OwnCloudServiceModule {
-  /** Gives its address. */
-  start(): Promise<string>;
+  /** Gives its address. At `deadAddress` nobody has listened any more: a service that is about to end is awaited. */
+  start(deadAddress?: string): Promise<string>;
 }

@@ -147,17 +147,18 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     const session = this.sessionSignal;
     const usedToken = token ?? this.api_token;
     try {
-      const response = await this.#reach(() =>
+      const { method = "GET" } = request;
+      const send = () =>
         sendRequest({
-          method: "GET",
           ...request,
+          method,
           url: this.generateUrl(path),
           headers: this.getDefaultHeaders({ token: usedToken, tokenType }),
           agent: this.addresses.agentFor(this.base_url),
           signal: signal ? AbortSignal.any([signal, session]) : session,
           silenceMs: this.silenceMs,
-        }),
-      );
+        });
+      const response = await this.#reach(send, method === "GET");
       const { status, statusText } = response;
       const parsed = attempt(() => (expectsResponseBody(status) ? parse(response) : (undefined as Answer)));
       if (status < 200 || status > 299) {
@@ -177,13 +178,16 @@ export class ApiClient extends EventEmitter<ApiEvents> {
   }
 
   /** Where nobody listens any more, nobody has heard the request either: it goes to where the service is now. */
-  async #reach(send: () => Promise<CloudResponse>): Promise<CloudResponse> {
+  async #reach(send: () => Promise<CloudResponse>, isReading: boolean): Promise<CloudResponse> {
     await this.locate();
     try {
       return await send();
     } catch (error) {
-      if (Object(error).code !== "ECONNREFUSED") throw error;
-      this.addresses.forget();
+      const { code } = Object(error);
+      // A connection that was kept open shows only now that its other end is gone.
+      if (code === "ECONNRESET" && isReading) return this.#reach(send, false);
+      if (code !== "ECONNREFUSED") throw error;
+      this.addresses.forget(this.base_url);
       await this.locate();
       return send();
     }

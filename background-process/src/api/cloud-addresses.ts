@@ -4,8 +4,8 @@ import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { endpoints } from "#shared/endpoints.ts";
 
 export interface CloudAddressSources {
-  /** Starts the program's own service when it does not run. */
-  startOwnService(): Promise<string>;
+  /** Starts the program's own service when it does not run, or has ended at that address. */
+  startOwnService(deadAddress?: string): Promise<string>;
   /** For addresses with TLS, whose certificates must be known. */
   makeSecureAgent(host: string): Agent;
 }
@@ -15,6 +15,7 @@ export class CloudAddresses {
   readonly #sources: CloudAddressSources;
   readonly #agents = new Map<string, HttpAgent>();
   #address: Promise<string> | undefined;
+  #deadAddress: string | undefined;
 
   constructor(sources: CloudAddressSources) {
     this.#sources = sources;
@@ -31,8 +32,9 @@ export class CloudAddresses {
   }
 
   /** After a lost connection: a service that was started anew has another port. */
-  forget(): void {
+  forget(deadAddress?: string): void {
     this.#address = undefined;
+    this.#deadAddress = deadAddress;
   }
 
   agentFor(address: string): HttpAgent {
@@ -49,7 +51,7 @@ export class CloudAddresses {
   async #find(): Promise<string> {
     try {
       const named = endpoints.namedCloudService || LocalStorage.getDeprecatedCustomBackendApiUrl();
-      const address = (named || (await this.#sources.startOwnService())).replace(/\/+$/, "");
+      const address = (named || (await this.#sources.startOwnService(this.#deadAddress))).replace(/\/+$/, "");
       endpoints.cloudService = address;
       return address;
     } catch (error) {

@@ -1,0 +1,138 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { processEnd } from "#testing/process-end.ts";
+import type { CloudService } from "../../../cloud-service/start-cloud-service.ts";
+import { startTestCloud } from "../api/test-cloud.ts";
+import { type Device, settled, startDevice } from "./test-program.ts";
+
+const email = "ada@example.com";
+const password = "correct horse";
+const patience = { timeout: 120_000 };
+
+const saveHost = (device: Device, label: string) =>
+  device.ask("SAVE_HOST", { host: { label, address: "192.0.2.1" } });
+
+/** Runs the program once with an account, and gives the folder that it leaves behind. */
+async function leaveAccount(t: TestContext, service: CloudService, rememberPassword = true): Promise<string> {
+  const device = await startDevice(t, service);
+  await settled(device);
+  await device.ask("EMAIL_SIGN_UP", { email, password });
+  if (!rememberPassword) await device.ask("LOGIN", { username: email, password, rememberPassword });
+  await saveHost(device, "web");
+  await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+  await device.program.quit();
+  return device.program.userDataPath;
+}
+
+async function logInOnScreen({ page }: Device): Promise<void> {
+  await page.getByLabel("Password", { exact: true }).fill(password);
+  await page.getByRole("button", { name: "Log in" }).click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+}
+
+test("without an account the program is open, and no service runs", patience, async (t) => {
+  const device = await startDevice(t, undefined);
+  await settled(device);
+  assert.equal(await device.isSigningIn(), false);
+  await saveHost(device, "web");
+  assert.equal((await device.failure("SYNC", "does-not-block-ui")).reason, "LoggedOutError");
+  await device.program.quit();
+  const { userDataPath } = device.program;
+  assert.equal(existsSync(join(userDataPath, "cloud")), false);
+
+  const again = await startDevice(t, undefined, { userDataPath });
+  await settled(again);
+  assert.deepEqual([await again.isSigningIn(), await again.hosts()], [false, ["web"]]);
+});
+
+test("a remembered user is back, also while the service is away", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const userDataPath = await leaveAccount(t, service);
+  await service.close();
+  const device = await startDevice(t, service, { userDataPath });
+  await settled(device);
+  assert.deepEqual([await device.isSigningIn(), await device.hosts()], [false, ["web"]]);
+  assert.equal((await device.failure("SYNC", "does-not-block-ui")).reason, "FailedToFetchUser");
+  await saveHost(device, "offline");
+  assert.deepEqual(await device.hosts(), ["offline", "web"]);
+});
+
+test(
+  "a user who is not remembered is asked to log in, with what he had on the device",
+  patience,
+  async (t) => {
+    const service = await startTestCloud(t);
+    const userDataPath = await leaveAccount(t, service, false);
+    const device = await startDevice(t, service, { userDataPath });
+    await settled(device);
+    assert.equal(await device.isSigningIn(), true);
+    assert.equal(await device.page.getByLabel("Email").inputValue(), email);
+    await logInOnScreen(device);
+    await settled(device);
+    assert.deepEqual(await device.hosts(), ["web"]);
+  },
+);
+
+test(
+  "a user whose session was ended elsewhere is asked once, however many requests fail",
+  patience,
+  async (t) => {
+    const service = await startTestCloud(t);
+    const userDataPath = await leaveAccount(t, service);
+    const device = await startDevice(t, service, { userDataPath });
+    await settled(device);
+    const other = await startDevice(t, service);
+    await other.ask("LOGIN", { username: email, password, rememberPassword: true });
+    await other.ask("CHANGE_PASSWORD", { oldPassword: password, newPassword: "another horse" });
+    await other.ask("CHANGE_PASSWORD", { oldPassword: "another horse", newPassword: password });
+
+    const requests = ["GET_USER_DEVICES", "REFRESH_USER_PROFILE", "GET_STALE_ENCRYPTION_DEVICES_LIST"];
+    const failures = await Promise.all(requests.map((name) => device.failure(name)));
+    assert.deepEqual(
+      failures.map(({ status }) => status),
+      [401, 401, 401],
+    );
+    await device.page.getByRole("button", { name: "Log in" }).waitFor();
+    assert.equal(await device.page.getByRole("dialog").count(), 1);
+    await logInOnScreen(device);
+    await settled(device);
+    await saveHost(other, "from the other");
+    await other.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+    await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+    await device.page.waitForFunction(() => storeForUi.store.getState().entities.hosts.length === 2);
+    assert.equal(await device.isSigningIn(), false);
+  },
+);
+
+test(
+  "the program's own service starts with the account, shows its mails and ends with the program",
+  patience,
+  async (t) => {
+    const device = await startDevice(t, undefined);
+    await settled(device);
+    const sent = device.ask("SEND_EMAIL_VERIFICATION_CODE", { email });
+    const text = await device.page.getByText(/Your code is \d{8}/).textContent();
+    await sent;
+    const emailVerificationCode = /\d{8}/.exec(text!)![0];
+    await device.page.getByRole("button", { name: "OK" }).click();
+    await device.ask("EMAIL_SIGN_UP", { email, password, emailVerificationCode });
+    await saveHost(device, "web");
+    const findService = () => {
+      const pattern = join(device.program.userDataPath, "cloud");
+      return execFileSync("pgrep", ["-f", `cloud-service/main.ts --data ${pattern}`], {
+        encoding: "utf8",
+      }).trim();
+    };
+    // A service that has died comes back with the next request, on another port.
+    const pid = Number(findService());
+    process.kill(pid, "SIGKILL");
+    await processEnd(pid);
+    await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+    findService();
+    await device.program.quit();
+    assert.throws(findService);
+  },
+);
