@@ -403,7 +403,10 @@ export const terminals = createReducer(initialState, (builder) => {
   };
   addTerminalCase(requestNewStep, (terminal, { request }) => {
     if (!terminal.connectionFlow) return;
+    const { isConnected } = terminal.connectionFlow;
     changeFlow(terminal, (flow) => showRequest(flow, request));
+    // A shell may be set up only after it has been connected, which it stays.
+    if (isConnected && request.name === "setupShellIntegration") return;
     terminal.connectionProcess = processAfterRequest[request.name] ?? "blocked";
   });
   addTerminalCase(continueConnection, (terminal, { markCurrentStepAsActive }) =>

@@ -1,5 +1,6 @@
-import { delay, put, select, takeEvery } from "redux-saga/effects";
+import { delay, put, race, select, take, takeEvery } from "redux-saga/effects";
 import { analytics } from "#shared/actions/analytics.ts";
+import type { Action } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { POST_SNIPPET_DELAY_MS } from "#shared/connecting/constants.ts";
 import { StartupContextSnippet } from "#shared/connecting/startup-context-snippet.ts";
@@ -7,7 +8,11 @@ import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { closeTerminalSidePanel, type SidepanelScreen, toggleSidepanel } from "#shared/state/sidepanel.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
-import { reconnectTerminal, setTerminalStartupContextRestorationState } from "#shared/state/terminals.ts";
+import {
+  reconnectTerminal,
+  setActiveTerminalCommandStarted,
+  setTerminalStartupContextRestorationState,
+} from "#shared/state/terminals.ts";
 import {
   getActiveTerminal,
   getTerminal,
@@ -21,6 +26,8 @@ import { isReconnectKey } from "./reconnect-key.ts";
 import { runSnippet, runSnippetInActiveTerminals } from "./snippet-actions.ts";
 import { snippetExecuted } from "./snippet-analytics.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
+
+const LONGEST_COMMAND_START_MS = 3000;
 
 /** Runs snippets in the sessions of this window, and tells how its side panel is used. */
 export function* watchSessions(singletons: WindowSingletons): Workflow {
@@ -46,7 +53,17 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   mediator.execSnippet(startupSnippet.script, { skipAutoFocus: workspace !== undefined });
   yield put(snippetExecuted(startupSnippet, { source, connection }));
   yield delay(POST_SNIPPET_DELAY_MS);
+  if (isContext && startupSnippet.requiresShellIntegration()) yield* awaitCommandStart(id);
   yield settle("restored");
+}
+
+/** On a busy machine the shell takes longer; the command must have started to count as a restored one. */
+function* awaitCommandStart(terminalId: string): Workflow {
+  const terminal: TerminalRecord | undefined = yield select(getTerminal, terminalId);
+  if (!terminal || terminal.activeCommand) return;
+  const isStart = (action: Action) =>
+    setActiveTerminalCommandStarted.match(action) && action.payload.terminalId === terminalId;
+  yield race([take(isStart), delay(LONGEST_COMMAND_START_MS)]);
 }
 
 export function* handleReconnectHotkey({ mediator }: ConnectionController, event: KeyboardEvent): Workflow {

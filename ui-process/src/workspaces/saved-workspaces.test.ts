@@ -52,6 +52,7 @@ test("a saved workspace opens again after a restart, as it was", { timeout: 180_
     await page.keyboard.type(`${command}\n`);
   }
   await untilState(page, (state) => terminalsOf(state).some((each) => each.activeCommand?.isDurational));
+  await untilState(page, (state) => terminalsOf(state).some(({ cwd }) => cwd === directory));
   const [first, second, third] = Object.keys((await readState(page)).terminals.all);
   for (const [terminalId, targetTerminalId, layout] of [
     [second, first, "horizontal"],
@@ -75,7 +76,10 @@ test("a saved workspace opens again after a restart, as it was", { timeout: 180_
   // One more terminal, whose host is no longer there when the template is opened.
   const gone = new WorkspaceTerminal({ id: "gone", host: new Host({ local_id: 99, ssh_config: {} }) });
   const layoutRoot = new SplitViewLayoutTree(made.workspaceLayoutRoot)
-    .split(made.workspaceTerminals[0]!.id, gone.id, { layout: "vertical", position: "start" })
+    .split(state.terminals.all[third!]!.workspaceTerminalId!, gone.id, {
+      layout: "horizontal",
+      position: "start",
+    })
     .toJSON();
   const workspaceTemplate = made.clone({
     workspaceTerminals: [...made.workspaceTerminals, gone],

@@ -4,10 +4,9 @@ import { useStore } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { deleteWorkspaceTemplate, saveWorkspaceTemplate } from "#shared/actions/entities.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import type { UnsavedChanges, WorkspaceChange } from "#shared/state/workspace-record.ts";
 import type { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
-import { workspaceTemplateByIdSelector } from "./templates-selectors.ts";
+import { keepUnknownContexts } from "./keep-unknown-contexts.ts";
 
 const changeNames: Record<WorkspaceChange["type"], string> = {
   layout: "Layout",
@@ -67,21 +66,4 @@ export function createWorkspaceTemplateActions({ dispatch, getState }: StoreOfTe
       dispatch(deleteWorkspaceTemplate.request(localId));
     },
   };
-}
-
-/**
- * A terminal that has not come back yet knows neither its directory nor its command: the template keeps those
- * that it has.
- */
-function keepUnknownContexts(template: WorkspaceTemplate, state: RootState): WorkspaceTemplate {
-  const stored = workspaceTemplateByIdSelector(state, template.local_id ?? undefined);
-  const terminals = Object.values(state.terminals.all);
-  const isOnItsWay = ({ startupContextRestorationState, connectionEstablished }: TerminalRecord) =>
-    startupContextRestorationState === "restoring" || !connectionEstablished;
-  const workspaceTerminals = template.workspaceTerminals.map((entry) => {
-    const terminal = terminals.find(({ workspaceTerminalId }) => workspaceTerminalId === entry.id);
-    const startupSnippet = stored?.getWorkspaceTerminal(entry.id)?.startupSnippet;
-    return terminal && startupSnippet && isOnItsWay(terminal) ? entry.clone({ startupSnippet }) : entry;
-  });
-  return template.clone({ workspaceTerminals });
 }

@@ -43,6 +43,7 @@ import {
 import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import type { WindowSingletons } from "../connecting/window-singletons.ts";
 import { windowId } from "../window/window-identity.ts";
+import { keepUnknownContexts } from "./keep-unknown-contexts.ts";
 import { putAccepted } from "./put-accepted.ts";
 import { workspaceTemplateByIdSelector } from "./templates-selectors.ts";
 import { WorkspaceChangesResolver } from "./workspace-changes-resolver.ts";
@@ -131,7 +132,7 @@ function resolveChanges(
     existingHosts: state.entities.hosts,
   });
   if (!candidate) return workspace.unsavedChanges;
-  const resolver = new WorkspaceChangesResolver(template, candidate);
+  const resolver = new WorkspaceChangesResolver(template, keepUnknownContexts(candidate, state));
   const isOther = (known: WorkspaceChange) => !changes.some((change) => deepEqual(change, known));
   const known = workspace.unsavedChanges?.changes ?? [];
   const present = [
