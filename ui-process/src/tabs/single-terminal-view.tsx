@@ -156,9 +156,12 @@ function useFocus(mediator: TerminalMediator, onScreen: boolean, isSessionShown:
   useEffect(() => {
     if (!onScreen) return;
     dispatch(activateTerminal(id));
-    const frame = requestAnimationFrame(() => {
-      if (shown.current.isSessionShown) terminalApi.focus();
-    });
+  }, [onScreen, dispatch, id]);
+
+  // The questions of a connection may take the keyboard once more just before they go.
+  useEffect(() => {
+    if (!onScreen || !isSessionShown) return;
+    const frame = requestAnimationFrame(() => terminalApi.focus());
     return () => cancelAnimationFrame(frame);
-  }, [onScreen, dispatch, id, mediator, terminalApi]);
+  }, [onScreen, isSessionShown, terminalApi]);
 }

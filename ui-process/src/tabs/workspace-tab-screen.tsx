@@ -59,17 +59,23 @@ function WorkspaceTerminalView({ connectionFlowController, onScreen }: Workspace
   const { connection, mediator } = connectionFlowController;
   const { id, terminalApi } = mediator;
   const scheme = useSelector((state: RootState) => getTerminal(state, id)?.colorScheme);
+  const isConnecting = useSelector(
+    (state: RootState) => getTerminal(state, id)?.connectionFlow !== undefined,
+  );
   const bellSound = useSelector(bellSoundSelector);
   const scrollback = useSelector(scrollbackSizeSelector);
 
   useEffect(() => {
     if (!onScreen) return;
     dispatch(activateTerminal(id));
-    const frame = requestAnimationFrame(() => {
-      if (mediator.isShellReady) terminalApi.focus();
-    });
+  }, [onScreen, dispatch, id]);
+
+  // A connection that still asks something has the keyboard.
+  useEffect(() => {
+    if (!onScreen || isConnecting) return;
+    const frame = requestAnimationFrame(() => terminalApi.focus());
     return () => cancelAnimationFrame(frame);
-  }, [onScreen, dispatch, id, mediator, terminalApi]);
+  }, [onScreen, isConnecting, terminalApi]);
 
   if (!scheme) return null;
   return (
