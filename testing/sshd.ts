@@ -18,12 +18,17 @@ export interface Sshd {
   log: string[];
 }
 
-/** Starts a real OpenSSH server on a free port; `config` holds further lines of its configuration. */
-export async function startSshd(test: TestContext, config: string[] = []): Promise<Sshd> {
+/** Starts a real OpenSSH server; `config` holds further lines of its configuration. */
+export async function startSshd(
+  test: TestContext,
+  config: string[] = [],
+  /** A free one if none is given. */
+  givenPort?: number,
+): Promise<Sshd> {
   const folder = temporaryFolder(test);
   const hostKeyFile = join(folder, "host-key");
   execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", hostKeyFile]);
-  const port = await freePort();
+  const port = givenPort ?? (await freePort());
   const lines = [
     ...config,
     `Port ${port}`,

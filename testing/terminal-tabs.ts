@@ -10,13 +10,19 @@ export const terminalText = (page: Page): Promise<string> =>
     let text = "";
     for (let row = 0; buffer && row < buffer.length; row++) {
       const line = buffer.getLine(row)!;
-      text += (row > 0 && !line.isWrapped ? "\n" : "") + line.translateToString(!buffer.getLine(row + 1)?.isWrapped);
+      text +=
+        (row > 0 && !line.isWrapped ? "\n" : "") +
+        line.translateToString(!buffer.getLine(row + 1)?.isWrapped);
     }
     return text.trimEnd();
   });
 
 /** Waits until the terminal on the screen says this, and gives all its text. */
-export async function untilTerminalSays(page: Page, said: string | RegExp, patience = 15_000): Promise<string> {
+export async function untilTerminalSays(
+  page: Page,
+  said: string | RegExp,
+  patience = 15_000,
+): Promise<string> {
   const end = Date.now() + patience;
   while (true) {
     const text = await terminalText(page);
@@ -31,14 +37,16 @@ export async function runInTerminal(page: Page, command: string): Promise<string
   // What is typed must not look like the answer.
   await page.keyboard.type(`echo "<"; ${command}; echo ">"`);
   await page.keyboard.press("Enter");
-  const text = await untilTerminalSays(page, /\n<\n(?:[^]*\n)?>\n?[^<]*$/);
+  const text = await untilTerminalSays(page, /\n<\n(?:[\s\S]*\n)?>\n?[^<]*$/);
   return text.slice(text.lastIndexOf("\n<\n") + 3, text.lastIndexOf("\n>")).trim();
 }
 
 /** How the terminals of the program stand, in the order in which they were opened. */
 export const connectionProcesses = (page: Page): Promise<string[]> =>
   page.evaluate(() =>
-    Object.values(storeForUi.store.getState().terminals.all).map(({ connectionProcess }) => connectionProcess),
+    Object.values(storeForUi.store.getState().terminals.all).map(
+      ({ connectionProcess }) => connectionProcess,
+    ),
   );
 
 export async function untilConnected(page: Page): Promise<void> {

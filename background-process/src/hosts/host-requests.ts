@@ -1,8 +1,9 @@
 import { call, fork, takeEvery } from "redux-saga/effects";
-import { saveHost, saveHostLatestActivity, saveHostOS } from "#shared/actions/entities.ts";
+import { saveGroup, saveHost, saveHostLatestActivity, saveHostOS } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { withConnectionPath } from "#shared/records/connection-path.ts";
+import { Group, type GroupFields } from "#shared/records/group.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import { HostLatestActivity, type HostLatestActivityFields } from "#shared/records/host-latest-activity.ts";
 import { hostLists } from "../records/record-lists.ts";
@@ -21,6 +22,18 @@ export function* serveHostRequests(store: Store): Workflow {
       await store.setHost(host);
       const saved = store.getHost(host) ?? host;
       return withConnectionPath(saved, store.getConnectionPath(saved));
+    },
+  );
+
+  yield fork(
+    serveRecordRequests<GroupFields, GroupFields>,
+    store,
+    saveGroup,
+    hostLists,
+    async (payload) => {
+      const group = new Group(payload);
+      await store.setGroup(group);
+      return store.getGroup(group) ?? group;
     },
   );
 

@@ -1,21 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { Page } from "playwright-core";
+import { answer, connectionFlow } from "#testing/connection-flow.ts";
 import { startProgram } from "#testing/program.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
-
-const flow = (page: Page) => page.getByRole("region", { name: "Connection" });
-
-/** Types into the page that the flow shows, and waits until it has gone. */
-async function answer(page: Page, question: string | RegExp, text = ""): Promise<void> {
-  const heading = flow(page).getByText(question).first();
-  await heading.waitFor();
-  await page.waitForTimeout(100);
-  await page.keyboard.type(text);
-  await page.keyboard.press("Enter");
-}
 
 test("a link opens a server, asking by keyboard for what is missing, and remembers the server's key", async (t) => {
   const user = makeTestUser(t);
@@ -28,7 +17,9 @@ test("a link opens a server, asking by keyboard for what is missing, and remembe
   await answer(page, "Who do you want to log in as?", user.name);
   await answer(page, /can not be established/);
   await answer(page, "Password", "wrong");
-  await page.waitForFunction(() => document.querySelector<HTMLInputElement>("input[type=password]")?.value === "");
+  await page.waitForFunction(
+    () => document.querySelector<HTMLInputElement>("input[type=password]")?.value === "",
+  );
   await answer(page, "Password", user.password);
   await untilConnected(page);
   assert.equal(await runInTerminal(page, "whoami"), user.name);
@@ -39,4 +30,45 @@ test("a link opens a server, asking by keyboard for what is missing, and remembe
   await answer(secondPage, "Who do you want to log in as?", user.name);
   await answer(secondPage, "Password", user.password);
   await untilConnected(secondPage);
+});
+
+test("a server with another key than before is let in only by a deliberate answer", async (t) => {
+  const user = makeTestUser(t);
+  const trusted = await startSshd(t);
+  const link = `ssh://${user.name}@127.0.0.1:${trusted.port}`;
+  const program = await startProgram(t, { args: [link] });
+  const page = await program.window(3);
+  await answer(page, /can not be established/);
+  await answer(page, "Password", user.password);
+  await untilConnected(page);
+  await page.getByRole("button", { name: "Close 127.0.0.1" }).click();
+  process.kill(trusted.pid);
+  while (trusted.log.at(-1)?.startsWith("Received signal") === false) await page.waitForTimeout(20);
+  const other = await startSshd(t, [], trusted.port);
+
+  await page.keyboard.down("Enter");
+  await program.startAgain([link]);
+  const warning = connectionFlow(page)
+    .getByText(/has changed|changed/i)
+    .first();
+  for (let held = 0; held < 40; held++) {
+    await page.keyboard.down("Enter");
+    await page.waitForTimeout(50);
+  }
+  await page.keyboard.up("Enter");
+  assert.ok(await warning.isVisible());
+  await page.keyboard.press("Escape");
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
+  assert.doesNotMatch(other.log.join("\n"), /Accepted|Failed/);
+
+  await program.startAgain([link]);
+  await connectionFlow(page)
+    .getByRole("button", { name: /Replace/ })
+    .click();
+  await answer(page, "Password", user.password);
+  await untilConnected(page);
+  await program.startAgain([link]);
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+  await answer(page, "Password", user.password);
+  await untilConnected(page);
 });

@@ -211,5 +211,7 @@ function useSpinner(inputs: SpinnerInputs) {
     last.isSelected !== isSelected ||
     last.showSpinner !== showSpinner;
   if (hasChanged) shown.current = { inputs, state: getTabSpinnerState(last, inputs) };
-  return shown.current!.state ?? "none";
+  const { state } = shown.current!;
+  // The dot tells that a question waits; a red frame would look like a failure.
+  return state === undefined || state === "error" ? "none" : state;
 }

@@ -85,7 +85,7 @@ interface PasswordPaneProps extends FlowPageProps {
 
 function PasswordPane({ fieldRef, onKeyUp, onContinue, ...props }: PasswordPaneProps) {
   const { connection, onClose, autoFocusRef } = props;
-  const [{ password = "" }, update] = useStepValues(connection.id, "authInteractive");
+  const [{ password = "", wasTried }, update] = useStepValues(connection.id, "authInteractive");
   const { canAttachIdentity, save, use } = useHostCredentials(props);
   const choice = useSaveChoice((isSaved) => {
     if (isSaved && canAttachIdentity) {
@@ -93,7 +93,7 @@ function PasswordPane({ fieldRef, onKeyUp, onContinue, ...props }: PasswordPaneP
       use({ password });
     }
     // The server may refuse it, and then asks for another one.
-    update({ password: "" });
+    update({ password: "", wasTried: true });
     onContinue(password);
   });
   const setField = (field: HTMLInputElement | null) => {
@@ -110,6 +110,7 @@ function PasswordPane({ fieldRef, onKeyUp, onContinue, ...props }: PasswordPaneP
         autoFocus
         inputRef={setField}
         value={password}
+        error={wasTried && { message: "The server hasn't accepted the password." }}
         onChange={({ target }) => update({ password: target.value })}
         onKeyDown={(event) => {
           if (event.key !== "ArrowUp") return;

@@ -20,7 +20,7 @@ interface PassphraseStepProps extends FlowPageProps {
 export function PassphraseStep(props: PassphraseStepProps) {
   const { connection, onClose, onHandlePassphrase, isSaveToggleDisabled, autoFocusRef } = props;
   const runner = useWorkflows();
-  const [{ passphrase = "" }, update] = useStepValues(connection.id, "requestPassphrase");
+  const [{ passphrase = "", wasTried }, update] = useStepValues(connection.id, "requestPassphrase");
   const [{ key: pickedKey }] = useStepValues(connection.id, "pickedKey");
   // The key that was chosen in this attempt; the host's own may be another one, with a passphrase of its own.
   const key = pickedKey ?? connection.host.getMergedConfigFor(connection.protocol)?.identity.ssh_key;
@@ -33,7 +33,7 @@ export function PassphraseStep(props: PassphraseStepProps) {
         logger.exception("A passphrase could not be saved", error),
       );
     }
-    update({ passphrase: "" });
+    update({ passphrase: "", wasTried: true });
     onHandlePassphrase(passphrase);
   });
   return (
@@ -49,6 +49,8 @@ export function PassphraseStep(props: PassphraseStepProps) {
         autoFocus
         inputRef={autoFocusRef}
         value={passphrase}
+        // Without a key of its own, the attempt goes through several: this may be the next one.
+        error={wasTried && key && { message: "The passphrase hasn't opened the key." }}
         onChange={({ target }) => update({ passphrase: target.value })}
       />
       <ActionBar
@@ -72,14 +74,14 @@ interface PinStepProps extends FlowPageProps {
 export function PinStep({ connection, onClose, onHandlePIN, autoFocusRef }: PinStepProps) {
   const dispatch = useDispatch();
   const { id } = connection;
-  const [{ pin = "" }, update] = useStepValues(id, "requestPIN");
+  const [{ pin = "", wasTried }, update] = useStepValues(id, "requestPIN");
   useEffect(() => {
     const properties = { fido2WizardSource: "Connection Flow", connectionID: id, wizardID: id };
     dispatch(analytics("fido2PinCodeRequested", properties));
   }, [dispatch, id]);
 
   const proceed = () => {
-    update({ pin: "" });
+    update({ pin: "", wasTried: true });
     onHandlePIN(pin);
   };
   return (
@@ -95,6 +97,7 @@ export function PinStep({ connection, onClose, onHandlePIN, autoFocusRef }: PinS
         autoFocus
         inputRef={autoFocusRef}
         value={pin}
+        error={wasTried && { message: "The device hasn't accepted the PIN." }}
         onChange={({ target }) => update({ pin: target.value })}
       />
       <ActionBar
