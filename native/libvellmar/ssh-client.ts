@@ -259,6 +259,8 @@ export class SshClient {
         keepaliveInterval: this.#options.keepaliveInterval * 1000,
         algorithms: this.#algorithms(),
         hostVerifier: (key: Buffer, answer: (isAccepted: boolean) => void) => {
+          // When the keys are renewed, the package sends broken packets until it has its answer.
+          if (this.#hostKey) return this.#isStillTheHost(key);
           this.#verifyHostKey(Buffer.from(key))
             .then(answer)
             .catch((error) => this.#fail(error));
@@ -300,13 +302,14 @@ export class SshClient {
     } as Algorithms;
   }
 
+  /** The keys are exchanged again from time to time; the user has answered for the whole session. */
+  #isStillTheHost(key: Buffer): boolean {
+    const isSame = this.#hostKey!.equals(key);
+    if (!isSame) this.#fail(new SshError("The server has changed its key during the session", 2));
+    return isSame;
+  }
+
   async #verifyHostKey(key: Buffer): Promise<boolean> {
-    // The keys are exchanged again from time to time; the user has answered for the whole session.
-    if (this.#hostKey) {
-      if (!this.#hostKey.equals(key))
-        throw new SshError("The server has changed its key during the session", 2);
-      return true;
-    }
     const { knownhosts, knownhostAlias } = this.#options;
     const check = checkHostKey(knownhosts, knownhostAlias, key);
     if (check !== "match") {

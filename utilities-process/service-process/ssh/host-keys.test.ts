@@ -59,7 +59,7 @@ test("asks about a host key unless it is the known one, and never takes a revoke
 });
 
 test("asks once, however often the keys are exchanged anew", async (t) => {
-  const { host } = await startTestHost(t, ["RekeyLimit 1M"]);
+  const { host } = await startTestHost(t, ["RekeyLimit 768K"]);
   const provider = makeSshProvider(t);
   let questions = 0;
   const { connection, ends } = testConnection(t, host, {
