@@ -36,6 +36,9 @@ const useStyles = defineStyles()({
     background: `color-mix(in srgb, ${themeColors.backgroundColor}, ${themeColors.foregroundColor} 8%)`,
     boxShadow: `0 0 0 1px ${themeColors.uiColorA20}, 0 5px 20px rgb(0 0 0 / 15%)`,
     color: themeColors.foregroundColor,
+    // For the buttons in it.
+    "--text-primary": themeColors.foregroundColor,
+    "--button-regular-light": themeColors.uiColorA20,
   },
   start: {
     display: "flex",

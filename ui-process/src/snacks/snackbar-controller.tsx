@@ -4,6 +4,7 @@ import { useRef } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { removeSnackNotification, type SnackNotification } from "#shared/state/snacks.ts";
+import { useTerminalThemeColorsContext } from "../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { useForceUpdate } from "../kit/hooks/small-hooks.ts";
 import { useTerminalTabsContext } from "../title-bar/terminal-tabs-context.ts";
@@ -32,11 +33,12 @@ const useStyles = defineStyles()({
 
 /** The notices of the program, in the window that the user looks at. */
 export function SnackbarController() {
-  const { classes } = useStyles();
+  const { classes, cx } = useStyles();
+  const { terminalColors } = useTerminalThemeColorsContext();
   const isLastFocused = useSelector(lastFocusedWindowSelector) === windowId();
   return (
     <Fade in={isLastFocused} timeout={TRANSITION_MS} mountOnEnter unmountOnExit>
-      <section aria-label="Notices" className={classes.area}>
+      <section aria-label="Notices" className={cx(classes.area, terminalColors)}>
         <Snacks />
       </section>
     </Fade>

@@ -97,6 +97,16 @@ test("the offer to reconnect counts what has dropped, and takes keys only while 
   await hint.waitFor({ state: "detached" });
   assert.ok(await page.getByRole("textbox").evaluate((field) => field === document.activeElement));
 
+  // Over a terminal, a notice has its colours.
+  const notice = { id: "told", createdAt: new Date(), variant: "message", message: "Copied." };
+  await dispatch("@SNACK/ADD_SNACK_NOTIFICATION", notice);
+  const colors = await page
+    .getByRole("status")
+    .filter({ hasText: "Copied." })
+    .evaluate((snack) => [getComputedStyle(snack).color, getComputedStyle(snack).backgroundColor]);
+  assert.equal(colors[0], "rgb(33, 181, 104)");
+  assert.notEqual(colors[1], "rgba(0, 0, 0, 0)");
+
   await dispatch("REMOVE_TERMINAL_FROM_RECONNECT_QUEUE", { id: "one" });
   await offer("second");
   await page.getByText("1 session is disconnected").waitFor();

@@ -22,6 +22,7 @@ import {
   PromotionBanner,
   TerminalThemeColorsProvider,
   type ThemeColorsState,
+  themeColors,
   UserListItem,
   useTerminalThemeColorsContext,
 } from "../../index.ts";
@@ -72,6 +73,25 @@ function Row({ state, children }: { state: ThemeColorsState; children?: ReactNod
 
 const Controls = () => <SystemControls actions={actions} className={useAdaptiveSystemTopBarColor()} />;
 
+/** Over a terminal a notice takes its colours. */
+function NoticeOverTerminal() {
+  const { terminalColors } = useTerminalThemeColorsContext();
+  const notice: SnackNotification = {
+    ...snack,
+    variant: "message",
+    message: "The file was saved.",
+    actions: [{ label: "Show", action: { type: "NOTHING" } }],
+  };
+  return (
+    <div
+      className={terminalColors}
+      style={{ padding: 20, borderRadius: 10, background: themeColors.backgroundColor }}
+    >
+      <NoticeSnack snack={notice} colorMode="adaptive" onRemove={doNothing} />
+    </div>
+  );
+}
+
 const snack = { id: "1", createdAt: new Date() };
 const notices: Exclude<SnackNotification, { variant: "process" | "reconnect" }>[] = [
   { ...snack, variant: "message", message: "The host was copied.", type: "success" },
@@ -115,6 +135,11 @@ export const windowParts: SectionContent = {
         />
         {notices.map((notice, position) => (
           <NoticeSnack key={position} snack={notice} colorMode="main" onRemove={doNothing} />
+        ))}
+        {terminalSchemes.map((scheme) => (
+          <TerminalThemeColorsProvider key={scheme.name} colorScheme={scheme}>
+            <NoticeOverTerminal />
+          </TerminalThemeColorsProvider>
         ))}
       </Examples>
       <Examples title="Banners, wide and narrow" top>
