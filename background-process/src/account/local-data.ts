@@ -76,18 +76,24 @@ export class LocalData {
     }
     const hasUserInfo = Boolean(this.#settings.getDeprecatedUserStr());
     logger.info("init store with RNCryptor", { localKeyIsReady: false, isNewKey, hasUserInfo });
+    if (!isNewKey && (await this.#openMoved(localCryptoSystem))) return this.#markAsReady();
     const legacy = await legacyLocalCryptor();
     logger.setCryptoContext({ initial: legacy.cryptoName, generatedLocalSystem: isNewKey });
-    try {
-      await this.#store.initWithCryptor(legacy);
-    } catch (error) {
-      if (!CryptoError.is(error)) throw error;
-      // The last run has ended between the migration and its mark.
-      await this.#store.initWithCryptor(localCryptoSystem);
-      return this.#markAsReady();
-    }
+    // A run that has ended on the way to the local key can have left texts of both kinds.
+    await this.#store.initWithCryptor(isNewKey ? legacy : new MigrationCryptor(legacy, localCryptoSystem));
     // What a user's own password has sealed can only be read once he has typed it.
     if (!hasUserInfo) await this.tryToMigrateToLocalCryptoSystem(legacy);
+  }
+
+  /** Whether everything is sealed with the local key already: the last run has ended before it could say so. */
+  async #openMoved(localCryptoSystem: LocalCryptoSystem): Promise<boolean> {
+    try {
+      await this.#store.initWithCryptor(localCryptoSystem);
+      return true;
+    } catch (error) {
+      if (!CryptoError.is(error)) throw error;
+      return false;
+    }
   }
 
   #markAsReady(): void {
