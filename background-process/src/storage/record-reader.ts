@@ -175,6 +175,8 @@ export class RecordReader {
     return this.#build<PortForwardingRuleFields>("pf_rules", reference, (row, rule) => ({
       host: this.host(row.host),
       interaction_date: this.#dates.getPfInteraction(rule.attributes.local_id),
+      // The row's says whether the server knows it, the rule's whether it runs.
+      status: null,
     }));
   }
 

@@ -227,6 +227,7 @@ test("what belongs to a record goes with it, and nothing names what is gone", as
   for (const host of [first, second]) await store.setHost(host);
   await store.setSnippet(snippet.clone({ targetHosts: [first] }));
   await store.setPortForwardingRule(new PortForwardingRule({ host: first, local_port: 1 }));
+  assert.equal(store.getPortForwardingRules()[0]?.status, "disconnected");
 
   // Settings that take the place of others end what these had.
   await store.setHost(store.getHost(second)!.clone({ ssh_config: { identity: keychain } }));
