@@ -73,7 +73,7 @@ function sealFields(
   { cryptoFields = [], localRelations = {} }: CollectionDefinition,
   { cryptor }: SyncOptions,
 ): PushRecord | CryptoError {
-  const { content: _, status: __, ...record }: PushRecord = plain;
+  const { content: _, status: __, is_shared: ___, ...record }: PushRecord = plain;
   if (record.id) delete record.local_id;
   for (const field in localRelations) delete record[field];
   for (const field of cryptoFields) {

@@ -65,7 +65,7 @@ test("a value that cannot be opened keeps the stored one, and a missing key refu
 });
 
 test("a vault is known by its key, whatever else a record says", async (t) => {
-  const { device, store, collections, receive } = await open(t);
+  const { store, collections, receive } = await open(t);
   receive(collections.groups, {
     id: 1,
     encrypted_with: 7,
@@ -77,8 +77,11 @@ test("a vault is known by its key, whatever else a record says", async (t) => {
   receive(collections.groups, { id: 1, encrypted_with: 7, content: sealV5({}, TEAM_VAULT) });
   assert.equal(store.getGroups()[0]?.credentials_mode, "credentials_sharing");
   await store.setGroup(new Group({ ...TEAM_VAULT, label: "own" }));
-  const [pushed] = device.buildPush()!.body.group_set!;
-  assert.deepEqual([pushed?.encrypted_with, "is_shared" in pushed!], [7, false]);
+  for (const schema of ["v3", "v5"] as const) {
+    const push = orRaise(collections.groups.buildPushData(syncOptions(schema), collections));
+    const [pushed] = push.updatedEntities;
+    assert.deepEqual([pushed?.encrypted_with, "is_shared" in pushed!], [7, false]);
+  }
   receive(collections.groups, { id: 1, ...personal, credentials_mode: "multikey", content: sealV5({}) });
   assert.equal(store.getGroups()[0]?.credentials_mode, null);
 });
