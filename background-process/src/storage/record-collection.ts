@@ -268,9 +268,11 @@ export class RecordCollection {
       this.table.getAll().map((row) => {
         const changes: Record<string, unknown> = {};
         for (const field in row) {
-          const value = this.#isSecret(field) && this.openValue(field, row[field]);
+          // Also an empty text is sealed.
+          if (!this.#isSecret(field) || !row[field]) continue;
+          const value = this.openValue(field, row[field]);
           // What could not be read before stays as it is: somebody may still find the key.
-          if (!value || CryptoError.is(value)) continue;
+          if (value === undefined || CryptoError.is(value)) continue;
           changes[field] = this.#sealValue(this.#describe(row), field, value, "recrypt", cryptor);
         }
         return { ...row, ...changes };

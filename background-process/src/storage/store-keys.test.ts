@@ -6,7 +6,7 @@ import { crashReporting } from "#shared/logger/logger.ts";
 import { History } from "#shared/records/history.ts";
 import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
-import { CryptoError } from "../encryption/crypto-error.ts";
+import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
 import { legacyPasswordCryptor } from "../encryption/legacy-cryptor.ts";
 import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
 import { MigrationCryptor } from "../encryption/migration-cryptor.ts";
@@ -112,6 +112,9 @@ test("a move to the local key that is killed half-way leaves everything readable
   assert.deepEqual(await read(next), filled);
   await next.updateCryptor(local, true);
   assert.deepEqual(await read(next), filled);
+  for (const collection of next.cs) {
+    for (const { attributes } of collection.models) orRaise(collection.readWhole(attributes));
+  }
   for (const cryptor of [local, both]) {
     next.database.close();
     assert.deepEqual(await read(await openStore(t, folder, cryptor)), filled);
