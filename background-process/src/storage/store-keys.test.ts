@@ -82,6 +82,8 @@ test("without a key everything can be cleared, and then any key will do", async 
   store.database.close();
   await store.init();
   assert.deepEqual([store.getHosts().length, store.hostsRepository.count()], [0, 0]);
+  const { groups } = store.collections;
+  assert.throws(() => groups.saveSyncData({ data: [], deletedIds: [1] }, store.collections, true));
   await store.clearAll();
   store.database.close();
   const fresh = await openStore(t, folder, new LocalCryptoSystem(makeKey()));

@@ -1,3 +1,4 @@
+import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { SyncSetName } from "#shared/records/set-names.ts";
 import { PERSONAL_VAULT_TARGET_STATE, vaultKeyOf } from "#shared/records/vault.ts";
@@ -163,6 +164,8 @@ export class SyncCollection extends RecordCollection {
 
   /** Takes over what the server has sent, except where the user has changed or deleted something since. */
   saveSyncData(answer: CollectionAnswer, collections: Collections, syncKeysAndIdentities: boolean): void {
+    // Without a key the stored records are not known, so the answer has to come again.
+    invariant(this.cryptorName);
     this.database.transaction(() => {
       saveAnswer(this, answer, collections, { syncKeysAndIdentities });
     });
