@@ -15,7 +15,8 @@ class StoppingCryptor extends LocalCryptoSystem {
   protected override encryptText(plain: string) {
     if (++this.#count === 8) {
       process.stdout.write("half-way\n");
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
+      // Should nobody kill it, it ends by itself.
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 60_000);
     }
     return super.encryptText(plain);
   }
