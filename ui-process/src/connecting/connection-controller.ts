@@ -35,6 +35,8 @@ export class ConnectionController {
   readonly connectionMap: Map<string, Connection>;
   connection: Connection;
   wasEstablished = false;
+  /** The connection without what the user has answered since it was last up. */
+  #unanswered: Connection;
   #listeners = new DisposableStore();
 
   constructor({ mediator, connection, isTerminalConnection = true, ...init }: ControllerInit) {
@@ -48,6 +50,7 @@ export class ConnectionController {
       delegate.onSessionLogFinishedWriting = init.onSessionLogFinishedWriting;
     }
     this.connection = connection.clone({ delegate });
+    this.#unanswered = this.connection;
 
     this.#listeners
       .add(
@@ -64,6 +67,7 @@ export class ConnectionController {
       .add(
         mediator.onShellReady.subscribe(() => {
           this.wasEstablished = true;
+          this.#unanswered = this.connection;
         }),
       );
   }
@@ -113,6 +117,18 @@ export class ConnectionController {
   updateConnection(connection: Connection, terminalId: string, knownHosts: readonly KnownHostFields[]): void {
     this.connection = connection.clone({ sshKnownHosts: knownHosts });
     this.updateSingletonConnection(terminalId);
+  }
+
+  /** Takes over a connection that somebody else has made in this terminal. */
+  adopt(connection: Connection): void {
+    this.connection = connection.clone({ delegate: this.connection.delegate });
+    this.#unanswered = this.connection;
+  }
+
+  /** Whatever was answered may have been the mistake. */
+  forgetAnswers(terminalId: string): void {
+    const { perHostKeyloomContexts, sshKnownHosts } = this.connection;
+    this.updateConnection(this.#unanswered.clone({ perHostKeyloomContexts }), terminalId, sshKnownHosts);
   }
 
   updateMediatorConnection(): void {

@@ -15,6 +15,7 @@ import { establishTerminalConnection, reconnectTerminal, removeTerminal } from "
 import { getTerminal } from "#shared/state/terminals-selectors.ts";
 import { showReconnectHintFlow } from "#shared/undo.ts";
 import { windowId } from "../window/window-identity.ts";
+import { putAccepted } from "../workspaces/put-accepted.ts";
 import { closeAllDisconnectedTerminals, selectReconnectableTerminals } from "./reconnect-selectors.ts";
 
 /** The first wait; the later ones are those of the reconnect timer. */
@@ -53,7 +54,8 @@ export function* watchReconnectQueue(): Workflow {
     const state: RootState = yield select();
     // Whoever has never been connected reads why, and decides for himself.
     if (!autoreconnectSelector(state) || !getTerminal(state, id)?.connectionEstablished) return;
-    if (!isQueued(state, id)) yield put(addTerminalToReconnectQueue({ id }));
+    // The notice takes itself back when nobody waits.
+    if (!isQueued(state, id)) yield* putAccepted(addTerminalToReconnectQueue({ id }));
     if (!countdown?.isRunning()) countdown = yield fork(countDown);
   });
 

@@ -103,7 +103,7 @@ type SessionOptions = Pick<TerminalConnectionProps, "mediator" | "onCloseRequest
 function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trackActivity }: SessionOptions) {
   const store = useStore<UiState>();
   const runner = useWorkflows();
-  const { connectionMap } = useWindowSingletons();
+  const { connectionMap, controllerMap } = useWindowSingletons();
   const { id } = mediator;
   const [connector] = useState<Connector>(() => createStartConnection(mediator, attempt, store));
   /** While it is on, the next end of an attempt is one for the history. */
@@ -150,6 +150,9 @@ function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trac
       .add(
         mediator.onShellReady.subscribe(() => {
           const { connection } = attempt.getState();
+          // What it has taken to connect is there for the next time, also when the terminal stands in a workspace by then.
+          connectionMap.set(id, connection);
+          controllerMap.get(id)?.adopt(connection);
           const terminal = getTerminal(store.getState(), id);
           if (terminal) {
             store.dispatch(singleTerminalSessionStarted({ terminal, connection, windowId: windowId() }));

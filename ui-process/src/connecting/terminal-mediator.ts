@@ -225,7 +225,9 @@ export class TerminalMediator {
     this.#sessionInfo = information;
     this.#abortPendingConnection = undefined;
     this.multiplayerShellBridge.setShell(shell);
-    void this.terminalApi.write(SHOW_CURSOR);
+    // What a former session has left stays whole above.
+    const isInLine = this.terminalApi.terminal.buffer.active.cursorX > 0;
+    void this.terminalApi.write((isInLine ? "\r\n" : "") + SHOW_CURSOR);
     const { protocol, id, analyticsHelper } = this.#connection!;
     analyticsHelper?.connectionEstablished({ type: protocolToType(protocol), connectionID: id });
     this.#sendSize();
@@ -278,13 +280,16 @@ export class TerminalMediator {
     this.multiplayerShellBridge.setShell(undefined);
     for (const task of this.#tasks.splice(0)) task.drop();
     if (this.disposables.isDisposed) return;
-    void this.terminalApi.write(
-      DISABLE_ALT_BUFFER +
-        DISABLE_MOUSE_EVENTS +
-        SHOW_CURSOR +
-        SET_DEFAULT_BACKGROUND_COLOR +
-        SET_DEFAULT_FOREGROUND_COLOR,
+    void this.#tidyScreen();
+  }
+
+  async #tidyScreen(): Promise<void> {
+    await this.terminalApi.write(
+      DISABLE_MOUSE_EVENTS + SHOW_CURSOR + SET_DEFAULT_BACKGROUND_COLOR + SET_DEFAULT_FOREGROUND_COLOR,
     );
+    // On the ordinary screen, this would only take the cursor back to the top, and the next session over the old text.
+    const { active } = this.terminalApi.terminal.buffer;
+    if (active.type === "alternate") await this.terminalApi.write(DISABLE_ALT_BUFFER);
   }
 
   dispose(): void {

@@ -36,6 +36,7 @@ import {
   toPlainRequest,
 } from "../connection-flow-requests.ts";
 import { settleHostKey } from "../settle-host-key.ts";
+import { takeAnswers } from "../take-answers.ts";
 import { resolveCurrentStep } from "./current-step.ts";
 import { initConnectionSteps } from "./flow-steps-state.ts";
 
@@ -108,19 +109,9 @@ export class ConnectionAttempt {
     onSetConnection?.();
   };
 
-  /**
-   * For pages, which may belong to a hop: then what they have filled in is the hop's. Of the connection's own host only
-   * the settings are taken over, since a host that is dialled through others knows no way but its own.
-   */
   readonly setConnectionFromPage = (given: Connection, options?: SetConnectionOptions): void => {
     const { connection, hops } = this.#state;
-    if (hops.length === 0) {
-      this.setConnection(given, options);
-    } else if (given.id === connection.id) {
-      const { ssh_config, telnet_config } = given.host;
-      const host = connection.host.clone({ ssh_config, telnet_config });
-      this.setConnection(connection.clone({ host }), options);
-    }
+    this.setConnection(takeAnswers(connection, given, hops.length), options);
   };
 
   /** The step to answer; each question keeps its answer functions, however often it is drawn. */
@@ -174,7 +165,9 @@ export class ConnectionAttempt {
     former.abort();
     if (!skipConnectionFailed) former.analyticsHelper?.connectionFailed({ failureReason: "Canceled" });
     this.#reset();
-    const connection = former.clone({
+    // Whatever was answered may have been the mistake.
+    const connection = this.#init.connection.clone({
+      perHostKeyloomContexts: former.perHostKeyloomContexts,
       abortController: new AbortController(),
       ...(updatedHost && { host: updatedHost }),
       ...(forceSshProtocol && { protocol: "ssh" }),

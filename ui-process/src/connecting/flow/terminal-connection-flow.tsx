@@ -15,6 +15,7 @@ import type { ConnectionController } from "../connection-controller.ts";
 import type { SetConnectionOptions } from "../connection-flow-delegate.ts";
 import { hopsOf } from "../connection-flow-requests.ts";
 import { showsConnectionFlow } from "../shows-connection-flow.ts";
+import { takeAnswers } from "../take-answers.ts";
 import { AnimatedConnectionFlow } from "./animated-connection-flow.tsx";
 import type { StartOverOptions } from "./connection-attempt.ts";
 import { resolveCurrentStep } from "./current-step.ts";
@@ -115,6 +116,8 @@ function useControllerActions(controller: ConnectionController, hideLogs: () => 
     setConnection: (connection: Connection, options: SetConnectionOptions = {}) => {
       const { shouldNotifyUpdate = true, onSetConnection } = options;
       if (shouldNotifyUpdate) refresh(connection);
+      else
+        update(takeAnswers(controller.connection, connection, hopsOf(controller.requests.requests).length));
       onSetConnection?.();
     },
     onTryToConnect: (connection: Connection) => {
@@ -123,6 +126,7 @@ function useControllerActions(controller: ConnectionController, hideLogs: () => 
     },
     onStartOver: ({ shouldPreserveKeyloomContext, skipConnectionFailed }: StartOverOptions = {}) => {
       hideLogs();
+      controller.forgetAnswers(id);
       refresh(controller.connection);
       const options = { shouldPreserveKeyloomContext, skipConnectionFailed };
       store.dispatch(startOver({ connectionControllerId: id, ...options }));

@@ -34,7 +34,7 @@ export function useHostCredentials({
     saving.catch((error) => logger.exception("Credentials could not be saved", error));
   };
 
-  /** Gives the host with the credentials, which this and the next attempt log in with. */
+  /** Gives the host with the credentials. They are kept in this window for when the session has to be made anew. */
   const use = (credentials: Credentials, changes: Partial<Pick<Host, "address">> = {}): Host => {
     const host = withCredentials(connection.host.clone(changes), connection.protocol, credentials);
     setConnection(connection.clone({ host }), { shouldNotifyUpdate: false });

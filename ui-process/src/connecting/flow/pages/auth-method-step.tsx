@@ -88,10 +88,8 @@ function PasswordPane({ fieldRef, onKeyUp, onContinue, ...props }: PasswordPaneP
   const [{ password = "", wasTried }, update] = useStepValues(connection.id, "authInteractive");
   const { canAttachIdentity, save, use } = useHostCredentials(props);
   const choice = useSaveChoice((isSaved) => {
-    if (isSaved && canAttachIdentity) {
-      save({ password });
-      use({ password });
-    }
+    if (isSaved) save({ password });
+    use({ password });
     // The server may refuse it, and then asks for another one.
     update({ password: "", wasTried: true });
     onContinue(password);

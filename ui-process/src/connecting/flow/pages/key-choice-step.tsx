@@ -99,11 +99,9 @@ function useKeyAnswer(props: KeyChoiceStepProps) {
   const answer = (choice: KeyChoice, isSaved: boolean) => {
     const isHardwareKey = choice.type === "SEP";
     rememberPicked({ key: isHardwareKey ? undefined : choice.item });
-    if (isSaved && canAttachIdentity) {
-      const credentials = isHardwareKey ? { hardware_key: choice.item } : { ssh_key: choice.item };
-      save(credentials);
-      use(credentials);
-    }
+    const credentials = isHardwareKey ? { hardware_key: choice.item } : { ssh_key: choice.item };
+    if (isSaved) save(credentials);
+    use(credentials);
     onSelectKey(choice);
   };
   return { canAttachIdentity, answer };

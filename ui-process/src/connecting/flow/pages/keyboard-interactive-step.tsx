@@ -129,9 +129,9 @@ function Prompts({
   const isSavable = passwordIndex !== -1 && canAttachIdentity;
 
   const choice = useSaveChoice((isSaved) => {
-    if (isSaved && isSavable) {
+    if (passwordIndex !== -1) {
       const credentials = { password: answers[passwordIndex]! };
-      save(credentials);
+      if (isSaved) save(credentials);
       use(credentials);
     }
     update({ requestId: undefined, answers: undefined });

@@ -9,6 +9,7 @@ import { useWorkflows } from "../../../window/common-providers.tsx";
 import { ownIdentityOf } from "../../with-credentials.ts";
 import { ContinueSplitButton, useSaveChoice } from "../controls/continue-split-button.tsx";
 import type { FlowPageProps } from "../page-props.ts";
+import { useHostCredentials } from "../use-host-credentials.ts";
 import { useStepValues } from "../use-step-values.ts";
 import { ActionBar, CloseButton, FlowButton, FlowPageLayout } from "./page-layout.tsx";
 
@@ -24,6 +25,7 @@ export function PassphraseStep(props: PassphraseStepProps) {
   const [{ key: pickedKey }] = useStepValues(connection.id, "pickedKey");
   // The key that was chosen in this attempt; the host's own may be another one, with a passphrase of its own.
   const key = pickedKey ?? connection.host.getMergedConfigFor(connection.protocol)?.identity.ssh_key;
+  const { use } = useHostCredentials(props);
   const ownIdentity = ownIdentityOf(connection.host, connection.protocol);
 
   const choice = useSaveChoice((isSaved) => {
@@ -33,6 +35,7 @@ export function PassphraseStep(props: PassphraseStepProps) {
         logger.exception("A passphrase could not be saved", error),
       );
     }
+    if (key) use({ ssh_key: key.clone({ passphrase }) });
     update({ passphrase: "", wasTried: true });
     onHandlePassphrase(passphrase);
   });

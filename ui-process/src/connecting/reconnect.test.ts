@@ -1,0 +1,90 @@
+import assert from "node:assert/strict";
+import { execFileSync, spawnSync } from "node:child_process";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { answer, connectionFlow } from "#testing/connection-flow.ts";
+import { type Program, startProgram } from "#testing/program.ts";
+import { makeTestUser, startSshd } from "#testing/sshd.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { runInTerminal, terminalText, untilConnected } from "#testing/terminal-tabs.ts";
+
+const childrenOf = (pid: number): number[] =>
+  (spawnSync("pgrep", ["-P", String(pid)], { encoding: "utf8" }).stdout.match(/\d+/g) ?? []).map(Number);
+
+/** Ends the sessions of a server without a word, and leaves the server itself. */
+function dropSessions({ pid }: { pid: number }): void {
+  // The child of each login's guard has the connection.
+  for (const guard of childrenOf(pid)) {
+    for (const child of childrenOf(guard)) process.kill(child, "SIGKILL");
+  }
+}
+
+const untilDropped = (page: Page) =>
+  page.waitForFunction(() =>
+    Object.values(storeForUi.store.getState().terminals.all).some((each) => each.disconnectTimestamp),
+  );
+
+const histories = (page: Page) =>
+  page.evaluate(() => storeForUi.store.getState().entities.histories.map(({ active }) => active));
+
+function killPageAndBackground({ process: { pid } }: Program): void {
+  const found = execFileSync("pgrep", ["-P", String(pid), "-f", "start-background"], { encoding: "utf8" });
+  process.kill(Number(found), "SIGKILL");
+  process.kill(pid!, "SIGKILL");
+}
+
+test("a dropped session keeps its output, comes back by key or by itself, and is one entry of the history", async (t) => {
+  const user = makeTestUser(t);
+  const sshd = await startSshd(t);
+  const userDataPath = temporaryFolder(t);
+  const program = await startProgram(t, {
+    userDataPath,
+    args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`],
+  });
+  const page = await program.window(3);
+  await answer(page, /can not be established/);
+  await answer(page, "Password", user.password);
+  await untilConnected(page);
+  await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
+  await runInTerminal(page, "echo $((40+2))");
+
+  dropSessions(sshd);
+  await untilDropped(page);
+  assert.match(await terminalText(page), /\n42\n/);
+  await page.waitForTimeout(500);
+  await page.keyboard.press("Space");
+  await untilConnected(page);
+  assert.equal(await runInTerminal(page, "whoami"), user.name);
+
+  await page.evaluate(() => storeForUi.store.dispatch({ type: "ENABLE_AUTORECONNECT" }));
+  dropSessions(sshd);
+  await untilDropped(page);
+  await page.getByText("1 session is disconnected").waitFor();
+  await untilConnected(page);
+  assert.equal(await runInTerminal(page, "whoami"), user.name);
+  assert.deepEqual(await histories(page), [true]);
+
+  killPageAndBackground(program);
+  const again = await startProgram(t, { userDataPath });
+  const nextPage = await again.window(3);
+  await nextPage.waitForFunction(() => storeForUi.store.getState().authorized);
+  assert.deepEqual(await histories(nextPage), [false]);
+});
+
+test("a refused login reaches the server once, and starts over with all its questions", async (t) => {
+  const user = makeTestUser(t);
+  const sshd = await startSshd(t, ["MaxAuthTries 1", "KbdInteractiveAuthentication no"]);
+  const program = await startProgram(t, { args: [`ssh://127.0.0.1:${sshd.port}`] });
+  const page = await program.window(3);
+  await answer(page, "Who do you want to log in as?", user.name);
+  await answer(page, /can not be established/);
+  await answer(page, "Password", "wrong");
+  await connectionFlow(page).getByText("Connection failed with connection log:").waitFor();
+  await page.waitForTimeout(7000);
+  assert.equal(sshd.log.filter((line) => line.startsWith("Failed password")).length, 1);
+
+  await page.getByRole("button", { name: "Start over" }).click();
+  await answer(page, "Who do you want to log in as?", user.name);
+  await answer(page, "Password", user.password);
+  await untilConnected(page);
+});
