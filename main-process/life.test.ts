@@ -43,10 +43,15 @@ test("a further start hands its arguments over, and closing the last window ends
   await first.close();
   await program.startAgain(["ssh://one.example", "ssh://two.example"]);
   assert.equal(program.process.exitCode, null);
+
+  const ended = once(program.process, "exit");
   await second.close();
-  await once(program.process, "exit");
-  assert.equal(program.process.exitCode, 0);
-  await allAreGone(program);
+  // Whoever starts it again at once must not hand that to the instance that is ending.
+  const next = await startProgram(t, { userDataPath: program.userDataPath });
+  assert.deepEqual(await ended, [0, null]);
+  await next.window(3);
+  await next.quit();
+  await allAreGone(next);
 });
 
 test("a page or a background process that dies comes back", async (t) => {

@@ -104,7 +104,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   /** Gives the window once its page can be used, and none when there is to be none or its page failed. */
   async makeNewPrimaryWindow(connections?: ConnectionInNewWindow[]): Promise<AppWindow | undefined> {
     const isSecondWithoutUser = this.windows.length === 1 && !isAuthorizedSelector(this.store.getState());
-    if (this.isClosing || isSecondWithoutUser) return undefined;
+    if (this.isClosing || this.shell.isQuitting || isSecondWithoutUser) return undefined;
     const bounds =
       this.windows.length === 0
         ? this.#stateKeeper.savedBounds

@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import { Browser, type PageCrash } from "./browser/browser.ts";
 import type { Bounds, BrowserPage } from "./browser/browser-page.ts";
+import { BrowserGoneError } from "./browser/debugging-pipe.ts";
 import { browserFolder, type Launch, type WindowOptions, windowAddress } from "./launch.ts";
 import { BLANK_PAGE, PageServer } from "./pages/page-server.ts";
 import { ShellWindow } from "./shell-window.ts";
@@ -40,7 +41,6 @@ export class DesktopShell extends EventEmitter<{
   #browser: Browser;
   #nextWindowId: number;
   #focusedId: number | undefined;
-  #isQuitting = false;
 
   /** `pagesFolder` tells where the built pages lie; it is asked before each one is served. */
   constructor(launch: Launch, pagesFolder: () => Promise<string>) {
@@ -61,6 +61,11 @@ export class DesktopShell extends EventEmitter<{
   /** Tells the arguments of every further start of the program, those before this call too. */
   onSecondInstance(listener: (args: string[]) => void): void {
     this.#launch.lock.onSecondInstance(listener);
+  }
+
+  /** While it does, no window opens, and a further start of the program waits until this one has ended. */
+  get isQuitting(): boolean {
+    return !this.#launch.lock.takesArguments;
   }
 
   get windows(): ShellWindow[] {
@@ -116,14 +121,14 @@ export class DesktopShell extends EventEmitter<{
 
   /** Closes every window, then ends the program, unless a listener holds it back at that point. */
   async quit(): Promise<void> {
-    if (this.#isQuitting) return;
-    this.#isQuitting = true;
+    if (this.isQuitting) return;
+    this.#launch.lock.takesArguments = false;
     this.emit("beforeQuit");
     await Promise.all(this.windows.map((window) => window.close()));
     const event = new QuitEvent();
     this.emit("willQuit", event);
     if (event.isPrevented) {
-      this.#isQuitting = false;
+      this.#launch.lock.takesArguments = true;
       return;
     }
     this.emit("quit");
@@ -131,7 +136,7 @@ export class DesktopShell extends EventEmitter<{
   }
 
   async exit(code: number): Promise<never> {
-    this.#isQuitting = true;
+    this.#launch.lock.takesArguments = false;
     for (const task of this.#finalTasks.reverse()) await task().catch(() => {});
     await this.close();
     process.exit(code);
@@ -145,6 +150,7 @@ export class DesktopShell extends EventEmitter<{
   }
 
   async #openPage(address: string, bounds: Bounds): Promise<BrowserPage> {
+    if (this.isQuitting) throw new BrowserGoneError("The program is ending.");
     if (this.#browser.isInUse) {
       await this.#giveKey(this.#browser);
       return this.#browser.openPage(address, bounds);
@@ -177,7 +183,7 @@ export class DesktopShell extends EventEmitter<{
       this.emit("pageGone", window, crash);
     });
     void browser.died.then((lastWords) => {
-      if (!this.#isQuitting) this.emit("browserGone", lastWords);
+      if (!this.isQuitting) this.emit("browserGone", lastWords);
     });
     return browser;
   }

@@ -23,8 +23,17 @@ test("of many starts at once one runs, and hears of all others", async (t) => {
   assert.equal(await takeInstanceLock(folder, ["last"]), undefined);
   assert.deepEqual([heard.length, heard.at(-1)], [8, "last"]);
 
+  // While it ends, nobody would do what it is asked for.
+  lock!.takesArguments = false;
+  const restart = takeInstanceLock(folder, ["lost"]);
+  const refused = connect(join(folder, "instance")).end("[]");
+  await once(
+    refused.resume().on("error", () => {}),
+    "close",
+  );
   lock!.release();
-  const next = await takeInstanceLock(folder, []);
+  const next = await restart;
   assert.ok(next);
+  assert.equal(heard.length, 8);
   next.release();
 });

@@ -12,6 +12,8 @@ const RETRY_MS = 50;
 const TAKEN = "taken";
 
 export interface InstanceLock {
+  /** False while this instance ends: a further start then waits for that, and runs itself. */
+  takesArguments: boolean;
   /** Tells the arguments of every further start; those that came before the first listener too. */
   onSecondInstance(listener: (args: string[]) => void): void;
   release(): void;
@@ -61,20 +63,8 @@ async function listen(path: string, lock: DatabaseSync): Promise<InstanceLock> {
 
   let listener: ((args: string[]) => void) | undefined;
   const early: string[][] = [];
-  server.on("connection", async (socket: Socket) => {
-    socket.on("error", () => socket.destroy());
-    try {
-      // The answer still has to go out on it.
-      const args = await json(socket.iterator({ destroyOnReturn: false }));
-      if (!Array.isArray(args) || !args.every((arg) => typeof arg === "string")) throw new TypeError();
-      socket.end(TAKEN);
-      if (listener) listener(args);
-      else early.push(args);
-    } catch {
-      socket.destroy();
-    }
-  });
-  return {
+  const instance: InstanceLock = {
+    takesArguments: true,
     onSecondInstance(taken) {
       listener = taken;
       for (const args of early.splice(0)) taken(args);
@@ -84,6 +74,21 @@ async function listen(path: string, lock: DatabaseSync): Promise<InstanceLock> {
       lock.close();
     },
   };
+  server.on("connection", async (socket: Socket) => {
+    socket.on("error", () => socket.destroy());
+    try {
+      // The answer still has to go out on it.
+      const args = await json(socket.iterator({ destroyOnReturn: false }));
+      const areArguments = Array.isArray(args) && args.every((arg) => typeof arg === "string");
+      if (!areArguments || !instance.takesArguments) throw new TypeError();
+      socket.end(TAKEN);
+      if (listener) listener(args);
+      else early.push(args);
+    } catch {
+      socket.destroy();
+    }
+  });
+  return instance;
 }
 
 /** Whether the other instance has taken the arguments. */
