@@ -11,7 +11,7 @@ export class Inspector {
   readonly #awaited = new Map<number, PromiseWithResolvers<never>>();
   #lastId = 0;
 
-  static async attach(program: Program, pid: number): Promise<Inspector> {
+  static async attach(program: Pick<Program, "output">, pid: number): Promise<Inspector> {
     const addresses = () => program.output().match(/ws:\/\/\S+/g) ?? [];
     const known = addresses().length;
     process.kill(pid, "SIGUSR1");
@@ -33,6 +33,13 @@ export class Inspector {
   async heapUsed(): Promise<number> {
     await this.#ask("HeapProfiler.collectGarbage");
     return (await this.#ask<{ usedSize: number }>("Runtime.getHeapUsage")).usedSize;
+  }
+
+  /** All that the process holds, in bytes. */
+  async memoryUsed(): Promise<number> {
+    await this.#ask("HeapProfiler.collectGarbage");
+    const expression = "process.memoryUsage().rss";
+    return (await this.#ask<{ result: { value: number } }>("Runtime.evaluate", { expression })).result.value;
   }
 
   /** The first object of a class that a module exports. */

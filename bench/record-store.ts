@@ -5,17 +5,15 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { Group } from "#shared/records/group.ts";
-import { Host } from "#shared/records/host.ts";
 import { LocalCryptoSystem } from "../background-process/src/encryption/local-crypto-system.ts";
 import { SessionLogCleaner } from "../background-process/src/history/session-log-cleaner.ts";
 import { Store } from "../background-process/src/storage/store.ts";
+import { compare, judge } from "./judge.ts";
+import { saveManyHosts } from "./many-hosts.ts";
 
 const HOST_COUNT = 20_000;
 const SMALL_COUNT = 200;
-const HOSTS_IN_GROUP = 10;
 const ANSWERED_RECORDS = 10;
-const ROUNDS = 9;
 const SAVES_IN_ROUND = 50;
 
 setFlagsFromString("--expose-gc");
@@ -32,65 +30,10 @@ async function openStore(hostCount: number): Promise<Store> {
   return store;
 }
 
-/** Hosts as people have them: a few fields of their own, a login, a tag, and a group that says the rest. */
 async function fillStore(hostCount: number): Promise<Store> {
   const store = await openStore(hostCount);
-  const saves: Promise<void>[] = [];
-  store.database.transaction(() => {
-    let group = new Group();
-    for (let number = 0; number < hostCount; number++) {
-      if (number % HOSTS_IN_GROUP === 0) {
-        const ssh_config = { port: 2200, identity: { is_visible: false, username: "admin" } };
-        group = new Group({ label: `group ${number}`, ssh_config });
-        saves.push(store.setGroup(group));
-      }
-      saves.push(store.setHost(makeHost(number, group)));
-    }
-  });
-  await Promise.all(saves);
+  await saveManyHosts(store, hostCount);
   return store;
-}
-
-function makeHost(number: number, group: Group): Host {
-  return new Host({
-    address: `host-${number}.example`,
-    label: `Host ${number}`,
-    os_name: "debian",
-    group,
-    tags: ["production"],
-    ssh_config: { identity: { is_visible: false, username: "root", password: `password ${number}` } },
-  });
-}
-
-/**
- * Times two works in turns, as often as it takes for the middle ratio to say something: of two measured one after the
- * other, the shorter one finds a quiet moment of the machine more easily.
- */
-async function compare(
-  work: () => unknown,
-  against: () => unknown,
-): Promise<[value: number, against: number]> {
-  const rounds: [value: number, against: number][] = [];
-  for (let round = 0; round < ROUNDS; round++) rounds.push([await timeOf(work), await timeOf(against)]);
-  rounds.sort((a, b) => a[0] / a[1] - b[0] / b[1]);
-  return rounds[Math.floor(ROUNDS / 2)]!;
-}
-
-async function timeOf(work: () => unknown): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-}
-
-let hasFailed = false;
-
-function judge(what: string, [value, against]: [number, number], limit: number, unit = "ms"): void {
-  const ratio = value / against;
-  hasFailed ||= !(ratio <= limit);
-  const figures = `${value.toFixed(1)} ${unit} against ${against.toFixed(1)} ${unit}`;
-  console.log(
-    `${ratio <= limit ? "ok  " : "FAIL"} ${what}: ${ratio.toFixed(2)} (at most ${limit}; ${figures})`,
-  );
 }
 
 /** Writes all hosts, as the store and as a bare statement do it. */
@@ -200,4 +143,3 @@ async function judgeSpeed(): Promise<void> {
 
 await judgeSpeed();
 await judgeMemory();
-process.exitCode = hasFailed ? 1 : 0;

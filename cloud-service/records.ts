@@ -28,6 +28,7 @@ interface Push {
   time: number;
   /** Ids of the new records, by the texts with which the push names them. */
   created: Map<string, number>;
+  lastId: number;
 }
 
 /**
@@ -49,19 +50,22 @@ export class Records {
   push({ account, deviceId }: Session, { delete_sets = {}, last_synced, ...sets }: PushBody): JsonText {
     return this.#database.transaction(() => {
       const time = this.#tick(account.id);
-      const push: Push = { accountId: account.id, deviceId, time, created: new Map() };
-      this.#skipIds(account.id, [...setNames.flatMap((set) => sets[set] ?? []), ...idsIn(delete_sets)]);
-      for (const set of setNames) for (const record of sets[set] ?? []) this.#name(push, set, record);
+      const named = [...setNames.flatMap((set) => sets[set] ?? []), ...idsIn(delete_sets)];
+      const lastId = this.#lastId(account.id, named);
+      const push: Push = { accountId: account.id, deviceId, time, created: new Map(), lastId };
+      const former = this.#formerlyCreated(push);
+      for (const set of setNames) for (const record of sets[set] ?? []) name(push, former, set, record);
       for (const set of setNames) for (const record of sets[set] ?? []) this.#save(push, set, record);
       for (const set of setNames) for (const id of delete_sets[set] ?? []) this.#delete(push, set, id);
       this.#rememberCreated(push);
+      this.#database.run("UPDATE accounts SET last_record_id = ? WHERE id = ?", push.lastId, account.id);
       return this.#answer(account.id, sinceOf(last_synced), push.created);
     });
   }
 
   /** Puts records in the place of those with the same id, as a new password has sealed them. */
   replace(accountId: number, records: readonly z.infer<typeof resealedRecord>[]): void {
-    const push: Push = { accountId, deviceId: 0, time: this.#tick(accountId), created: new Map() };
+    const push: Push = { accountId, deviceId: 0, time: this.#tick(accountId), created: new Map(), lastId: 0 };
     for (const { set_name, ...record } of records) {
       if (!record.id) continue;
       // SSH settings come within the host or group that has them.
@@ -73,16 +77,17 @@ export class Records {
     }
   }
 
-  /** Gives the new record its id. */
-  #name({ accountId, deviceId, created }: Push, set: SyncSetName, { id, local_id }: PushedRecord): void {
-    if (id || !local_id) return;
-    const former = this.#database.get(
-      `SELECT id FROM created_records JOIN records USING (set_name, id)
-       WHERE device_id = ? AND set_name = ? AND local_id = ? AND account_id = ? AND body IS NOT NULL`,
-      ...[deviceId, set, local_id, accountId],
+  /**
+   * What the device has created with its last push, by the texts with which it names them. If the answer was lost, it
+   * names them once more as new. What others have deleted since is made anew.
+   */
+  #formerlyCreated({ accountId, deviceId }: Push): Map<string, number> {
+    const rows = this.#database.all(
+      `SELECT set_name, local_id, id FROM created_records JOIN records USING (set_name, id)
+       WHERE device_id = ? AND account_id = ? AND body IS NOT NULL`,
+      ...[deviceId, accountId],
     );
-    // Its answer was lost, else the device would know the id. What others have deleted since is made anew.
-    created.set(relationText(set, local_id), former?.id ?? this.#drawId(accountId));
+    return new Map(rows.map(({ set_name, local_id, id }) => [relationText(set_name, local_id), id]));
   }
 
   #save(push: Push, set: SyncSetName, { local_id, ...record }: PushedRecord): void {
@@ -145,21 +150,13 @@ export class Records {
     }
   }
 
-  #drawId(accountId: number): number {
-    return this.#database.get(
-      "UPDATE accounts SET last_record_id = last_record_id + 1 WHERE id = ? RETURNING last_record_id AS id",
-      accountId,
-    )!.id;
-  }
-
   /** A service that was put back to an older state must not give an id that a device has had from it before. */
-  #skipIds(accountId: number, records: readonly { id?: number | null }[]): void {
-    const highest = records.reduce((id, record) => Math.max(id, record.id ?? 0), 0);
-    this.#database.run(
-      "UPDATE accounts SET last_record_id = max(last_record_id, ?) WHERE id = ?",
-      highest,
+  #lastId(accountId: number, named: readonly { id?: number | null }[]): number {
+    const { last } = this.#database.get(
+      "SELECT last_record_id AS last FROM accounts WHERE id = ?",
       accountId,
-    );
+    )!;
+    return named.reduce((highest, { id }) => Math.max(highest, id ?? 0), last);
   }
 
   #now(accountId: number): number {
@@ -200,6 +197,18 @@ export class Records {
     const now = timeText(this.#now(accountId) * 1000);
     return new JsonText(`{${sets.join("")}"delete_sets":{${deletedSets.join()}},"now":"${now}"}`);
   }
+}
+
+/** Gives a new record its id. */
+function name(
+  push: Push,
+  former: Map<string, number>,
+  set: SyncSetName,
+  { id, local_id }: PushedRecord,
+): void {
+  if (id || !local_id) return;
+  const text = relationText(set, local_id);
+  push.created.set(text, former.get(text) ?? ++push.lastId);
 }
 
 const idsIn = (sets: NonNullable<PushBody["delete_sets"]>) =>

@@ -33,6 +33,8 @@ export class RecordCollection {
   #cryptor: Cryptor | undefined;
   #models = new Map<number, SyncModel>();
   #modelsByRemoteId = new Map<number, SyncModel>();
+  readonly #delayed = new Set<SyncModel>();
+  #removalCount = 0;
   /** Made when they are first asked for. */
   #referenceIndexes = new Map<string, ReferenceIndex>();
 
@@ -67,6 +69,16 @@ export class RecordCollection {
     return this.#models.size;
   }
 
+  /** Tells whether records have gone since somebody last looked. */
+  get removalCount(): number {
+    return this.#removalCount;
+  }
+
+  /** The few that the server does not know as they are. */
+  get delayedModels(): IteratorObject<SyncModel> {
+    return this.#delayed.values();
+  }
+
   /** Opens the table and loads it. Without a cryptor nothing is read. */
   initializeStorage(cryptor?: Cryptor): void {
     const { versions, upTo } = collectionSchema(this.name, cryptor);
@@ -75,6 +87,7 @@ export class RecordCollection {
     this.#cryptor = cryptor;
     this.#models.clear();
     this.#modelsByRemoteId.clear();
+    this.#delayed.clear();
     this.#referenceIndexes.clear();
     for (const row of cryptor ? this.table.getAll() : []) {
       // What is marked as deleted only waits for the server to know.
@@ -344,8 +357,12 @@ export class RecordCollection {
   ): void {
     if (former) {
       if (former.id && this.findByRemoteId(former.id) === model) this.#modelsByRemoteId.delete(former.id);
+      this.#delayed.delete(model);
       for (const index of this.#referenceIndexes.values()) index.remove(model);
-      if (!next) this.#models.delete(former.local_id);
+      if (!next) {
+        this.#models.delete(former.local_id);
+        this.#removalCount++;
+      }
     }
     if (!next) return;
     model.attributes = next;
@@ -357,6 +374,7 @@ export class RecordCollection {
     const { local_id, id } = model.attributes;
     this.#models.set(local_id, model);
     if (id) this.#modelsByRemoteId.set(id, model);
+    if (model.isDelayed()) this.#delayed.add(model);
     for (const index of this.#referenceIndexes.values()) index.add(model);
   }
 }

@@ -49,6 +49,7 @@ export class SyncCollection extends RecordCollection {
   readonly syncedRelations: readonly (readonly [relation: string, into: SyncedCollectionName])[];
   #isReadable = new WeakMap<StoredRow, boolean>();
   #reported = new Set<number>();
+  #checkedRemovalCount = -1;
   /**
    * New rows that have been sent and not been answered yet. The server may know them by now: one that is deleted here
    * is sent once more, so that its id comes back and it can be deleted there, too.
@@ -77,7 +78,7 @@ export class SyncCollection extends RecordCollection {
   }
 
   hasUnsyncedEntities(): boolean {
-    return this.models.some((model) => model.isDelayed());
+    return !this.delayedModels.next().done;
   }
 
   /** Whether the record takes part in the exchange. */
@@ -126,7 +127,11 @@ export class SyncCollection extends RecordCollection {
           (target) => target.local_id && !collections[into].findById(target),
         ),
       );
-    this.destroy(this.models.filter(isGarbage).toArray());
+    // As long as no target has gone, only what was written here can name one that is not there.
+    const removalCount = needed.reduce((sum, [, into]) => sum + collections[into].removalCount, 0);
+    const suspects = removalCount === this.#checkedRemovalCount ? this.delayedModels : this.models;
+    this.destroy(suspects.filter(isGarbage).toArray());
+    this.#checkedRemovalCount = removalCount;
   }
 
   /** All that waits to be sent. A record that cannot be read waits on, and so does what needs it. */
@@ -135,7 +140,7 @@ export class SyncCollection extends RecordCollection {
       const sent = new Map<number, StoredRow>();
       const updatedEntities: PushRecord[] = [];
       const errors: CryptoError[] = [];
-      for (const model of [...this.models.filter((each) => each.isDelayed()), ...this.#deletedUnanswered()]) {
+      for (const model of [...this.delayedModels, ...this.#deletedUnanswered()]) {
         const row = model.attributes;
         if (!this.shouldSyncRaw(row, options) || !this.#hasSendableTargets(model, options, collections))
           continue;

@@ -34,12 +34,12 @@ export function fixAfterPermissionDowngrade(store: Store, roles: Roles): void {
     for (const collection of store.cs) {
       if (!collection.definition.nameOfSetInSync) continue;
       const isUnseen = ({ attributes }: SyncModel) => isNewInTeam(attributes) && !canView(roles, attributes);
-      collection.hardDestroy([...collection.models.filter(isUnseen)]);
+      collection.hardDestroy([...collection.delayedModels.filter(isUnseen)]);
     }
     for (const [name, relation] of Object.entries(placeRelations)) {
       const collection = collections[name as keyof typeof placeRelations];
       const targets = collections[relation === "package" ? "snippets_packages" : "groups"];
-      for (const model of [...collection.models]) {
+      for (const model of [...collection.delayedModels]) {
         const { attributes } = model;
         const place = attributes[relation] as Reference | null | undefined;
         if (!place || !isNewInTeam(attributes) || canEdit(roles, attributes)) continue;
@@ -60,7 +60,7 @@ function cleanUpSharedLinks(store: Store, roles: Roles): void {
   let removedConfigIdentities = 0;
   for (const [name, relation] of Object.entries(sharedLinks)) {
     const collection = store.collections[name as CollectionName];
-    const links = collection.models
+    const links = collection.delayedModels
       .filter(({ attributes }) => isNewInTeam(attributes) && !canEdit(roles, attributes))
       .toArray();
     for (const { attributes } of links) {

@@ -1,0 +1,34 @@
+const ROUNDS = 9;
+
+/**
+ * Times two works in turns, as often as it takes for the middle ratio to say something: of two measured one after the
+ * other, the shorter one finds a quiet moment of the machine more easily.
+ */
+export async function compare(
+  work: () => unknown,
+  against: () => unknown,
+  { roundCount = ROUNDS, prepare = async () => {} } = {},
+): Promise<[value: number, against: number]> {
+  const rounds: [value: number, against: number][] = [];
+  for (let round = 0; round < roundCount; round++) {
+    await prepare();
+    rounds.push([await timeOf(work), await timeOf(against)]);
+  }
+  rounds.sort((a, b) => a[0] / a[1] - b[0] / b[1]);
+  return rounds[Math.floor(roundCount / 2)]!;
+}
+
+async function timeOf(work: () => unknown): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+/** Prints the ratio, and lets the process fail when it is too high. */
+export function judge(what: string, [value, against]: [number, number], limit: number, unit = "ms"): void {
+  const ratio = value / against;
+  const isKept = ratio <= limit;
+  if (!isKept) process.exitCode = 1;
+  const figures = `${value.toFixed(1)} ${unit} against ${against.toFixed(1)} ${unit}`;
+  console.log(`${isKept ? "ok  " : "FAIL"} ${what}: ${ratio.toFixed(2)} (at most ${limit}; ${figures})`);
+}
