@@ -4,6 +4,7 @@ import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { LegacyHostChain } from "#shared/records/legacy-host-chain.ts";
 import { Snippet } from "#shared/records/snippet.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
 import { actAtRandom, drawNumbers, makeHost } from "./test-actions.ts";
 import { TestCloud } from "./test-cloud.ts";
 import { describeRecords, syncOptions, TEAM_VAULT, TestDevice } from "./test-device.ts";
@@ -191,6 +192,32 @@ for (const schema of schemas) {
     );
   });
 }
+
+test("an answer that the disk has no room for is as good as lost", async (t) => {
+  const { here, there } = await openDevices(t, "v5");
+  // It comes last in the answer, when the rest has been written.
+  const certificates = [{ certificate: "x".repeat(1_000_000) }];
+  await there.store.setSshKey(new SshKey({ label: "key", certificates }));
+  await there.sync();
+  const [kept, deleted] = [makeHost("kept"), makeHost("deleted")];
+  for (const host of [kept, deleted]) await here.store.setHost(host);
+  const { connection } = here.store.database;
+  const { page_count } = connection.prepare("PRAGMA page_count").get()!;
+  const limitPages = (count: number) => connection.exec(`PRAGMA max_page_count = ${count}`);
+  const fullDisk = here.sync({
+    async meanwhile() {
+      await here.store.deleteHosts([deleted]);
+      limitPages(Number(page_count) + 50);
+    },
+  });
+  await assert.rejects(fullDisk, /full/);
+  limitPages(1_000_000);
+  await settle(here, there);
+  assert.deepEqual(
+    there.store.getHosts().map(({ label }) => label),
+    ["kept"],
+  );
+});
 
 for (const schema of schemas) {
   test(`whatever two devices do, and whichever answers are lost, they end equal, in schema ${schema}`, async (t) => {

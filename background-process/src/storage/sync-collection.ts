@@ -179,7 +179,12 @@ export class SyncCollection extends RecordCollection {
 
   /** After an answer to them, or when the server refuses them, deleted rows need not be sent again. */
   forgetUnanswered(localIds: Iterable<number> = [...this.#unanswered.keys()]): void {
-    for (const localId of localIds) this.#unanswered.delete(localId);
+    for (const localId of localIds) {
+      const row = this.#unanswered.get(localId);
+      if (!row) continue;
+      this.#unanswered.delete(localId);
+      this.database.onRollback(() => this.#unanswered.set(localId, row));
+    }
   }
 
   /** New records that this one names go with it, so they must be fit to be sent as well. */
