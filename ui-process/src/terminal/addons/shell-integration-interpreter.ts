@@ -45,8 +45,6 @@ export class ShellIntegrationInterpreter {
   #end: Place | undefined;
   #lastPrompt: ShellPrompt | undefined;
   #lastCommand: CommandStart | undefined;
-  /** The user has pressed a key since the input was read. */
-  #isInputStale = false;
   /** A line is being typed: the prompt is the last thing that the shell has said. */
   #isEditing = false;
 
@@ -61,10 +59,12 @@ export class ShellIntegrationInterpreter {
         this.#isEditing = this.#end !== undefined;
         this.#tellPrompt();
       },
-      /** For lines that are taken out from under the prompt, which no marker notices. */
+      /** For lines that are taken out from above the prompt, together with the markers in them. */
       adjustYPosition: (delta: number) => {
-        const move = (place: Place | undefined) => place && this.#placeAt(place.marker.line + delta, place.x);
-        [this.#start, this.#end] = [move(this.#start), move(this.#end)];
+        if (!this.#lastPrompt) return;
+        const { start, end } = this.#lastPrompt.position;
+        this.#start = this.#placeAt(start.y + delta, start.x);
+        this.#end = this.#placeAt(end.y + delta, end.x);
         this.#tellPrompt();
       },
     },
@@ -84,13 +84,7 @@ export class ShellIntegrationInterpreter {
       .add(terminal.onTitleChange(() => this.onUserInput.emit("")))
       .add(
         terminal.onData((data) => {
-          this.#isInputStale = true;
           if (!this.#isNormalScreen || endOfInput.test(data)) this.#endInput();
-        }),
-      )
-      .add(
-        terminal.onKey(() => {
-          this.#isInputStale = true;
         }),
       )
       .add(
@@ -147,9 +141,8 @@ export class ShellIntegrationInterpreter {
     this.#findPromptAfterClear();
     const end = this.#positionOf(this.#end);
     if (this.onShellPromptDimensions.isObserved) this.onShellPromptDimensions.emit(this.#measurePrompt());
-    if (!this.#isInputStale || !this.#isEditing || !end) return;
-    this.#isInputStale = false;
-    this.onUserInput.emit(getUserInput(this.#activeTerminal, end));
+    // The echo of a key can come some renders after it.
+    if (this.#isEditing && end) this.onUserInput.emit(getUserInput(this.#activeTerminal, end));
   }
 
   /** A terminal that is cleared keeps only the line with the cursor, which it moves to the top. */
