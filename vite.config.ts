@@ -1,12 +1,33 @@
 import { join } from "node:path";
 import react from "@vitejs/plugin-react";
-import { defineConfig } from "vite";
+import { defineConfig, type Plugin } from "vite";
 
 const page = (name: string) => join(import.meta.dirname, "ui-process/src", name, "main.html");
 
+/**
+ * The library behind `shared/codec` compiles a reader for each kind of record, which the pages' content policy
+ * forbids. Its other way adds field after field to an empty object, which takes three times as long: long lists
+ * of records came late to every window. A copy of the first record has all fields from the start.
+ */
+const readRecordsWithoutCompiling: Plugin = {
+  name: "read-records-without-compiling",
+  transform: {
+    filter: { id: /\/msgpackr\/unpack\.js$/ },
+    handler(code) {
+      const reader = /let object = \{\};(\s+for \(let i = 0, l = structure\.length;.+?\n\t\t\}\n)/s;
+      if (!reader.test(code))
+        throw new Error("msgpackr reads records in a new way: see whether this is still needed.");
+      return code.replace(
+        reader,
+        "let object = { ...structure.first };$1\t\tstructure.first ??= { ...object };\n",
+      );
+    },
+  },
+};
+
 export default defineConfig({
   publicDir: "page-bridge/public",
-  plugins: [react()],
+  plugins: [react(), readRecordsWithoutCompiling],
   // The page server puts a fresh value in its place each time a page is loaded.
   html: { cspNonce: "__NONCE__" },
   build: {

@@ -73,6 +73,7 @@ finalTasks.unshift(
   () => background.close(),
 );
 const linkPath = join(import.meta.dirname, "../shared/link/link.ts");
+const codecPath = join(import.meta.dirname, "../shared/codec/codec.ts");
 const backgroundLink = await background.findInstance(linkPath, "Link");
 await background.call(
   backgroundLink,
@@ -91,15 +92,24 @@ async function sendFromBackground(label: string): Promise<number> {
   return (await background.call(backgroundLink, send, label)).value as number;
 }
 
+/** In the process that sends, whose codec has met many other messages by then: in a fresh one it is faster. */
+async function writeAndRead(): Promise<number> {
+  const run = `function (codecPath) {
+    const { decode, encode } = process.getBuiltinModule("module").createRequire(codecPath)(codecPath);
+    const startedAt = performance.now();
+    decode(encode(this.sent));
+    return performance.now() - startedAt;
+  }`;
+  return (await background.call(backgroundLink, run, codecPath)).value as number;
+}
+
 const heapBeforeHosts = await main.heapUsed();
 // The fastest of many rounds count: whatever else the machine does can only add to them. Both kinds take turns,
 // so that they meet the same machine.
 let writingAndReading = Number.POSITIVE_INFINITY;
 let reachingAll = Number.POSITIVE_INFINITY;
 for (let round = 0; round < ROUNDS; round++) {
-  const writingStart = performance.now();
-  decode(encode(action));
-  writingAndReading = Math.min(writingAndReading, performance.now() - writingStart);
+  writingAndReading = Math.min(writingAndReading, await writeAndRead());
 
   const label = `round ${round}`;
   const arrivals = pages.map((page) => arrival(page, label));
