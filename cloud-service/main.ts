@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { parseArgs } from "node:util";
 import type { CloudServiceMessage } from "#shared/cloud/service-process.ts";
 import { startCloudService } from "./start-cloud-service.ts";
@@ -17,15 +18,19 @@ if (!values.data) {
   process.exit(2);
 }
 
+const { data: folder } = values;
 const tell = (message: CloudServiceMessage) => process.send?.(message);
 const service = await startCloudService({
-  folder: values.data,
+  folder,
   port: Number(values.port),
   publicAddress: values.address,
   onMail: (mail) => tell({ mail }),
 });
 if (process.send) tell({ address: service.address });
-else console.log(`The cloud service listens on ${service.address}`);
+else {
+  console.log(`The cloud service listens on ${service.address}; its mails go to ${join(folder, "mail")}.`);
+  console.log(`A device uses it when it is started with BACKEND_URL=${service.address}`);
+}
 
 const stop = async () => {
   await service.close();

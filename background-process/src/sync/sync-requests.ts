@@ -19,9 +19,11 @@ import {
   syncOnPushNotification,
   toggleSyncKeysAndIdentities,
 } from "#shared/state/sync.ts";
+import { refreshTags } from "#shared/state/tags-filter.ts";
 import { isTeamSelector, userSelector } from "#shared/state/user.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { LoggedOutError } from "../account/password-changes.ts";
+import { readTags } from "../account/sign-in-gate.ts";
 import { syncErrorReportContext } from "../api/sync-object-error.ts";
 import { readChangedLists } from "./changed-lists.ts";
 import { applySettings, pendingSettings, type SettingsChange } from "./settings-changes.ts";
@@ -60,8 +62,10 @@ function* serveSync(facade: ApiFacade): Workflow {
     yield fork(function* (): Workflow {
       yield* handleRequest<SyncKind, SyncAnswer>(sync, (kind) => handleSyncRequest(facade, kind), request);
       // Long lists take a moment to read, which nobody has to wait for.
-      const changed = readChangedLists(facade.store as never, facade.store.syncApiService.takeChanged());
-      if (changed) yield put(updateEntities(changed));
+      const changed = facade.store.syncApiService.takeChanged();
+      const lists = readChangedLists(facade.store as never, changed);
+      if (lists) yield put(updateEntities(lists));
+      if (changed.includes("tags")) yield put(refreshTags(readTags(facade.store)));
     });
   }
 }

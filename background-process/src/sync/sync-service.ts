@@ -124,7 +124,8 @@ export class SyncService {
     const { historyService, historyRepository } = this.#store;
     const unsynced = await historyService.getUnsyncedDBHistories();
     if (!unsynced) return;
-    const result = await this.#history.sync(options, unsynced, this.#store.getHosts());
+    const hosts = unsynced.created.flatMap(({ host }) => (host && this.#store.getHost(host)) || []);
+    const result = await this.#history.sync(options, unsynced, hosts);
     await this.#bookmarks.sync(options);
     signal.throwIfAborted();
     await historyService.removeSessionLogsAfterSync(result.deletedLogSet, result.deleted);
