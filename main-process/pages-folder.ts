@@ -30,7 +30,10 @@ async function findBuild(): Promise<string> {
   const finished = join(builds, String(startedAt));
   renameSync(unfinished, finished);
   for (const time of times) {
-    if (time < startedAt - OLD_BUILDS_KEPT_MS) rmSync(join(builds, String(time)), { recursive: true });
+    // Another instance may be removing the same ones.
+    if (time < startedAt - OLD_BUILDS_KEPT_MS) {
+      rmSync(join(builds, String(time)), { recursive: true, force: true, maxRetries: 3 });
+    }
   }
   return finished;
 }
