@@ -30,6 +30,8 @@ export interface Program {
   process: ChildProcess;
   /** Everything it has written to its console. */
   output(): string;
+  /** Settles once it has written something that matches; what a window reports comes a little later. */
+  says(pattern: RegExp): Promise<void>;
   /** The pages of the windows that are open now, in the order in which they opened. */
   pages(): Page[];
   /** The first page that is open, or opens, with this window id; the first primary window has 3. */
@@ -99,6 +101,14 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
     userDataPath,
     process: program,
     output: () => output,
+    async says(pattern) {
+      const signal = AbortSignal.timeout(START_PATIENCE_MS);
+      while (!pattern.test(output)) {
+        await Promise.race(
+          [program.stdout, program.stderr].map((stream) => once(stream, "data", { signal })),
+        );
+      }
+    },
     pages: () => context.pages(),
     window: (id) => findWindow(context, id),
     reconnect: connect,

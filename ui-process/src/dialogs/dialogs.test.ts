@@ -36,7 +36,7 @@ test("the background process asks in one window, and hears of every end exactly 
 
   const answer = ask("ConfirmOpenLink", { url: "https://one.example/" });
   await second.getByText("one.example", { exact: true }).waitFor();
-  const requestId = (await openDialogs(first))[0]![0];
+  const requestId = (await openDialogs(second))[0]![0];
   await first.evaluate((requestId) => {
     const payload = { requestId, props: { url: "https://two.example/" } };
     storeForUi.store.dispatch({ type: "UPDATE_DIALOG_PROPS", payload });
@@ -53,14 +53,16 @@ test("the background process asks in one window, and hears of every end exactly 
   // Something that cannot be drawn, a name that nobody has registered, a window that is not there.
   assert.deepEqual(await ask("ConfirmOpenLink", { url: { no: "text" } }), cancelled);
   assert.deepEqual(await ask("NoSuchDialog", {}), cancelled);
-  assert.match(program.output(), /The dialog "NoSuchDialog" cannot be shown/);
+  await program.says(/The dialog "NoSuchDialog" cannot be shown/);
   assert.deepEqual(await ask("ConfirmOpenLink", {}, 99), cancelled);
 
   const closed = ask("ConfirmOpenLink", { url: "https://one.example/" });
   await second.getByRole("button", openLink).waitFor();
   await second.close();
   assert.deepEqual(await closed, cancelled);
-  for (const page of [first, third]) assert.deepEqual(await openDialogs(page), []);
+  for (const page of [first, third]) {
+    await page.waitForFunction(() => storeForUi.store.getState().dialogs.length === 0);
+  }
   // A new page starts with what the main process holds.
   await third.reload();
   await third.waitForSelector("#root > *");

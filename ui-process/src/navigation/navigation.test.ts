@@ -76,7 +76,7 @@ test("a sign-in in another window ends the welcome flow, each time anew", async 
   }
 });
 
-test("a navigation that fails is reported once, and goes on", { timeout: 60_000 }, async (t) => {
+test("a navigation that fails is reported once, and goes on", async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);
   await dispatch(page, "OPEN_TAB", undefined, local);
@@ -85,9 +85,7 @@ test("a navigation that fails is reported once, and goes on", { timeout: 60_000 
   await page.getByRole("button", { name: "SFTP" }).click();
   await page.keyboard.press("Control+1");
   await waitForPath(page, "/keychain");
-  while (!program.output().includes("Unhandled workflow error")) {
-    await new Promise((resolve) => program.process.stderr!.once("data", resolve));
-  }
+  await program.says(/Unhandled workflow error/);
   assert.equal(
     program.output().match(/Unhandled workflow error: .* inside of watchAppNavigation/g)?.length,
     1,

@@ -30,6 +30,7 @@ test("Undo in the focused window stops work of the background process before it 
   assert.deepEqual(await left, { result: "moved" });
   await notice.waitFor({ state: "detached" });
   assert.deepEqual(await other.evaluate(() => storeForUi.store.getState().snacks), []);
+  await program.says(/^moved left alone$/m);
   assert.deepEqual(program.output().match(/^moved .*/gm), ["moved dismissed", "moved left alone"]);
 
   await focused.evaluate(() => {
