@@ -1,14 +1,9 @@
-import { useRef } from "react";
-import { protocolToType } from "#shared/analytics/connection-properties.ts";
+import { useRef, useState } from "react";
 import type { Connection } from "#shared/connecting/connection.ts";
-import { ConnectionAborted } from "#shared/errors.ts";
 import type { ConnectContext } from "../connect-context.ts";
-import type { ConnectionAttempt } from "./connection-attempt.ts";
+import { ConnectorRuns } from "../connector-runs.ts";
 import { ConnectionFlow, type ConnectionFlowProps } from "./connection-flow.tsx";
 import { ConnectionFlowContainer } from "./connection-flow-container.tsx";
-
-/** So long the user can still change his mind, and a session that breaks at once shows that it has. */
-const SUCCESS_DELAY_MS = 1000;
 
 type PassedThrough = Pick<
   ConnectionFlowProps,
@@ -31,59 +26,39 @@ interface ConnectorConnectionFlowProps<Session> extends PassedThrough {
 
 /** Connects for whoever brings the last step, such as a file session or a port forwarding. */
 export function ConnectorConnectionFlow<Session>({
-  connection: initial,
+  connection,
   connectContext,
   mapConnectionToConnector,
   onSucceeded,
   onCancel,
   ...flowProps
 }: ConnectorConnectionFlowProps<Session>) {
-  /** The attempt that counts; what an earlier one still opens is closed again. */
-  const running = useRef<Connection>(undefined);
-  if (!initial) return null;
-
-  const giveUp = () => {
-    running.current?.abort();
-    running.current = undefined;
-  };
-  const connect = async (given: Connection, attempt: ConnectionAttempt) => {
-    if (!connectContext.props) throw new Error("ConnectionFlowIsNotYetConfigured");
-    giveUp();
-    const connection = given.clone({ abortController: new AbortController() });
-    running.current = connection;
-    let session: Session;
-    try {
-      session = await mapConnectionToConnector(connection);
-    } catch (error) {
-      if (running.current !== connection) return;
-      running.current = undefined;
-      if (error instanceof ConnectionAborted) return;
-      throw error;
-    }
-    await new Promise((resolve) => setTimeout(resolve, SUCCESS_DELAY_MS));
-    if (running.current !== connection) return connection.abort();
-    running.current = undefined;
-    if (attempt.getState().flow.isConnectionError) return connection.abort();
-    const { protocol, id, analyticsHelper } = connection;
-    analyticsHelper?.connectionEstablished({ type: protocolToType(protocol), connectionID: id });
-    connectContext.props.onShellIntegrationStatus({ type: "skipped" });
-    onSucceeded(session, connection);
-  };
+  const callbacks = useRef({ mapConnectionToConnector, onSucceeded });
+  callbacks.current = { mapConnectionToConnector, onSucceeded };
+  const [runs] = useState(
+    () =>
+      new ConnectorRuns<Session>({
+        getHandlers: () => connectContext.props,
+        openSession: (attempt) => callbacks.current.mapConnectionToConnector(attempt),
+        onSucceeded: (session, attempt) => callbacks.current.onSucceeded(session, attempt),
+      }),
+  );
+  if (!connection) return null;
   const close = () => {
-    initial.analyticsHelper?.connectionFailed({ failureReason: "Canceled" });
-    giveUp();
+    connection.analyticsHelper?.connectionFailed({ failureReason: "Canceled" });
+    runs.giveUp();
     onCancel();
   };
   return (
-    <ConnectionFlowContainer connection={initial} disableLocalSteps>
+    <ConnectionFlowContainer connection={connection} disableLocalSteps>
       {(attempt, state) => (
         <ConnectionFlow
           {...flowProps}
           attempt={attempt}
           state={state}
           onInitConnectionFlow={connectContext.setProps}
-          onTryToConnect={(connection) => connect(connection, attempt)}
-          onCancelConnect={giveUp}
+          onTryToConnect={(given) => runs.run(given, () => attempt.getState().flow.isConnectionError)}
+          onCancelConnect={() => runs.giveUp()}
           onClose={close}
         />
       )}
