@@ -68,7 +68,10 @@ class BackgroundProcess implements ActionTarget {
     const startedAt = Date.now();
     // In a group of its own, an interrupt from the terminal reaches only us, and we let it save first.
     const child = fork(script, this.#args, { serialization: "advanced", detached: true });
-    this.#feed.connect(new Link(processChannel(child)));
+    const link = new Link(processChannel(child));
+    this.#feed.connect(link);
+    // One that hangs doesn't notice that it was cut off.
+    void link.closed.then(() => setTimeout(() => child.kill("SIGKILL"), STOP_PATIENCE_MS).unref());
     child.on("error", (error) => logger.exception("background process has failed to load", error));
     child.on("exit", (code, signal) => {
       if (this.#isStopping) return;

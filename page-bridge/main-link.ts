@@ -13,3 +13,7 @@ for (const data of earlyMessages.splice(0)) mainSocket.dispatchEvent(new Message
 
 /** This page's one line to the main process. */
 export const mainLink = new Link(channel);
+
+/** Main cuts off a page that took nothing for too long. Should main be gone itself, the browser goes first. */
+const RELOAD_AFTER_MS = 1000;
+void mainLink.closed.then(() => setTimeout(() => location.reload(), RELOAD_AFTER_MS));

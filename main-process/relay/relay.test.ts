@@ -66,14 +66,15 @@ test("every replica sees every action once and in one order", async (t) => {
   const late = await program.window(7);
 
   const pages = [first, second, third, fourth, late];
-  let states: string[] = [];
-  await assert.doesNotReject(async () => {
-    for (let attempt = 0; attempt < 100; attempt++) {
-      states = await Promise.all(pages.map(sharedState));
-      if (new Set(states).size === 1) return;
-    }
-    throw new Error("The replicas differ.");
-  });
+  const patienceEnds = Date.now() + 30_000;
+  let states: string[];
+  // They may still be busy with what they have been told.
+  while (true) {
+    states = await Promise.all(pages.map(sharedState));
+    if (new Set(states).size === 1) break;
+    assert.ok(Date.now() < patienceEnds, "The replicas differ.");
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
   const numbers = JSON.parse(states[0]!).navigation.global.map(
     ({ windowId }: { windowId: number }) => windowId,
   );

@@ -7,6 +7,16 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import type { MainStore } from "../application/main-store.ts";
 import { type ActionTarget, takeReceivedAction } from "./action-retranslator.ts";
 
+/** A replica for which this much waits no longer listens. Single actions can be large, so it is not little. */
+const MOST_WAITING_BYTES = 128 * 1024 * 1024;
+
+interface HandOver {
+  initialState: RootState;
+  actionBuffer: WrittenEvent[];
+  bufferedBytes: number;
+  taken: PromiseWithResolvers<void>;
+}
+
 /** What one process gets beside the state; called for each of its links. */
 export type GetBootData = (link: Link) => Omit<BootData, "state">;
 
@@ -20,18 +30,16 @@ export class ReplicaFeed implements ActionTarget {
   #link: Link | undefined;
   #windowId: number | undefined;
   /** Armed until the replica has taken its snapshot and listens. */
-  #handOver:
-    | { initialState: RootState; actionBuffer: WrittenEvent[]; taken: PromiseWithResolvers<void> }
-    | undefined;
+  #handOver: HandOver | undefined;
 
   constructor(store: MainStore, getBootData: GetBootData) {
     this.#store = store;
     this.#getBootData = getBootData;
-    this.#arm();
+    this.#handOver = this.#takeSnapshot();
   }
 
   connect(link: Link): void {
-    if (!this.#handOver) this.#startOver();
+    const { initialState } = this.#handOver ?? this.#startOver();
     this.#link = link;
     const bootData = this.#getBootData(link);
     this.#windowId = bootData.windowId;
@@ -40,7 +48,9 @@ export class ReplicaFeed implements ActionTarget {
       (action, written) => void this.#store.dispatch(takeReceivedAction(action, written)),
     );
     link.on(REPLICA_READY_CHANNEL, () => {
-      const { actionBuffer, taken } = this.#handOver!;
+      // The last words of a page can come after the one that takes its place has connected.
+      if (this.#link !== link || !this.#handOver) return;
+      const { actionBuffer, taken } = this.#handOver;
       this.#handOver = undefined;
       for (const action of actionBuffer) link.emitWritten(action);
       taken.resolve();
@@ -48,12 +58,18 @@ export class ReplicaFeed implements ActionTarget {
     void link.closed.then(() => {
       if (this.#link === link && !this.#handOver) this.#startOver();
     });
-    link.emit(BOOT_CHANNEL, { ...bootData, state: this.#handOver!.initialState });
+    link.emit(BOOT_CHANNEL, { ...bootData, state: initialState });
   }
 
   sendAction(action: WrittenEvent): void {
-    if (this.#handOver) this.#handOver.actionBuffer.push(action);
-    else this.#link?.emitWritten(action);
+    const waitingBytes = this.#handOver?.bufferedBytes ?? this.#link?.unhandledBytes ?? 0;
+    if (waitingBytes > MOST_WAITING_BYTES) this.#startOver();
+    if (this.#handOver) {
+      this.#handOver.actionBuffer.push(action);
+      this.#handOver.bufferedBytes += action.bytes.length;
+    } else {
+      this.#link?.emitWritten(action);
+    }
   }
 
   /** Asks the replica to end once it has everything up to now, also when it is only just starting. */
@@ -63,15 +79,21 @@ export class ReplicaFeed implements ActionTarget {
   }
 
   /** Whatever the replica had taken on is lost with it. */
-  #startOver(): void {
-    this.#arm();
-    if (this.#windowId !== undefined) this.#store.dispatch(processLost(this.#windowId));
+  #startOver(): HandOver {
+    this.#link?.close();
+    this.#link = undefined;
+    this.#handOver = this.#takeSnapshot();
+    const windowId = this.#windowId;
+    // Not before the action that is just being sent: all replicas see one order.
+    if (windowId !== undefined) queueMicrotask(() => this.#store.dispatch(processLost(windowId)));
+    return this.#handOver;
   }
 
-  #arm(): void {
-    this.#handOver = {
+  #takeSnapshot(): HandOver {
+    return {
       initialState: this.#store.getState(),
       actionBuffer: [],
+      bufferedBytes: 0,
       taken: Promise.withResolvers(),
     };
   }

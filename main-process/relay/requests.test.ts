@@ -5,9 +5,11 @@ import { createRequest } from "#shared/actions/create-request.ts";
 import { dispatchRequest, serveRequests } from "#shared/actions/requests.ts";
 import { settleAbandonedRequests } from "#shared/actions/settle-abandoned-requests.ts";
 import type { BootData } from "#shared/boot-data.ts";
+import { ACTION_CHANNEL } from "#shared/channels.ts";
 import { HttpError, UserCancelDialogueError } from "#shared/errors.ts";
 import { receiveBootData } from "#shared/receive-boot-data.ts";
 import { createReplica } from "#shared/relay/create-replica.ts";
+import { fanOutPath } from "#shared/state/navigation.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
 import { connectedLinks } from "#testing/connected-links.ts";
 import { createMainStore } from "../application/main-store.ts";
@@ -63,4 +65,40 @@ test("a window's request waits for the background process, fails with its error,
   const later = dispatchRequest(window.runner, open, "four");
   await startBackground(serve);
   assert.equal(await later, 4);
+});
+
+test("a page that takes nothing any more is cut off, and goes on from a new snapshot", async () => {
+  const retranslator = new ActionRetranslator();
+  const { store } = createMainStore(retranslator);
+  const feed = new ReplicaFeed(store, () => ({ windowId: 3, deviceSettings: {} }) as BootData);
+  retranslator.subscribe(feed);
+  const connect = async () => {
+    const [near, far] = connectedLinks();
+    feed.connect(far);
+    const replica = createReplica(near, await receiveBootData<BootData>(near));
+    return { near, ...replica };
+  };
+  const hanging = await connect();
+  hanging.follow();
+  // Handling an event for ever is what a page does that hangs.
+  hanging.near.on(ACTION_CHANNEL, () => new Promise(() => {}));
+
+  const noise = { type: "NOISE", payload: new Uint8Array(8 * 1024 * 1024) };
+  let isCutOff = false;
+  void hanging.near.closed.then(() => {
+    isCutOff = true;
+  });
+  for (let count = 0; !isCutOff; count++) {
+    assert.ok(count < 100, "The page is still connected.");
+    store.dispatch(noise);
+    await new Promise(setImmediate);
+  }
+
+  store.dispatch(fanOutPath({ path: "/pf", windowId: 4 }));
+  const next = await connect();
+  store.dispatch(fanOutPath({ path: "/sftp", windowId: 4 }));
+  next.follow();
+  const isLast = () => next.store.getState().navigation.global[0]?.path === "/sftp";
+  while (!isLast()) await new Promise<void>((resolve) => next.store.subscribe(() => resolve()));
+  assert.deepEqual(next.store.getState().navigation.global, store.getState().navigation.global);
 });
