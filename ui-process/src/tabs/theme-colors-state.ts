@@ -6,6 +6,7 @@ import {
   selectTerminalsByTab,
   selectWorkspaceByTab,
 } from "#shared/state/terminals-selectors.ts";
+import type { Workspace } from "#shared/state/workspace-record.ts";
 import { showsConnectionFlow } from "../connecting/shows-connection-flow.ts";
 import { adaptiveTerminalColorsClasses, type ThemeColorsState } from "../kit/colors/adaptive-colors.ts";
 import { useTerminalThemeColorsContext } from "../kit/colors/terminal-theme-colors.tsx";
@@ -15,9 +16,21 @@ import { cx } from "../kit/define-styles.ts";
 export function selectShownTerminal(state: RootState, windowId: number): TerminalRecord | undefined {
   const tab = selectActiveTerminalTab(state, windowId);
   if (!tab) return undefined;
-  const lastActiveId = selectWorkspaceByTab(state, tab)?.lastActiveTerminalId;
-  const lastActive = lastActiveId === undefined ? undefined : getTerminal(state, lastActiveId);
-  return lastActive ?? selectTerminalsByTab(state, tab)[0];
+  const workspace = selectWorkspaceByTab(state, tab);
+  const usedId = workspace && selectUsedTerminalId(state, workspace);
+  return usedId === undefined ? selectTerminalsByTab(state, tab)[0] : getTerminal(state, usedId);
+}
+
+/** The terminal of a workspace that is used now, or was last. */
+export function selectUsedTerminalId(
+  state: RootState,
+  { orderedTerminalIds: ids, lastActiveTerminalId }: Workspace,
+): string | undefined {
+  return (
+    ids.find((id) => getTerminal(state, id)?.isActive) ??
+    ids.find((id) => id === lastActiveTerminalId) ??
+    ids[0]
+  );
 }
 
 /** What the window shows: one of the program's own pages, a terminal, or how one is being connected. */

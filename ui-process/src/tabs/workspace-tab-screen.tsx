@@ -1,4 +1,4 @@
-import { useEffect, useReducer } from "react";
+import { useEffect, useReducer, useRef } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { closeTerminal } from "#shared/actions/terminal.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -6,12 +6,14 @@ import type { WorkspaceTab } from "#shared/state/tab-record.ts";
 import { bellSoundSelector, scrollbackSizeSelector } from "#shared/state/terminal-settings.ts";
 import { activateTerminal } from "#shared/state/terminals.ts";
 import { getTerminal, selectWorkspaceByTab } from "#shared/state/terminals-selectors.ts";
+import { setLastActiveTerminalId } from "#shared/state/workspaces.ts";
 import type { ConnectionController } from "../connecting/connection-controller.ts";
 import { TerminalConnectionFlow } from "../connecting/flow/terminal-connection-flow.tsx";
 import { useWindowSingletons } from "../connecting/window-singletons.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { TerminalView } from "../terminal/terminal-view.tsx";
 import { WorkspaceProvider } from "../workspaces/workspace-context.tsx";
+import { selectUsedTerminalId } from "./theme-colors-state.ts";
 
 interface WorkspaceTabScreenProps {
   tab: WorkspaceTab;
@@ -21,9 +23,18 @@ interface WorkspaceTabScreenProps {
 /** A tab with several terminals, which shows the one that was used last. */
 export function WorkspaceTabScreen({ tab, onScreen }: WorkspaceTabScreenProps) {
   const workspace = useSelector((state: RootState) => selectWorkspaceByTab(state, tab));
+  const shownId = useSelector((state: RootState) => workspace && selectUsedTerminalId(state, workspace));
+  const dispatch = useDispatch();
+  const workspaceId = workspace?.id;
+  useEffect(() => {
+    if (workspaceId && shownId) dispatch(setLastActiveTerminalId({ workspaceId, terminalId: shownId }));
+  }, [workspaceId, shownId, dispatch]);
+  const shown = useRef(shownId);
+  shown.current = shownId;
+  useEffect(() => {
+    if (onScreen && shown.current) dispatch(activateTerminal(shown.current));
+  }, [onScreen, dispatch]);
   if (!workspace) return null;
-  const { orderedTerminalIds, lastActiveTerminalId } = workspace;
-  const shownId = orderedTerminalIds.find((id) => id === lastActiveTerminalId) ?? orderedTerminalIds[0];
   return (
     <WorkspaceProvider workspace={workspace}>
       {shownId && <WorkspaceTerminal key={shownId} terminalId={shownId} onScreen={onScreen} />}
@@ -60,15 +71,10 @@ function WorkspaceTerminalView({ connectionFlowController, onScreen }: Workspace
   const { id, terminalApi } = mediator;
   const scheme = useSelector((state: RootState) => getTerminal(state, id)?.colorScheme);
   const isConnecting = useSelector(
-    (state: RootState) => getTerminal(state, id)?.connectionFlow !== undefined,
+    (state: RootState) => getTerminal(state, id)?.connectionFlow?.isConnected === false,
   );
   const bellSound = useSelector(bellSoundSelector);
   const scrollback = useSelector(scrollbackSizeSelector);
-
-  useEffect(() => {
-    if (!onScreen) return;
-    dispatch(activateTerminal(id));
-  }, [onScreen, dispatch, id]);
 
   // A connection that still asks something has the keyboard.
   useEffect(() => {

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect } from "react";
-import { useDispatch, useSelector } from "react-redux";
+import { useDispatch, useSelector, useStore } from "react-redux";
 import { logger } from "#shared/logger/logger.ts";
 import type { HostFields } from "#shared/records/host.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -10,7 +10,11 @@ import {
   rightClickToPasteSelector,
 } from "#shared/state/terminal-settings.ts";
 import { activateTerminal, updateTerminal } from "#shared/state/terminals.ts";
-import { terminalFontNameSelector, terminalFontSizeSelector } from "#shared/state/terminals-selectors.ts";
+import {
+  getTerminal,
+  terminalFontNameSelector,
+  terminalFontSizeSelector,
+} from "#shared/state/terminals-selectors.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
 import { maxFontSize, minFontSize } from "#shared/terminal/defaults.ts";
 import { openExternal } from "../window/open-external.ts";
@@ -87,11 +91,15 @@ function useSelectAll(terminalApi: TerminalApi): void {
 
 /** The terminal that has the focus is the one that searches, panels and menus work on. */
 function useActivation(terminalApi: TerminalApi): void {
-  const dispatch = useDispatch();
+  const store = useStore<RootState>();
   useEffect(() => {
-    const listener = terminalApi.onFocus(() => dispatch(activateTerminal(terminalApi.id)));
+    const { id } = terminalApi;
+    const listener = terminalApi.onFocus(() => {
+      // It may have the focus because it has become the active one: told again, that could overtake the next change.
+      if (!getTerminal(store.getState(), id)?.isActive) store.dispatch(activateTerminal(id));
+    });
     return () => listener.dispose();
-  }, [terminalApi, dispatch]);
+  }, [terminalApi, store]);
 }
 
 function useZoom(terminalApi: TerminalApi, fontSize: number): void {

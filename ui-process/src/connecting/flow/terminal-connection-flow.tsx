@@ -61,7 +61,8 @@ function WorkspaceConnectionFlowView({
         isLogsSwitchVisible={requests.logs.length > 0}
         isShowLogs={isShowLogs}
         onToggleShowLogs={() => setShowLogs(!isShowLogs)}
-        isTabActive={isTabActive}
+        // Once it is connected, the terminal under it has the keyboard.
+        isTabActive={isTabActive && !flow.isConnected}
         onClose={onClose}
         isCloseButtonVisibleWithoutStep={isCloseButtonVisibleWithoutStep}
         {...actions}

@@ -1,0 +1,71 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import type { Init } from "#shared/records/base-entity.ts";
+import type { HostFields } from "#shared/records/host.ts";
+import { answer } from "#testing/connection-flow.ts";
+import { startProgram } from "#testing/program.ts";
+import { makeTestUser, startSshd } from "#testing/sshd.ts";
+import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+
+/** Makes a workspace of two shells of this machine. */
+async function openWorkspace(page: Page): Promise<void> {
+  for (const count of [1, 2]) {
+    await page.keyboard.press("Control+L");
+    await page.waitForFunction((count) => storeForUi.store.getState().terminals.tabs.length === count, count);
+  }
+  await untilConnected(page);
+  await page.evaluate(() => {
+    const [targetTerminalId, terminalId] = Object.keys(storeForUi.store.getState().terminals.all);
+    const payload = { terminalId, targetTerminalId, layout: "horizontal", position: "end", windowId: 3 };
+    storeForUi.store.dispatch({ type: "SPLIT_TERMINAL", payload, meta: { scope: "local" } } as never);
+  });
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
+  // Nobody is as fast as this: the tab still comes to the front.
+  await page.waitForTimeout(500);
+}
+
+/** Opens one more connection in the workspace, as its screen for new connections does. */
+const openInWorkspace = (page: Page, host: Init<HostFields>): Promise<void> =>
+  page.evaluate((host) => {
+    const [known] = singletonsForUi.connectionMap.values();
+    const Connection = known!.constructor as new (fields: object) => object;
+    const [tab] = storeForUi.store.getState().terminals.tabs;
+    const connection = new Connection({ host });
+    const payload = { workspaceTabId: tab!.id, connection };
+    storeForUi.store.dispatch({
+      type: "OPEN_WORKSPACE_CONNECTION",
+      payload,
+      meta: { scope: "local" },
+    } as never);
+  }, host);
+
+test("terminals of a workspace ask for what is missing, and everything again after a refusal", async (t) => {
+  const user = makeTestUser(t);
+  const sshd = await startSshd(t, ["MaxAuthTries 1", "KbdInteractiveAuthentication no"]);
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  await openWorkspace(page);
+
+  await openInWorkspace(page, { address: "127.0.0.1", ssh_config: { port: sshd.port } as never });
+  await answer(page, "Who do you want to log in as?", user.name);
+  await answer(page, /can not be established/);
+  await answer(page, "Password", "wrong");
+  await page.getByRole("button", { name: "Start over" }).click();
+  await answer(page, "Who do you want to log in as?", user.name);
+  await answer(page, "Password", user.password);
+  await untilConnected(page);
+  assert.equal(await runInTerminal(page, "whoami"), user.name);
+
+  // Without settings, the host leaves open how it is connected to.
+  await openInWorkspace(page, { address: "127.0.0.1" });
+  for (const password of ["wrong", user.password]) {
+    const port = page.getByLabel("Port").filter({ visible: true }).first();
+    await port.fill(String(sshd.port));
+    await page.keyboard.press("Enter");
+    await answer(page, "Who do you want to log in as?", user.name);
+    await answer(page, "Password", password);
+    if (password === "wrong") await page.getByRole("button", { name: "Start over" }).click();
+  }
+  await untilConnected(page);
+});
