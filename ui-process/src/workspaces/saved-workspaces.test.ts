@@ -103,7 +103,12 @@ test("a saved workspace opens again after a restart, as it was", { timeout: 180_
   await untilState(window, (state) =>
     terminalsOf(state).some(({ activeCommand }) => activeCommand?.command.includes("54321")),
   );
-  await untilState(window, (state) => terminalsOf(state).some(({ cwd }) => cwd === directory));
+  const directories = [directory, homePath, homePath].toSorted();
+  await untilState(window, (state) => {
+    const found = terminalsOf(state).map(({ cwd }) => cwd ?? "");
+    return found.toSorted().every((each, index) => each === directories[index]);
+  });
+  await window.waitForFunction(() => document.activeElement?.matches(".xterm-helper-textarea"));
 
   const reopened = await readState(window);
   const [again] = Object.values(reopened.workspaces.all);
@@ -114,6 +119,4 @@ test("a saved workspace opens again after a restart, as it was", { timeout: 180_
       onSplit: (node, mapChild) => [node.layout, node.size, ...node.children.map(mapChild)],
     });
   assert.deepEqual(shapeOf(reopened.terminals, again!), shapeOf(state.terminals, workspace!));
-  const directories = again!.orderedTerminalIds.map((id) => reopened.terminals.all[id]!.cwd);
-  assert.deepEqual(directories.toSorted(), [directory, homePath, homePath].toSorted());
 });

@@ -5,14 +5,13 @@ import { ACTION_CHANNEL } from "#shared/channels.ts";
 import { Connection } from "#shared/connecting/connection.ts";
 import { createReplica } from "#shared/relay/create-replica.ts";
 import { markLocal } from "#shared/relay/mark-local.ts";
-import { type RootState, rootReducer } from "#shared/state/root-reducer.ts";
+import { rootReducer } from "#shared/state/root-reducer.ts";
 import { generateTerminalTabId, isTerminalTab, isWorkspaceTab } from "#shared/state/tab-record.ts";
 import { addTerminalTab, removeTab, removeTerminal, reorderTerminalTabs } from "#shared/state/terminals.ts";
 import {
   selectTabByTerminalId,
   selectTabs,
   selectWorkspaceByTerminalId,
-  terminalIdsOfTab,
 } from "#shared/state/terminals-selectors.ts";
 import {
   removeWorkspaceTerminal,
@@ -20,9 +19,9 @@ import {
   resizeSplitView,
   swapWorkspaceTabs,
 } from "#shared/state/workspaces.ts";
-import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
 import { connectedLinks } from "#testing/connected-links.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
+import { checkPlaces } from "#testing/terminal-places.ts";
 import { terminalRecord } from "#testing/terminals.ts";
 
 // Modules of a page ask their address which window they are in.
@@ -80,27 +79,6 @@ const open = (id: string) =>
     terminal: terminalRecord(id, { connectionProcess: "succeeded" }),
     variant: "instant",
   });
-
-/** Panes, lists and tabs tell the same, and every terminal has exactly one place. */
-function checkPlaces({ terminals, workspaces }: RootState, live: ReadonlySet<string>): void {
-  const places = terminals.tabs.flatMap((tab) => {
-    const ids = terminalIdsOfTab(tab, workspaces.all);
-    assert.ok(ids.length > 0, "a tab has no terminal");
-    return ids;
-  });
-  assert.deepEqual(places.toSorted(), [...live].toSorted());
-  assert.deepEqual(Object.keys(terminals.all).toSorted(), [...live].toSorted());
-  const shown = terminals.tabs.filter(isWorkspaceTab).map(({ workspaceId }) => workspaceId);
-  assert.deepEqual(Object.keys(workspaces.all).toSorted(), shown.toSorted());
-  for (const { layout, orderedTerminalIds } of Object.values(workspaces.all)) {
-    const tree = new SplitViewLayoutTree(layout);
-    assert.deepEqual([...tree.leafs()].map(({ id }) => id).toSorted(), orderedTerminalIds.toSorted());
-    for (const node of tree.getBoundingNodeRects().keys()) {
-      const sum = node.children.reduce((total, { size }) => total + size, 0);
-      assert.ok(node.children.length === 0 || Math.abs(sum - 1) < 1e-9);
-    }
-  }
-}
 
 function randomNumbers(seed: number) {
   let state = seed;
