@@ -2,11 +2,13 @@ import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { windowCreated, windowDestroyed } from "#shared/actions/windows.ts";
 import type { BootData, WindowType } from "#shared/boot-data.ts";
-import type { Link, WrittenEvent } from "#shared/link/link.ts";
+import type { Dispose } from "#shared/dispose.ts";
+import type { Link } from "#shared/link/link.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { MainStore } from "../application/main-store.ts";
-import type { ActionRetranslator, ActionTarget } from "../relay/action-retranslator.ts";
+import type { ActionRetranslator } from "../relay/action-retranslator.ts";
 import { ReplicaFeed } from "../relay/replica-feed.ts";
+import { onceRestored } from "./once-restored.ts";
 import { placeByFocusedWindow } from "./placement.ts";
 
 /** What every window of the program is connected to. */
@@ -18,13 +20,12 @@ export interface WindowServices {
 }
 
 /** A window that shows a page of the program and keeps that page's replica of the state. */
-export class AppWindow implements ActionTarget {
+export class AppWindow {
   readonly id: number;
   readonly type: WindowType;
   readonly closed: Promise<void>;
   readonly shellWindow: ShellWindow;
   readonly #shell: DesktopShell;
-  readonly #feed: ReplicaFeed;
 
   constructor(shellWindow: ShellWindow, options: WindowServices & { type: WindowType }) {
     const { shell, type, store, actionRetranslator, getBootData } = options;
@@ -34,15 +35,20 @@ export class AppWindow implements ActionTarget {
     this.closed = closed;
     this.shellWindow = shellWindow;
     this.#shell = shell;
-    this.#feed = new ReplicaFeed(store, (link) => getBootData(id, link));
-    shellWindow.onConnected((link) => this.#feed.connect(link));
 
-    const unsubscribe = actionRetranslator.subscribe(this);
+    // Without the user's theme the page would first appear in another one.
+    let unsubscribe: Dispose = () => {};
+    const stopWaiting = onceRestored(store, () => {
+      const feed = new ReplicaFeed(store, (link) => getBootData(id, link));
+      unsubscribe = actionRetranslator.subscribe(feed);
+      shellWindow.onConnected((link) => feed.connect(link));
+    });
     shellWindow.loaded.then(
       () => void store.dispatch(windowCreated(id)),
       () => {},
     );
     void closed.then(() => {
+      stopWaiting();
       unsubscribe();
       store.dispatch(windowDestroyed(id));
     });
@@ -60,10 +66,6 @@ export class AppWindow implements ActionTarget {
       logger.exception(`${label} process has failed to load`, error);
       throw error;
     }
-  }
-
-  sendAction(action: WrittenEvent): void {
-    this.#feed.sendAction(action);
   }
 
   show(): void {

@@ -1,0 +1,87 @@
+import type { Saga } from "redux-saga";
+import { analytics } from "#shared/actions/analytics.ts";
+import { showDialog } from "#shared/actions/dialogs.ts";
+import { SECURE_ENCLAVE_MODULE } from "#shared/channels.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
+import { UserCancelDialogueError } from "#shared/errors.ts";
+import type { Link } from "#shared/link/link.ts";
+import { logger } from "#shared/logger/logger.ts";
+import type { Replica } from "#shared/relay/create-replica.ts";
+import type { SecureEnclaveModule } from "#shared/secure-enclave/secure-enclave-operations.ts";
+import { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
+import { keepRunning } from "#shared/workflow-errors.ts";
+import { serveAccountRequests } from "./account/account-requests.ts";
+import type { ApiFacade } from "./account/api-facade.ts";
+import { continueStartup } from "./account/continue-startup.ts";
+import { makeFacade } from "./account/make-facade.ts";
+import { userProfileFromSettings } from "./account/user-profile.ts";
+import { backfillDeprecatedUserId, watchSession } from "./account/watch-session.ts";
+import { serveHistoryRequests } from "./history/history-requests.ts";
+import { serveHostRequests } from "./hosts/host-requests.ts";
+import { serveKeychainRequests } from "./keychain/keychain-requests.ts";
+import { serveKnownHostRequests } from "./known-hosts/known-host-requests.ts";
+import { StorageIntegrityDetector } from "./storage/storage-integrity-detector.ts";
+import type { Store } from "./storage/store.ts";
+import { monitorStorage } from "./sync/storage-monitor.ts";
+import { serveSyncRequests } from "./sync/sync-requests.ts";
+import { serveTemplateRequests } from "./workspaces/template-requests.ts";
+
+interface StartFacts extends Pick<Replica, "store" | "runner"> {
+  mainLink: Link;
+  /** False in a process that takes the place of a dead one: the sessions of the windows go on. */
+  isProgramStart: boolean;
+  /** Hands over what windows have asked for meanwhile. */
+  releaseRequests: () => void;
+}
+
+/** Opens the user's records and account, and answers from then on what windows ask of them. */
+export async function startServices(facts: StartFacts): Promise<void> {
+  const { mainLink, store, runner, releaseRequests } = facts;
+  const sepKeys = new SepKeyService(mainLink.use<SecureEnclaveModule>(SECURE_ENCLAVE_MODULE));
+  const facade = makeFacade({ mainLink, store, runner, sepKeys });
+  await facade.localData.tryToMigrateSnapLocalKey();
+  await openRecords(facade, facts);
+  runner.run(backfillDeprecatedUserId, facade);
+
+  const askToSignIn = watchSession(runner, facade);
+  const records = facade.store as Store;
+  for (const serve of [
+    serveHistoryRequests,
+    serveHostRequests,
+    serveKeychainRequests,
+    serveKnownHostRequests,
+    serveTemplateRequests,
+  ]) {
+    runner.run(keepRunning(serve) as Saga, records);
+  }
+  for (const serve of [serveAccountRequests, serveSyncRequests]) runner.run(keepRunning(serve), facade);
+  releaseRequests();
+
+  void monitorStorage(getEnvironment().userDataPath, store.dispatch);
+  logger.info("Application started");
+  runner.run(continueStartup, { facade, sepKeys, askToSignIn });
+}
+
+/** While the key of this device cannot be had, nothing is opened, made or deleted. */
+async function openRecords(
+  facade: ApiFacade,
+  { store, runner, isProgramStart }: Omit<StartFacts, "mainLink" | "releaseRequests">,
+): Promise<void> {
+  for (;;) {
+    try {
+      await facade.settings.initializeStorage();
+      store.dispatch(userProfileFromSettings(facade.settings));
+      const issue = await new StorageIntegrityDetector(facade.store.databaseMetadataRepository).detect();
+      await facade.init({ isProgramStart });
+      if (issue) {
+        store.dispatch(analytics("storageIntegrityIssueDetected", { storageIntegrityIssueType: issue.kind }));
+      }
+      return;
+    } catch (error) {
+      logger.exception("The user's records cannot be opened", error);
+      facade.store.database.close();
+      const request = { dialog: "RecordsUnreachable", target: "all-windows" } as const;
+      await showDialog(runner, request).catch(UserCancelDialogueError.swallow);
+    }
+  }
+}

@@ -1,0 +1,26 @@
+import type { Dispose } from "#shared/dispose.ts";
+import type { MainStore } from "../application/main-store.ts";
+
+/** Nobody waits longer: the process that brings the settings may be unable to start. */
+const PATIENCE_MS = 3000;
+
+/** Does the task when the state has the settings of earlier runs; at once where it has them already. */
+export function onceRestored(store: MainStore, task: () => void): Dispose {
+  if (store.getState().lifecycle.hydrated) {
+    task();
+    return () => {};
+  }
+  const stopWaiting = () => {
+    unsubscribe();
+    clearTimeout(patience);
+  };
+  const goOn = () => {
+    stopWaiting();
+    task();
+  };
+  const unsubscribe = store.subscribe(() => {
+    if (store.getState().lifecycle.hydrated) goOn();
+  });
+  const patience = setTimeout(goOn, PATIENCE_MS);
+  return stopWaiting;
+}
