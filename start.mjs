@@ -17,6 +17,7 @@ if (process.getuid?.() === 0 && isOnPath("apt-get")) installSystemPackages(extra
 
 // Reading the sources takes most of the start. From the second start on, every process finds them compiled.
 process.env.NODE_COMPILE_CACHE = fileURLToPath(new URL("dist/compile-cache", import.meta.url));
+process.env.VELLMAR_BUNDLES = "1";
 
 if (realpathSync(process.execPath) === realpathSync(runtime)) {
   // npm has found the program's own Node already: no second process is needed.

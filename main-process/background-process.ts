@@ -1,6 +1,5 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
-import { join } from "node:path";
 import { CLOUD_SERVICE_MODULE } from "#shared/channels.ts";
 import { environmentArgument } from "#shared/environment/environment.ts";
 import { Link, type WrittenEvent } from "#shared/link/link.ts";
@@ -10,10 +9,10 @@ import { backgroundProcessId } from "#shared/window-ids.ts";
 import type { MainApplication } from "./application/main-application.ts";
 import type { MainStore } from "./application/main-store.ts";
 import { OwnCloudService } from "./cloud-service.ts";
+import { processScript } from "./process-scripts.ts";
 import type { ActionTarget } from "./relay/action-retranslator.ts";
 import { type GetBootData, ReplicaFeed } from "./relay/replica-feed.ts";
 
-const script = join(import.meta.dirname, "../background-process/src/start-background.ts");
 /** What the background process gets to save what it holds when the program ends. */
 const STOP_PATIENCE_MS = 5000;
 /** A process that ends sooner than this would only end again. */
@@ -67,6 +66,7 @@ class BackgroundProcess implements ActionTarget {
     logger.info("background process has started loading");
     const startedAt = Date.now();
     // In a group of its own, an interrupt from the terminal reaches only us, and we let it save first.
+    const script = processScript("background-process/src/start-background.ts");
     const child = fork(script, this.#args, { serialization: "advanced", detached: true });
     const link = new Link(processChannel(child));
     this.#feed.connect(link);

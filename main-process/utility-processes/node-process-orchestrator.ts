@@ -15,6 +15,7 @@ import { handOverSocket } from "#shared/ipc-socket/handed-over-socket.ts";
 import { APPSPACE, selectSocketRoot, socketPathOf } from "#shared/ipc-socket/socket-path.ts";
 import type { Link } from "#shared/link/link.ts";
 import { crashReporting } from "#shared/logger/logger.ts";
+import { processScript } from "../process-scripts.ts";
 import { secureEnclave } from "../secure-enclave/secure-enclave.ts";
 import { FidoProcessAllocator } from "./fido-process-allocator.ts";
 import type { ProcessAllocator } from "./process-allocator.ts";
@@ -33,21 +34,19 @@ export interface OrchestratorServices {
   runner: WorkflowRunner;
   dispatch(action: Action): unknown;
   settingsFile: Pick<SettingsFile, "share">;
-  /** The folder of the scripts of utility processes. */
+  /** Where the scripts of utility processes lie, if not in their usual place. */
   scriptFolder?: string;
 }
 
 /** Starts utility processes when somebody asks for one, and ends them all when the user logs out or quits. */
 export class NodeProcessOrchestrator {
   readonly #services: OrchestratorServices;
-  readonly #scriptFolder: string;
   readonly #allocators = new Map<Kind, ProcessAllocator>();
   /** The processes that can be connected to, by IPC id. */
   readonly #reachable = new Map<string, UtilityProcess>();
 
   constructor(services: OrchestratorServices) {
     this.#services = services;
-    this.#scriptFolder = services.scriptFolder ?? join(import.meta.dirname, "../../utilities-process");
   }
 
   watchProcesses(): void {
@@ -96,7 +95,9 @@ export class NodeProcessOrchestrator {
   }
 
   #makeProcess(kind: Kind): UtilityProcess {
-    const script = join(this.#scriptFolder, `${kind}-process.ts`);
+    const { scriptFolder } = this.#services;
+    const name = `${kind}-process.ts`;
+    const script = scriptFolder ? join(scriptFolder, name) : processScript(`utilities-process/${name}`);
     const process = new UtilityProcess(script, (link): UtilityBootData => {
       this.serve(link);
       link.provide(SECURE_ENCLAVE_MODULE, secureEnclave);
