@@ -2,7 +2,12 @@ import { spawn } from "node:child_process";
 import { existsSync, realpathSync } from "node:fs";
 import * as nodeModule from "node:module";
 import { fileURLToPath } from "node:url";
-import { installPackages, installSystemPackages, isOnPath } from "./tools/set-up.mjs";
+import {
+  installPackages,
+  installSystemPackages,
+  isOnPath,
+  tryToInstallSystemPackages,
+} from "./tools/set-up.mjs";
 
 const runtime = installPackages();
 const browsers = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
@@ -13,7 +18,7 @@ if (needsBrowser) installSystemPackages(["chromium"]);
 const extras = [];
 if (!isOnPath("mosh-client")) extras.push("mosh");
 if (!existsSync("/usr/share/doc/libfido2-1")) extras.push("libfido2-1");
-if (process.getuid?.() === 0 && isOnPath("apt-get")) installSystemPackages(extras);
+tryToInstallSystemPackages(extras);
 
 // Reading the sources takes most of the start. From the second start on, every process finds them compiled.
 process.env.NODE_COMPILE_CACHE = fileURLToPath(new URL("dist/compile-cache", import.meta.url));
