@@ -1,4 +1,4 @@
-import { z } from "zod";
+import * as z from "zod/mini";
 import type { Host } from "../records/host.ts";
 import type { MergedSshConfig } from "../records/merged-ssh-config.ts";
 import { convertSourcedFlagToYesOrNo, toYesOrNo } from "./flags.ts";

@@ -1,4 +1,5 @@
-import { z } from "zod";
+// Pages load this before they show anything, and the whole library is four times as large.
+import * as z from "zod/mini";
 
 const common = {
   hostName: z.string(),
@@ -16,7 +17,7 @@ const common = {
   osVersion: z.string(),
   osArch: z.string(),
   osFamily: z.string(),
-  osUsername: z.string().optional(),
+  osUsername: z.optional(z.string()),
   osInfo: z.string(),
   isDev: z.boolean(),
 };
@@ -30,9 +31,9 @@ export const collectedEnvironmentSchema = z.discriminatedUnion("platform", [
     system32Path: z.string(),
     powershellPath: z.string(),
     cmdPath: z.string(),
-    programW6432Path: z.string().optional(),
-    programFilesPath: z.string().optional(),
-    localAppDataPath: z.string().optional(),
+    programW6432Path: z.optional(z.string()),
+    programFilesPath: z.optional(z.string()),
+    localAppDataPath: z.optional(z.string()),
   }),
   z.object({
     ...common,
@@ -47,7 +48,7 @@ export const collectedEnvironmentSchema = z.discriminatedUnion("platform", [
     installSource: z.enum(["Flatpak", "Snapcraft", "Debian Package", "Custom Linux Distribution"]),
     isOfficialFlatpak: z.boolean(),
     hasFlatpakHostRootAccess: z.boolean(),
-    flatpakAppId: z.string().optional(),
+    flatpakAppId: z.optional(z.string()),
     shellPath: z.string(),
   }),
 ]);

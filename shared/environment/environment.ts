@@ -1,3 +1,4 @@
+import { flattenError } from "zod/mini";
 import { logger } from "../logger/logger.ts";
 import {
   type CollectedEnvironment,
@@ -52,7 +53,7 @@ function deserializeEnv(text: string): CollectedEnvironment {
   if (check.success) return check.data;
   if (record.isDev) throw check.error;
   logger.exception(check.error.message, check.error, {
-    contexts: { "env-object": record, "env-issues": check.error.flatten().fieldErrors },
+    contexts: { "env-object": record, "env-issues": flattenError(check.error).fieldErrors },
   });
   return record;
 }

@@ -1,4 +1,4 @@
-import { z } from "zod";
+import * as z from "zod/mini";
 
 /** One pane of a workspace's tab, or a rectangle that is divided among its children. */
 export interface LayoutNode {
@@ -15,8 +15,8 @@ export interface LayoutNode {
 export const treeNodeSchema = z.object({
   id: z.string(),
   layout: z.enum(["single", "horizontal", "vertical"]),
-  size: z.number().min(0).max(1),
-  get children(): z.ZodArray<z.ZodType<LayoutNode>> {
+  size: z.number().check(z.gte(0), z.lte(1)),
+  get children(): z.ZodMiniArray<z.ZodMiniType<LayoutNode>> {
     return z.array(treeNodeSchema);
   },
 });

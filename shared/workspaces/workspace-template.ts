@@ -1,4 +1,4 @@
-import { z } from "zod";
+import * as z from "zod/mini";
 import { deepEqual } from "../deep-equal.ts";
 import { logger } from "../logger/logger.ts";
 import { BaseEntity, type BaseFields, type Init } from "../records/base-entity.ts";
@@ -35,24 +35,24 @@ export interface LiveWorkspace {
 
 export const defaultWorkspaceTemplateName = "New Workspace Template";
 
-const hostReferenceSchema = z.object({ local_id: z.number().nullish(), id: z.number().nullish() });
+const hostReferenceSchema = z.object({ local_id: z.nullish(z.number()), id: z.nullish(z.number()) });
 
 const storedTemplateSchema = z.object({
-  local_id: z.number().optional(),
-  viewMode: z.string().optional(),
-  label: z.string().optional(),
+  local_id: z.optional(z.number()),
+  viewMode: z.optional(z.string()),
+  label: z.optional(z.string()),
   workspaceTerminals: z
     .array(
       z.object({
         id: z.string(),
-        label: z.string().optional(),
-        host: hostReferenceSchema.nullish(),
-        protocol: z.unknown().optional(),
-        startupSnippet: z.unknown().optional(),
+        label: z.optional(z.string()),
+        host: z.nullish(hostReferenceSchema),
+        protocol: z.optional(z.unknown()),
+        startupSnippet: z.optional(z.unknown()),
       }),
     )
-    .min(1),
-  workspaceLayout: z.object({ layoutRoot: SplitViewLayoutTree.treeNodeSchema }).optional(),
+    .check(z.minLength(1)),
+  workspaceLayout: z.optional(z.object({ layoutRoot: SplitViewLayoutTree.treeNodeSchema })),
 });
 
 /** A saved workspace: its terminals and how they share the tab. */
