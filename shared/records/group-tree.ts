@@ -19,12 +19,27 @@ export function getAllChildrenGroups<Group extends GroupNode>(
   groups: readonly Group[],
 ): Group[] {
   const root = local_id === null ? undefined : groups.find((group) => group.local_id === local_id);
-  if (!root) return [];
-  const childrenOf = Map.groupBy(groups, ({ parent_group }) => parent_group?.local_id ?? null);
-  childrenOf.delete(null);
+  return root ? subtreeOf(root, childrenById(groups)) : [];
+}
+
+/** Gives every group itself and all groups below it; the list is looked through once, and not for each of them. */
+export function attachChildrenGroups(groups: readonly GroupWithChildren[]): void {
+  const children = childrenById(groups);
+  for (const group of groups) group.children_groups = subtreeOf(group, children);
+}
+
+type ChildrenById<Group> = ReadonlyMap<number | null, readonly Group[]>;
+
+function childrenById<Group extends GroupNode>(groups: readonly Group[]): ChildrenById<Group> {
+  const children = Map.groupBy(groups, ({ parent_group }) => parent_group?.local_id ?? null);
+  children.delete(null);
+  return children;
+}
+
+function subtreeOf<Group extends GroupNode>(root: Group, children: ChildrenById<Group>): Group[] {
   // A set is walked in the order in which it grows, and holds a group once even when two are nested in each other.
   const subtree = new Set([root]);
-  for (const group of subtree) for (const child of childrenOf.get(group.local_id) ?? []) subtree.add(child);
+  for (const group of subtree) for (const child of children.get(group.local_id) ?? []) subtree.add(child);
   return [...subtree];
 }
 

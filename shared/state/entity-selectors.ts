@@ -1,5 +1,5 @@
 import { createSelector } from "@reduxjs/toolkit";
-import { attachChildrenHosts, getAllChildrenGroups } from "../records/group-tree.ts";
+import { attachChildrenGroups, attachChildrenHosts } from "../records/group-tree.ts";
 import { GroupWithChildren } from "../records/group-with-children.ts";
 import { HardwareKey } from "../records/hardware-key.ts";
 import { HistoryCommand } from "../records/history-command.ts";
@@ -29,7 +29,7 @@ export const allGroupsSelector = createSelector(
   (plainGroups, hosts) => {
     const groups = plainGroups.map((group) => new GroupWithChildren(group));
     const parentIds = new Map(groups.map((group) => [group.local_id!, group.parent_group?.local_id]));
-    for (const group of groups) group.children_groups = getAllChildrenGroups(group, groups);
+    attachChildrenGroups(groups);
     attachChildrenHosts(groups, hosts, parentIds);
     return groups;
   },
