@@ -10,6 +10,8 @@ export interface ForwardingRule {
   /** Where to connect to. */
   host: string;
   hostPort: number;
+  /** Hears why the server could not connect to there. */
+  onUnreachable?(reason: string): void;
 }
 
 /** A port that is open until it is closed, or the connection behind it has ended. */
@@ -22,9 +24,14 @@ export interface Forward {
 
 /** Listens here and connects from the server's side. */
 export function forwardLocalPort(client: Client, rule: ForwardingRule): Promise<Forward> {
-  return listen(rule, async (socket) =>
-    join(socket, await openChannel(client, socket, rule.host, rule.hostPort)),
-  );
+  return listen(rule, async (socket) => {
+    try {
+      join(socket, await openChannel(client, socket, rule.host, rule.hostPort));
+    } catch (error) {
+      rule.onUnreachable?.(explainRefusal(error as ChannelError));
+      throw error;
+    }
+  });
 }
 
 /** Listens here as a SOCKS proxy: every program names the host that it wants to reach from the server's side. */
@@ -126,6 +133,14 @@ function openChannel(client: Client, { remoteAddress, remotePort }: Socket, host
       error ? reject(error) : resolve(channel),
     ),
   );
+}
+
+type ChannelError = Error & { reason?: number };
+const NOT_ALLOWED = 1;
+
+function explainRefusal({ message, reason }: ChannelError): string {
+  if (reason === NOT_ALLOWED) return "The server does not forward connections";
+  return message.replace("(SSH) Channel open failure: ", "");
 }
 
 function join(socket: Socket, channel: ClientChannel): void {

@@ -123,8 +123,9 @@ export class SshClient {
   private constructor(options: SshClientOptions) {
     this.#options = options;
     const { host, port, proxy, addressType, silenceLimit = SILENCE_LIMIT } = options;
+    // Behind other hosts, the address that is dialled means nothing to the user.
     this.#options.logger.user(
-      `Connecting to ${host}:${port}${proxy ? ` through ${proxy.host}:${proxy.port}` : ""}`,
+      `Connecting to ${options.knownhostAlias}${proxy ? ` through ${proxy.host}:${proxy.port}` : ""}`,
     );
     this.#socket = connect({
       host: proxy?.host ?? host,

@@ -97,6 +97,8 @@ export interface PortForwarding {
 export interface PortForwardingCallbacks {
   onStarted(forwarding: PortForwardingHandle): void;
   onStopped(): void;
+  /** Somebody has used a local forward, but its target could not be reached. Told only in the provider's process. */
+  onUnreachable?(reason: string): void;
 }
 
 export interface PortForwardingHandle {

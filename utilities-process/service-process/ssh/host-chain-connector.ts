@@ -1,4 +1,5 @@
 import { Connection } from "#shared/connecting/connection.ts";
+import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
 import {
   DetachableConnectionDelegate,
   HostChainHopDelegate,
@@ -50,7 +51,7 @@ export class HostChainConnector {
     let forward: PortForwardingHandle | undefined;
     try {
       for (const hop of others) {
-        forward = await this.#forwardTo(hop, current);
+        forward = await this.#forwardTo(hop, current, shared);
         const next = {
           host: hop,
           chainedHostOverrides: { address: forward.getBindAddress(), port: forward.getBindPort() },
@@ -69,14 +70,21 @@ export class HostChainConnector {
     return current;
   }
 
-  #forwardTo(host: Host, hop: Connection): Promise<PortForwardingHandle> {
+  #forwardTo(host: Host, hop: Connection, shared: ConnectionDelegate): Promise<PortForwardingHandle> {
     const { proxy, port } = host.getMergedSshConfig();
     const target = proxy
       ? { host: proxy.hostname, hostPort: proxy.port }
       : { host: host.address, hostPort: port };
+    const title = host.label || host.address;
+    // Else all that the next login could say is that its connection was lost.
+    const onUnreachable = (reason: string) => {
+      const message = `${target.host}:${target.hostPort} can not be reached through ${hop.displayLabel}: ${reason}`;
+      shared.onError({ message, title, errorType: 1 });
+    };
     return new Promise((resolve, reject) => {
+      const callbacks = { onStarted: resolve, onStopped() {}, onUnreachable };
       this.#provider
-        .portForwarding(hop, { type: "local", port: 0, ...target }, { onStarted: resolve, onStopped() {} })
+        .portForwarding(hop, { type: "local", port: 0, ...target }, callbacks)
         .then(() => reject(new Error(`The way through ${hop.displayLabel} has ended`)), reject);
     });
   }

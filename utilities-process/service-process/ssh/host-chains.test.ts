@@ -78,7 +78,11 @@ test("reaches a host through two others and a proxy, and leaves nobody logged in
 });
 
 test("whatever fails on the way is told once, and the hops before it are left", async (t) => {
-  const [hop, target] = await Promise.all([startTestHost(t), startTestHost(t)]);
+  const [hop, target, closed] = await Promise.all([
+    startTestHost(t),
+    startTestHost(t),
+    startTestHost(t, ["AllowTcpForwarding no"]),
+  ]);
   const provider = makeSshProvider(t);
   const refused = {
     ...target.host,
@@ -86,7 +90,16 @@ test("whatever fails on the way is told once, and the hops before it are left", 
   };
   const cases: [label: string, host: Host, end: RegExp, abort?: true][] = [
     ["the first hop", withPath([testHost(1)], target.host), /^error: Connection refused/],
-    ["the host behind a hop", withPath([hop.host], testHost(1)), /^error: /],
+    [
+      "the host behind a hop",
+      withPath([hop.host], testHost(1)),
+      /^error: 127.0.0.1:1 can not be reached through .*: Connection refused$/,
+    ],
+    [
+      "a hop that leads nowhere",
+      withPath([closed.host], target.host),
+      /server does not forward connections$/,
+    ],
     ["a refused login", withPath([hop.host], refused), /^error: The server has refused/],
     ["a cancelled question", withPath([hop.host], refused), /^Forced to close by user/, true],
     [

@@ -145,7 +145,13 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
     }
     return this.#session(connection, async ({ login: { client }, end }) => {
       const bindAddress = rule.bindAddress?.trim() || "127.0.0.1";
-      const target = { bindAddress, port, host: rule.host?.trim() ?? "", hostPort: rule.hostPort ?? 0 };
+      const target = {
+        bindAddress,
+        port,
+        host: rule.host?.trim() ?? "",
+        hostPort: rule.hostPort ?? 0,
+        onUnreachable: callbacks.onUnreachable,
+      };
       const forward = await client[`${type}PortForwarding`](target);
       callbacks.onStarted({
         getBindAddress: () => forward.bindAddress,
