@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
+import { readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { HttpError } from "#shared/errors.ts";
@@ -54,8 +54,6 @@ class HistoryPeer implements HistoryApi {
 
 async function makeStore(t: TestContext) {
   const folder = storeFolder(t);
-  folder.logs = join(folder.folder, "logs");
-  mkdirSync(folder.logs);
   const store = await openStore(t, folder, new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey()));
   return { store, logs: folder.logs };
 }

@@ -53,14 +53,14 @@ test("device settings and database that were parted are noticed once", async (t)
 });
 
 test("the settings of the account outlast a restart, and a failed write leaves them alone", async (t) => {
-  const { databasePath } = storeFolder(t);
+  const folder = storeFolder(t);
   const open = async () => {
-    const settings = new SettingsCollection(databasePath);
+    const settings = new SettingsCollection(folder.databasePath);
     await settings.initializeStorage();
     return settings;
   };
   const settings = await open();
-  const { database } = await openStore(t, { databasePath, folder: "", logs: "." }, makeCryptor());
+  const { database } = await openStore(t, folder, makeCryptor());
   assert.deepEqual(
     [settings.getDeprecatedAuthorizedFeatures(), settings.getDeprecatedLastSync(), settings.isSyncingKeys()],
     [{}, undefined, false],

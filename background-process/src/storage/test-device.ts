@@ -1,3 +1,4 @@
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import type { SyncAnswer } from "#shared/cloud/records.ts";
@@ -50,7 +51,10 @@ export interface StoreFolder {
 
 export function storeFolder(test: Pick<TestContext, "after">): StoreFolder {
   const folder = temporaryFolder(test);
-  return { folder, logs: folder, databasePath: join(folder, "store", "records.sqlite") };
+  // Apart from the database: whoever clears all data empties it.
+  const logs = join(folder, "logs");
+  mkdirSync(logs);
+  return { folder, logs, databasePath: join(folder, "store", "records.sqlite") };
 }
 
 /** Opens a store that is closed with the test. */
@@ -99,10 +103,15 @@ export class TestDevice {
       await this.#exchange(course);
     } catch (error) {
       if (!(error instanceof HttpError) || error.status !== 400) throw error;
-      this.#save(this.#cloud.pull(this.#session));
+      this.pullAll();
       await this.store.repairCollections();
       await this.#exchange({});
     }
+  }
+
+  /** As the program does it after an update, and when a push was refused. */
+  pullAll(): void {
+    this.#save(this.#cloud.pull(this.#session));
   }
 
   async #exchange({ meanwhile, isAnswerLost }: Course): Promise<void> {
