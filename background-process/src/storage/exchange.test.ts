@@ -193,6 +193,33 @@ for (const schema of schemas) {
   });
 }
 
+test("new records that a pull has brought a second time become one again, with what was done to either", async (t) => {
+  const { here, there } = await openDevices(t, "v5");
+  const group = new Group({ label: "group" });
+  await here.store.setGroup(group);
+  for (const label of ["changed", "deleted", "left"]) await here.store.setHost(makeHost(label, group));
+  await here.sync({ isAnswerLost: true });
+  here.pullAll();
+  const [changed, deleted] = ["changed", "deleted"].map(
+    (label) => here.store.getHosts().findLast((host) => host.label === label)!,
+  );
+  assert.equal(here.store.getHosts().length, 6);
+  assert.notEqual(changed!.group?.local_id, group.local_id);
+  await here.store.setHost(changed!.clone({ label: "changed since" }));
+  await here.store.deleteHosts([deleted!]);
+  await here.store.setHost(makeHost("later", changed!.group));
+  await settle(here, there);
+  assert.equal(there.store.getGroups().length, 1);
+  // Of the two that were shown, one was deleted.
+  assert.deepEqual(
+    there.store
+      .getHosts()
+      .map(({ label, group }) => [label, group?.label])
+      .sort(),
+    ["changed since", "deleted", "later", "left"].map((label) => [label, "group"]),
+  );
+});
+
 test("an answer that the disk has no room for is as good as lost", async (t) => {
   const { here, there } = await openDevices(t, "v5");
   // It comes last in the answer, when the rest has been written.

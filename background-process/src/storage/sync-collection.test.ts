@@ -123,6 +123,28 @@ test("only records of vaults that the user can open are sent anew", async (t) =>
   assert.ok(!CryptoError.is(push) && push.deletedEntities.length === 0);
 });
 
+test("what was deleted comes back when the server refuses that, and a new record is followed until it answers", async (t) => {
+  const { device, store, collections, receive } = await open(t);
+  const { groups } = collections;
+  const answer = { data: [{ id: 1, label: "refused" }] };
+  receive(groups, { id: 1 });
+  await store.deleteGroup({ id: 1 });
+  groups.saveSyncData(answer, collections, true);
+  assert.equal(groups.length, 0, "it has not been asked yet");
+  const { sent } = orRaise(groups.buildPushData(options, collections));
+  groups.saveSyncData({ ...answer, sent }, collections, true);
+  assert.deepEqual(statusesOf(groups), { 1: "SYNCHRONIZED" });
+
+  // The server may know a record by now whose answer has not come: sent once more, it gets the id to delete it by.
+  const group = new Group({ label: "new" });
+  await store.setGroup(group);
+  device.buildPush();
+  await store.deleteGroup(group);
+  assert.equal(device.buildPush()!.body.group_set?.length, 1);
+  await store.repairCollections();
+  assert.equal(device.buildPush(), undefined, "after a refusal it is not sent for ever");
+});
+
 test("a repair unlinks what is gone and leaves alone what may still come", async (t) => {
   const { store, collections, receive } = await open(t);
   receive(collections.groups, { id: 1 });
