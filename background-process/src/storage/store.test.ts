@@ -267,6 +267,20 @@ test("what belongs to a record goes with it, and nothing names what is gone", as
   assert.deepEqual(countRecords(store), { tags: 1 });
 });
 
+test("what is replaced goes with all that belonged to it", async (t) => {
+  const { store } = await makeStore(t);
+  const settings = { identity: hidden("root"), proxy: { identity: hidden("proxy") } };
+  const group = new Group({ ssh_config: settings });
+  await store.setGroup(group);
+  const changed = store.getGroup(group)!;
+  changed.ssh_config!.proxy!.identity = new Identity(hidden("other"));
+  await store.setGroup(changed);
+  const { ssh_configs, proxies, identities } = countRecords(store);
+  assert.deepEqual([ssh_configs, proxies, identities], [1, 1, 2]);
+  await store.setGroup(store.getGroup(group)!.clone({ ssh_config: null }));
+  assert.deepEqual(countRecords(store), { groups: 1 });
+});
+
 test("a copy from before a deletion brings nothing back and links to nothing", async (t) => {
   const { store } = await makeStore(t);
   const identity = new Identity({ is_visible: true, username: "admin" });
