@@ -40,6 +40,12 @@ test("what other programs have written into a record goes back with it", async (
   const opened = JSON.parse(orRaise(options.cryptor.decryptV5(pushed!.content as string, personal)));
   assert.deepEqual([opened.version, opened.theirs, opened.label], [4, [1], "renamed"]);
   assert.ok(!("label" in pushed!) && !("local_id" in pushed!) && !("status" in pushed!));
+
+  // Nor does a jump host that has not come yet fall out of its chain.
+  receive(collections.host_chains, { id: 9, hosts_chain: [{ id: 99 }, { id: 1 }] });
+  collections.host_chains.markAsUpdateFailed({ vaultKeyIds: new Set() });
+  const { updatedEntities } = orRaise(collections.host_chains.buildPushData(options, collections));
+  assert.deepEqual(updatedEntities[0]?.hosts_chain, [99, 1]);
 });
 
 test("a value that cannot be opened keeps the stored one, and a missing key refuses the whole answer", async (t) => {
