@@ -25,17 +25,11 @@ export function* serveHostRequests(store: Store): Workflow {
     },
   );
 
-  yield fork(
-    serveRecordRequests<GroupFields, GroupFields>,
-    store,
-    saveGroup,
-    hostLists,
-    async (payload) => {
-      const group = new Group(payload);
-      await store.setGroup(group);
-      return store.getGroup(group) ?? group;
-    },
-  );
+  yield fork(serveRecordRequests<GroupFields, GroupFields>, store, saveGroup, hostLists, async (payload) => {
+    const group = new Group(payload);
+    await store.setGroup(group);
+    return store.getGroup(group) ?? group;
+  });
 
   yield fork(
     serveRecordRequests<Partial<HostLatestActivityFields>, void>,

@@ -1,13 +1,19 @@
 import { call, put, select, takeEvery } from "redux-saga/effects";
 import type { Workflow } from "#shared/actions/requests.ts";
-import { closeTerminal } from "#shared/actions/terminal.ts";
+import { closeTerminal, reconnectTab } from "#shared/actions/terminal.ts";
 import { closeTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateTerminalTabId, isTerminalTab } from "#shared/state/tab-record.ts";
 import { generateTitleOfTab } from "#shared/state/tab-titles.ts";
 import { createTerminalObject, type TerminalRecord } from "#shared/state/terminal-record.ts";
 import { terminalEmulationTypeSelector } from "#shared/state/terminal-settings.ts";
-import { addOrphanTerminal, addTerminalTab, removeTab, removeTerminal } from "#shared/state/terminals.ts";
+import {
+  addOrphanTerminal,
+  addTerminalTab,
+  reconnectTerminal,
+  removeTab,
+  removeTerminal,
+} from "#shared/state/terminals.ts";
 import {
   colorSchemeSelector,
   getTerminal,
@@ -15,6 +21,7 @@ import {
   selectTabByTerminalId,
   selectTabs,
   selectTerminalsByTab,
+  selectTerminalsByTabId,
   selectWorkspaceByTerminalId,
 } from "#shared/state/terminals-selectors.ts";
 import { removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
@@ -38,6 +45,7 @@ export function* watchTerminals(singletons: WindowSingletons): Workflow {
   yield takeEvery(openTerminalConnection, handleOpenTerminalConnection, singletons);
   yield takeEvery(addConnectionController, handleAddConnectionController, singletons);
   yield takeEvery(disposeTerminalsInSingletons, handleDisposeTerminalsInSingletons, singletons);
+  yield takeEvery(reconnectTab, handleReconnectTab);
   const closingTabs = new Set<string>();
   yield takeEvery(closeTab, handleCloseTab, closingTabs);
   yield takeEvery(closeTerminal, handleCloseTerminal, closingTabs);
@@ -126,6 +134,17 @@ function* handleDisposeTerminalsInSingletons(
     connectionMap.delete(connectionId);
     multiplayerAPI.dispose(id);
     yield put(clearConnectionSteps(connectionId));
+  }
+}
+
+/** What is connected stays as it is. */
+function* handleReconnectTab({ payload }: ActionOf<typeof reconnectTab>): Workflow {
+  const state: RootState = yield select();
+  const failed = selectTerminalsByTabId(state, payload.tabId).filter(
+    ({ connectionProcess }) => connectionProcess === "error",
+  );
+  for (const { id } of failed) {
+    yield put(reconnectTerminal({ terminalId: id, connectionOrigin: "Reconnect Context" }));
   }
 }
 

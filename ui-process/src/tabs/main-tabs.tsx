@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import { useDispatch, useSelector } from "react-redux";
+import { windowTitleChanged } from "#shared/actions/windows.ts";
 import { currentPathSelector, openLocalTerminal, openSerialConnection } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
@@ -21,12 +22,21 @@ export function MainTabs() {
   const tabs = useSelector((state: RootState) => selectTabs(state, windowId()));
   const currentPath = useSelector(currentPathSelector);
   useCleanUpTerminals();
+  useWindowTitle(tabs.find(({ id }) => id === currentPath)?.title ?? "");
   useOpeningShortcuts();
   return tabs.map((tab) => (
     <div key={tab.id} hidden={tab.id !== currentPath} className={classes.tab}>
       <TabScreen tab={tab} onScreen={tab.id === currentPath} />
     </div>
   ));
+}
+
+/** The system shows it in its lists of windows. */
+function useWindowTitle(title: string): void {
+  const dispatch = useDispatch();
+  useEffect(() => {
+    dispatch(windowTitleChanged({ title, windowId: windowId() }));
+  }, [title, dispatch]);
 }
 
 /** However a terminal has left the state, nothing of it stays behind in the window. */

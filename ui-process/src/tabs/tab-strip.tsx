@@ -34,7 +34,8 @@ const useStyles = defineStyles()({
   tab: {
     position: "relative",
     display: "flex",
-    flex: "0 1 190px",
+    flexShrink: 1,
+    width: 190,
     minWidth: 64,
     height: 34,
     borderRadius: "var(--corner-radius-small-medium)",

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 
-const ownersOfEnter = "button, a, [role='menuitem'], [role='menu'], [role='dialog'], textarea";
+const ownersOfEnter =
+  "button:not([role='radio']), a, [role='menuitem'], [role='menu'], [role='dialog'], textarea";
 
 /**
  * Runs the page's default action on Enter. Only a key that was pressed for this page counts: one that is still held
