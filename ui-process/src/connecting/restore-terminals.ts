@@ -3,9 +3,10 @@ import { deactivateHistoryByWindowId } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { Connection } from "#shared/connecting/connection.ts";
 import { Host } from "#shared/records/host.ts";
+import { openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { reconnectTerminal } from "#shared/state/terminals.ts";
-import { windowTerminalsSelector } from "#shared/state/terminals-selectors.ts";
+import { selectActiveTabId, windowTerminalsSelector } from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../window/window-identity.ts";
 import { addConnectionController } from "./connection-actions.ts";
 import { setUpConnection } from "./set-up-connection.ts";
@@ -28,4 +29,6 @@ export function* restoreTerminals({ connectionMap, dispatch }: WindowSingletons)
     }
     yield put(addConnectionController({ id, connection }));
   }
+  const activeTabId = selectActiveTabId(state, windowId());
+  if (activeTabId) yield put(openTab(activeTabId));
 }
