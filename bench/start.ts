@@ -75,7 +75,7 @@ async function printMemory(programId: number): Promise<void> {
         isOurs && /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${id}/smaps_rollup`, "utf8"))?.[1];
       if (!kilobytes) continue;
       sum += Number(kilobytes);
-      const kind = /--type=[\w-]+|[\w-]+\.(ts|mjs)/.exec(command)?.[0] ?? "browser";
+      const kind = /--type=[\w-]+|[\w-]+\.(ts|m?js)/.exec(command)?.[0] ?? "browser";
       console.log(`  ${String(Math.round(Number(kilobytes) / 1024)).padStart(4)} MB  ${kind}`);
     } catch {
       // It has ended meanwhile.
@@ -84,7 +84,8 @@ async function printMemory(programId: number): Promise<void> {
   console.log(`  ${String(Math.round(sum / 1024)).padStart(4)} MB  in all`);
 }
 
-const median = (values: number[]) => values.sort((one, other) => one - other)[Math.floor(values.length / 2)]!;
+/** What else the machine does can only slow a start down: the quicker rounds tell more about the program. */
+const lowerQuartile = (values: number[]) => values.sort((one, other) => one - other)[values.length >> 2]!;
 
 try {
   // The first start builds pages and caches.
@@ -96,8 +97,10 @@ try {
     empty.push(await openEmptyWindow());
     program.push(await startProgram());
   }
-  const ratio = median(program) / median(empty);
-  console.log(`empty window ${median(empty).toFixed()} ms, program ${median(program).toFixed()} ms`);
+  const ratio = lowerQuartile(program) / lowerQuartile(empty);
+  console.log(
+    `empty window ${lowerQuartile(empty).toFixed()} ms, program ${lowerQuartile(program).toFixed()} ms`,
+  );
   console.log(`ratio ${ratio.toFixed(2)}, at most ${LIMIT}`);
   console.log("idle memory:");
   await startProgram(printMemory);

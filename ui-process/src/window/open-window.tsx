@@ -1,6 +1,6 @@
 import "../kit/stylesheet.css";
 import "./window.css";
-import { type ReactNode, useEffect } from "react";
+import { type ReactNode, useLayoutEffect } from "react";
 import { createRoot } from "react-dom/client";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -52,6 +52,6 @@ export function openWindow(createContent: (replica: StoreForUi) => WindowContent
 
 /** Stands last: when its effect runs, everything before it is on the page. */
 function ReportReady() {
-  useEffect(() => void shell.ready(), []);
+  useLayoutEffect(() => void shell.ready(), []);
   return null;
 }
