@@ -30,7 +30,7 @@ const failed = (reason: ShellIntegrationFailure): ShellIntegrationStatus => ({ t
 /** Installs shell integration in a remote shell that has just opened, once it waits at a prompt. */
 export async function setUpShellIntegration({ shell, output, typed, onStatus }: SetupOptions): Promise<void> {
   let promptSeenAt = 0;
-  const firstOutput = waitForFirstOutput(output).finally(() => {
+  const firstOutput = waitForFirstOutput(output, typed).finally(() => {
     promptSeenAt = performance.now();
   });
   const type = await shell.getType().catch(() => null);
@@ -84,7 +84,10 @@ async function install(
 }
 
 /** Settles once the shell has printed something and fallen quiet; with a reason unless that was a prompt. */
-export function waitForFirstOutput(output: ShellOutput): Promise<ShellIntegrationFailure | null> {
+export function waitForFirstOutput(
+  output: ShellOutput,
+  typed: TypedInput,
+): Promise<ShellIntegrationFailure | null> {
   return new Promise((resolve) => {
     let text = "";
     let quiet: NodeJS.Timeout | undefined;
@@ -94,7 +97,7 @@ export function waitForFirstOutput(output: ShellOutput): Promise<ShellIntegratio
       stop();
       resolve(failure);
     };
-    const judge = () => settle(endsInPrompt(text) ? null : "data timeout");
+    const judge = () => settle(endsInPrompt(text, typed.hasBegun) ? null : "data timeout");
     const limit = setTimeout(() => settle("data timeout"), FIRST_OUTPUT_LIMIT_MS);
     const stop = output.watch({
       next(piece) {
@@ -138,8 +141,11 @@ function waitForAcknowledgement(output: ShellOutput): Promise<ShellIntegrationFa
 const isAcknowledgement = /\x1b\]4545;(B\x07|CommandStarted;)/;
 const LONGEST_START = "\x1b]4545;CommandStarted;".length;
 
-/** A question of the login (a menu, a password, a full-screen program) must not get a script as its answer. */
-export function endsInPrompt(text: string): boolean {
+/**
+ * A question of the login (a menu, a password, a full-screen program) must not get a script as its answer, and
+ * neither must a program that a first command has started, such as the client of a database.
+ */
+export function endsInPrompt(text: string, hasCommandBefore = false): boolean {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
   const screenSwitches = text.match(/\x1b\[\?(?:47|1047|1049)[hl]/g);
   if (screenSwitches?.at(-1)?.endsWith("h")) return false;
@@ -147,7 +153,8 @@ export function endsInPrompt(text: string): boolean {
     .split(/[\r\n]/)
     .at(-1)!
     .trim();
-  return lastLine !== "" && !/[:?]$/.test(lastLine);
+  const isOfProgram = hasCommandBefore && /(?:>|=#)$/.test(lastLine);
+  return lastLine !== "" && !/[:?]$/.test(lastLine) && !isOfProgram;
 }
 
 function stripSequences(text: string): string {

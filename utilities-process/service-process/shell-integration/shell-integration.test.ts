@@ -156,18 +156,22 @@ test("a remote bash gets the integration typed, once", async (t) => {
   assert.doesNotMatch(history, /_vellmar_|1049/);
 });
 
-test("a login that asks something is typed nothing", async (t) => {
-  const { host } = await startTestHost(
-    t,
-    forceBash(t, "printf 'Your token: '; read answer; echo \"<$answer>\""),
-  );
-  const { client } = await (await startServiceHost(t)).connect();
-  const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
-  const shell = await openShell(client, connection);
-  while (shell.statuses.length < 2) await delay(50);
-  assert.deepEqual(shell.statuses, [{ type: "started" }, { type: "failed", reason: "data timeout" }]);
-  shell.sendData("mine\r");
-  await shell.waitFor("<mine>");
+test("a program that asks something is typed nothing, be it the login or a first command", async (t) => {
+  const ask = (question: string) => `printf '${question} '; read answer; echo "<$answer>"`;
+  for (const [startUp, command] of [
+    [ask("Your token:"), ""],
+    ["PS1='own> '", `${ask("mysql>")}\r`],
+  ] as const) {
+    const { host } = await startTestHost(t, forceBash(t, startUp));
+    const { client } = await (await startServiceHost(t)).connect();
+    const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
+    const shell = await openShell(client, connection);
+    if (command) shell.sendData(command);
+    while (shell.statuses.length < 2) await delay(50);
+    assert.deepEqual(shell.statuses, [{ type: "started" }, { type: "failed", reason: "data timeout" }]);
+    shell.sendData("mine\r");
+    await shell.waitFor("<mine>");
+  }
 });
 
 test("what the user has begun to type is never run by the script that is typed after it", async (t) => {

@@ -10,8 +10,12 @@ const endOfLine = /[\r\n\x03\x04\x15]$/;
 export class TypedInput {
   /** The line may hold something that was not entered yet. */
   isLineOpen = false;
-  /** When the last key was pressed, on the clock of `performance`. */
-  lastAt = Number.NEGATIVE_INFINITY;
+  /** When the last key was pressed, on the clock of `performance`; 0 before the first one. */
+  lastAt = 0;
+
+  get hasBegun(): boolean {
+    return this.lastAt > 0;
+  }
 
   add(text: string): void {
     const typed = text.replace(terminalReplies, "");
