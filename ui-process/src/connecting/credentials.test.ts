@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -87,6 +88,16 @@ test("what a hop is told is saved to the hop, and the next connection asks nothi
   await openHosts(page, host);
   await answer(page, /can not be established/);
   await answer(page, "Password", gateway.password);
+  await connectionFlow(page)
+    .getByText(new RegExp(`:${targetSshd.port} can not`))
+    .waitFor();
+  await page.keyboard.press("Escape");
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
+  while (spawnSync("pgrep", ["-P", `${gatewaySshd.pid},${targetSshd.pid}`]).status === 0) {
+    await page.waitForTimeout(50);
+  }
+
+  await openHosts(page, host);
   await answer(page, new RegExp(`:${targetSshd.port} can not be established`));
   await answer(page, "Password", target.password);
   await untilConnected(page);

@@ -1,10 +1,24 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { Page } from "playwright-core";
 import { answer, connectionFlow } from "#testing/connection-flow.ts";
 import { startProgram } from "#testing/program.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+
+/** Gives all that a window hears from the others from now on. */
+async function recordActions(page: Page): Promise<() => Promise<string>> {
+  const heard = await page.evaluateHandle(() => {
+    const actions: string[] = [];
+    const take = { "@@redux-saga/IO": true, combinator: false, type: "TAKE", payload: { pattern: "*" } };
+    storeForUi.runner.run(function* () {
+      while (true) actions.push(JSON.stringify((yield take) as unknown));
+    });
+    return actions;
+  });
+  return () => heard.evaluate((actions) => actions.join("\n"));
+}
 
 test("a link opens a server, asking by keyboard for what is missing, and remembers the server's key", async (t) => {
   const user = makeTestUser(t);
@@ -27,9 +41,15 @@ test("a link opens a server, asking by keyboard for what is missing, and remembe
 
   const again = await startProgram(t, { userDataPath, args: [link] });
   const secondPage = await again.window(3);
+  await again.startAgain(["--new-window"]);
+  const actions = await recordActions(await again.window(4));
   await answer(secondPage, "Who do you want to log in as?", user.name);
   await answer(secondPage, "Password", user.password);
   await untilConnected(secondPage);
+  await secondPage.waitForFunction(() => storeForUi.store.getState().entities.histories.length === 2);
+  const heard = await actions();
+  assert.ok(heard.includes("PUSH_HISTORY"));
+  assert.ok(!heard.includes(user.password), "What is typed must not leave its window");
 });
 
 test("a server with another key than before is let in only by a deliberate answer", async (t) => {

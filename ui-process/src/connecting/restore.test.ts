@@ -11,7 +11,9 @@ test("tabs come back with new sessions when their page has been lost", async (t)
   await page.waitForFunction(() => storeForUi.store.getState().entities.histories.length === 1);
   await page.reload();
   await page.waitForSelector("#root > *");
-  await page.waitForFunction(() => [...singletonsForUi.mediatorPool.values()].some((each) => each.isShellReady));
+  await page.waitForFunction(() =>
+    [...singletonsForUi.mediatorPool.values()].some((each) => each.isShellReady),
+  );
   assert.equal(await runInTerminal(page, "echo $((6*7))"), "42");
   const isActive = () =>
     page.evaluate(() => storeForUi.store.getState().entities.histories.map(({ active }) => active));
