@@ -9,6 +9,8 @@ interface BuiltFolderOptions {
   /** For the user, and as the name of its place. */
   name: string;
   sources: string[];
+  /** What is built holds paths into this folder: of no use once the program has been moved. */
+  isTiedToPlace?: boolean;
   /** Fills a folder that is not there yet. */
   build(folder: string): Promise<unknown>;
 }
@@ -17,9 +19,10 @@ interface BuiltFolderOptions {
 const changes = new Map<string, number>();
 
 /** Gives a folder that is made from sources: the last one, or a new one where the sources have changed since. */
-export async function getBuiltFolder({ name, sources, build }: BuiltFolderOptions): Promise<string> {
+export async function getBuiltFolder(options: BuiltFolderOptions): Promise<string> {
+  const { name, sources, isTiedToPlace, build } = options;
   // Holds a folder for each build, named by the time of its start. Who has begun with one goes on using it.
-  const builds = join(root, "dist", name);
+  const builds = join(root, "dist", name + (isTiedToPlace ? root.replaceAll(/\W+/g, "-") : ""));
   mkdirSync(builds, { recursive: true });
   const times = readdirSync(builds).map(Number);
   const latest = Math.max(0, ...times);

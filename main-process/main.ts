@@ -4,7 +4,9 @@ try {
   // Another instance runs and does what was asked.
   if (!launched) process.exit(0);
   // The browser is on its way to the first window now, and everything else loads meanwhile.
-  const { start } = await import("./start.ts");
+  const { bundleProcesses, processScript } = await import("./process-scripts.ts");
+  if (process.env.VELLMAR_BUNDLES) await bundleProcesses();
+  const { start }: typeof import("./start.ts") = await import(processScript("main-process/start.ts"));
   await start(launched);
 } catch (error) {
   console.error("Vellmar could not start.", error);

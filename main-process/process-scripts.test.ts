@@ -16,6 +16,6 @@ test("bundled, the processes do what they do from their sources", { timeout: 120
     encoding: "utf8",
   });
   for (const name of ["start-background", "service-process"]) {
-    assert.match(children, new RegExp(`dist/processes/\\d+/\\S+/${name}\\.js`));
+    assert.match(children, new RegExp(`dist/processes[\\w-]+/\\d+/\\S+/${name}\\.js`));
   }
 });

@@ -1,8 +1,9 @@
 import { dirname, join } from "node:path";
-import { logger } from "#shared/logger/logger.ts";
+import { pathToFileURL } from "node:url";
 import { getBuiltFolder, root } from "./built-folder.ts";
 
 const scripts = [
+  "main-process/start.ts",
   "background-process/src/start-background.ts",
   "utilities-process/service-process.ts",
   "utilities-process/fido-process.ts",
@@ -12,36 +13,61 @@ const scripts = [
 const bundledPackages =
   /^(zod|@reduxjs\/toolkit|redux|redux-thunk|immer|reselect|redux-saga|@redux-saga\/.+)($|\/)/;
 
+/** What the main process runs before it can run a bundle. Loaded a second time, it would not be the same any more. */
+const firstModules = ["main-process/launch-program.ts", "main-process/process-scripts.ts"];
+
 let folder: string | undefined;
 
-/** From now on the processes start from bundles: loading hundreds of modules takes them several times as long. */
+/** From now on every process runs from a bundle: loading hundreds of modules takes several times as long. */
 export async function bundleProcesses(): Promise<void> {
   try {
     folder = await getBuiltFolder({
       name: "processes",
-      sources: ["background-process", "utilities-process", "shared", "native", "package-lock.json"],
+      sources: [
+        "main-process",
+        "background-process",
+        "utilities-process",
+        "shared",
+        "native",
+        "package-lock.json",
+      ],
+      isTiedToPlace: true,
       build: bundle,
     });
   } catch (error) {
-    logger.exception("The processes start from their sources, since they could not be bundled", error);
+    console.error("Vellmar runs from its sources, since they could not be bundled.", error);
   }
 }
 
-/** Where the script of a process lies that main starts, given its source. */
+/** Where the script of a process lies, given its source. */
 export function processScript(source: string): string {
   return folder ? join(folder, source.replace(/ts$/, "js")) : join(root, source);
 }
 
 async function bundle(dir: string): Promise<void> {
   const { build } = await import("rolldown");
+  const isInstalled = (id: string) => /^(node:|[^./#])/.test(id) && !bundledPackages.test(id);
+  const { output } = await build({
+    cwd: root,
+    input: firstModules,
+    platform: "node",
+    external: isInstalled,
+    write: false,
+  });
+  const loaded = new Set(output.flatMap((file) => (file.type === "chunk" ? file.moduleIds : [])));
   await build({
     cwd: root,
     input: Object.fromEntries(scripts.map((source) => [source.replace(/\.ts$/, ""), source])),
     platform: "node",
-    external: (id) => /^(node:|[^./#])/.test(id) && !bundledPackages.test(id),
+    external: isInstalled,
     plugins: [
       {
-        name: "keep-folders",
+        name: "keep-places",
+        async resolveId(source, importer, { isEntry }) {
+          const found = !isEntry && (await this.resolve(source, importer, { skipSelf: true }));
+          if (!found || !loaded.has(found.id)) return null;
+          return { id: pathToFileURL(found.id).href, external: "absolute" };
+        },
         transform: (code, id) =>
           code.includes("import.meta.dirname")
             ? code.replaceAll("import.meta.dirname", JSON.stringify(dirname(id)))

@@ -9,7 +9,6 @@ import { startCrashReporting } from "#shared/logger/start-crash-reporting.ts";
 import { getAppFacts } from "./app-facts.ts";
 import { DiskSpaceGuard } from "./guards/disk-space-guard.ts";
 import { getPagesFolder } from "./pages-folder.ts";
-import { bundleProcesses } from "./process-scripts.ts";
 import { startApplication } from "./start-application.ts";
 
 /** What crash reports get to reach the disk when the program ends. */
@@ -37,7 +36,5 @@ export async function start(launched: Launch): Promise<void> {
       return showMessageBox(shell, box);
     },
   });
-  const pagesFolder = getPagesFolder();
-  if (process.env.VELLMAR_BUNDLES) await bundleProcesses();
-  await Promise.all([pagesFolder, startApplication({ shell, environment, args })]);
+  await Promise.all([getPagesFolder(), startApplication({ shell, environment, args })]);
 }
