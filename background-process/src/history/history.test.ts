@@ -143,6 +143,53 @@ test("histories go in batches that the server takes, and log files stay in step 
   assert.deepEqual(await historyService.getHistoryEntities(), []);
 });
 
+test("an answer leaves alone what the user has done to comments since, and recordings that wait for their upload", async (t) => {
+  const { store, logs } = await makeStore(t);
+  const { historyRepository } = store;
+  const set = (comment: string) => (localId: number) =>
+    historyRepository.setBookmarkByHistoryLocalId(localId, comment);
+  const remove = (localId: number) => historyRepository.removeBookmarkByHistoryLocalId(localId);
+  const cases = [
+    { done: set("new"), answer: "old", shown: "new", isSent: true },
+    { done: set("new"), answer: undefined, shown: "new", isSent: true },
+    { done: set("new"), answer: "new", shown: "new", isSent: false },
+    { done: remove, answer: "old", shown: undefined, isSent: true },
+    { done: remove, answer: undefined, shown: undefined, isSent: false },
+  ];
+  const localIds: number[] = [];
+  for (const number of cases.keys()) localIds.push(await connect(store, logs, number + 1));
+  await historyRepository.deactivateHistoryElement({ localIds, prepareLog: true });
+  const peer = new HistoryPeer(100);
+  await sync(store, peer);
+  const rows = await historyRepository.getByLocalIds(localIds);
+  const comment = (text: (index: number) => string | undefined) => {
+    peer.logs = rows.map(({ id }, index) => {
+      const bookmark_comment = text(index);
+      return {
+        id: 50 + index,
+        history_connection: id!,
+        bookmark_comment: bookmark_comment && sealText(bookmark_comment),
+      };
+    });
+  };
+  comment(() => "old");
+  await historyRepository.bulkSetLogStatus({ localIds: [localIds[0]!], status: "UPLOAD_COMPLETE" });
+  await sync(store, peer);
+  assert.deepEqual(await statusesOf(store), ["LOG_SYNCHRONIZED", ...Array(4).fill("UPLOAD_FAILED")]);
+
+  comment((index) => cases[index]!.answer);
+  await sync(store, peer, async () => {
+    for (const [index, { done }] of cases.entries()) await done(localIds[index]!);
+  });
+  const shown = await historyRepository.getBookmarksMap();
+  const { created, deleted } = await historyRepository.getUnsyncedBookmarks();
+  const unsent = new Set([...created.map(({ log_id }) => log_id), ...deleted]);
+  assert.deepEqual(
+    localIds.map((localId, index) => [shown.get(localId), unsent.has(50 + index)]),
+    cases.map((each) => [each.shown, each.isSent]),
+  );
+});
+
 test("a connection that is too large is set aside, and others are not held up by it", async (t) => {
   const { store, logs } = await makeStore(t);
   const localIds = [await connect(store, logs, 1), await connect(store, logs, 2)];
