@@ -50,7 +50,8 @@ const useStyles = defineStyles()({
     "&:not(:hover) > [data-close]:not(:focus-visible)": { opacity: 0 },
   },
   selected: {
-    flexShrink: 0,
+    flexShrink: 0.3,
+    minWidth: 110,
     background: terminalTabTokens.backgroundColorSelected.value,
     color: terminalTabTokens.textColorSelected.value,
     "&:hover": { background: terminalTabTokens.backgroundColorSelected.value },

@@ -7,9 +7,10 @@ import {
   selectWorkspaceByTab,
 } from "#shared/state/terminals-selectors.ts";
 import type { Workspace } from "#shared/state/workspace-record.ts";
+import { colorSchemes } from "#shared/terminal/color-schemes.ts";
 import { showsConnectionFlow } from "../connecting/shows-connection-flow.ts";
 import { adaptiveTerminalColorsClasses, type ThemeColorsState } from "../kit/colors/adaptive-colors.ts";
-import { useTerminalThemeColorsContext } from "../kit/colors/terminal-theme-colors.tsx";
+import { useTerminalThemeColorsContext, useThemeColors } from "../kit/colors/terminal-theme-colors.tsx";
 import { cx } from "../kit/define-styles.ts";
 
 /** The terminal that the window shows now. */
@@ -52,11 +53,13 @@ interface Surroundings {
 /** The classes that colour what stands around a terminal like the terminal itself, or like the theme. */
 export function useAdaptiveTerminalColors({ isDarkMode, themeColorsState }: Surroundings): string {
   const { terminalColors, isLightBackground } = useTerminalThemeColorsContext();
+  const { terminalColors: flowColors } = useThemeColors(colorSchemes.getAutoScheme(isDarkMode));
   const isLight = themeColorsState === "terminal" ? isLightBackground : !isDarkMode;
   return cx(
     adaptiveTerminalColorsClasses.root,
     terminalColors,
     adaptiveTerminalColorsClasses[themeColorsState],
+    themeColorsState === "connectionFlow" && flowColors,
     isLight && adaptiveTerminalColorsClasses.light,
   );
 }
