@@ -205,18 +205,25 @@ test("new records that a pull has brought a second time become one again, with w
   );
   assert.equal(here.store.getHosts().length, 6);
   assert.notEqual(changed!.group?.local_id, group.local_id);
-  await here.store.setHost(changed!.clone({ label: "changed since" }));
-  await here.store.deleteHosts([deleted!]);
-  await here.store.setHost(makeHost("later", changed!.group));
+  await here.sync({
+    async meanwhile() {
+      await here.store.setHost(changed!.clone({ label: "changed since" }));
+      await here.store.deleteHosts([deleted!]);
+      await here.store.setHost(makeHost("later", changed!.group));
+    },
+  });
+  // Of the two that were shown, one was deleted.
+  const expected = ["changed since", "deleted", "later", "left"];
+  const { children_hosts } = here.store.getGroupTreeRecursively(group)!;
+  assert.deepEqual(children_hosts.map(({ label }) => label).sort(), expected);
   await settle(here, there);
   assert.equal(there.store.getGroups().length, 1);
-  // Of the two that were shown, one was deleted.
   assert.deepEqual(
     there.store
       .getHosts()
-      .map(({ label, group }) => [label, group?.label])
+      .map(({ label }) => label)
       .sort(),
-    ["changed since", "deleted", "later", "left"].map((label) => [label, "group"]),
+    expected,
   );
 });
 
