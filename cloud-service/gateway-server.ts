@@ -14,6 +14,7 @@ import {
 import { CloudStatus } from "#shared/cloud/operations.ts";
 import { type Account, drawSrpSpecs } from "./accounts.ts";
 import type { NextAnswers } from "./next-answers.ts";
+import { WRONG_PASSWORD } from "./passwords.ts";
 import { Refused } from "./refused.ts";
 import { drawSalt } from "./secrets.ts";
 import type { ServiceParts } from "./service-parts.ts";
@@ -42,8 +43,6 @@ const keysByStatus: Record<number, GatewayErrorName> = {
   [CloudStatus.deletionScheduled]: "DELETION_IS_SCHEDULED",
   [CloudStatus.accessBlocked]: "APP_OUTDATED",
 };
-
-const WRONG_PASSWORD = "Wrong email or password.";
 
 const toBytes = (text: string) => Buffer.from(text, "base64");
 const toText = (bytes: Uint8Array) => Buffer.from(bytes).toString("base64");

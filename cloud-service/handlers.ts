@@ -2,6 +2,7 @@ import { USER_ALREADY_EXISTS } from "#shared/cloud/gateway.ts";
 import type { AnswerOf, BodyOf, OperationName } from "#shared/cloud/operations.ts";
 import { drawSalts, drawSrpSpecs, timeText } from "./accounts.ts";
 import { setPassword, specsOfHash } from "./new-password.ts";
+import { WRONG_PASSWORD } from "./passwords.ts";
 import type { JsonText } from "./records.ts";
 import { Refused } from "./refused.ts";
 import type { ServiceParts } from "./service-parts.ts";
@@ -15,8 +16,6 @@ type Answer<Name extends OperationName> = AnswerOf<Name> | JsonText;
 export type Handlers = {
   [Name in OperationName]: (body: BodyOf<Name>, session: Session) => Answer<Name> | Promise<Answer<Name>>;
 };
-
-const WRONG_PASSWORD = "Wrong email or password.";
 
 export function makeHandlers(parts: ServiceParts): Handlers {
   const { database, accounts, sessions, passwords, codes, links, records, history } = parts;

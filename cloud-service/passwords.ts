@@ -7,6 +7,9 @@ import { Refused } from "./refused.ts";
 import { drawToken, hashToken } from "./secrets.ts";
 import { isCodeRight } from "./totp.ts";
 
+/** Does not tell whether there is such an account. */
+export const WRONG_PASSWORD = "Wrong email or password.";
+
 const WRONG_TRIES = 5;
 const REMEMBERED_MS = 15 * 60 * 1000;
 const SECURITY_TOKEN_MS = 10 * 60 * 1000;

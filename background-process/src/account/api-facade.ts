@@ -169,6 +169,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     const farewell = this.auth.authorized ? attemptAsync(() => this.api.logout(token)) : undefined;
     await this.#clearData();
     await this.auth.logout();
+    this.#compactDatabase();
     await Promise.race([farewell, new Promise((resolve) => setTimeout(resolve, FAREWELL_MS).unref())]);
   }
 
@@ -291,13 +292,17 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     await this.#clearData();
     await this.settings.clearData();
     await this.settings.generateData();
+    this.#compactDatabase();
   }
 
   async #clearData(): Promise<void> {
     this.synchronization.abort();
     LocalStorage.removeItem("last_sync_version");
     await this.store.clearAll();
-    // Else what was deleted could still be read in the file.
+  }
+
+  /** Else what was deleted could still be read in the file. */
+  #compactDatabase(): void {
     const compacted = attempt(() => {
       const { connection } = this.store.database;
       connection.exec("VACUUM");

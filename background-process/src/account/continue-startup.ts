@@ -1,4 +1,4 @@
-import { call, put, select } from "redux-saga/effects";
+import { call, put } from "redux-saga/effects";
 import { analytics } from "#shared/actions/analytics.ts";
 import { cleanupSepKeys } from "#shared/actions/entities.ts";
 import { callRequest, type Workflow } from "#shared/actions/requests.ts";
@@ -10,7 +10,6 @@ import { attemptAsync, type Result } from "#shared/result.ts";
 import type { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
 import { showOnboarding } from "#shared/state/navigation.ts";
 import { initSyncOptions } from "#shared/state/sync.ts";
-import { userIdSelector } from "#shared/state/user.ts";
 import type { ApiFacade } from "./api-facade.ts";
 import { describeDevice } from "./device-info.ts";
 import { signInGate } from "./sign-in-gate.ts";
@@ -42,7 +41,7 @@ export function* continueStartup({ facade, sepKeys, askToSignIn }: StartUp): Wor
   }
 
   LocalStorage.setDeprecatedUserSentAcquisitionChannel();
-  const userId: number | undefined = yield select(userIdSelector);
+  const userId = settings.getDeprecatedUserId() ?? undefined;
   const { isRestored, isFreeUser } = yield call(() => facade.tryToRestoreUser(userId));
   if (isRestored) yield* signInGate(facade, true);
   else yield call(askToSignIn);

@@ -1,4 +1,4 @@
-import { call, put, select } from "redux-saga/effects";
+import { call, put } from "redux-saga/effects";
 import { callShowDialog } from "#shared/actions/dialogs.ts";
 import { updateHistoryEntities } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
@@ -10,7 +10,6 @@ import { initInAppMessages } from "#shared/state/in-app-messages.ts";
 import { hydrateMultiKey } from "#shared/state/multi-key.ts";
 import { initPresenceEffect } from "#shared/state/presence.ts";
 import { refreshTags } from "#shared/state/tags-filter.ts";
-import { usernameSelector } from "#shared/state/user.ts";
 import { readRecordLists } from "../records/record-lists.ts";
 import type { Store } from "../storage/store.ts";
 import type { ApiFacade } from "./api-facade.ts";
@@ -19,7 +18,7 @@ import { userProfileFromSettings } from "./user-profile.ts";
 /** Lets the user work: at once, or after he has signed in. */
 export function* signInGate(facade: ApiFacade, isSignedIn: boolean): Workflow {
   if (!isSignedIn) {
-    const initEmail: string = yield select(usernameSelector);
+    const initEmail = facade.settings.getDeprecatedUserStr() ?? "";
     yield put(setAuthorized(false));
     yield* callShowDialog({ dialog: "SignInScreen", target: "all-windows", props: { initEmail } });
   }

@@ -4,12 +4,11 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
-import { WebSocketServer } from "ws";
 import { HttpError, SSLVerificationError } from "#shared/errors.ts";
 import { LegacyBaseCryptor } from "../encryption/legacy-cryptor.ts";
 import { ApiClient, ApiEventNames, withQueryString } from "./api-client.ts";
 import { GRPCResponseError, NotMigratedError } from "./gateway/gateway-errors.ts";
-import { connectToCloud, startTestCloud, testDevice } from "./test-cloud.ts";
+import { connectToCloud, startFalseGateway, startTestCloud, testDevice } from "./test-cloud.ts";
 
 const email = "ada@example.com";
 const password = "correct horse";
@@ -112,23 +111,7 @@ test("logging out ends what is under way", async (t) => {
 
 test("a gateway that does not know the verifier cannot pass for the service", async (t) => {
   const { service } = await signedUp(t);
-  // It hands on everything but the proof, for which it has to guess.
-  const sockets = new WebSocketServer({ port: 0, host: "127.0.0.1" });
-  t.after(() => sockets.close());
-  sockets.on("connection", (client, request) => {
-    const real = new WebSocket(service.address.replace("http", "ws") + request.url);
-    const opened = once(real as never, "open");
-    client.on("message", (data) => void opened.then(() => real.send(String(data))));
-    real.addEventListener("message", ({ data }) => {
-      const [event, payload] = JSON.parse(data);
-      if (payload.proof) payload.proof = Buffer.alloc(32).toString("base64");
-      client.send(JSON.stringify([event, payload]));
-    });
-  });
-  await once(sockets, "listening");
-  const { gateway } = connectToCloud({
-    address: `http://127.0.0.1:${(sockets.address() as AddressInfo).port}`,
-  });
+  const { gateway } = connectToCloud(await startFalseGateway(t, service));
   const failure = await failureOf(gateway.login({ email, password, device }));
   assert.equal(failure.message, "Server proof is invalid");
   assert.ok(!(failure instanceof GRPCResponseError));

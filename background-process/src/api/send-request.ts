@@ -26,8 +26,11 @@ export async function sendRequest({
   ...options
 }: CloudRequest): Promise<CloudResponse> {
   const send = url.startsWith("https:") ? requestHttps : requestHttp;
+  const headers = { ...options.headers };
+  // Node leaves it out where a body is unusual, as with DELETE.
+  if (body !== undefined) headers["content-length"] = String(Buffer.byteLength(body));
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
-    const request = send(url, options, resolve);
+    const request = send(url, { ...options, headers }, resolve);
     request.on("error", reject);
     request.setTimeout(silenceMs, () => request.destroy(new Error("The service is silent.")));
     request.end(body);

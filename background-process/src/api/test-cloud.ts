@@ -1,6 +1,9 @@
+import { once } from "node:events";
 import { Agent } from "node:https";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
+import { WebSocketServer } from "ws";
 import type { DeviceRecord } from "#shared/cloud/records.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { type CloudService, startCloudService } from "../../../cloud-service/start-cloud-service.ts";
@@ -38,6 +41,24 @@ export function connectToCloud(service: { address: string }, fields: Partial<Api
     fields.isSSLVerificationFailedCallback,
   );
   return { api, gateway };
+}
+
+/** Hands everything on between client and service but the service's proof, for which it has to guess. */
+export async function startFalseGateway(test: Test, service: { address: string }) {
+  const sockets = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+  test.after(() => sockets.close());
+  sockets.on("connection", (client, request) => {
+    const real = new WebSocket(service.address.replace("http", "ws") + request.url);
+    const opened = once(real as never, "open");
+    client.on("message", (data) => void opened.then(() => real.send(String(data))));
+    real.addEventListener("message", ({ data }) => {
+      const [event, payload] = JSON.parse(data);
+      if (payload.proof) payload.proof = Buffer.alloc(32).toString("base64");
+      client.send(JSON.stringify([event, payload]));
+    });
+  });
+  await once(sockets, "listening");
+  return { address: `http://127.0.0.1:${(sockets.address() as AddressInfo).port}` };
 }
 
 export const testDevice = (name: string): DeviceRecord => ({

@@ -1,0 +1,120 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { codeAt } from "../../../cloud-service/totp.ts";
+import { startFalseGateway, startTestCloud } from "../api/test-cloud.ts";
+import { type Device, settled, startDevice } from "./test-program.ts";
+
+const email = "ada@example.com";
+const password = "correct horse";
+const patience = { timeout: 120_000 };
+
+const logIn = (device: Device, fields: object = {}) =>
+  device.ask("LOGIN", { username: email, password, rememberPassword: true, ...fields });
+const statusOfLogIn = async (device: Device, fields: object = {}) =>
+  (await device.failure("LOGIN", { username: email, password, rememberPassword: true, ...fields })).status;
+
+/** An account with one host, and a second device that has nothing yet. */
+async function startTwo(t: TestContext) {
+  const service = await startTestCloud(t);
+  const [here, there] = await Promise.all([startDevice(t, service), startDevice(t, service)]);
+  await Promise.all([settled(here), settled(there)]);
+  await here.ask("EMAIL_SIGN_UP", { email, password });
+  await here.ask("SAVE_HOST", { host: { label: "web", address: "192.0.2.1" } });
+  await here.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+  const readCode = () => /\d{8}/.exec(service.readMails()[0]!.text)![0];
+  return { service, here, there, readCode };
+}
+
+async function showsHost({ page }: Device): Promise<void> {
+  await page.waitForFunction(() => storeForUi.store.getState().entities.hosts[0]?.label === "web");
+}
+
+test(
+  "a lost password is replaced with a mailed code, and the new address has the old password",
+  patience,
+  async (t) => {
+    const { here, there, readCode } = await startTwo(t);
+    await here.ask("SEND_VERIFICATION_CODE");
+    const recovery = { newPassword: "another horse" };
+    const refused = await here.failure("RECOVER_ACCOUNT", { ...recovery, securityToken: "00000000" });
+    assert.ok(refused.status >= 400);
+    await here.ask("RECOVER_ACCOUNT", { ...recovery, securityToken: readCode() });
+    assert.equal(await statusOfLogIn(there), 401);
+    await logIn(there, { password: "another horse" });
+    await showsHost(there);
+
+    const username = "ada@example.org";
+    const wrong = await here.failure("CHANGE_USERNAME", { username, password });
+    assert.deepEqual([wrong.status, await here.isSigningIn()], [401, false]);
+    await here.ask("CHANGE_USERNAME", { username, password: "another horse" });
+    assert.equal(await here.page.evaluate(() => storeForUi.store.getState().user.username), username);
+    await there.ask("LOGOUT");
+    assert.equal(await statusOfLogIn(there, { password: "another horse" }), 401);
+    await logIn(there, { username, password: "another horse" });
+    await showsHost(there);
+  },
+);
+
+test("a second factor is asked for while it is on, and a deleted account says so", patience, async (t) => {
+  const { service, here, there } = await startTwo(t);
+  const { secret } = await here.ask<{ secret: string }>("OTP_REGISTER_PROVIDER_TOTP");
+  const code = () => codeAt(secret, Date.now());
+  const confirm = async () => ({
+    security_token: await here.ask("SECURITY_TOKEN", password),
+    otp_token: code(),
+  });
+  await here.ask("ENABLE_2FA", await confirm());
+  const isOn = () => here.page.evaluate(() => storeForUi.store.getState().user.account.two_factor_auth);
+  assert.equal(await isOn(), true);
+  assert.deepEqual(
+    [await statusOfLogIn(there), await statusOfLogIn(there, { authyToken: "000000" })],
+    [487, 487],
+  );
+  await logIn(there, { authyToken: code() });
+  await showsHost(there);
+  await there.ask("LOGOUT");
+  await here.ask("DISABLE_2FA", await confirm());
+  assert.equal(await isOn(), false);
+  await logIn(there);
+
+  await here.ask("DELETE_ACCOUNT", { password });
+  const { link } = service.readMails()[0]!;
+  // A mail program that looks behind the link deletes nothing.
+  await fetch(link!);
+  await there.ask("REFRESH_USER_PROFILE");
+  await fetch(link!, { method: "POST" });
+  await there.ask("LOGOUT");
+  assert.equal(await statusOfLogIn(there), 488);
+});
+
+test("whoever cannot be signed in is told why, and can go on", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const falseGateway = await startFalseGateway(t, service);
+  const first = await startDevice(t, service);
+  await settled(first);
+  await first.ask("EMAIL_SIGN_UP", { email, password });
+  await logIn(first, { rememberPassword: false });
+  await first.program.quit();
+  const { userDataPath } = first.program;
+
+  const misled = await startDevice(t, service, {
+    userDataPath,
+    env: { VELLMAR_GATEWAY_URL: falseGateway.address },
+  });
+  const submit = async ({ page }: Device, typed: string, message: string | RegExp) => {
+    await page.getByLabel("Password", { exact: true }).fill(typed);
+    await page.getByRole("button", { name: "Log in" }).click();
+    await page.getByText(message).waitFor();
+  };
+  await submit(misled, password, /went wrong/);
+  await misled.program.quit();
+
+  const device = await startDevice(t, service, { userDataPath });
+  for (let attempt = 0; attempt < 5; attempt++)
+    await submit(device, `wrong ${attempt}`, /(wrong|incorrect).*password/i);
+  await submit(device, password, /Too many/);
+  await device.page.getByRole("button", { name: "Log out" }).click();
+  await device.page.getByRole("dialog").waitFor({ state: "detached" });
+  await device.ask("SAVE_HOST", { host: { label: "web", address: "192.0.2.1" } });
+  assert.deepEqual(await device.hosts(), ["web"]);
+});

@@ -1,0 +1,80 @@
+import assert from "node:assert/strict";
+import { cpSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { test } from "node:test";
+import type { HostFields } from "#shared/records/host.ts";
+import { answer, openHosts } from "#testing/connection-flow.ts";
+import { makeTestUser, startSshd } from "#testing/sshd.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+import { startTestCloud } from "../api/test-cloud.ts";
+import { type Device, settled, startDevice } from "./test-program.ts";
+
+const email = "ada@example.com";
+const password = "correct horse";
+const patience = { timeout: 120_000 };
+
+const saveHost = (device: Device, host: object) => device.ask<HostFields>("SAVE_HOST", { host });
+
+test("a second device logs in to a server with what it has received", patience, async (t) => {
+  const user = makeTestUser(t);
+  const sshd = await startSshd(t);
+  const service = await startTestCloud(t);
+  const [here, there] = await Promise.all([startDevice(t, service), startDevice(t, service)]);
+  await Promise.all([settled(here), settled(there)]);
+  await here.ask("EMAIL_SIGN_UP", { email, password });
+  const identity = { is_visible: false, username: user.name, password: user.password };
+  await saveHost(here, { label: "server", address: "127.0.0.1", ssh_config: { port: sshd.port, identity } });
+  await here.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+
+  await there.ask("LOGIN", { username: email, password, rememberPassword: true });
+  await there.page.waitForFunction(() => storeForUi.store.getState().entities.hosts.length === 1);
+  const host = await there.page.evaluate(() => storeForUi.store.getState().entities.hosts[0]!);
+  await openHosts(there.page, host);
+  await answer(there.page, /can not be established/);
+  await untilConnected(there.page);
+  assert.equal(await runInTerminal(there.page, "whoami"), user.name);
+});
+
+test("logging out during a sync leaves nothing to whoever signs in next", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const device = await startDevice(t, service);
+  await settled(device);
+  await device.ask("EMAIL_SIGN_UP", { email, password });
+  await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+  // Each save starts a sync, of which the last one waits for an answer.
+  const silences = Array.from({ length: 20 }, () => "silence" as const);
+  service.answerNext("sync", ...silences);
+  await Promise.all(
+    silences.map((_, number) => saveHost(device, { label: `ada ${number}`, address: "192.0.2.1" })),
+  );
+  while (service.countWaiting("sync") === silences.length) await device.page.waitForTimeout(10);
+  await device.ask("LOGOUT");
+  const { userDataPath } = device.program;
+  // The shown state is stored a moment later.
+  while (readFileSync(join(userDataPath, "application-state"), "latin1").includes(email)) {
+    await device.page.waitForTimeout(50);
+  }
+  // The program holds its own file locked.
+  const copy = temporaryFolder(t);
+  cpSync(join(userDataPath, "store"), copy, { recursive: true });
+  const files = readdirSync(copy).map((name) => readFileSync(join(copy, name), "latin1"));
+  assert.ok(!files.some((content) => content.includes(email)));
+  const database = new DatabaseSync(join(copy, "records.sqlite"));
+  t.after(() => database.close());
+  const countIn = (name: string) =>
+    database.prepare(`SELECT count(*) AS count FROM "${name}.${name}"`).get()!.count;
+  assert.deepEqual(["hosts", "ssh_configs", "identities"].map(countIn), [0, 0, 0]);
+
+  service.answerNext("sync");
+  await device.ask("EMAIL_SIGN_UP", { email: "bob@example.com", password });
+  await saveHost(device, { label: "bob", address: "192.0.2.2" });
+  await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+  const other = await startDevice(t, service);
+  await settled(other);
+  await other.ask("LOGIN", { username: "bob@example.com", password, rememberPassword: true });
+  await other.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+  await other.page.waitForFunction(() => storeForUi.store.getState().entities.hosts.length > 0);
+  assert.deepEqual([await device.hosts(), await other.hosts()], [["bob"], ["bob"]]);
+});
