@@ -1,5 +1,6 @@
 import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
+import { windowDestroyed } from "../actions/windows.ts";
 import type { RootState } from "./root-reducer.ts";
 
 export type SidepanelScreen = "productivity" | "snippets" | "history" | "theme";
@@ -46,6 +47,9 @@ export const sidepanel = createReducer(initialState, (builder) =>
     })
     .addCase(setTopThreePromoClosed, (state) => {
       state.topThreePromoClosed = true;
+    })
+    .addCase(windowDestroyed, (state, { payload: windowId }) => {
+      delete state.windows[windowId];
     }),
 );
 

@@ -86,7 +86,7 @@ test("windows change their tabs at once, and one that dies leaves nothing", {
   await second.close();
   const left = await untilEqual([first], count);
   assert.deepEqual(ofWindow(left, 3), ofWindow(both, 3));
-  assert.doesNotMatch(JSON.stringify(left), /"windowId":4|"4":/);
+  assert.deepEqual(JSON.stringify(left).match(/"windowId":4|"4":/g), null);
   checkPlaces(left, new Set(Object.keys(left.terminals.all)));
   assert.equal(await runInTerminal(first, "echo still here"), "still here");
   await program.startAgain(["--new-window"]);
