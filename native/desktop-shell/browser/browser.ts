@@ -38,6 +38,8 @@ const flags = [
   "--password-store=basic",
   // After a crash it would offer to restore windows that we open ourselves.
   "--hide-crash-restore-bubble",
+  // A window is dark around its pages in every theme: until the first page is drawn, it must not shine white.
+  "--force-dark-mode",
   // Terminals and transfers go on in windows that nobody looks at.
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
