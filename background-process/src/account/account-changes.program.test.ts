@@ -25,10 +25,6 @@ async function startTwo(t: TestContext) {
   return { service, here, there, readCode };
 }
 
-async function showsHost({ page }: Device): Promise<void> {
-  await page.waitForFunction(() => storeForUi.store.getState().entities.hosts[0]?.label === "web");
-}
-
 test(
   "a lost password is replaced with a mailed code, and the new address has the old password",
   patience,
@@ -41,7 +37,7 @@ test(
     await here.ask("RECOVER_ACCOUNT", { ...recovery, securityToken: readCode() });
     assert.equal(await statusOfLogIn(there), 401);
     await logIn(there, { password: "another horse" });
-    await showsHost(there);
+    await there.showsHosts("web");
 
     const username = "ada@example.org";
     const wrong = await here.failure("CHANGE_USERNAME", { username, password });
@@ -51,7 +47,7 @@ test(
     await there.ask("LOGOUT");
     assert.equal(await statusOfLogIn(there, { password: "another horse" }), 401);
     await logIn(there, { username, password: "another horse" });
-    await showsHost(there);
+    await there.showsHosts("web");
   },
 );
 
@@ -71,7 +67,7 @@ test("a second factor is asked for while it is on, and a deleted account says so
     [487, 487],
   );
   await logIn(there, { authyToken: code() });
-  await showsHost(there);
+  await there.showsHosts("web");
   await there.ask("LOGOUT");
   await here.ask("DISABLE_2FA", await confirm());
   assert.equal(await isOn(), false);
@@ -116,5 +112,5 @@ test("whoever cannot be signed in is told why, and can go on", patience, async (
   await device.page.getByRole("button", { name: "Log out" }).click();
   await device.page.getByRole("dialog").waitFor({ state: "detached" });
   await device.ask("SAVE_HOST", { host: { label: "web", address: "192.0.2.1" } });
-  assert.deepEqual(await device.hosts(), ["web"]);
+  await device.showsHosts("web");
 });

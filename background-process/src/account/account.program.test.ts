@@ -44,7 +44,7 @@ test("an account is there after a restart, and nobody on the way learns its secr
   const again = await startDevice(t, wire, { userDataPath });
   await settled(again);
   assert.equal(await again.isSigningIn(), false);
-  assert.deepEqual(await again.hosts(), ["planted host"]);
+  await again.showsHosts("planted host");
   const user = await again.page.evaluate(() => storeForUi.store.getState().user);
   assert.deepEqual([user.username, user.account.is_email_confirmed], [email, true]);
   await again.ask("SYNC", "does-not-block-ui");

@@ -29,7 +29,7 @@ test("a second device logs in to a server with what it has received", patience, 
   await here.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
 
   await there.ask("LOGIN", { username: email, password, rememberPassword: true });
-  await there.page.waitForFunction(() => storeForUi.store.getState().entities.hosts.length === 1);
+  await there.showsHosts("server");
   const host = await there.page.evaluate(() => storeForUi.store.getState().entities.hosts[0]!);
   await openHosts(there.page, host);
   await answer(there.page, /can not be established/);
@@ -75,6 +75,6 @@ test("logging out during a sync leaves nothing to whoever signs in next", patien
   await settled(other);
   await other.ask("LOGIN", { username: "bob@example.com", password, rememberPassword: true });
   await other.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
-  await other.page.waitForFunction(() => storeForUi.store.getState().entities.hosts.length > 0);
-  assert.deepEqual([await device.hosts(), await other.hosts()], [["bob"], ["bob"]]);
+  await device.showsHosts("bob");
+  await other.showsHosts("bob");
 });

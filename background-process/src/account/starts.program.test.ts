@@ -45,7 +45,8 @@ test("without an account the program is open, and no service runs", patience, as
 
   const again = await startDevice(t, undefined, { userDataPath });
   await settled(again);
-  assert.deepEqual([await again.isSigningIn(), await again.hosts()], [false, ["web"]]);
+  assert.equal(await again.isSigningIn(), false);
+  await again.showsHosts("web");
 });
 
 test("a remembered user is back, also while the service is away", patience, async (t) => {
@@ -54,10 +55,11 @@ test("a remembered user is back, also while the service is away", patience, asyn
   await service.close();
   const device = await startDevice(t, service, { userDataPath });
   await settled(device);
-  assert.deepEqual([await device.isSigningIn(), await device.hosts()], [false, ["web"]]);
+  assert.equal(await device.isSigningIn(), false);
+  await device.showsHosts("web");
   assert.equal((await device.failure("SYNC", "does-not-block-ui")).reason, "FailedToFetchUser");
   await saveHost(device, "offline");
-  assert.deepEqual(await device.hosts(), ["offline", "web"]);
+  await device.showsHosts("offline", "web");
 });
 
 test(
@@ -72,7 +74,7 @@ test(
     assert.equal(await device.page.getByLabel("Email").inputValue(), email);
     await logInOnScreen(device);
     await settled(device);
-    assert.deepEqual(await device.hosts(), ["web"]);
+    await device.showsHosts("web");
   },
 );
 
@@ -102,7 +104,7 @@ test(
     await saveHost(other, "from the other");
     await other.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
     await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
-    await device.page.waitForFunction(() => storeForUi.store.getState().entities.hosts.length === 2);
+    await device.showsHosts("from the other", "web");
     assert.equal(await device.isSigningIn(), false);
   },
 );

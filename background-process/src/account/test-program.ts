@@ -21,8 +21,8 @@ export interface Device {
   ask<Result = unknown>(name: string, payload?: unknown): Promise<Result>;
   /** What the request fails with; it must fail. */
   failure(name: string, payload?: unknown): Promise<RequestFailure>;
-  /** The labels of the hosts that its windows show. */
-  hosts(): Promise<string[]>;
+  /** Waits until the windows show these hosts, and no others. */
+  showsHosts(...labels: string[]): Promise<void>;
   isSigningIn(): Promise<boolean>;
 }
 
@@ -48,13 +48,12 @@ export async function startDevice(
       if ("failure" in outcome) return outcome.failure as RequestFailure;
       throw new Error(`${name} has not failed as it should: ${JSON.stringify(outcome)}`);
     },
-    hosts: () =>
-      page.evaluate(() =>
-        storeForUi.store
-          .getState()
-          .entities.hosts.map(({ label }) => label)
-          .sort(),
-      ),
+    async showsHosts(...labels) {
+      await page.waitForFunction((expected) => {
+        const { hosts } = storeForUi.store.getState().entities;
+        return String(hosts.map(({ label }) => label).sort()) === expected;
+      }, String(labels.sort()));
+    },
     isSigningIn: () =>
       page.evaluate(() =>
         storeForUi.store.getState().dialogs.some(([, { name }]) => name === "SignInScreen"),
