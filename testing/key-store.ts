@@ -4,6 +4,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { TestContext } from "node:test";
+import { endWithTests } from "./end-with-tests.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
 export interface SessionBus {
@@ -47,7 +48,7 @@ export async function startSessionBus(test: Pick<TestContext, "after">): Promise
     DBUS_SESSION_BUS_ADDRESS: address,
   };
   const run = (command: string, args: string[]) => {
-    const child = spawn(command, args, { env: { PATH: process.env.PATH, ...environment } });
+    const child = endWithTests(spawn(command, args, { env: { PATH: process.env.PATH, ...environment } }));
     test.after(() => child.kill("SIGKILL"));
     return child;
   };

@@ -5,6 +5,7 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
+import { endWithTests } from "./end-with-tests.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 import { virtualScreen } from "./virtual-screen.ts";
 
@@ -56,11 +57,13 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
     VELLMAR_DEBUGGING_PORT: "1",
     ...options.env,
   };
+  const script = join(import.meta.dirname, "../main-process/main.ts");
   const run = (args: string[] = []) =>
-    spawn(
-      process.execPath,
-      [join(import.meta.dirname, "../main-process/main.ts"), `--user-data-dir=${userDataPath}`, ...args],
-      { env, stdio: ["ignore", "pipe", "pipe"] },
+    endWithTests(
+      spawn(process.execPath, [script, `--user-data-dir=${userDataPath}`, ...args], {
+        env,
+        stdio: ["ignore", "pipe", "pipe"],
+      }),
     );
 
   const browserFolder = join(userDataPath, "browser");
@@ -80,7 +83,12 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
     await ended;
     clearTimeout(patience);
   };
-  test.after(quit);
+  test.after(async () => {
+    await quit();
+    // Whatever the program may have left behind could hold these open, and the test with them.
+    program.stdout.destroy();
+    program.stderr.destroy();
+  });
 
   let context: BrowserContext;
   const tooLate = new AbortController();
@@ -113,7 +121,9 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
     window: (id) => findWindow(context, id),
     reconnect: connect,
     async startAgain(args) {
-      await once(run(args), "exit");
+      const start = run(args);
+      test.after(() => start.kill());
+      await once(start, "exit");
     },
     quit,
   };

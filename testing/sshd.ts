@@ -5,6 +5,7 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { TestContext } from "node:test";
+import { endWithTests } from "./end-with-tests.ts";
 import { freePort } from "./free-port.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
@@ -46,6 +47,7 @@ export async function startSshd(
   const server = spawn("/usr/sbin/sshd", ["-D", "-e", "-f", join(folder, "config")], {
     stdio: ["ignore", "ignore", "pipe"],
   });
+  endWithTests(server);
   test.after(() => server.kill());
   const log: string[] = [];
   await new Promise<void>((resolve, reject) => {

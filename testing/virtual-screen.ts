@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Socket } from "node:net";
 import { createInterface } from "node:readline";
+import { endWithTests } from "./end-with-tests.ts";
 
 let screen: Promise<string> | undefined;
 
@@ -21,8 +22,7 @@ async function start(): Promise<string> {
       stdio: ["ignore", "ignore", "ignore", "pipe"],
     },
   );
-  process.on("exit", () => server.kill());
-  server.unref();
+  endWithTests(server).unref();
   const output = server.stdio[3] as Socket;
   // It writes the number and the end of its line apart; closing the stream between the two would kill it.
   const lines = createInterface(output);
