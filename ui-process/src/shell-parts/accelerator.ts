@@ -19,7 +19,9 @@ export function isAccelerator(event: KeyboardEvent, accelerator: string): boolea
   const name = parts.pop()!;
   const key = keyNames[name] ?? name;
   const has = (...names: string[]) => names.some((modifier) => parts.includes(modifier));
-  const hasKey = event.key.toLowerCase() === key || event.code.toLowerCase() === `key${key}`;
+  const typed = event.key.toLowerCase();
+  // In another alphabet a letter is known by its place; a Latin one may stand elsewhere on this keyboard.
+  const hasKey = typed === key || (!/^[a-z]$/.test(typed) && event.code.toLowerCase() === `key${key}`);
   return (
     hasKey &&
     event.ctrlKey === (has("ctrl", "control") || (!isMac && has("cmdorctrl", "commandorcontrol"))) &&

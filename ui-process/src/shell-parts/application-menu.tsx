@@ -70,7 +70,8 @@ addEventListener(
 function useMenuKeys(items: MenuItem[]): void {
   useEffect(() => {
     const listen = (event: KeyboardEvent) => {
-      if (event.defaultPrevented) return;
+      // Filling in a saved text looks like a key press without a key.
+      if (event.defaultPrevented || !event.key) return;
       const item = allItems(items).find(
         ({ accelerator, enabled, visible }) =>
           accelerator && enabled !== false && visible !== false && isAccelerator(event, accelerator),

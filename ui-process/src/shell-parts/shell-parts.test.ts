@@ -5,12 +5,14 @@ import { isAccelerator } from "./accelerator.ts";
 import { findByKey, listEntries, selectEntries } from "./folder-listing.ts";
 
 test("a key press is matched with the text of an accelerator", () => {
+  /** "ф/a ctrl" is the key that types ф where a Latin keyboard has its A. */
   const press = (text: string) => {
-    const [key = "", ...held] = text.split(" ");
+    const [pressed = "", ...held] = text.split(" ");
+    const [key = "", place = key] = pressed.split("/");
     const has = (name: string) => held.includes(name);
     return {
       key,
-      code: /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : "",
+      code: /^[a-z]$/i.test(place) ? `Key${place.toUpperCase()}` : "",
       ctrlKey: has("ctrl"),
       shiftKey: has("shift"),
       altKey: has("alt"),
@@ -26,8 +28,10 @@ test("a key press is matched with the text of an accelerator", () => {
     ["Ctrl+Shift+N", "N ctrl shift", true],
     ["Ctrl+Shift+N", "n ctrl", false],
     ["Ctrl+Shift+N", "N ctrl shift alt", false],
-    // The letter that stands there on a Latin keyboard, whatever alphabet is written now.
-    ["CmdOrCtrl+A", "a ctrl", true],
+    // Another alphabet has its letters in the places of the Latin ones; a French keyboard has its own A.
+    ["CmdOrCtrl+A", "ф/a ctrl", true],
+    ["CmdOrCtrl+A", "q/a ctrl", false],
+    ["CmdOrCtrl+A", "a/q ctrl", true],
     ["Alt+Up", "ArrowUp alt", true],
   ];
   for (const [accelerator, pressed, fits] of cases) {
