@@ -4,7 +4,7 @@ import { CryptoError } from "../encryption/crypto-error.ts";
 import { doubleEncryptionDetector } from "../encryption/double-encryption-detector.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
 import type { CollectionDefinition } from "./collections.ts";
-import { mapReferences } from "./reference.ts";
+import { isUnseen, mapReferences } from "./reference.ts";
 import type { Collections, SyncCollection } from "./sync-collection.ts";
 import type { Fields, SyncModel } from "./sync-model.ts";
 
@@ -95,8 +95,9 @@ function relationIds(
     const targets = collections[into];
     ids[relation] = mapReferences(attributes[relation], (reference) => {
       const target = targets.findById(reference)?.attributes;
-      // A jump host that is not on this device must stay in its chain, or connections would go around it.
-      if (!target) return Array.isArray(attributes[relation]) ? reference.id : null;
+      // What has not come yet is known to the server alone. A jump host that is not on this device must stay in its
+      // chain in any case, or connections would go around it.
+      if (!target) return isUnseen(reference) || Array.isArray(attributes[relation]) ? reference.id : null;
       if (target.id) return target.id;
       return targets.shouldSyncRaw(target, options)
         ? relationText(targets.nameOfSetInSync, target.local_id)

@@ -10,6 +10,11 @@ export interface StoredReference {
   readonly id: number | null;
 }
 
+/** Whether the target has not been received yet. */
+export function isUnseen({ local_id, id }: Reference): boolean {
+  return !local_id && Boolean(id);
+}
+
 export function toStoredReference({ local_id, id }: Reference): StoredReference {
   return { local_id: local_id ?? null, id: id ?? null };
 }

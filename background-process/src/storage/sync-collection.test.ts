@@ -40,12 +40,18 @@ test("what other programs have written into a record goes back with it", async (
   const opened = JSON.parse(orRaise(options.cryptor.decryptV5(pushed!.content as string, personal)));
   assert.deepEqual([opened.version, opened.theirs, opened.label], [4, [1], "renamed"]);
   assert.ok(!("label" in pushed!) && !("local_id" in pushed!) && !("status" in pushed!));
+});
 
-  // Nor does a jump host that has not come yet fall out of its chain.
+test("a record still names what has not come yet after it was changed here", async (t) => {
+  const { device, store, collections, receive } = await open(t);
+  receive(collections.hosts, { id: 1, content: sealV5({ address: "old" }), group: { id: 50 } });
   receive(collections.host_chains, { id: 9, hosts_chain: [{ id: 99 }, { id: 1 }] });
+  await store.setHost(store.getHosts()[0]!.clone({ address: "new" }));
   collections.host_chains.markAsUpdateFailed({ vaultKeyIds: new Set() });
-  const { updatedEntities } = orRaise(collections.host_chains.buildPushData(options, collections));
-  assert.deepEqual(updatedEntities[0]?.hosts_chain, [99, 1]);
+  const { host_set, hostchain_set } = device.buildPush()!.body;
+  assert.deepEqual([host_set![0]!.group, hostchain_set![0]!.hosts_chain], [50, [99, 1]]);
+  receive(collections.groups, { id: 50 });
+  assert.equal(store.getHosts()[0]?.group?.id, 50);
 });
 
 test("a value that cannot be opened keeps the stored one, and a missing key refuses the whole answer", async (t) => {

@@ -4,7 +4,14 @@ import { CryptoError } from "../../encryption/crypto-error.ts";
 import { type CollectionName, ownFields, relationsOf } from "../collections.ts";
 import type { Database } from "../database/database.ts";
 import type { RecordDatabase } from "../record-database.ts";
-import { mapReferences, type Reference, type StoredReference, toStoredReference } from "../reference.ts";
+import {
+  isUnseen,
+  mapReferences,
+  type Reference,
+  referencesIn,
+  type StoredReference,
+  toStoredReference,
+} from "../reference.ts";
 import type { Collections } from "../sync-collection.ts";
 import type { Fields, StoredRow, SyncModel } from "../sync-model.ts";
 
@@ -79,7 +86,7 @@ export class EntityRepository<Kind extends object = Fields> {
     const fields = this.mapEntityToModel({ ...entity, ...others } as object as Kind);
     const model = this.getModel(entity);
     if (model && !this.#differs(model, fields)) this.#nameStored(entity, model);
-    else this.set(entity, fields);
+    else this.set(entity, model ? this.#withUnseen(model, fields) : fields);
   }
 
   /** Writes the fields in any case, and lets the entity know where it is stored. */
@@ -189,6 +196,14 @@ export class EntityRepository<Kind extends object = Fields> {
       const former = into ? this.#referTo(into, stored[field]) : (stored[field] ?? null);
       return CryptoError.is(former) ? Boolean(value) : !deepEqual(former, value);
     });
+  }
+
+  /** A target that has not been received yet was not shown, so that nobody can have taken it from the record. */
+  #withUnseen({ attributes }: SyncModel, fields: Fields): Fields {
+    const unseen = Object.keys(relationsOf[this.collection.name]).filter(
+      (relation) => fields[relation] === null && referencesIn(attributes[relation]).some(isUnseen),
+    );
+    return { ...fields, ...Object.fromEntries(unseen.map((relation) => [relation, attributes[relation]])) };
   }
 
   #referTo(into: CollectionName, value: unknown) {
