@@ -51,7 +51,7 @@ function startManager(t: TestContext) {
   let hasPreparedQuit = false;
   const manager = new AppUpdateManager({
     client,
-    feedAddress: "https://updates.example/",
+    feedAddress: "https://updates.example/releases",
     rolloutGate: new UpdateRolloutGate(() => "free"),
     createNotifier: (onRestartAndUpdate) =>
       new UpdateDialogsNotifier({
@@ -88,7 +88,10 @@ function startManager(t: TestContext) {
 test("an update is found, fetched and installed, and the windows see how far it is", async (t) => {
   const { client, manager, boxes, settle, check, state, hasPreparedQuit } = startManager(t);
   await settle();
-  assert.deepEqual([state().phase, boxes, client.feed], ["idle", [], "https://updates.example/linux"]);
+  assert.deepEqual(
+    [state().phase, boxes, client.feed],
+    ["idle", [], "https://updates.example/releases/linux"],
+  );
 
   const offer = (version: string) => () => client.emit("update-available", { version });
   await check(offer("2"));

@@ -13,7 +13,7 @@ const component = "AppUpdateManager";
 
 export interface AppUpdateDependencies {
   client: UpdateClient;
-  /** Base address of the feeds. */
+  /** Below it, each channel has a feed under its own name. */
   feedAddress: string;
   rolloutGate: UpdateRolloutGate;
   createNotifier(onRestartAndUpdate: () => void): UpdateDialogsNotifier;
@@ -139,7 +139,7 @@ export class AppUpdateManager {
     if (!path) throw new Error("path is missing in update config");
     this.#updatePath = path;
     const { osArch, isUnderArm64Translation } = getEnvironment();
-    client.setFeed(new URL(getUpdateChannel(path, osArch, isUnderArm64Translation), feedAddress).href);
+    client.setFeed(`${feedAddress}/${getUpdateChannel(path, osArch, isUnderArm64Translation)}`);
   }
 
   #handleError(context: UpdateContext, event: UpdateEvent): void {
