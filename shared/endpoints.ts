@@ -13,7 +13,7 @@ export const endpoints = {
   /** Of the service in use; the background process sets it once it knows. */
   cloudService,
   /** What the cloud service's certificates are checked for: SHA-256 of public keys in hexadecimal, between commas. */
-  cloudServicePins: variables.VELLMAR_BACKEND_PINS?.split(",") ?? [],
+  cloudServicePins: variables.VELLMAR_BACKEND_PINS?.toLowerCase().match(/[0-9a-f]+/g) ?? [],
   /** Empty where it lies under the address of the cloud service. */
   signInGateway: address("VELLMAR_GATEWAY_URL", ""),
   realtime: address("VELLMAR_REALTIME_URL", cloudService),
