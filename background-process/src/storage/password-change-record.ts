@@ -1,8 +1,8 @@
 import { orRaise } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import type { PushRecord } from "./push-record.ts";
-import { mapReferences } from "./reference.ts";
-import type { Collections, SyncCollection } from "./sync-collection.ts";
+import { isUnseen, mapReferences } from "./reference.ts";
+import type { Collections, KeySync, SyncCollection } from "./sync-collection.ts";
 import type { SyncModel } from "./sync-model.ts";
 
 /**
@@ -13,20 +13,26 @@ export function getForChangePassword(
   model: SyncModel,
   cryptor: Cryptor,
   collections: Collections,
+  options: KeySync,
 ): PushRecord {
   const collection = model.collection as SyncCollection;
   const { ssh_config } = model.attributes;
-  const record = reseal(model, cryptor, collections);
+  const record = reseal(model, cryptor, collections, options);
   // SSH settings are sent within the host or group that has them.
   const settings =
     collection.name === "hosts" || collection.name === "groups"
       ? collections.ssh_configs.findById(ssh_config as null)
       : undefined;
-  if (settings) record.ssh_config = reseal(settings, cryptor, collections);
+  if (settings) record.ssh_config = reseal(settings, cryptor, collections, options);
   return { ...record, set_name: collection.nameOfSetInSync };
 }
 
-function reseal(model: SyncModel, cryptor: Cryptor, collections: Collections): PushRecord {
+function reseal(
+  model: SyncModel,
+  cryptor: Cryptor,
+  collections: Collections,
+  { syncKeysAndIdentities }: KeySync,
+): PushRecord {
   const { definition, syncedRelations } = model.collection as SyncCollection;
   const {
     content: _,
@@ -39,10 +45,14 @@ function reseal(model: SyncModel, cryptor: Cryptor, collections: Collections): P
     if (typeof record[field] === "string") record[field] = orRaise(cryptor.encrypt(record[field]));
   }
   for (const [relation, into] of syncedRelations) {
-    record[relation] = mapReferences(record[relation], (reference) => {
-      const id = collections[into].findById(reference)?.attributes.id;
-      return id ? { id } : null;
-    });
+    // Every device has identities of its own then: without the field the others keep theirs.
+    if (!syncKeysAndIdentities && collections[into].definition.followsKeySync) delete record[relation];
+    else {
+      record[relation] = mapReferences(record[relation], (reference) => {
+        const target = isUnseen(reference) ? reference : collections[into].findById(reference)?.attributes;
+        return target?.id ? { id: target.id } : null;
+      });
+    }
   }
   return record;
 }

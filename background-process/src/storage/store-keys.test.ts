@@ -164,7 +164,7 @@ test("a value that cannot be read is shown as empty and never replaced by that",
   assert.equal(reports.filter((report) => report.includes("is not synchronised")).length, 1);
   const [model] = [...identities.models];
   assert.throws(
-    () => getForChangePassword(model!, store.collections.hosts.cryptor, store.collections),
+    () => getForChangePassword(model!, store.collections.hosts.cryptor, store.collections, device.options),
     CryptoError,
   );
 

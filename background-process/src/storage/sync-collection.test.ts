@@ -6,6 +6,7 @@ import { Host } from "#shared/records/host.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import type { VaultConfig } from "#shared/records/vault.ts";
 import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
+import { SyncApiService } from "../sync/sync-api-service.ts";
 import type { ReceivedRecord } from "./received-record.ts";
 import type { SyncCollection } from "./sync-collection.ts";
 import { TestCloud } from "./test-cloud.ts";
@@ -115,6 +116,14 @@ test("personal keys and identities stay here while they are not synchronised", a
     host_set: 1,
   });
   assert.ok(!("identity" in sets.proxy_set![0]!) && !("identity" in sets.sshconfig_set![0]!));
+  const resealed = new SyncApiService(store).getReEncryptedData(collections.hosts.cryptor, false);
+  assert.deepEqual(
+    resealed.map((record) => [record.set_name, "identity" in record]),
+    [
+      ["proxy_set", false],
+      ["host_set", false],
+    ],
+  );
 });
 
 test("only records of vaults that the user can open are sent anew", async (t) => {

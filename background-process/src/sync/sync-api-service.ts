@@ -155,7 +155,7 @@ export class SyncApiService {
                 vaultKeyOf(attributes) === null &&
                 collection.shouldSyncRaw(attributes, { syncKeysAndIdentities }),
             )
-            .map((model) => getForChangePassword(model, cryptor, collections))
+            .map((model) => getForChangePassword(model, cryptor, collections, { syncKeysAndIdentities }))
             .toArray(),
         ),
       );
