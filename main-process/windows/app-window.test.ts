@@ -33,7 +33,9 @@ function openWindow() {
   return { store, page, state, actions };
 }
 
-test("the first window opens with the stored settings, and follows from there", async () => {
+test("the first window opens with the stored settings, and follows from there", {
+  timeout: 30_000,
+}, async () => {
   const { store, page, state, actions } = openWindow();
   store.dispatch(changeFontSize(20));
   store.dispatch(rehydrate({ ui: { theme: "dark" } }));
@@ -47,7 +49,7 @@ test("the first window opens with the stored settings, and follows from there", 
   assert.deepEqual(actions, [toggleUiBlock.type, changeFontSize.type]);
 });
 
-test("a window opens without settings that do not come", async (t) => {
+test("a window opens without settings that do not come", { timeout: 30_000 }, async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { state } = openWindow();
   t.mock.timers.runAll();
