@@ -120,7 +120,12 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
     pages: () => context.pages(),
     window: (id) => findWindow(context, id),
     reconnect: connect,
-    async startAgain(args) {
+    async startAgain(args = []) {
+      // The program opens no further window before it has let somebody in.
+      if (args.includes("--new-window")) {
+        const [page] = context.pages();
+        await page!.waitForFunction(() => globalThis.storeForUi?.store.getState().authorized);
+      }
       const start = run(args);
       test.after(() => start.kill());
       await once(start, "exit");
