@@ -27,13 +27,16 @@ const changeRecords = <Payload, Result = void>(name: string) =>
 export const setSnippet = changeRecords<SnippetFields, SnippetFields>("SET_SNIPPET");
 export const deleteSnippets = changeRecords<SnippetFields[]>("DELETE_SNIPPETS");
 export const duplicateSnippets = createAction<SnippetFields[]>("DUPLICATE_SNIPPETS");
-export const moveSnippetToSnippetsPackage = changeRecords<unknown, unknown>(
-  "MOVE_SNIPPET_TO_SNIPPETS_PACKAGE",
-);
+/** With `cancelable`, the user can undo it before it is done. */
+export const moveSnippetToSnippetsPackage = changeRecords<{
+  snippetsPackage: SnippetsPackageFields;
+  snippets: SnippetFields[];
+  cancelable?: boolean;
+}>("MOVE_SNIPPET_TO_SNIPPETS_PACKAGE");
 export const setSnippetsPackage = changeRecords<SnippetsPackageFields, SnippetsPackageFields>(
   "SET_SNIPPETS_PACKAGE",
 );
-export const deleteSnippetsPackages = changeRecords<unknown, unknown>("DELETE_SNIPPETS_PACKAGES");
+export const deleteSnippetsPackages = changeRecords<SnippetsPackageFields[]>("DELETE_SNIPPETS_PACKAGES");
 export const generateScript = createRequest<
   {
     prompt: string;
