@@ -1,7 +1,7 @@
 import { logger } from "#shared/logger/logger.ts";
 import { applyVaultConfig, sameVault } from "#shared/records/vault.ts";
 import { type CollectionName, relationsOf } from "./collections.ts";
-import { mapReferences, type Reference, referencesIn, toStoredReference } from "./reference.ts";
+import { isUnseen, mapReferences, type Reference, referencesIn, toStoredReference } from "./reference.ts";
 import type { Collections } from "./sync-collection.ts";
 import type { SyncModel } from "./sync-model.ts";
 
@@ -67,8 +67,8 @@ function repairModelRelations(model: SyncModel, collections: Collections): void 
 }
 
 /** A record that is not to be sent cannot have been refused, and its target may only be out of reach for this user. */
-function mayStillCome({ local_id }: Reference, model: SyncModel): boolean {
-  return !local_id && !model.isDelayed();
+function mayStillCome(reference: Reference, model: SyncModel): boolean {
+  return isUnseen(reference) && !model.isDelayed();
 }
 
 /** A proxy lies in the vault of the settings that use it. */
