@@ -34,8 +34,9 @@ const allAreGone = (program: Program) => waitFor(() => processesOf(program).leng
 
 test("a further start hands its arguments over, and closing the last window ends everything", async (t) => {
   const program = await startProgram(t);
-  const first = await program.window(3);
+  // Also before the program knows whether there is a user, who alone gets a second window.
   await program.startAgain(["--new-window"]);
+  const first = await program.window(3);
   const second = await program.window(4);
   await second.evaluate(() => storeForUi.store.dispatch({ type: "OPEN_SETTINGS" }));
   await program.window(2);

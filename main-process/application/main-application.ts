@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { take } from "redux-saga/effects";
 import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { analytics } from "#shared/actions/analytics.ts";
@@ -11,7 +12,7 @@ import { SettingsFile } from "#shared/device-settings/settings-file.ts";
 import type { CollectedEnvironment } from "#shared/environment/environment.ts";
 import type { Link } from "#shared/link/link.ts";
 import { crashReporting } from "#shared/logger/logger.ts";
-import { isAuthorizedSelector } from "#shared/state/authorized.ts";
+import { isAuthorizedSelector, setAuthorized } from "#shared/state/authorized.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
 import { tryHandleDeeplink } from "../links/handle-deeplink.ts";
 import { ActionRetranslator } from "../relay/action-retranslator.ts";
@@ -66,6 +67,8 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   isClosing = false;
   readonly #stateKeeper: WindowStateKeeper;
   readonly #settingsFile: SettingsFile;
+  /** Settles when the state first tells whether there is a user; until then it says no. */
+  readonly #isUserKnown: Promise<unknown>;
 
   constructor(shell: DesktopShell, options: ApplicationOptions) {
     super();
@@ -77,6 +80,11 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
     const { store, runner } = createMainStore(this.actionRetranslator);
     this.store = store;
     this.runner = runner;
+    this.#isUserKnown = runner
+      .run(function* () {
+        yield take(setAuthorized.type);
+      })
+      .toPromise();
     this.nodeProcessOrchestrator = new NodeProcessOrchestrator({
       runner,
       dispatch: store.dispatch,
@@ -170,7 +178,8 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
     tryHandleDeeplink(link, { dispatch, showLastFocusedWindow: () => this.showLastFocusedWindow() });
   }
 
-  openNewPrimaryWindow(newWindowOrigin: NewWindowOrigin): void {
+  async openNewPrimaryWindow(newWindowOrigin: NewWindowOrigin): Promise<void> {
+    await this.#isUserKnown;
     if (!isAuthorizedSelector(this.store.getState())) return;
     const windowsCount = this.windows.length + 1;
     this.store.dispatch(analytics("newMainWindowOpened", { newWindowOrigin, windowsCount }));

@@ -25,7 +25,7 @@ export function handleShellEvents(app: MainApplication): void {
   shell.on("windowBlurred", (id) => void store.dispatch(windowBlurred(id)));
 
   shell.onSecondInstance((args) => {
-    if (args.includes("--new-window")) return app.openNewPrimaryWindow("Dock");
+    if (args.includes("--new-window")) return void app.openNewPrimaryWindow("Dock");
     for (const window of app.windows) window.show();
     app.tryHandleDeeplink(findDeeplinkArgument(args));
   });
