@@ -74,9 +74,9 @@ export class LocalData {
       logger.setCryptoContext({ initial: localCryptoSystem.cryptoName });
       return this.#store.initWithCryptor(localCryptoSystem);
     }
+    if (!isNewKey && (await this.#openMoved(localCryptoSystem))) return this.#markAsReady();
     const hasUserInfo = Boolean(this.#settings.getDeprecatedUserStr());
     logger.info("init store with RNCryptor", { localKeyIsReady: false, isNewKey, hasUserInfo });
-    if (!isNewKey && (await this.#openMoved(localCryptoSystem))) return this.#markAsReady();
     const legacy = await legacyLocalCryptor();
     logger.setCryptoContext({ initial: legacy.cryptoName, generatedLocalSystem: isNewKey });
     // A run that has ended on the way to the local key can have left texts of both kinds.
