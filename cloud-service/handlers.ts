@@ -1,5 +1,6 @@
 import { USER_ALREADY_EXISTS } from "#shared/cloud/gateway.ts";
 import type { AnswerOf, BodyOf, OperationName } from "#shared/cloud/operations.ts";
+import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { drawSalts, drawSrpSpecs, timeText } from "./accounts.ts";
 import { setPassword, specsOfHash } from "./new-password.ts";
 import { WRONG_PASSWORD } from "./passwords.ts";
@@ -34,7 +35,9 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     getUserProfile: (_, { account }) => ({ id: account.id }),
     getSettings: (_, { account }) => JSON.parse(account.settings),
     updateSettings(body, { account }) {
-      const settings = { ...body, updated_at: timeText() };
+      // Devices tell by the time, in whole seconds, whether anything is new.
+      const former = parseBackendTimeFormat(JSON.parse(account.settings).updated_at).getTime();
+      const settings = { ...body, updated_at: timeText(Math.max(Date.now(), former + 1000)) };
       accounts.change(account.id, { settings: JSON.stringify(settings) });
       return settings;
     },

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { Group } from "#shared/records/group.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import type { Store } from "../storage/store.ts";
 import { actAtRandom, drawNumbers, makeHost } from "../storage/test-actions.ts";
@@ -110,4 +111,32 @@ test("a newer sync takes the place of the one before", patience, async (t) => {
   while (service.countWaiting("getSettings") > 0) await delay(5);
   await here.facade.sync(profile);
   assert.ok((await first) instanceof CancelledSyncError);
+});
+
+test("what the user sets for all his devices reaches them, and the latest counts", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const [here, there] = [
+    await TestDevice.start(t, "here", service),
+    await TestDevice.start(t, "there", service),
+  ];
+  await here.signUp();
+  await there.signIn();
+  const sync = async ({ facade }: TestDevice, changes?: object) =>
+    (await facade.sync(await facade.auth.updateUserProfile(), changes))?.settingsChanges;
+  for (const device of [here, there]) await sync(device);
+  assert.equal(await sync(here), undefined);
+
+  assert.equal((await sync(here, { color_scheme: "first" }))?.color_scheme, "first");
+  assert.equal((await sync(there, { color_scheme: "too late" }))?.color_scheme, "first");
+  assert.equal((await sync(there, { color_scheme: "second" }))?.color_scheme, "second");
+  assert.equal((await sync(here))?.color_scheme, "second");
+
+  await here.facade.store.setSshKey(new SshKey({ label: "key", private_key: "secret" }));
+  const labels = () => there.facade.store.getSshKeys().map(({ label }) => label);
+  await here.facade.synchronization.userSettings.push({ synchronize_key: false });
+  for (const device of [here, there]) await sync(device);
+  assert.deepEqual(labels(), []);
+  await there.facade.synchronization.userSettings.push({ synchronize_key: true });
+  for (const device of [here, there]) await sync(device);
+  assert.deepEqual(labels(), ["key"]);
 });

@@ -8,7 +8,7 @@ test("a disk that fills up is reported once for each threshold, and a look that 
   let state: StorageMonitorState = { hasReportedFirstSnapshot: false, firedThresholdsMb: new Set() };
   const reports: unknown[] = [];
   const dispatch = (action: Action) => {
-    const { thresholdMb } = (action as Action<{ thresholdMb?: number }>).payload;
+    const { thresholdMb } = { ...(action as Action<{ thresholdMb?: number }>).payload };
     reports.push([analyticsEventName(action), thresholdMb]);
   };
   for (const freeMb of [2000, 450, null, 700, 299, 100]) {
