@@ -35,6 +35,12 @@ test("a second device logs in to a server with what it has received", patience, 
   await answer(there.page, /can not be established/);
   await untilConnected(there.page);
   assert.equal(await runInTerminal(there.page, "whoami"), user.name);
+
+  await there.ask("SYNC_HISTORY");
+  await here.ask("SYNC_HISTORY");
+  await here.page.waitForFunction(() => storeForUi.store.getState().entities.histories.length === 1);
+  const [entry] = await here.page.evaluate(() => storeForUi.store.getState().entities.histories);
+  assert.deepEqual([entry!.label, entry!.username], ["server", user.name]);
 });
 
 test("logging out during a sync leaves nothing to whoever signs in next", patience, async (t) => {
