@@ -58,6 +58,7 @@ export class SyncWebSocketRunner {
         collected[message.set_name] = [...(collected[message.set_name] ?? []), ...message.payload];
       } else if (message?.action === "sync_diff" && message.payload) {
         answer.resolve(message.payload);
+        socket.removeAllListeners("message");
       } else if (message?.status !== undefined && message.status >= 400) {
         const { status } = message;
         // Saved before the failure is known: what follows it may pull and repair the same collections.
