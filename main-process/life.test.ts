@@ -85,9 +85,12 @@ test("killing the browser or the main process leaves nothing behind", async (t) 
     const browser = processesOf(program).find(({ command }) => /--app=/.test(command))!;
     const ended = once(program.process, "exit");
     process.kill(victim === "main" ? program.process.pid! : browser.id, "SIGKILL");
-    await ended;
+    const [exitCode] = await ended;
     await allAreGone(program);
-    if (victim === "browser") assert.match(program.output(), /The browser that shows the windows has ended/);
+    if (victim === "browser") {
+      assert.equal(exitCode, 1);
+      assert.match(program.output(), /The browser that shows the windows has ended/);
+    }
 
     // What is left of the dead instance must not keep the next one from starting.
     const next = await startProgram(t, { userDataPath: program.userDataPath });

@@ -26,7 +26,7 @@ export async function start(launched: Launch): Promise<void> {
   shell.on("browserGone", (lastWords) => {
     console.error(`The browser that shows the windows has ended, so Vellmar ends, too.\n${lastWords}`);
     logger.exception("The browser has ended by itself", new Error("The browser has ended by itself"));
-    void shell.quit();
+    void shell.quit(1);
   });
   await DiskSpaceGuard.blockLaunchForCriticalDiskSpace({
     userDataPath,

@@ -1,10 +1,14 @@
 import { EventEmitter } from "node:events";
+import { setTimeout as sleep } from "node:timers/promises";
 import { Browser, type PageCrash } from "./browser/browser.ts";
 import type { Bounds, BrowserPage } from "./browser/browser-page.ts";
 import { BrowserGoneError } from "./browser/debugging-pipe.ts";
 import { browserFolder, type Launch, type WindowOptions, windowAddress } from "./launch.ts";
 import { BLANK_PAGE, PageServer } from "./pages/page-server.ts";
 import { ShellWindow } from "./shell-window.ts";
+
+/** How long windows may take to close when the program ends. */
+const CLOSE_PATIENCE_MS = 3000;
 
 /** Given to listeners of "will-quit", which may stop the quitting there. */
 export class QuitEvent {
@@ -120,11 +124,13 @@ export class DesktopShell extends EventEmitter<{
   }
 
   /** Closes every window, then ends the program, unless a listener holds it back at that point. */
-  async quit(): Promise<void> {
+  async quit(code = 0): Promise<void> {
     if (this.isQuitting) return;
     this.#launch.lock.takesArguments = false;
     this.emit("beforeQuit");
-    await Promise.all(this.windows.map((window) => window.close()));
+    const closed = Promise.allSettled(this.windows.map((window) => window.close()));
+    // A page may hang or ask the user first, and a window never come; they end with the browser then.
+    await Promise.race([closed, sleep(CLOSE_PATIENCE_MS, undefined, { ref: false })]);
     const event = new QuitEvent();
     this.emit("willQuit", event);
     if (event.isPrevented) {
@@ -132,7 +138,7 @@ export class DesktopShell extends EventEmitter<{
       return;
     }
     this.emit("quit");
-    await this.exit(0);
+    await this.exit(code);
   }
 
   async exit(code: number): Promise<never> {
@@ -172,7 +178,10 @@ export class DesktopShell extends EventEmitter<{
         permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
       })
       .catch(() => {});
-    browser.on("pageClosed", (targetId) => this.#forget(this.#windowsByTarget.get(targetId)));
+    browser.on("pageClosed", (targetId) => {
+      this.#forget(this.#windowsByTarget.get(targetId));
+      this.#windowsByTarget.delete(targetId);
+    });
     browser.on("strangeWindow", (targetId) => {
       browser.send("Target.closeTarget", { targetId }).catch(() => {});
     });
