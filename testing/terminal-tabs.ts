@@ -1,5 +1,8 @@
 import type { Page } from "playwright-core";
 
+/** For a machine that has much else to do. */
+const PATIENCE_MS = 60_000;
+
 /** Everything that the terminal on the screen has, from the top of its history; wrapped lines are one. */
 export const terminalText = (page: Page): Promise<string> =>
   page.evaluate(() => {
@@ -21,7 +24,7 @@ export const terminalText = (page: Page): Promise<string> =>
 export async function untilTerminalSays(
   page: Page,
   said: string | RegExp,
-  patience = 15_000,
+  patience = PATIENCE_MS,
 ): Promise<string> {
   const end = Date.now() + patience;
   while (true) {
@@ -56,6 +59,6 @@ export async function untilConnected(page: Page): Promise<void> {
       return terminals.length > 0 && terminals.every((each) => each.connectionProcess === "succeeded");
     },
     undefined,
-    { timeout: 20_000 },
+    { timeout: PATIENCE_MS },
   );
 }

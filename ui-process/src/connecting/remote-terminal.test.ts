@@ -63,7 +63,7 @@ test("a server with another key than before is let in only by a deliberate answe
   await untilConnected(page);
   await page.getByRole("button", { name: "Close 127.0.0.1" }).click();
   process.kill(trusted.pid);
-  while (trusted.log.at(-1)?.startsWith("Received signal") === false) await page.waitForTimeout(20);
+  while (!trusted.log.some((line) => line.startsWith("Received signal"))) await page.waitForTimeout(20);
   const other = await startSshd(t, [], trusted.port);
 
   await page.keyboard.down("Enter");
@@ -71,7 +71,7 @@ test("a server with another key than before is let in only by a deliberate answe
   const warning = connectionFlow(page)
     .getByText(/has changed|changed/i)
     .first();
-  for (let held = 0; held < 40; held++) {
+  for (let seen = 0; seen < 20; seen += (await warning.isVisible()) ? 1 : 0) {
     await page.keyboard.down("Enter");
     await page.waitForTimeout(50);
   }

@@ -12,6 +12,7 @@ import type { PasskeyRecord } from "#shared/records/passkey-types.ts";
 import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { isTerminalTab } from "#shared/state/tab-record.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import {
   closeConnectionFlow,
@@ -23,8 +24,13 @@ import {
   requestNewStep,
   startHostChainConnection,
   terminalDisconnect,
+  updateTerminal,
 } from "#shared/state/terminals.ts";
-import { getTerminal, selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.ts";
+import {
+  getTerminal,
+  selectTabByTerminalId,
+  selectWorkspaceByTerminalId,
+} from "#shared/state/terminals-selectors.ts";
 import { canEditVaultOf } from "#shared/state/vaults.ts";
 import { DisposableStore } from "../terminal/disposable-store.ts";
 import { onTypedData } from "../terminal/emulator-internals.ts";
@@ -105,7 +111,8 @@ function* follow(singletons: WindowSingletons, controller: ConnectionController)
   try {
     while (true) {
       const react: Reaction = yield take(events);
-      if (yield select(selectWorkspaceByTerminalId, id)) yield fork(safely, react);
+      // On its way between a tab and a workspace, it has neither.
+      if (!isTerminalTab(yield select(selectTabByTerminalId, id))) yield fork(safely, react);
     }
   } finally {
     events.close();
@@ -285,10 +292,16 @@ function* handleShellReady(controller: ConnectionController, setUp: SetUp): Work
 /** A shell that is still being set up is shown once that has ended, one way or the other. */
 function* closeFlow(id: string, setUp: SetUp): Workflow {
   yield* waitForSetUp(() => setUp.status?.type !== "started");
+  const terminal: TerminalRecord | undefined = yield select(getTerminal, id);
+  if (!terminal?.connectionFlow) {
+    // It has joined the workspace while its own tab was connecting it.
+    if (terminal) yield put(updateTerminal({ id, changes: { connectionProcess: "succeeded" } }));
+    return;
+  }
   yield put(finishConnectionFlow(id));
   yield delay(FLOW_EXIT_MS);
-  const terminal: TerminalRecord | undefined = yield select(getTerminal, id);
-  if (terminal?.connectionFlow?.isConnected) yield put(closeConnectionFlow(id));
+  const later: TerminalRecord | undefined = yield select(getTerminal, id);
+  if (later?.connectionFlow?.isConnected) yield put(closeConnectionFlow(id));
 }
 
 const POLL_MS = 50;

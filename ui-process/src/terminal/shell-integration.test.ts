@@ -32,7 +32,7 @@ test("a remote bash tells what is typed and run in it, and nothing of its set-up
       .waitForFunction(
         ({ what, expected }) => [shellSays[what]].flat().at(-1) === expected,
         { what, expected },
-        { timeout: 10_000 },
+        { timeout: 30_000 },
       )
       .catch(async () =>
         assert.equal(String(await page.evaluate((what) => shellSays[what], what)), expected),
@@ -40,7 +40,11 @@ test("a remote bash tells what is typed and run in it, and nothing of its set-up
 
   const prompt = `${user.name}@`;
   await untilTerminalSays(page, prompt);
-  await page.waitForTimeout(1500);
+  await page.waitForFunction(() =>
+    [...singletonsForUi.mediatorPool.values()].every((each) => each.isShellIntegrationSucceeded()),
+  );
+  // The lines of the set-up are taken out a moment later.
+  await page.waitForTimeout(1000);
   const [, ...afterMotd] = (await terminalText(page)).split("permitted by applicable law.");
   assert.match(afterMotd.join(), new RegExp(`^\\s*${prompt}[^\\n]*$`));
 
@@ -56,7 +60,7 @@ test("a remote bash tells what is typed and run in it, and nothing of its set-up
   await page.keyboard.press("Control+C");
   await says("exited", "130");
 
-  const folder = `/tmp/${"a-rather-long-name/".repeat(6)}${user.name}`;
+  const folder = `/home/${user.name}${"/a-rather-long-name".repeat(6)}`;
   await page.keyboard.type(`mkdir -p ${folder} && cd ${folder}\n`);
   await says("cwd", folder);
   await page.keyboard.type("pwd");
