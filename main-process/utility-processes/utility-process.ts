@@ -4,6 +4,7 @@ import { BOOT_CHANNEL, HANDED_OUT_CHANNEL, IPC_ID_CHANNEL } from "#shared/channe
 import { environmentArgument, getEnvironment } from "#shared/environment/environment.ts";
 import { Link } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
+import { logger } from "#shared/logger/logger.ts";
 
 /** How long a process may take to end what it runs before it is killed. */
 const END_PATIENCE_MS = 3000;
@@ -15,6 +16,7 @@ export class UtilityProcess {
   readonly ipcId: Promise<string>;
   readonly exited: Promise<unknown>;
   readonly #link: Link;
+  #isEnding = false;
 
   /** `connect` provides what the process can ask of us, and gives what it is told first. */
   constructor(script: string, connect: (link: Link) => UtilityBootData) {
@@ -25,6 +27,11 @@ export class UtilityProcess {
     });
     this.#link = new Link(processChannel(this.subprocess));
     this.#link.emit(BOOT_CHANNEL, connect(this.#link));
+    this.subprocess.on("exit", (code, signal) => {
+      if (this.#isEnding || (!code && !signal)) return;
+      const message = `A utility process has ended by itself: ${signal ?? code}`;
+      logger.exception(message, new Error(message));
+    });
     this.exited = new Promise((resolve) => {
       this.subprocess.on("exit", resolve);
       // One that could not be started has no exit.
@@ -46,6 +53,7 @@ export class UtilityProcess {
 
   /** Lets it end what it runs, then makes sure that it is gone. */
   async end(): Promise<void> {
+    this.#isEnding = true;
     this.#link.close();
     const patience = setTimeout(() => this.subprocess.kill("SIGKILL"), END_PATIENCE_MS);
     await this.exited;

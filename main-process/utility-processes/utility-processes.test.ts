@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { fork } from "node:child_process";
+import { execFileSync, fork } from "node:child_process";
 import { once } from "node:events";
 import { chmodSync, readdirSync, statSync, watch, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -15,6 +15,7 @@ import { SettingsFile } from "#shared/device-settings/settings-file.ts";
 import { environmentArgument } from "#shared/environment/environment.ts";
 import { connectIpcSocket } from "#shared/ipc-socket/ipc-socket.ts";
 import { socketPathOf } from "#shared/ipc-socket/socket-path.ts";
+import { crashReporting } from "#shared/logger/logger.ts";
 import { OutOfProcessServiceClient } from "#shared/service-protocol/service-client.ts";
 import { openServedPage } from "#testing/browser-page.ts";
 import { connectedLinks } from "#testing/connected-links.ts";
@@ -86,6 +87,20 @@ test("everybody gets a service process of their own, one more waits, and a log-o
   await ipcIds(main, 0);
   const later = await one.requestServiceProcess();
   assert.ok(!all.includes(later));
+});
+
+test("a process that is killed is missed by its client and reported", async (t) => {
+  const reported = Promise.withResolvers<string>();
+  t.after(crashReporting.start(({ message }) => reported.resolve(message)));
+  const client = await connectIpcSocket(
+    await startOrchestrator(t, testProcesses).openWindow().requestFidoProcess(),
+  );
+  const children = execFileSync("pgrep", ["-P", String(process.pid), "-f", "fido-process"], {
+    encoding: "utf8",
+  });
+  process.kill(Number(children), "SIGKILL");
+  await client.closed;
+  assert.match(await reported.promise, /has ended by itself: SIGKILL/);
 });
 
 test("the FIDO process is shared while it lives", async (t) => {
