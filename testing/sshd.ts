@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
@@ -59,6 +59,17 @@ export async function startSshd(
   });
   const hostKey = execFileSync("ssh-keygen", ["-y", "-f", hostKeyFile], { encoding: "utf8" });
   return { port, pid: server.pid!, hostKey: hostKey.split(" ").slice(0, 2).join(" ").trim(), log };
+}
+
+const childrenOf = (pid: number): number[] =>
+  (spawnSync("pgrep", ["-P", String(pid)], { encoding: "utf8" }).stdout.match(/\d+/g) ?? []).map(Number);
+
+/** Ends the sessions of a server without a word, and leaves the server itself. */
+export function dropSessions({ pid }: { pid: number }): void {
+  // The child of each login's guard has the connection.
+  for (const guard of childrenOf(pid)) {
+    for (const child of childrenOf(guard)) process.kill(child, "SIGKILL");
+  }
 }
 
 /** A key pair of the given type as `ssh-keygen` writes it, with its options. */

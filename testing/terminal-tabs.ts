@@ -62,3 +62,8 @@ export async function untilConnected(page: Page): Promise<void> {
     { timeout: PATIENCE_MS },
   );
 }
+
+export const untilDropped = (page: Page) =>
+  page.waitForFunction(() =>
+    Object.values(storeForUi.store.getState().terminals.all).some((each) => each.disconnectTimestamp),
+  );

@@ -1,28 +1,12 @@
 import assert from "node:assert/strict";
-import { execFileSync, spawnSync } from "node:child_process";
+import { execFileSync } from "node:child_process";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { answer, connectionFlow } from "#testing/connection-flow.ts";
 import { type Program, startProgram } from "#testing/program.ts";
-import { makeTestUser, startSshd } from "#testing/sshd.ts";
+import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { runInTerminal, terminalText, untilConnected } from "#testing/terminal-tabs.ts";
-
-const childrenOf = (pid: number): number[] =>
-  (spawnSync("pgrep", ["-P", String(pid)], { encoding: "utf8" }).stdout.match(/\d+/g) ?? []).map(Number);
-
-/** Ends the sessions of a server without a word, and leaves the server itself. */
-function dropSessions({ pid }: { pid: number }): void {
-  // The child of each login's guard has the connection.
-  for (const guard of childrenOf(pid)) {
-    for (const child of childrenOf(guard)) process.kill(child, "SIGKILL");
-  }
-}
-
-const untilDropped = (page: Page) =>
-  page.waitForFunction(() =>
-    Object.values(storeForUi.store.getState().terminals.all).some((each) => each.disconnectTimestamp),
-  );
+import { runInTerminal, terminalText, untilConnected, untilDropped } from "#testing/terminal-tabs.ts";
 
 const histories = (page: Page) =>
   page.evaluate(() => storeForUi.store.getState().entities.histories.map(({ active }) => active));

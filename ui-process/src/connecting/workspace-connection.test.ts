@@ -5,8 +5,8 @@ import type { Init } from "#shared/records/base-entity.ts";
 import type { HostFields } from "#shared/records/host.ts";
 import { answer } from "#testing/connection-flow.ts";
 import { startProgram } from "#testing/program.ts";
-import { makeTestUser, startSshd } from "#testing/sshd.ts";
-import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
+import { runInTerminal, untilConnected, untilDropped } from "#testing/terminal-tabs.ts";
 
 /** Makes a workspace of two shells of this machine. */
 async function openWorkspace(page: Page): Promise<void> {
@@ -68,4 +68,19 @@ test("terminals of a workspace ask for what is missing, and everything again aft
     if (password === "wrong") await page.getByRole("button", { name: "Start over" }).click();
   }
   await untilConnected(page);
+
+  await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
+  dropSessions(sshd);
+  await untilDropped(page);
+  await page.waitForTimeout(500);
+  await page.keyboard.press("Space");
+  await page.waitForFunction(() => {
+    const processes = Object.values(storeForUi.store.getState().terminals.all);
+    return processes.filter(({ connectionProcess }) => connectionProcess === "error").length === 1;
+  });
+  // The flow gives the keyboard back when it goes.
+  await page.waitForFunction(() =>
+    Object.values(storeForUi.store.getState().terminals.all).every((each) => !each.connectionFlow),
+  );
+  assert.equal(await runInTerminal(page, "whoami"), user.name);
 });
