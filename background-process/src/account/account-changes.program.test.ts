@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import type { UserProfile } from "#shared/actions/account.ts";
 import { codeAt } from "../../../cloud-service/totp.ts";
 import { startFalseGateway, startTestCloud } from "../api/test-cloud.ts";
 import { type Device, settled, startDevice } from "./test-program.ts";
@@ -48,6 +49,12 @@ test(
     assert.equal(await statusOfLogIn(there, { password: "another horse" }), 401);
     await logIn(there, { username, password: "another horse" });
     await there.showsHosts("web");
+
+    const devices = await here.ask<{ id: number; is_current: boolean }[]>("GET_USER_DEVICES");
+    assert.equal(devices.length, 2);
+    const other = devices.find(({ is_current }) => !is_current);
+    await here.ask("LOGOUT_DEVICE", other);
+    assert.equal((await there.failure("REFRESH_USER_PROFILE")).status, 401);
   },
 );
 
@@ -73,12 +80,16 @@ test("a second factor is asked for while it is on, and a deleted account says so
   assert.equal(await isOn(), false);
   await logIn(there);
 
+  const openLink = (method: string) => fetch(service.readMails()[0]!.link!, { method });
+  await here.ask("CONFIRM_EMAIL");
+  await openLink("POST");
+  const { account } = await here.ask<UserProfile>("REFRESH_USER_PROFILE");
+  assert.equal(account.is_email_confirmed, true);
   await here.ask("DELETE_ACCOUNT", { password });
-  const { link } = service.readMails()[0]!;
   // A mail program that looks behind the link deletes nothing.
-  await fetch(link!);
+  await openLink("GET");
   await there.ask("REFRESH_USER_PROFILE");
-  await fetch(link!, { method: "POST" });
+  await openLink("POST");
   await there.ask("LOGOUT");
   assert.equal(await statusOfLogIn(there), 488);
 });

@@ -60,6 +60,9 @@ test("a remembered user is back, also while the service is away", patience, asyn
   assert.equal((await device.failure("SYNC", "does-not-block-ui")).reason, "FailedToFetchUser");
   await saveHost(device, "offline");
   await device.showsHosts("offline", "web");
+  await device.ask("LOGOUT");
+  await device.showsHosts();
+  assert.equal((await device.failure("SYNC", "does-not-block-ui")).reason, "LoggedOutError");
 });
 
 test(
