@@ -50,6 +50,23 @@ test("whoever proves the password gets a session, and nobody else does", async (
   assert.ok((await failureOf(gateway.login({ email, password, device }))) instanceof NotMigratedError);
 });
 
+test("without the password an account can only be given up", async (t) => {
+  const { service, api, gateway } = await signedUp(t);
+  await api.resetPassword(email);
+  const { to, link } = service.readMails()[0]!;
+  const page = await fetch(link!);
+  assert.deepEqual([to, page.status], [email, 200]);
+  await gateway.login({ email, password, device });
+  // A website in the user's browser could send the form, too.
+  const foreign = { method: "POST", headers: { origin: "https://example.com" } };
+  assert.equal((await fetch(link!, foreign)).status, 403);
+  assert.equal((await fetch(link!, { method: "POST" })).status, 200);
+  assert.equal((await fetch(link!, { method: "POST" })).status, 404);
+  assert.equal((await failureOf(gateway.login({ email, password, device }))).status, 401);
+  await gateway.signUp({ email, password: "another horse" });
+  await gateway.login({ email, password: "another horse", device });
+});
+
 test("an account of the older kind signs in with the password's hash", async (t) => {
   const { service, api } = await signedUp(t);
   service.setAccount(email, { schema: "v3" });
