@@ -61,7 +61,8 @@ test("keys are imported and picked on the way, and each keeps its own passphrase
     host: hostAt(sshd.port, user.name, { ssh_config: { port: sshd.port, identity } as never }),
   });
   await openHosts(page, host);
-  await connectionFlow(page).getByText("picked key").click();
+  const row = connectionFlow(page).getByRole("option", { name: "picked key" });
+  while ((await row.getAttribute("aria-selected")) !== "true") await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
   await answer(page, "Please enter passphrase for key", "picked secret");
   await untilConnected(page);

@@ -66,6 +66,7 @@ test("a refused login reaches the server once, and starts over with all its ques
   await connectionFlow(page).getByText("Connection failed with connection log:").waitFor();
   await page.waitForTimeout(7000);
   assert.equal(sshd.log.filter((line) => line.startsWith("Failed password")).length, 1);
+  assert.deepEqual(await histories(page), []);
 
   await page.getByRole("button", { name: "Start over" }).click();
   await answer(page, "Who do you want to log in as?", user.name);
