@@ -10,6 +10,7 @@ import type { ActionRetranslator } from "../relay/action-retranslator.ts";
 import { ReplicaFeed } from "../relay/replica-feed.ts";
 import { onceRestored } from "./once-restored.ts";
 import { placeByFocusedWindow } from "./placement.ts";
+import { minimumPrimarySize } from "./primary-window-options.ts";
 
 /** What every window of the program is connected to. */
 export interface WindowServices {
@@ -18,6 +19,8 @@ export interface WindowServices {
   actionRetranslator: ActionRetranslator;
   getBootData(windowId: number, link: Link): Omit<BootData, "state">;
 }
+
+const minimumSizes = { primary: minimumPrimarySize, preferences: { width: 1100, height: 440 } };
 
 /** A window that shows a page of the program and keeps that page's replica of the state. */
 export class AppWindow {
@@ -34,6 +37,7 @@ export class AppWindow {
     this.type = type;
     this.closed = closed;
     this.shellWindow = shellWindow;
+    shellWindow.minimumSize = minimumSizes[type];
     this.#shell = shell;
 
     // Without the user's theme the page would first appear in another one.

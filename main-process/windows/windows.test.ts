@@ -24,6 +24,8 @@ test("a window keeps its size for the next start and takes the title of what it 
 
   const session = await page.context().newCDPSession(page);
   const { windowId } = await session.send("Browser.getWindowForTarget");
+  await session.send("Browser.setWindowBounds", { windowId, bounds: { width: 600, height: 300 } });
+  await page.waitForFunction(() => outerWidth === 720 && outerHeight === 440);
   const bounds = { left: 60, top: 40, width: 900, height: 640 };
   await session.send("Browser.setWindowBounds", { windowId, bounds });
   await page.waitForFunction(() => outerWidth === 900);

@@ -35,6 +35,8 @@ export class ShellWindow extends EventEmitter<{
   place: WindowPlace | undefined;
   /** What the system's own bars leave free of the screen on which the window stands. */
   workArea: Area | undefined;
+  /** The browser lets the user make a window as small as he likes; we give it back at least this size. */
+  minimumSize: Pick<Area, "width" | "height"> = { width: 0, height: 0 };
   #isClosed = false;
   #link: Link | undefined;
   #readyPage = Promise.withResolvers<Remote<PageForShell>>();
@@ -144,6 +146,7 @@ export class ShellWindow extends EventEmitter<{
       placeChanged: async (workArea) => {
         this.workArea = workArea;
         this.place = await this.#withPage((page) => page.getPlace());
+        if (this.place) this.#keepMinimumSize(this.place);
         if (this.place) this.emit("moved", this.place);
         return this.place?.state ?? "normal";
       },
@@ -169,6 +172,13 @@ export class ShellWindow extends EventEmitter<{
     this.#loading.reject(error);
     this.#readyPage.reject(error);
     this.#closing.resolve();
+  }
+
+  #keepMinimumSize({ bounds, state }: WindowPlace): void {
+    const width = Math.max(bounds.width, this.minimumSize.width);
+    const height = Math.max(bounds.height, this.minimumSize.height);
+    const isTooSmall = width > bounds.width || height > bounds.height;
+    if (isTooSmall && state === "normal") void this.setBounds({ width, height });
   }
 
   async #pathOfFile(id: string): Promise<string> {
