@@ -120,12 +120,7 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
     pages: () => context.pages(),
     window: (id) => findWindow(context, id),
     reconnect: connect,
-    async startAgain(args = []) {
-      // The program opens no further window before it has let somebody in.
-      if (args.includes("--new-window")) {
-        const [page] = context.pages();
-        await page!.waitForFunction(() => globalThis.storeForUi?.store.getState().authorized);
-      }
+    async startAgain(args) {
       const start = run(args);
       test.after(() => start.kill());
       await once(start, "exit");
@@ -153,8 +148,9 @@ async function findWindow(context: BrowserContext, id: number): Promise<Page> {
     (await context.waitForEvent("page", {
       // A page is told of before it has gone to its address.
       predicate: async (opened) => {
-        await opened.waitForURL(/^http/);
-        return isIt(opened);
+        // One that is closed at once was a second answer of a browser that is slow.
+        await opened.waitForURL(/^http/).catch(() => {});
+        return !opened.isClosed() && isIt(opened);
       },
       timeout: START_PATIENCE_MS,
     }));

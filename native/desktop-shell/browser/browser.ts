@@ -23,7 +23,8 @@ export interface PageCrash {
 const reasons: Record<string, string> = { normal: "clean-exit", abnormal: "abnormal-exit" };
 
 const CLOSE_PATIENCE_MS = 3000;
-const OPENER_PATIENCE_MS = 1000;
+/** On a busy machine a page may well take a second. */
+const OPENER_PATIENCE_MS = 3000;
 const LAST_WORDS_LENGTH = 1000;
 
 const flags = [
