@@ -9,7 +9,7 @@ import {
   maxScrollbackSize,
   scrollbackSizeSelector,
 } from "#shared/state/terminal-settings.ts";
-import { activateTerminal, closeTerminalSearch, reconnectTerminal } from "#shared/state/terminals.ts";
+import { activateTerminal, reconnectTerminal } from "#shared/state/terminals.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
 import { ReconnectHotkey } from "../connecting/reconnect-hotkey.tsx";
 import { TerminalConnection } from "../connecting/terminal-connection.tsx";
@@ -17,8 +17,10 @@ import type { TerminalMediator } from "../connecting/terminal-mediator.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
 import { DisposableStore } from "../terminal/disposable-store.ts";
+import { exitFromSearch } from "../terminal/search/search-actions.ts";
 import { TerminalView } from "../terminal/terminal-view.tsx";
 import { useWorkflows } from "../window/common-providers.tsx";
+import { SearchOverlay } from "./search-overlay.tsx";
 
 interface SingleTerminalViewProps {
   tabId: string;
@@ -81,6 +83,7 @@ export function SingleTerminalView({
         bellSound={bellSound}
         scrollback={scrollback}
       />
+      <SearchOverlay colorScheme={scheme} onScreen={onScreen} />
       {flowState === "connecting" ? (
         <TerminalConnection
           key={id}
@@ -147,7 +150,7 @@ function useFocus(mediator: TerminalMediator, onScreen: boolean, isSessionShown:
         dispatch(activateTerminal(id));
       }),
     );
-    for (const { type } of [closeTerminalSearch, closeTerminalSidePanel] satisfies Pick<Action, "type">[]) {
+    for (const { type } of [exitFromSearch, closeTerminalSidePanel] satisfies Pick<Action, "type">[]) {
       listeners.add(listenToActions(runner, type, focus));
     }
     return () => listeners.dispose();

@@ -13,6 +13,7 @@ import { useWindowSingletons } from "../connecting/window-singletons.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { TerminalView } from "../terminal/terminal-view.tsx";
 import { WorkspaceProvider } from "../workspaces/workspace-context.tsx";
+import { SearchOverlay } from "./search-overlay.tsx";
 import { selectUsedTerminalId } from "./theme-colors-state.ts";
 
 interface WorkspaceTabScreenProps {
@@ -94,6 +95,7 @@ function WorkspaceTerminalView({ connectionFlowController, onScreen }: Workspace
         bellSound={bellSound}
         scrollback={scrollback}
       />
+      <SearchOverlay colorScheme={scheme} onScreen={onScreen} />
       <TerminalConnectionFlow
         connectionController={connectionFlowController}
         onClose={() => dispatch(closeTerminal(id))}
