@@ -37,6 +37,8 @@ export async function untilTerminalSays(
 
 /** Types a command, and gives what it prints. */
 export async function runInTerminal(page: Page, command: string): Promise<string> {
+  // The terminal takes the focus a moment after its connection stands.
+  await page.waitForFunction(() => document.activeElement?.classList.contains("xterm-helper-textarea"));
   // What is typed must not look like the answer.
   await page.keyboard.type(`echo "<"; ${command}; echo ">"`);
   await page.keyboard.press("Enter");
