@@ -1,5 +1,6 @@
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
 import { defineStyles } from "../kit/define-styles.ts";
+import { premeasureWhenIdle } from "./fonts/terminal-font.ts";
 import { LinkOpenHint, useLinkHoverState } from "./link-open-hint.tsx";
 import type { TerminalApi } from "./terminal-api.ts";
 import { type TerminalOptions, useTerminalOptions } from "./use-terminal-options.ts";
@@ -35,6 +36,9 @@ export function TerminalView({
   const { classes, cx } = useStyles();
   const container = useRef<HTMLDivElement>(null);
   useTerminalOptions(container, terminalApi, { ...options, inView: onScreen });
+  useEffect(() => {
+    if (onScreen) premeasureWhenIdle();
+  }, [onScreen]);
   const { tooltipPosition, isDefaultCursor } = useLinkHoverState(terminalApi);
   return (
     <div

@@ -73,3 +73,14 @@ export async function premeasureTerminalFonts(): Promise<void> {
     await Promise.all(families.map((family) => measureFontCellSize(toFontStack(family), size)));
   }
 }
+
+let isPremeasuring = false;
+
+/** Once a window has shown a terminal, it uses the first quiet moment for the sizes of all fonts. */
+export function premeasureWhenIdle(): void {
+  if (isPremeasuring) return;
+  isPremeasuring = true;
+  requestIdleCallback(() =>
+    premeasureTerminalFonts().catch((error) => logger.exception("The fonts cannot be measured", error)),
+  );
+}
