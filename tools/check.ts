@@ -3,6 +3,7 @@
 import { spawnSync } from "node:child_process";
 import { globSync } from "node:fs";
 import { join } from "node:path";
+import { getPagesFolder } from "../main-process/pages-folder.ts";
 
 const root = join(import.meta.dirname, "..");
 const run = (...args: string[]) =>
@@ -22,6 +23,8 @@ const tests = places.flatMap((place) =>
 
 const typesHold = run(packageFile("typescript/bin/tsc"), "-p", root);
 const styleHolds = run(packageFile("@biomejs/biome/bin/biome"), "check", "--error-on-warnings", ".");
+// Otherwise every test that starts the program would build them, all at once. They tell what is wrong, too.
+await getPagesFolder().catch(() => {});
 // A file that hangs costs five minutes, not the whole run.
 const testsPass = run("--test", "--test-timeout=300000", "--test-reporter=spec", ...tests);
 process.exit(typesHold && styleHolds && testsPass ? 0 : 1);
