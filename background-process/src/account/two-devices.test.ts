@@ -108,7 +108,7 @@ test("a newer sync takes the place of the one before", patience, async (t) => {
   const profile = await here.facade.auth.updateUserProfile();
   service.answerNext("getSettings", "silence");
   const first = here.facade.sync(profile).catch((error) => error);
-  while (service.countWaiting("getSettings") > 0) await delay(5);
+  while (service.countWaiting("getSettings") > 0) await delay(5, undefined, { signal: t.signal });
   await here.facade.sync(profile);
   assert.ok((await first) instanceof CancelledSyncError);
 });

@@ -116,11 +116,11 @@ test("a service that is silent, gone or answers rubbish fails like a lost connec
   );
 });
 
-test("logging out ends what is under way", async (t) => {
+test("logging out ends what is under way", { timeout: 30_000 }, async (t) => {
   const { service, api } = await signedUp(t);
   service.answerNext("isEnterpriseEmail", "silence");
   const failure = failureOf(api.isEnterpriseEmail(email));
-  while (service.countWaiting("isEnterpriseEmail") > 0) await delay(5);
+  while (service.countWaiting("isEnterpriseEmail") > 0) await delay(5, undefined, { signal: t.signal });
   api.endSession();
   assert.equal((await failure).status, 0);
   assert.deepEqual(await api.isEnterpriseEmail(email), { is_enterprise: false });
