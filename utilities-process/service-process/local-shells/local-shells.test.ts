@@ -13,13 +13,18 @@ import { FlatpakLocalShellProvider } from "./flatpak-local-shell-provider.ts";
 import { NativeLocalShellProvider } from "./native-local-shell-provider.ts";
 
 test("a local shell starts at home, as if the user had started it", async (t) => {
-  Object.assign(process.env, { npm_execpath: "npm", EDITOR: "vi", NODE_COMPILE_CACHE: temporaryFolder(t) });
+  Object.assign(process.env, {
+    npm_execpath: "npm",
+    EDITOR: "vi",
+    NODE_COMPILE_CACHE: temporaryFolder(t),
+    VELLMAR_BUNDLES: "1",
+  });
   process.env.PATH = `/work/node_modules/.bin:${process.env.PATH}`;
   const { client, environment } = await startClient(t);
   const { connection, ends } = testConnection(t, {}, {}, { protocol: "local", shellPath: "/bin/bash" });
   const shell = await openShell(client, connection, { columns: 91 });
   shell.sendData(
-    'echo "<$PWD $TERM $TERM_PROGRAM $COLUMNS $npm_execpath$EDITOR$NODE_COMPILE_CACHE>" $PATH; exit\r',
+    'echo "<$PWD $TERM $TERM_PROGRAM $COLUMNS $npm_execpath$EDITOR$NODE_COMPILE_CACHE$VELLMAR_BUNDLES>" $PATH; exit\r',
   );
   await shell.done;
   const { homePath } = environment;

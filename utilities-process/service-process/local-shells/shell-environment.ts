@@ -2,7 +2,7 @@ import { delimiter } from "node:path";
 import type { EnvironmentInfo } from "#shared/environment/environment.ts";
 
 /** What npm and our own start add for the program; a shell of the user must not inherit it. */
-const startVariables = ["NODE", "INIT_CWD", "COLOR", "NODE_COMPILE_CACHE"];
+const startVariables = ["NODE", "INIT_CWD", "COLOR", "NODE_COMPILE_CACHE", "VELLMAR_BUNDLES"];
 /** The editor that npm names where the user has none. */
 const NPM_EDITOR = "vi";
 const privateVariables = ["SHELL", "GOOGLE_API_KEY"];
