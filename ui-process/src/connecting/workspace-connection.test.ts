@@ -84,3 +84,27 @@ test("terminals of a workspace ask for what is missing, and everything again aft
   );
   assert.equal(await runInTerminal(page, "whoami"), user.name);
 });
+
+test("what is typed in a broadcasting workspace reaches all its terminals, and nothing else does", async (t) => {
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  await openWorkspace(page);
+  await page.evaluate(() => {
+    const [tab] = storeForUi.store.getState().terminals.tabs;
+    storeForUi.store.dispatch({ type: "TOGGLE_SPLIT_VIEW_BROADCAST_MODE", payload: tab!.id } as never);
+  });
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.splitViewBroadcastTabs.length === 1);
+  // The shell asks the terminal where its cursor is; the other one must not get the answer.
+  await runInTerminal(page, "read -srd R -p $'\\e[6n' place; echo $((6*7))");
+  const texts = await page.evaluate(() =>
+    [...singletonsForUi.mediatorPool.values()].map(({ terminalApi }) => {
+      const { active } = terminalApi.terminal.buffer;
+      return Array.from({ length: active.length }, (_, row) => active.getLine(row)!.translateToString(true));
+    }),
+  );
+  assert.deepEqual(
+    texts.map((lines) => lines.filter((line) => line === "42").length),
+    [1, 1],
+  );
+  assert.doesNotMatch(texts.flat().join("\n"), /\d+;\d+R|not found/);
+});
