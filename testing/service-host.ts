@@ -37,7 +37,7 @@ export async function startServiceHost(
     link.provide(UTILITY_PROCESSES_MODULE, processes);
     return { deviceSettings: {}, userId: "" };
   });
-  test.after(() => host.subprocess.kill("SIGKILL"));
+  test.after(() => host.end());
   const ipcId = await host.ipcId;
   return {
     process: host.subprocess,
