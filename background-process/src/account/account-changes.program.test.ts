@@ -121,6 +121,7 @@ test("whoever cannot be signed in is told why, and can go on", patience, async (
     await submit(device, `wrong ${attempt}`, /(wrong|incorrect).*password/i);
   await submit(device, password, /Too many/);
   await device.page.getByRole("button", { name: "Log out" }).click();
+  await device.page.getByRole("button", { name: "Remove and log out" }).click();
   await device.page.getByRole("dialog").waitFor({ state: "detached" });
   await device.ask("SAVE_HOST", { host: { label: "web", address: "192.0.2.1" } });
   await device.showsHosts("web");

@@ -35,6 +35,7 @@ export const SignInScreen = withFullscreenStyleWrapper(function SignInScreen({
   const [authyToken, setAuthyToken] = useState("");
   const [isCodeRequired, setCodeRequired] = useState(false);
   const [failure, setFailure] = useState<AccountFailure>();
+  const [isLeaving, setLeaving] = useState(false);
   const [running, setRunning] = useState<"login" | "logout">();
 
   const run = async (action: "login" | "logout", request: () => Promise<unknown>) => {
@@ -105,11 +106,26 @@ export const SignInScreen = withFullscreenStyleWrapper(function SignInScreen({
           variant="ghost"
           fullWidth
           disabled={running !== undefined}
-          progress={running === "logout"}
-          onClick={() => run("logout", () => dispatchRequest(runner, logout, undefined))}
+          onClick={() => setLeaving(!isLeaving)}
         >
-          Log out
+          {isLeaving ? "Cancel" : "Log out"}
         </Button>
+        {isLeaving && (
+          <>
+            <Typography color="secondary">
+              This removes your data from this device. What your account doesn't have yet is lost.
+            </Typography>
+            <Button
+              color="destructive"
+              fullWidth
+              disabled={running !== undefined}
+              progress={running === "logout"}
+              onClick={() => run("logout", () => dispatchRequest(runner, logout, undefined))}
+            >
+              Remove and log out
+            </Button>
+          </>
+        )}
       </form>
     </div>
   );
