@@ -23,12 +23,12 @@ interface Context {
 
 /**
  * Answers for the user where there is nothing to ask: he has trusted the key before known hosts were records, or it
- * has been revoked. Gives what to say of a refusal.
+ * has been revoked.
  */
 export function settleHostKey(
   { data }: ConnectionFlowRequest,
   { connection, canEditHost, dispatch }: Context,
-): { isSettled: boolean; message?: string } {
+): { isSettled: boolean; isRefused?: true } {
   const { config, checkResult, fingerprint, pubKey, callback } = data as unknown as HostKeyQuestion;
   const { host, port } = config;
   if (LocalStorage.getDeprecatedHostHashForUser(host, port) === fingerprint) {
@@ -39,8 +39,5 @@ export function settleHostKey(
   }
   if (checkResult !== "failure") return { isSettled: false };
   callback(false);
-  return {
-    isSettled: true,
-    message: `The host key of ${KnownHost.buildHostName(host, port)} has been revoked.`,
-  };
+  return { isSettled: true, isRefused: true };
 }

@@ -232,16 +232,14 @@ function* handleFingerprintRequest(
   const state: RootState = yield select();
   const connection = hopsOf(requests.requests).at(-1) ?? controller.connection;
   const newRecords: Action[] = [];
-  const { isSettled, message } = settleHostKey(request, {
+  const { isSettled, isRefused } = settleHostKey(request, {
     connection,
     canEditHost: canEditVaultOf(state, connection.host),
     dispatch: (action) => newRecords.push(action),
   });
   for (const action of newRecords) yield put(action);
-  if (message) {
-    requests.pushLogs(`😨 ${message}`);
-    yield call(() => requests.pushRequestAndNotify(makeFlowRequest("error", { message })));
-  }
+  // Why is in the log.
+  if (isRefused) yield call(() => requests.pushRequestAndNotify(makeFlowRequest("error")));
   return isSettled;
 }
 

@@ -10,6 +10,7 @@ import {
   showRequest,
   startHop,
 } from "#shared/connecting/connection-flow-steps.ts";
+import { LOG_SEVERITY_MARKS } from "#shared/connecting/connection-logger.ts";
 import { HOST_CHAIN_DELAY_MS, STEP_DELAY_MS } from "#shared/connecting/constants.ts";
 import {
   buildPerHostKeyloomContexts,
@@ -197,7 +198,7 @@ export class ConnectionAttempt {
       onConnectionError: (message) => {
         // Whoever has failed before writing a log has still said why.
         if (message && !this.requests.logs.some((line) => line.includes(message))) {
-          this.requests.pushLogs(`😨 ${message}`);
+          this.requests.pushLogs(`${LOG_SEVERITY_MARKS.error} ${message}`);
         }
         push(makeFlowRequest("error", { message }));
       },
@@ -253,8 +254,9 @@ export class ConnectionAttempt {
     const { dispatch, getState } = this.#init.store;
     const connection = this.activeConnection;
     const canEditHost = canEditVaultOf(getState(), connection.host);
-    const { isSettled, message } = settleHostKey(request, { connection, canEditHost, dispatch });
-    if (message) this.handlers.onConnectionError(message);
+    const { isSettled, isRefused } = settleHostKey(request, { connection, canEditHost, dispatch });
+    // Why is in the log.
+    if (isRefused) void this.requests.pushRequestAndNotify(makeFlowRequest("error"));
     return isSettled;
   }
 
