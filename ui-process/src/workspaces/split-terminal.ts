@@ -4,6 +4,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { currentPathSelector, openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTerminalTab, type TabWithTerminal } from "#shared/state/tab-record.ts";
+import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import { activateTerminal, moveTerminalToNewTab, updateTab } from "#shared/state/terminals.ts";
 import {
   getTerminal,
@@ -14,6 +15,7 @@ import {
 import { makeWorkspace, type Workspace } from "#shared/state/workspace-record.ts";
 import { addTerminalToWorkspace, addWorkspace, removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
 import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
+import { startOver } from "../connecting/connection-actions.ts";
 import { putAccepted } from "./put-accepted.ts";
 import {
   type moveWorkspaceTerminalToNewTab,
@@ -62,6 +64,18 @@ export function* splitTerminalImpl(singletons: TerminalObjects, split: Split): W
   const path: string = yield select(currentPathSelector);
   if (path !== tab.id) yield put(openTab(tab.id));
   yield put(activateTerminal(terminalId));
+  for (const id of [terminalId, targetTerminalId]) yield* askAnew(singletons, id);
+}
+
+/** What a terminal was asking in its own tab has gone with that: in the workspace, its connection begins anew. */
+function* askAnew({ mediatorPool }: TerminalObjects, terminalId: string): Workflow {
+  const terminal: TerminalRecord | undefined = yield select(getTerminal, terminalId);
+  if (!terminal || terminal.connectionFlow || terminal.connectionEstablished) return;
+  const { connectionProtocol, connectionProcess } = terminal;
+  // A shell of this machine asks nothing and is there in a moment.
+  if (connectionProtocol === "local" && connectionProcess === "connecting") return;
+  if (mediatorPool.find(terminalId)?.isShellReady) return;
+  yield put(startOver({ connectionControllerId: terminalId, skipConnectionFailed: true }));
 }
 
 function* createWorkspaceFromSplit(
@@ -87,6 +101,8 @@ function* createWorkspaceFromSplit(
   const { terminalId: _, showSplitViewHint: __, ...fields } = tab;
   yield* putAccepted(
     addWorkspace({ workspace, workspaceOrigin: "Existing Connections" }),
+    // The workspace comes on screen with the terminal that has just been moved.
+    activateTerminal(terminalId),
     updateTab({
       tab: { ...fields, title: workspace.title, tabType: "workspaceTab", workspaceId: workspace.id },
     }),

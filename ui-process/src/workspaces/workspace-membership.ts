@@ -3,7 +3,9 @@ import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateTerminalTabId, isTerminalTab } from "#shared/state/tab-record.ts";
+import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import {
+  closeConnectionFlow,
   generateWorkspaceTerminalId,
   moveTerminalToNewTab,
   removeTab,
@@ -51,6 +53,9 @@ export function* joinWorkspace(
 export function* leaveWorkspaceMode(singletons: TerminalObjects, terminalId: string): Workflow {
   for (const connection of connectionsOf(singletons, terminalId)) connection.setAsNotWorkspaceConnection();
   yield put(removeWorkspaceTerminalId(terminalId));
+  // A tab of its own connects the terminal anew, and asks by itself.
+  const terminal: TerminalRecord | undefined = yield select(getTerminal, terminalId);
+  if (terminal?.connectionFlow) yield put(closeConnectionFlow(terminalId));
 }
 
 /** Takes a terminal out of its tab or workspace. Its session goes on, but nothing shows it until it is placed anew. */

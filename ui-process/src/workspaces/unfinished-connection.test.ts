@@ -1,0 +1,47 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { answer, connectionFlow } from "#testing/connection-flow.ts";
+import { startProgram } from "#testing/program.ts";
+import { makeTestUser, startSshd } from "#testing/sshd.ts";
+import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+
+const dispatchLocal = (page: Page, type: string, payload: object) =>
+  page.evaluate(
+    ({ type, payload }) => void storeForUi.store.dispatch({ type, payload, meta: { scope: "local" } }),
+    { type, payload },
+  );
+
+test("a connection that still asks for something goes on in a workspace, and out of it", {
+  timeout: 120_000,
+}, async (t) => {
+  const user = makeTestUser(t);
+  const sshd = await startSshd(t, ["KbdInteractiveAuthentication no"]);
+  const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
+  const page = await program.window(3);
+  await answer(page, /can not be established/);
+  await connectionFlow(page).getByText("Password").first().waitFor();
+  await page.keyboard.press("Control+L");
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+  const [terminalId, targetTerminalId] = await page.evaluate(() =>
+    Object.keys(storeForUi.store.getState().terminals.all),
+  );
+
+  const split = { terminalId, targetTerminalId, layout: "horizontal", position: "end", windowId: 3 };
+  await dispatchLocal(page, "SPLIT_TERMINAL", split);
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
+  await connectionFlow(page).getByText("Password").first().waitFor();
+
+  const workspaceId = await page.evaluate(() => Object.keys(storeForUi.store.getState().workspaces.all)[0]);
+  await dispatchLocal(page, "MOVE_WORKSPACE_TERMINAL_TO_NEW_TAB", {
+    workspaceId,
+    terminalId,
+    newTabId: "/tabs/terminals/new",
+    newTabIndex: 0,
+  });
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+  await page.getByText("127.0.0.1").first().click();
+  await answer(page, "Password", user.password);
+  await untilConnected(page);
+  assert.equal(await runInTerminal(page, "whoami"), user.name);
+});
