@@ -151,7 +151,11 @@ export class ShellWindow extends EventEmitter<{
         return this.place?.state ?? "normal";
       },
       setState: (state) => this.setState(state),
-      toggleFullScreen: () => this.setState(this.place?.state === "fullscreen" ? "normal" : "fullscreen"),
+      toggleFullScreen: () =>
+        this.#withPage(async (page) => {
+          const { state } = await page.getPlace();
+          await page.setState(state === "fullscreen" ? "normal" : "fullscreen");
+        }),
       closeWindow: () => this.close(),
       menuChosen: (choice) => void this.emit("menuChosen", { ...choice, windowId: this.id }),
       pathOfFile: (id) => this.#pathOfFile(id),
