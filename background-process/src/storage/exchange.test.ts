@@ -150,6 +150,7 @@ for (const schema of schemas) {
     await here.sync({ isAnswerLost: true });
     await there.sync();
     assert.equal(there.store.getHosts().length, 2);
+    await here.restart();
     await here.store.deleteHosts([deleted]);
     await here.store.setHost(makeHost("later"));
     await settle(here, there);
@@ -267,6 +268,7 @@ for (const schema of schemas) {
               meanwhile: () => actAtRandom(device.store, draw),
               isAnswerLost: draw(4) === 0,
             });
+          if (draw(8) === 0) await device.restart();
         }
         await settle(here, there);
       });

@@ -3,10 +3,12 @@ import { logger } from "#shared/logger/logger.ts";
 import type { SyncSetName } from "#shared/records/set-names.ts";
 import { PERSONAL_VAULT_TARGET_STATE, vaultKeyOf } from "#shared/records/vault.ts";
 import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
+import type { Cryptor } from "../encryption/cryptor.ts";
 import type { SyncCryptor } from "../encryption/sync-cryptor.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
 import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
 import type { Database } from "./database/database.ts";
+import type { Table } from "./database/table.ts";
 import { type PushRecord, toPushRecord } from "./push-record.ts";
 import { type OpenedRecord, openReceivedRecord, type ReceivedRecord } from "./received-record.ts";
 import { RecordCollection } from "./record-collection.ts";
@@ -40,6 +42,8 @@ export interface CollectionAnswer {
 
 export type KeySync = Pick<SyncOptions, "syncKeysAndIdentities">;
 
+const unansweredSchema = [{ version: 1, tables: { rows: "local_id" } }];
+
 /** The records of one kind that the user's devices have in common, and their exchange with the cloud service. */
 export class SyncCollection extends RecordCollection {
   readonly nameOfSetInSync: SyncSetName;
@@ -52,9 +56,11 @@ export class SyncCollection extends RecordCollection {
   #checkedRemovalCount = -1;
   /**
    * New rows that have been sent and not been answered yet. The server may know them by now: one that is deleted here
-   * is sent once more, so that its id comes back and it can be deleted there, too.
+   * is sent once more, so that its id comes back and it can be deleted there, too. They are on disk as well: the
+   * program can end before the answer comes.
    */
-  #unanswered = new Map<number, StoredRow>();
+  readonly #unanswered = new Map<number, StoredRow>();
+  #unansweredTable: Table<StoredRow> | undefined;
 
   constructor(name: SyncedCollectionName, database: Database) {
     super(name, database);
@@ -66,9 +72,17 @@ export class SyncCollection extends RecordCollection {
     );
   }
 
+  override initializeStorage(cryptor?: Cryptor): void {
+    super.initializeStorage(cryptor);
+    const { rows } = this.database.openTables(`${this.dbName}.unanswered`, unansweredSchema);
+    this.#unansweredTable = rows as object as Table<StoredRow>;
+    this.#unanswered.clear();
+    for (const row of cryptor ? this.#unansweredTable.getAll() : []) this.#unanswered.set(row.local_id, row);
+  }
+
   override clearData(): void {
     super.clearData();
-    this.#unanswered.clear();
+    this.forgetUnanswered();
   }
 
   override hardDestroy(models: Iterable<SyncModel>): void {
@@ -155,7 +169,7 @@ export class SyncCollection extends RecordCollection {
         sent.set(row.local_id, row);
       }
       if (errors.length > 0) return new AggregatedCryptoError(errors);
-      for (const [localId, row] of sent) if (!row.id) this.#unanswered.set(localId, row);
+      this.#rememberUnanswered([...sent.values()].filter(({ id }) => !id));
 
       const deleted = this.getDeletedRows().filter((row) => row.id && this.shouldSyncRaw(row, options));
       for (const row of deleted) sent.set(row.local_id, row);
@@ -173,18 +187,37 @@ export class SyncCollection extends RecordCollection {
     invariant(this.cryptorName);
     this.database.transaction(() => {
       saveAnswer(this, answer, collections, { syncKeysAndIdentities });
+      this.forgetUnanswered(answer.sent?.keys() ?? []);
     });
-    this.forgetUnanswered(answer.sent?.keys() ?? []);
   }
 
   /** After an answer to them, or when the server refuses them, deleted rows need not be sent again. */
-  forgetUnanswered(localIds: Iterable<number> = [...this.#unanswered.keys()]): void {
-    for (const localId of localIds) {
-      const row = this.#unanswered.get(localId);
-      if (!row) continue;
-      this.#unanswered.delete(localId);
-      this.database.onRollback(() => this.#unanswered.set(localId, row));
-    }
+  forgetUnanswered(localIds: Iterable<number> = this.#unanswered.keys()): void {
+    const known = [...localIds].filter((localId) => this.#unanswered.has(localId));
+    if (known.length === 0) return;
+    this.database.transaction(() => {
+      this.#unansweredTable?.delete(known);
+      for (const localId of known) this.#setUnanswered(localId, undefined);
+    });
+  }
+
+  #rememberUnanswered(rows: readonly StoredRow[]): void {
+    const unknown = rows.filter((row) => this.#unanswered.get(row.local_id) !== row);
+    if (unknown.length === 0) return;
+    this.database.transaction(() => {
+      this.#unansweredTable?.putAll(unknown);
+      for (const row of unknown) this.#setUnanswered(row.local_id, row);
+    });
+  }
+
+  #setUnanswered(localId: number, row: StoredRow | undefined): void {
+    const former = this.#unanswered.get(localId);
+    const set = (value: StoredRow | undefined) => {
+      if (value) this.#unanswered.set(localId, value);
+      else this.#unanswered.delete(localId);
+    };
+    this.database.onRollback(() => set(former));
+    set(row);
   }
 
   /** New records that this one names go with it, so they must be fit to be sent as well. */

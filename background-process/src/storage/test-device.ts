@@ -98,6 +98,14 @@ export class TestDevice {
     return new TestDevice(name, await openStore(test, storeFolder(test), cryptor), cloud, options);
   }
 
+  /** The program ends and starts again. */
+  async restart(): Promise<void> {
+    const { store } = this;
+    const { cryptor } = store.collections.hosts;
+    store.database.close();
+    await store.initWithCryptor(cryptor);
+  }
+
   async sync(course: Course = {}): Promise<void> {
     try {
       await this.#exchange(course);

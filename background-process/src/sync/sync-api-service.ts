@@ -58,6 +58,11 @@ export class SyncApiService {
 
   /** Nothing when nothing waits to be sent. Raises the failures of all records that cannot be sealed. */
   buildPushData(options: SyncOptions): PendingPush | undefined {
+    // What is new is noted as sent, all of it with one write.
+    return this.#store.database.transaction(() => this.#buildPushData(options));
+  }
+
+  #buildPushData(options: SyncOptions): PendingPush | undefined {
     const { collections } = this.#store;
     const sets: Partial<Record<SyncSetName, PushRecord[]>> = {};
     const delete_sets: Partial<Record<SyncSetName, number[]>> = {};
