@@ -22,19 +22,20 @@ export async function saveRecord<Record>(page: Page, name: string, payload: unkn
   return outcome.result as Record;
 }
 
-/** The stored record with the same local id, as the window has it now. */
-export function storedRecord<Record extends { local_id: number | null }>(
+/** The stored record with the same local id, as the window has it: it comes there a moment after it is saved. */
+export async function storedRecord<Record extends { local_id: number | null }>(
   page: Page,
   list: "hosts" | "sshKeys" | "identities" | "groups",
   { local_id }: Record,
 ): Promise<Record> {
-  return page.evaluate(
+  const found = await page.waitForFunction(
     ({ list, local_id }) =>
       (storeForUi.store.getState().entities[list] as { local_id: number | null }[]).find(
         (record) => record.local_id === local_id,
       ),
     { list, local_id },
-  ) as Promise<never>;
+  );
+  return (await found.jsonValue()) as unknown as Record;
 }
 
 /** Opens stored hosts as the list of hosts does, each in a tab of its own. */
