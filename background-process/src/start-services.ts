@@ -2,6 +2,7 @@ import type { Saga } from "redux-saga";
 import { analytics } from "#shared/actions/analytics.ts";
 import { showDialog } from "#shared/actions/dialogs.ts";
 import { SECURE_ENCLAVE_MODULE } from "#shared/channels.ts";
+import { getStoredExperiments, setStoredExperiments } from "#shared/device-settings/local-storage.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
 import type { Link } from "#shared/link/link.ts";
@@ -13,9 +14,14 @@ import { keepRunning } from "#shared/workflow-errors.ts";
 import { serveAccountRequests } from "./account/account-requests.ts";
 import type { ApiFacade } from "./account/api-facade.ts";
 import { continueStartup } from "./account/continue-startup.ts";
+import { getDeviceToken } from "./account/device-info.ts";
 import { makeFacade } from "./account/make-facade.ts";
 import { userProfileFromSettings } from "./account/user-profile.ts";
 import { backfillDeprecatedUserId, watchSession } from "./account/watch-session.ts";
+import { readSystemFacts } from "./analytics/read-system-facts.ts";
+import { watchAnalytics } from "./analytics/watch-analytics.ts";
+import { ExperimentsManager } from "./experiments/experiments-manager.ts";
+import { watchExperiments } from "./experiments/watch-experiments.ts";
 import { serveHistoryRequests } from "./history/history-requests.ts";
 import { serveHostRequests } from "./hosts/host-requests.ts";
 import { serveKeychainRequests } from "./keychain/keychain-requests.ts";
@@ -55,6 +61,11 @@ export async function startServices(facts: StartFacts): Promise<void> {
     runner.run(keepRunning(serve) as Saga, records);
   }
   for (const serve of [serveAccountRequests, serveSyncRequests]) runner.run(keepRunning(serve), facade);
+  // There is no service for either: events end here, and nobody takes part in an experiment.
+  const { dispatch } = store;
+  const experiments = { dispatch, getDeviceToken, getStoredExperiments, setStoredExperiments };
+  runner.run(keepRunning(watchExperiments), new ExperimentsManager(experiments));
+  runner.run(keepRunning(watchAnalytics), undefined, async () => readSystemFacts(records, store.getState()));
   releaseRequests();
 
   void monitorStorage(getEnvironment().userDataPath, store.dispatch);

@@ -38,6 +38,8 @@ test("without an account the program is open, and no service runs", patience, as
   await settled(device);
   assert.equal(await device.isSigningIn(), false);
   await saveHost(device, "web");
+  const treatments = await device.page.evaluate(() => storeForUi.store.getState().experiments.treatments);
+  assert.deepEqual(treatments, { sign_up_email_verification: "control" });
   assert.equal((await device.failure("SYNC", "does-not-block-ui")).reason, "LoggedOutError");
   await device.program.quit();
   const { userDataPath } = device.program;
