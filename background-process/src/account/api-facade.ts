@@ -146,6 +146,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     } catch (error) {
       logger.info("User has failed to login");
       this.auth.resetApiCredentials();
+      this.credentialsStorage.deleteAllCredentials();
       this.dispatch(userProfileFromSettings(this.settings));
       throw error;
     }
@@ -163,8 +164,10 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
 
   /** Leaves nothing of the account on this device, and lets nothing that is under way bring any of it back. */
   async logout(): Promise<void> {
-    const { api_token: token } = this.api;
     this.api.endSession();
+    // It would still store the keys of a new password.
+    await this.#accountChange;
+    const { api_token: token } = this.api;
     this.securityTokenCache.clearSessionState();
     const farewell = this.auth.authorized ? attemptAsync(() => this.api.logout(token)) : undefined;
     await this.#clearData();

@@ -110,8 +110,9 @@ export class AuthService {
   }
 
   async afterLogin(login: AfterLogin): Promise<{ user: AccountRecord }> {
-    const { settings, credentialsStorage, keyManager, dispatch } = this.#parts;
+    const { api, settings, credentialsStorage, keyManager, dispatch } = this.#parts;
     const { password, rememberPassword, isReLogin, response, authMethod } = login;
+    const session = api.sessionSignal;
     const { credentials, bulk_account: user } = response;
     // Whoever signs in by an enterprise types no name.
     const username = login.username.trim() || user.account.email;
@@ -127,6 +128,8 @@ export class AuthService {
       keyset,
       teamOptionsOf(user),
     );
+    // Deriving keys takes a moment, in which the user may have logged out in another window.
+    session.throwIfAborted();
     this.#keepToken(credentials.token, rememberPassword);
     await settings.setDeprecatedUserStr(username);
     await settings.setDeprecatedUserId(userId);

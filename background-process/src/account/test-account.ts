@@ -1,7 +1,9 @@
 import { join } from "node:path";
 import type { TestContext } from "node:test";
-import type { Action } from "#shared/actions/create-action.ts";
+import { configureStore } from "@reduxjs/toolkit";
+import createSagaMiddleware from "redux-saga";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { rootReducer } from "#shared/state/root-reducer.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import type { ApiClientFields } from "../api/api-client.ts";
 import { connectToCloud } from "../api/test-cloud.ts";
@@ -18,7 +20,13 @@ type Test = Pick<TestContext, "after">;
  * remembers the password, and each says who it is before it signs in.
  */
 export class TestDevice {
-  readonly actions: Action[] = [];
+  /** For the workflows of the background process, which a test starts itself. */
+  readonly runner = createSagaMiddleware();
+  readonly state = configureStore({
+    reducer: rootReducer,
+    middleware: (standard) =>
+      standard({ serializableCheck: false, immutableCheck: false }).concat(this.runner),
+  });
   readonly facade: ApiFacade;
   readonly #name: string;
 
@@ -51,7 +59,7 @@ export class TestDevice {
       storeParts: { databasePath },
       sessionLogsPath,
       sepKeys: { removeKey: async () => {} },
-      dispatch: (action) => this.actions.push(action),
+      dispatch: this.state.dispatch,
     });
   }
 
