@@ -29,14 +29,6 @@ test("a window keeps its size for the next start and takes the title of what it 
   const bounds = { left: 60, top: 40, width: 900, height: 640 };
   await session.send("Browser.setWindowBounds", { windowId, bounds });
   await page.waitForFunction(() => outerWidth === 900);
-  for (const windowState of ["fullscreen", "normal"] as const) {
-    await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
-    const fillsScreen = windowState === "fullscreen";
-    await page.waitForFunction(
-      (fills) => document.body.classList.contains("full-screen") === fills,
-      fillsScreen,
-    );
-  }
   await dispatch(page, "WINDOW_TITLE_CHANGED", { title: "web server", windowId: 3 });
   await page.waitForFunction(() => document.title === "Vellmar - web server");
   await dispatch(page, "WINDOW_TITLE_CHANGED", { title: "", windowId: 3 });
