@@ -26,8 +26,6 @@ const BY_ITSELF = "Reconnect Hint";
 /** Connects dropped terminals again, after a wait that grows while that does not succeed. */
 export function* watchReconnectQueue(): Workflow {
   let countdown: Task | undefined;
-  /** Those that the last notice was about; by the time the user closes them, they wait no more. */
-  let offered: string[] = [];
 
   /** One countdown runs for all that wait. */
   function* countDown(): Workflow {
@@ -44,8 +42,8 @@ export function* watchReconnectQueue(): Workflow {
       }
     } finally {
       if (yield cancelled()) {
-        offered = (yield* ownWaitingTerminals()).map(({ id }) => id);
-        for (const id of offered) yield put(removeTerminalFromReconnectQueue({ id }));
+        for (const { id } of yield* ownWaitingTerminals())
+          yield put(removeTerminalFromReconnectQueue({ id }));
       }
     }
   }
@@ -72,7 +70,8 @@ export function* watchReconnectQueue(): Workflow {
       yield put(resetReconnectTimer());
   });
   yield takeEvery(closeAllDisconnectedTerminals, function* (): Workflow {
-    for (const id of offered.splice(0)) yield put(closeTerminal(id));
+    // The notice takes itself back first; that they wait no more comes back from the main process only later.
+    for (const { id } of yield* ownWaitingTerminals()) yield put(closeTerminal(id));
   });
 }
 

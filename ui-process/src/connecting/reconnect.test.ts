@@ -73,3 +73,30 @@ test("a refused login reaches the server once, and starts over with all its ques
   await answer(page, "Password", user.password);
   await untilConnected(page);
 });
+
+test("while a server is away the waits grow, and its terminal can be closed from the notice", async (t) => {
+  const user = makeTestUser(t);
+  const sshd = await startSshd(t);
+  const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
+  const page = await program.window(3);
+  await answer(page, /can not be established/);
+  await answer(page, "Password", user.password);
+  await untilConnected(page);
+  const until = (timer: number, waiting: number) =>
+    page.waitForFunction(
+      ([timer, waiting]) => {
+        const { reconnect } = storeForUi.store.getState();
+        return reconnect.timer === timer && reconnect.terminalReconnectQueue.length === waiting;
+      },
+      [timer, waiting] as const,
+    );
+
+  dropSessions(sshd);
+  process.kill(sshd.pid);
+  await until(0, 1);
+  await until(30_000, 1);
+  await connectionFlow(page).getByText("Connection refused").waitFor();
+  await page.getByRole("button", { name: "Close all disconnected terminals" }).last().click();
+  await until(0, 0);
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
+});
