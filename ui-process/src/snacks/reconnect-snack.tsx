@@ -4,6 +4,7 @@ import { analytics } from "#shared/actions/analytics.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { SnackNotification } from "#shared/state/snacks.ts";
 import { reconnectHint } from "#shared/undo.ts";
+import { isReconnectKey } from "../connecting/reconnect-key.ts";
 import {
   closeAllDisconnectedTerminals,
   selectIsActiveTerminalTabScheduledToReconnect,
@@ -64,8 +65,8 @@ function VisibleHint({ snack, count, cancel, onRemove }: VisibleHintProps) {
     cancel();
   };
   const handleKeys = (event: KeyboardEvent) => {
-    // A button of the hint does its own work.
-    if (event.key === "Enter" && event.target === hint.current) reconnect("Reconnect Hotkey");
+    // The same keys as in the terminal, from which the hint has taken the focus. A button does its own work.
+    if (isReconnectKey(event.nativeEvent) && event.target === hint.current) reconnect("Reconnect Hotkey");
     else if (event.key === "Escape") dismiss("Esc");
     else return;
     event.stopPropagation();
