@@ -81,8 +81,12 @@ export class SyncCollection extends RecordCollection {
   }
 
   override clearData(): void {
-    super.clearData();
-    this.forgetUnanswered();
+    this.database.transaction(() => {
+      super.clearData();
+      this.forgetUnanswered();
+      // Without a key, what is on disk was not read.
+      this.#unansweredTable?.clear();
+    });
   }
 
   override hardDestroy(models: Iterable<SyncModel>): void {
