@@ -76,7 +76,13 @@ test(
     const device = await startDevice(t, service, { userDataPath });
     await settled(device);
     assert.equal(await device.isSigningIn(), true);
-    assert.equal(await device.page.getByLabel("Email").inputValue(), email);
+    const emailField = device.page.getByLabel("Email");
+    assert.equal(await emailField.inputValue(), email);
+    const warning = device.page.getByText(`Another account takes the place of ${email}`);
+    assert.equal(await warning.count(), 0);
+    await emailField.fill("bob@example.com");
+    await warning.waitFor();
+    await emailField.fill(email);
     await logInOnScreen(device);
     await settled(device);
     await device.showsHosts("web");

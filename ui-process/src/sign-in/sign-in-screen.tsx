@@ -59,6 +59,7 @@ export const SignInScreen = withFullscreenStyleWrapper(function SignInScreen({
     void run("login", () => dispatchRequest(runner, login, fields));
   };
 
+  const isOtherUser = initEmail !== "" && username.trim().toLowerCase() !== initEmail.toLowerCase();
   const isComplete = Boolean(username.trim() && password && (authyToken || !isCodeRequired));
   return (
     <div className={classes.screen}>
@@ -91,6 +92,12 @@ export const SignInScreen = withFullscreenStyleWrapper(function SignInScreen({
             value={authyToken}
             onChange={({ target }) => setAuthyToken(target.value)}
           />
+        )}
+        {isOtherUser && (
+          <Typography color="secondary">
+            Another account takes the place of {initEmail} on this device. What {initEmail} hasn't synced yet
+            is lost.
+          </Typography>
         )}
         {failure && <ErrorMessage>{failure.message || "Something went wrong, try again."}</ErrorMessage>}
         <Button
