@@ -120,6 +120,21 @@ test(
   },
 );
 
+test("whoever is blocked is told, and can go on with what the device has", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const device = await startDevice(t, service);
+  await settled(device);
+  await device.ask("EMAIL_SIGN_UP", { email, password });
+  await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+  service.answerNext("getStaleEncryptionDevices", 490);
+  assert.equal((await device.failure("GET_STALE_ENCRYPTION_DEVICES_LIST")).status, 490);
+  await device.page.getByText("Access to your account is blocked").waitFor();
+  await device.page.getByRole("button", { name: "OK" }).click();
+  await device.page.getByRole("dialog").waitFor({ state: "detached" });
+  await saveHost(device, "web");
+  await device.showsHosts("web");
+});
+
 test(
   "the program's own service starts with the account, shows its mails and ends with the program",
   patience,

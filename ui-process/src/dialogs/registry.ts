@@ -14,6 +14,7 @@ export interface RegisteredDialog {
 
 /** The dialogs that any process can ask for by name. Whoever builds one adds its line. */
 export const dialogRegistry: Record<string, RegisteredDialog> = {
+  BlockAccess: { load: async () => (await import("../sign-in/block-access.tsx")).BlockAccess },
   ConfirmOpenLink: { load: async () => (await import("./confirm-open-link.tsx")).ConfirmOpenLink },
   RecordsUnreachable: {
     load: async () => (await import("./records-unreachable.tsx")).RecordsUnreachable,
