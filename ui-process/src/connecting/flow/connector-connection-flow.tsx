@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { ConnectContext } from "../connect-context.ts";
 import { ConnectorRuns } from "../connector-runs.ts";
@@ -43,6 +43,8 @@ export function ConnectorConnectionFlow<Session>({
         onSucceeded: (session, attempt) => callbacks.current.onSucceeded(session, attempt),
       }),
   );
+  // What has succeeded belongs to whoever asked for it; the rest ends with its view.
+  useEffect(() => () => runs.giveUp(), [runs]);
   if (!connection) return null;
   const close = () => {
     connection.analyticsHelper?.connectionFailed({ failureReason: "Canceled" });
