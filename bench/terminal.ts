@@ -5,8 +5,8 @@ import { useTestEnvironment } from "#testing/environment.ts";
 import { serveTerminalPage } from "../ui-process/src/terminal/tests/serve-terminal-page.ts";
 import type {} from "../ui-process/src/terminal/tests/terminal-page.ts";
 
-const MEGABYTES = 40;
-const ROUNDS = 4;
+const MEGABYTES = 20;
+const ROUNDS = 9;
 
 type Kind = "widget" | "bare";
 
@@ -163,10 +163,15 @@ try {
     return used;
   };
 
-  const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
-  const tell = (what: string, own: number, bare: number, limit: { least?: number; most?: number }) => {
+  /** Of all rounds the one in the middle, by how the two compare: what else the machine does comes and goes. */
+  const middle = (rounds: Record<Kind, number[]>): [own: number, bare: number] =>
+    rounds.widget
+      .map((own, round): [number, number] => [own, rounds.bare[round]!])
+      .toSorted((a, b) => a[0] / a[1] - b[0] / b[1])[Math.floor(ROUNDS / 2)]!;
+  const tell = (what: string, [own, bare]: [number, number], limit: { least?: number; most?: number }) => {
     const ratio = own / bare;
     const holds = ratio >= (limit.least ?? 0) && ratio <= (limit.most ?? Number.POSITIVE_INFINITY);
+    if (!holds) process.exitCode = 1;
     const bound = limit.least ? `at least ${limit.least}` : `at most ${limit.most}`;
     console.log(
       `${holds ? "holds" : "FAILS"}  ${what}: ${ratio.toFixed(2)} (${bound}), ${own.toFixed(1)} against ${bare.toFixed(1)}`,
@@ -184,18 +189,16 @@ try {
     kinds.reverse();
   }
   const compare = (name: keyof Run, unit = 1) =>
-    (["widget", "bare"] as const).map((kind) => median(runs[kind].map((run) => run[name])) / unit) as [
-      number,
-      number,
-    ];
-  tell("megabytes a second", ...compare("bytesPerSecond", 1_000_000), { least: 0.9 });
-  tell("frames a second", ...compare("framesPerSecond"), { least: 0.9 });
-  tell("longest pause while drawing, in ms", ...compare("longestPauseMs"), { most: 2 });
-  tell("longest pause with 50,000 rows to colour, in ms", median(pauses.widget), median(pauses.bare), {
-    most: 2,
-  });
+    middle({
+      widget: runs.widget.map((run) => run[name] / unit),
+      bare: runs.bare.map((run) => run[name] / unit),
+    });
+  tell("megabytes a second", compare("bytesPerSecond", 1_000_000), { least: 0.9 });
+  tell("frames a second", compare("framesPerSecond"), { least: 0.9 });
+  tell("longest pause while drawing, in ms", compare("longestPauseMs"), { most: 2 });
+  tell("longest pause with 50,000 rows to colour, in ms", middle(pauses), { most: 2 });
   const [own, bare] = [await memoryOfTerminal("widget"), await memoryOfTerminal("bare")];
-  tell("megabytes of a terminal with 10,000 full rows", own / 1e6, bare / 1e6, { most: 1.2 });
+  tell("megabytes of a terminal with 10,000 full rows", [own / 1e6, bare / 1e6], { most: 1.2 });
 } finally {
   await browser.close();
   await served.close();
