@@ -19,7 +19,7 @@ test("a local shell starts at home, as if the user had started it", async (t) =>
     NODE_COMPILE_CACHE: temporaryFolder(t),
     VELLMAR_BUNDLES: "1",
   });
-  process.env.PATH = `/work/node_modules/.bin:${process.env.PATH}`;
+  process.env.PATH = `/project/node_modules/.bin:${process.env.PATH}`;
   const { client, environment } = await startClient(t);
   const { connection, ends } = testConnection(t, {}, {}, { protocol: "local", shellPath: "/bin/bash" });
   const shell = await openShell(client, connection, { columns: 91 });
