@@ -4,7 +4,6 @@ import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebLinksAddon } from "@xterm/addon-web-links";
 import type { IBuffer, ITerminalOptions, Terminal } from "@xterm/xterm";
 import { getEnvironment } from "#shared/environment/environment.ts";
-import { escapeLocalPath } from "#shared/escape-local-path.ts";
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { HostFields } from "#shared/records/host.ts";
@@ -12,7 +11,6 @@ import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.
 import { shortcutsBinder } from "../shortcuts/shortcuts-binder.ts";
 import { denyBrowser } from "../window/deny-browser.ts";
 import { openExternal } from "../window/open-external.ts";
-import { pathOfFile } from "../window/path-of-file.ts";
 import { AutoFitAddon } from "./addons/auto-fit-addon.ts";
 import { CursorAddon } from "./addons/cursor-addon.ts";
 import { ForwardKeyboardEventAddon } from "./addons/forward-keyboard-event-addon.ts";
@@ -20,6 +18,7 @@ import { HighlightAddon } from "./addons/highlight-addon.ts";
 import { Osc52ClipboardAddon } from "./addons/osc52-clipboard-addon.ts";
 import { ScrollbarAddon } from "./addons/scrollbar-addon.ts";
 import { ShellIntegrationBridgeAddon } from "./addons/shell-integration-bridge-addon.ts";
+import { atMostEvery } from "./at-most-every.ts";
 import { playBell } from "./bell.ts";
 import type { Clipboard } from "./clipboard.ts";
 import { DisposableStore } from "./disposable-store.ts";
@@ -31,6 +30,7 @@ import { type Stream, Subject } from "./event-stream.ts";
 import { measureTerminalCellSize, preloadFont, toFontStack } from "./fonts/terminal-font.ts";
 import { GpuRenderer } from "./gpu-renderer.ts";
 import { OutgoingData } from "./outgoing-data.ts";
+import { Pasting } from "./pasting.ts";
 import { classifyTerminalKey, isLinkActivation, isPlainCtrlV } from "./terminal-keys.ts";
 import { WriteQueue } from "./write-queue.ts";
 
@@ -56,9 +56,6 @@ interface SearchOptions {
 
 const WHEEL_INTERVAL_MS = 300;
 const BACKSPACE = "\b";
-/** Would leave the bracketed paste, and let the rest of the pasted text run. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
-const endOfPaste = /(?:\x1b\[|\x9b)201~/g;
 
 /**
  * One terminal as the window has it. It lives as long as its session: it takes output in and keeps it also while
@@ -101,6 +98,7 @@ export class TerminalApi {
   readonly #outgoing = new OutgoingData();
   readonly #listenerLifetime = new AbortController();
   readonly #renderer: GpuRenderer;
+  readonly #pasting: Pasting;
   /** Where the terminal belongs, once its font is there. */
   #container: HTMLElement | undefined;
   #isVisible = true;
@@ -138,6 +136,7 @@ export class TerminalApi {
     this.initialOptions = { ...this.terminal.options };
     this.flowControl = new WriteQueue(this.terminal);
     this.#renderer = new GpuRenderer(this.terminal);
+    this.#pasting = new Pasting(this.terminal, clipboard, this.#outgoing);
 
     this.terminal.onSelectionChange(() => {
       if (this.options.rightClickToPaste) this.copySelectionToClipboard();
@@ -165,6 +164,7 @@ export class TerminalApi {
     this.disposables
       .add(() => this.#listenerLifetime.abort())
       .add(() => this.#renderer.stop())
+      .add(this.#pasting)
       .add(this.flowControl)
       .add(this.terminal)
       .add(this.terminal.onData((text) => this.#outgoing.push(text)))
@@ -333,7 +333,7 @@ export class TerminalApi {
       "contextmenu",
       (event) => {
         event.preventDefault();
-        if (this.options.rightClickToPaste) void this.#pasteFromClipboard();
+        if (this.options.rightClickToPaste) void this.#pasting.pasteFromClipboard();
       },
       { signal },
     );
@@ -342,7 +342,7 @@ export class TerminalApi {
     });
     listen("wheel", tellOfWheel, { signal, passive: true });
     // What the browser pastes, by the middle button or a key of its own, is no safer than what we paste.
-    listen("paste", (event) => this.#takeBrowserPaste(event), { signal, capture: true });
+    listen("paste", (event) => this.#pasting.takeBrowserPaste(event), { signal, capture: true });
     listen(
       "dragover",
       (event) => {
@@ -351,7 +351,7 @@ export class TerminalApi {
       },
       { signal },
     );
-    listen("drop", (event) => void this.#takeDrop(event), { signal });
+    listen("drop", (event) => void this.#pasting.takeDrop(event), { signal });
     textarea.addEventListener("focus", () => this.#focused.fire(), { signal, passive: true });
     textarea.addEventListener("blur", () => this.#blurred.fire(), { signal, passive: true });
   }
@@ -369,10 +369,7 @@ export class TerminalApi {
   }
 
   paste(text: string): void {
-    let safeText = text;
-    // What is left may close up to another one.
-    while (safeText.search(endOfPaste) !== -1) safeText = safeText.replaceAll(endOfPaste, "");
-    this.terminal.paste(safeText);
+    this.#pasting.paste(text);
   }
 
   focus(): void {
@@ -548,7 +545,7 @@ export class TerminalApi {
       if (this.#tryHandleGlobalShortcut(event) || this.#tryHandleTerminalShortcut(event)) return true;
       if (this.#isBoundCtrlV(event)) {
         event.preventDefault();
-        void this.#pasteFromClipboard().then((text) => this.onPaste.emit(text));
+        void this.#pasting.pasteFromClipboard().then((text) => this.onPaste.emit(text));
         return true;
       }
     }
@@ -559,7 +556,7 @@ export class TerminalApi {
   readonly #shortcutActions: Record<string, () => void> = {
     clearTerminalBuffer: () => this.clear(),
     copyFromTerminal: () => this.copySelectionToClipboard(),
-    pasteToTerminal: () => void this.#pasteFromClipboard().then((text) => this.onPaste.emit(text)),
+    pasteToTerminal: () => void this.#pasting.pasteFromClipboard().then((text) => this.onPaste.emit(text)),
     selectAllInTerminal: () => this.selectAll(),
     openTerminalSearch: () => this.#searchRequested.fire(),
   };
@@ -594,62 +591,4 @@ export class TerminalApi {
     const shortcut = shortcutsBinder.getShortcutByCallbackName("pasteToTerminal");
     return getEnvironment().platform !== "mac" && shortcut?.toLowerCase() === "ctrl+v" && isPlainCtrlV(event);
   }
-
-  // Clipboard and files
-
-  /** Gives the pasted text. What is typed while the clipboard is read goes out after it. */
-  async #pasteFromClipboard(): Promise<string> {
-    const place = this.#outgoing.reserve();
-    let text = "";
-    try {
-      text = await this.clipboard.readText();
-    } catch (error) {
-      logger.exception("The clipboard could not be read", error);
-    }
-    place.fill(() => {
-      if (text && !this.#isDisposed) this.paste(text);
-    });
-    return text;
-  }
-
-  #takeBrowserPaste(event: ClipboardEvent): void {
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    const text = event.clipboardData?.getData("text/plain");
-    if (text) this.paste(text);
-  }
-
-  async #takeDrop(event: DragEvent): Promise<void> {
-    event.preventDefault();
-    const files = [...(event.dataTransfer?.files ?? [])];
-    if (files.length === 0) return;
-    const place = this.#outgoing.reserve();
-    let paths: string[] = [];
-    try {
-      paths = await Promise.all(files.map(pathOfFile));
-    } catch (error) {
-      logger.exception("A dropped file could not be found", error);
-    }
-    place.fill(() => {
-      if (paths.length > 0 && !this.#isDisposed) this.paste(paths.map(escapeLocalPath).join(" "));
-    });
-    this.focus();
-  }
-}
-
-/** The first call of a burst runs at once, the last one at its end. */
-function atMostEvery<Argument>(intervalMs: number, work: (argument: Argument) => void) {
-  let isResting = false;
-  let latest: { argument: Argument } | undefined;
-  return function call(argument: Argument): void {
-    latest = { argument };
-    if (isResting) return;
-    latest = undefined;
-    isResting = true;
-    work(argument);
-    setTimeout(() => {
-      isResting = false;
-      if (latest) call(latest.argument);
-    }, intervalMs);
-  };
 }

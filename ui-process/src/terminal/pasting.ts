@@ -1,0 +1,74 @@
+import type { Terminal } from "@xterm/xterm";
+import { escapeLocalPath } from "#shared/escape-local-path.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { pathOfFile } from "../window/path-of-file.ts";
+import type { Clipboard } from "./clipboard.ts";
+import type { OutgoingData } from "./outgoing-data.ts";
+
+/** Would leave the bracketed paste, and let the rest of the pasted text run. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
+const endOfPaste = /(?:\x1b\[|\x9b)201~/g;
+
+/** Brings texts and the names of files into a terminal, where they never run by themselves. */
+export class Pasting {
+  #isDisposed = false;
+  readonly #terminal: Terminal;
+  readonly #clipboard: Clipboard;
+  readonly #outgoing: OutgoingData;
+
+  constructor(terminal: Terminal, clipboard: Clipboard, outgoing: OutgoingData) {
+    this.#terminal = terminal;
+    this.#clipboard = clipboard;
+    this.#outgoing = outgoing;
+  }
+
+  paste(text: string): void {
+    let safeText = text;
+    // What is left may close up to another one.
+    while (safeText.search(endOfPaste) !== -1) safeText = safeText.replaceAll(endOfPaste, "");
+    this.#terminal.paste(safeText);
+  }
+
+  /** Gives the pasted text. What is typed while the clipboard is read goes out after it. */
+  async pasteFromClipboard(): Promise<string> {
+    const place = this.#outgoing.reserve();
+    let text = "";
+    try {
+      text = await this.#clipboard.readText();
+    } catch (error) {
+      logger.exception("The clipboard could not be read", error);
+    }
+    place.fill(() => {
+      if (text && !this.#isDisposed) this.paste(text);
+    });
+    return text;
+  }
+
+  takeBrowserPaste(event: ClipboardEvent): void {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const text = event.clipboardData?.getData("text/plain");
+    if (text) this.paste(text);
+  }
+
+  async takeDrop(event: DragEvent): Promise<void> {
+    event.preventDefault();
+    const files = [...(event.dataTransfer?.files ?? [])];
+    if (files.length === 0) return;
+    const place = this.#outgoing.reserve();
+    let paths: string[] = [];
+    try {
+      paths = await Promise.all(files.map(pathOfFile));
+    } catch (error) {
+      logger.exception("A dropped file could not be found", error);
+    }
+    place.fill(() => {
+      if (paths.length > 0 && !this.#isDisposed) this.paste(paths.map(escapeLocalPath).join(" "));
+    });
+    this.#terminal.focus();
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+  }
+}
