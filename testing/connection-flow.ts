@@ -15,6 +15,13 @@ export async function answer(page: Page, question: string | RegExp, text = ""): 
   await page.keyboard.press("Enter");
 }
 
+/** Gives up a connection that waits for the password, and begins it anew. */
+export async function startOverAtPassword(page: Page): Promise<void> {
+  await connectionFlow(page).getByLabel("Password:").waitFor();
+  await connectionFlow(page).getByRole("button", { name: "Show logs" }).click();
+  await connectionFlow(page).getByRole("button", { name: "Start over" }).click();
+}
+
 /** Saves a record as a form does, and gives it as it was stored. */
 export async function saveRecord<Record>(page: Page, name: string, payload: unknown): Promise<Record> {
   const outcome = await requestInPage(page, name, JSON.parse(JSON.stringify(payload)));

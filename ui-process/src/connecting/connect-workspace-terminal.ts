@@ -73,7 +73,8 @@ export function* connectController(
   const isKept = isStartOver && shouldPreserveKeyloomContext;
   const perHostKeyloomContexts = isKept ? preservePerHostKeyloomContexts(fresh, former) : fresh;
   controller.updateConnection(connection.clone({ perHostKeyloomContexts }), id, sshKnownHostsSelector(state));
-  if (isReconnect || mediator.currentConnection) {
+  // What was aborted cannot connect again as it is.
+  if (isReconnect || mediator.currentConnection || connection.signal.aborted) {
     yield call(() => controller.reconnect({ skipConnectionFailed }));
   } else {
     // Of several terminals that are seen at once, only the user can know which he wants to type into.
@@ -90,6 +91,8 @@ export function* startOverConnection(
   const { connectionControllerId: id, ...options } = payload;
   const controller = singletons.controllerMap.get(id);
   if (!controller || controller.mediator.isShellReady) return;
+  // An attempt that still waits for an answer must not ask or fail in the next one.
+  yield call(() => controller.mediator.disconnect());
   controller.requests.clear();
   yield put(initConnectionSteps(controller.connection.id));
   yield* putAccepted(initConnection(id));

@@ -182,6 +182,8 @@ function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trac
     connect: (connection: Connection) => void attempt.tryToConnect(connection, connector),
     startOver: (options?: StartOverOptions) => {
       tracking.current = true;
+      // One that still waits for an answer would otherwise end after this, and take the tab along.
+      mediator.disconnect().catch(() => {});
       void attempt.startOver(connector, options);
     },
   };

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { HostFields } from "#shared/records/host.ts";
-import { answer } from "#testing/connection-flow.ts";
+import { answer, startOverAtPassword } from "#testing/connection-flow.ts";
 import { startProgram } from "#testing/program.ts";
 import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { runInTerminal, untilConnected, untilDropped } from "#testing/terminal-tabs.ts";
@@ -48,8 +48,10 @@ test("terminals of a workspace ask for what is missing, and everything again aft
   await openWorkspace(page);
 
   await openInWorkspace(page, { address: "127.0.0.1", ssh_config: { port: sshd.port } as never });
-  await answer(page, "Who do you want to log in as?", user.name);
+  await answer(page, "Who do you want to log in as?", "somebody");
   await answer(page, /can not be established/);
+  await startOverAtPassword(page);
+  await answer(page, "Who do you want to log in as?", user.name);
   await answer(page, "Password", "wrong");
   await page.getByRole("button", { name: "Start over" }).click();
   await answer(page, "Who do you want to log in as?", user.name);
