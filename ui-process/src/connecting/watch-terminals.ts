@@ -3,7 +3,7 @@ import type { Workflow } from "#shared/actions/requests.ts";
 import { closeTerminal, reconnectTab } from "#shared/actions/terminal.ts";
 import { closeTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { generateTerminalTabId, isTerminalTab } from "#shared/state/tab-record.ts";
+import { generateTerminalTabId, isTabWithTerminal, isTerminalTab } from "#shared/state/tab-record.ts";
 import { generateTitleOfTab } from "#shared/state/tab-titles.ts";
 import { createTerminalObject, type TerminalRecord } from "#shared/state/terminal-record.ts";
 import { terminalEmulationTypeSelector } from "#shared/state/terminal-settings.ts";
@@ -42,7 +42,7 @@ import type { WindowSingletons } from "./window-singletons.ts";
 
 /** Gives terminals what they connect with, and takes it back when they close. */
 export function* watchTerminals(singletons: WindowSingletons): Workflow {
-  yield takeEvery(openTerminalConnection, handleOpenTerminalConnection, singletons);
+  yield takeEvery(openTerminalConnection, handleOpenTerminalConnection, singletons, new Set<string>());
   yield takeEvery(addConnectionController, handleAddConnectionController, singletons);
   yield takeEvery(disposeTerminalsInSingletons, handleDisposeTerminalsInSingletons, singletons);
   yield takeEvery(reconnectTab, handleReconnectTab);
@@ -56,6 +56,7 @@ type ActionOf<Maker extends (...args: never) => unknown> = ReturnType<Maker>;
 /** The road of a new terminal tab begins here. */
 function* handleOpenTerminalConnection(
   { connectionMap, mediatorPool }: WindowSingletons,
+  titlesOnTheirWay: Set<string>,
   { payload }: ActionOf<typeof openTerminalConnection>,
 ): Workflow {
   const { connection, title: given, targetTabPosition } = payload;
@@ -63,8 +64,12 @@ function* handleOpenTerminalConnection(
   void mediatorPool.load();
   const state: RootState = yield select();
   const colorScheme = colorSchemeSelector(state, connection.colorScheme);
-  const titles = selectTabs(state, windowId()).map((tab) => tab.title);
-  const title = generateTitleOfTab(connection, given, titles);
+  const titles = selectTabs(state, windowId())
+    .filter(isTabWithTerminal)
+    .map((tab) => tab.title);
+  // Tabs that are opened in quick succession are not in the state yet, and must not all get the same number.
+  const title = generateTitleOfTab(connection, given, [...titles, ...titlesOnTheirWay]);
+  titlesOnTheirWay.add(title);
   const id = crypto.randomUUID();
   const terminal = createTerminalObject(id, title, windowId(), colorScheme, connection);
   // The tab looks for it when it is first drawn.
@@ -78,6 +83,7 @@ function* handleOpenTerminalConnection(
       targetTabPosition,
     }),
   );
+  titlesOnTheirWay.delete(title);
   yield put(addConnectionController({ id, isTerminalConnection: true, connection }));
 }
 

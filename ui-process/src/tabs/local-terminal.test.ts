@@ -33,6 +33,21 @@ test("local shells open, fill the window and close with their tabs", async (t) =
   assert.equal(await page.evaluate(() => singletonsForUi.controllerMap.size), 0);
 });
 
+test("shells that are opened at the same moment get titles of their own", async (t) => {
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  const titles = await page.evaluate(async () => {
+    const { store } = storeForUi;
+    for (let count = 0; count < 3; count++) {
+      store.dispatch({ type: "OPEN_LOCAL_TERMINAL", payload: { windowId: 3 } } as never);
+    }
+    while (store.getState().terminals.tabs.length < 3)
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    return store.getState().terminals.tabs.map(({ title }) => title);
+  });
+  assert.deepEqual(titles, ["Local Terminal", "Local Terminal (1)", "Local Terminal (2)"]);
+});
+
 test("a shell that cannot start says why", async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);
