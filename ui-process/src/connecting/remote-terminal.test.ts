@@ -76,7 +76,11 @@ test("a server with another key than before is let in only by a deliberate answe
     await page.waitForTimeout(50);
   }
   await page.keyboard.up("Enter");
-  assert.ok(await warning.isVisible());
+  const field = await page.evaluateHandle(() => document.body.appendChild(document.createElement("input")));
+  for (const key of ["Enter", "Escape"]) await field.press(key);
+  await field.evaluate((element) => element.remove());
+  await page.waitForTimeout(300);
+  assert.ok(await warning.isVisible(), "What is typed beside it answers nothing");
   await page.keyboard.press("Escape");
   await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
   assert.doesNotMatch(other.log.join("\n"), /Accepted|Failed/);

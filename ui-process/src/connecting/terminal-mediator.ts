@@ -403,7 +403,8 @@ export class TerminalMediator {
 
   execSnippet(script: string, { skipAutoFocus = false } = {}): void {
     this.pasteSnippet(script, skipAutoFocus);
-    if (this.terminalApi.isAttachedToDOM) this.terminalApi.type("\r");
+    // Typed into the active terminal, Enter would be broadcast: the others would get it without the script.
+    if (this.terminalApi.isAttachedToDOM && !skipAutoFocus) this.terminalApi.type("\r");
     else this.multiplayerShellBridge.processTerminalData("\r");
   }
 

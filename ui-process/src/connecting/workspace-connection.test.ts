@@ -40,6 +40,12 @@ const openInWorkspace = (page: Page, host: Init<HostFields>): Promise<void> =>
     } as never);
   }, host);
 
+/** A flow gives the keyboard back when it goes. */
+const untilFlowsAreGone = (page: Page) =>
+  page.waitForFunction(() =>
+    Object.values(storeForUi.store.getState().terminals.all).every((each) => !each.connectionFlow),
+  );
+
 test("terminals of a workspace ask for what is missing, and everything again after a refusal", async (t) => {
   const user = makeTestUser(t);
   const sshd = await startSshd(t, ["MaxAuthTries 1", "KbdInteractiveAuthentication no"]);
@@ -70,6 +76,7 @@ test("terminals of a workspace ask for what is missing, and everything again aft
     if (password === "wrong") await page.getByRole("button", { name: "Start over" }).click();
   }
   await untilConnected(page);
+  await untilFlowsAreGone(page);
 
   await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
   dropSessions(sshd);
@@ -80,10 +87,7 @@ test("terminals of a workspace ask for what is missing, and everything again aft
     const processes = Object.values(storeForUi.store.getState().terminals.all);
     return processes.filter(({ connectionProcess }) => connectionProcess === "error").length === 1;
   });
-  // The flow gives the keyboard back when it goes.
-  await page.waitForFunction(() =>
-    Object.values(storeForUi.store.getState().terminals.all).every((each) => !each.connectionFlow),
-  );
+  await untilFlowsAreGone(page);
   assert.equal(await runInTerminal(page, "whoami"), user.name);
 });
 
@@ -96,6 +100,12 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
     storeForUi.store.dispatch({ type: "TOGGLE_SPLIT_VIEW_BROADCAST_MODE", payload: tab!.id } as never);
   });
   await page.waitForFunction(() => storeForUi.store.getState().terminals.splitViewBroadcastTabs.length === 1);
+  await page.evaluate(() => {
+    for (const { terminalApi } of singletonsForUi.mediatorPool.values())
+      terminalApi.setBackspaceMode("legacy");
+  });
+  await page.keyboard.type("x");
+  await page.keyboard.press("Backspace");
   // The shell asks the terminal where its cursor is; the other one must not get the answer.
   await runInTerminal(page, "read -srd R -p $'\\e[6n' place; echo $((6*7))");
   const texts = await page.evaluate(() =>
@@ -109,4 +119,43 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
     [1, 1],
   );
   assert.doesNotMatch(texts.flat().join("\n"), /\d+;\d+R|not found/);
+});
+
+test("a snippet that runs in all terminals of a broadcasting workspace runs once in each", async (t) => {
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  await openWorkspace(page);
+  await page.evaluate(() => {
+    const [tab] = storeForUi.store.getState().terminals.tabs;
+    storeForUi.store.dispatch({ type: "TOGGLE_SPLIT_VIEW_BROADCAST_MODE", payload: tab!.id } as never);
+  });
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.splitViewBroadcastTabs.length === 1);
+  // The one whose turn comes last: what it types would reach those that run the snippet already.
+  const activeId = await page.evaluate(() => {
+    const [workspace] = Object.values(storeForUi.store.getState().workspaces.all);
+    const id = workspace!.orderedTerminalIds.at(-1)!;
+    storeForUi.store.dispatch({ type: "ACTIVATE_TERMINAL", payload: id } as never);
+    return id;
+  });
+  await page.waitForFunction((id) => storeForUi.store.getState().terminals.all[id]!.isActive, activeId);
+  await page.evaluate(() => {
+    const payload = { script: "echo $((6*7)); read -r answer; echo got-$answer." };
+    storeForUi.store.dispatch({
+      type: "RUN_SNIPPET_IN_ACTIVE_TERMINALS",
+      payload,
+      meta: { scope: "local" },
+    } as never);
+  });
+  const untilAllSay = (text: string) =>
+    page.waitForFunction(
+      (text) =>
+        [...singletonsForUi.mediatorPool.values()].every(({ terminalApi }) =>
+          terminalApi.serialize().includes(text),
+        ),
+      text,
+    );
+  await untilAllSay("42");
+  // An Enter too many would already have answered what the snippet asks.
+  await page.evaluate((id) => singletonsForUi.mediatorPool.find(id)!.terminalApi.type("here\r"), activeId);
+  await untilAllSay("got-here.");
 });

@@ -2,7 +2,6 @@ import { type Ref, useState } from "react";
 import { defaultFinishStep } from "#shared/connecting/connection-flow-steps.ts";
 import { updateHostKeyloomContext } from "#shared/connecting/keyloom-contexts.ts";
 import { hasOpenedDialogsSelector } from "#shared/state/dialogs.ts";
-import { useWindowEventListener } from "../../kit/hooks/use-event-listener.ts";
 import { useSelectorWithWindowId } from "../../kit/window-parts/use-selector-with-window-id.ts";
 import { AnimatedConnectionFlow } from "./animated-connection-flow.tsx";
 import type { AttemptState, ConnectionAttempt, StartOverOptions } from "./connection-attempt.ts";
@@ -45,13 +44,6 @@ export function ConnectionFlowScreen({
   const [hasLeft, setLeft] = useState(false);
   if (hasLeft && !isLeaving) setLeft(false);
   const isDialogOpen = useSelectorWithWindowId(hasOpenedDialogsSelector);
-  useWindowEventListener(
-    (event) => {
-      if (event.key === "Escape" && !event.defaultPrevented && isTabActive && !isDialogOpen) onClose();
-    },
-    [isTabActive, isDialogOpen, onClose],
-    "keydown",
-  );
   // Nobody watches the exit in a tab that is not on screen.
   if (isLeaving && (hasLeft || !isTabActive)) return null;
 
@@ -87,6 +79,7 @@ export function ConnectionFlowScreen({
         onTryToConnect={onTryToConnect}
         onStartOver={onStartOver}
         onClose={onClose}
+        onEscape={isLeaving || isDialogOpen ? undefined : onClose}
       />
     </AnimatedConnectionFlow>
   );

@@ -21,6 +21,7 @@ import type { StartOverOptions } from "./connection-attempt.ts";
 import { ConnectionFailedPanel } from "./connection-failed-panel.tsx";
 import { ConnectionFlowHeader } from "./connection-flow-header.tsx";
 import { ConnectionPage, type PageActions } from "./connection-page.tsx";
+import { FlowFrameContext, useFlowKeys } from "./controls/use-flow-keys.ts";
 import { flowForms } from "./flow-forms.ts";
 import { ActionBar, CloseButton } from "./pages/page-layout.tsx";
 import { withUpdatedPasskeys } from "./pages/passkey-steps.tsx";
@@ -71,6 +72,7 @@ export interface FlowPanelProps {
   onTryToConnect: (connection: Connection) => void;
   onStartOver: (options?: StartOverOptions) => void;
   onClose: () => void;
+  onEscape?: () => void;
   onEditSftpHost?: () => void;
   disableHostEditing?: boolean;
   isCloseButtonVisibleWithoutStep?: boolean;
@@ -105,6 +107,7 @@ export function FlowPanel(props: FlowPanelProps) {
           isTabActive={isTabActive}
           stepKey={isPanelShown ? "log" : stepKeyOf(currentStep)}
           className={props.className}
+          onEscape={props.onEscape}
         >
           <div ref={sizeObserverRef} className={classes.column}>
             <ConnectionFlowHeader
@@ -179,19 +182,21 @@ interface FlowFrameProps {
   /** Changes with what is shown. */
   stepKey: string;
   className?: string;
+  onEscape?: () => void;
   children: ReactNode;
 }
 
 /** Has the keyboard while it is shown: what is typed here must not reach the terminal underneath. */
-function FlowFrame({ isTabActive, stepKey, className, children }: FlowFrameProps) {
+function FlowFrame({ isTabActive, stepKey, className, onEscape, children }: FlowFrameProps) {
   const { classes, cx } = useStyles();
   const frame = useRef<HTMLElement>(null);
   useEffect(() => {
     const { current } = frame;
     if (!isTabActive || !current || current.matches(":focus-within:not(:focus)")) return;
     // A page that was drawn while its tab was hidden could not take the focus by itself.
-    (current.querySelector<HTMLElement>("input:enabled") ?? current).focus();
+    (current.querySelector<HTMLElement>("input:enabled:not([hidden])") ?? current).focus();
   }, [isTabActive, stepKey]);
+  useFlowKeys(isTabActive, ({ key }) => key === "Escape" && onEscape?.(), frame);
   // A key that is still held from the page before must not answer this one.
   const ignoreHeldEnter = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || !event.repeat) return;
@@ -206,7 +211,7 @@ function FlowFrame({ isTabActive, stepKey, className, children }: FlowFrameProps
       className={cx(classes.frame, className)}
       onKeyDownCapture={ignoreHeldEnter}
     >
-      {children}
+      <FlowFrameContext value={frame}>{children}</FlowFrameContext>
     </section>
   );
 }

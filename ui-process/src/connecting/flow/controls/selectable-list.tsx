@@ -11,6 +11,7 @@ import {
 } from "react";
 import { defineStyles } from "../../../kit/define-styles.ts";
 import { innerFocusRing } from "../../../kit/shared-rules.ts";
+import { useFlowKeys } from "./use-flow-keys.ts";
 
 interface RowProps {
   selected?: boolean;
@@ -109,7 +110,7 @@ interface NavigationProps {
   onKeyUpWhenNoItems?: () => void;
 }
 
-/** Moves the focus between the rows of a list, wherever in the window it is. */
+/** Moves the focus between the rows of a list, wherever in the flow it is. */
 export function ListKeyboardNavigation({
   selectedIndex,
   childrenRefs,
@@ -117,21 +118,15 @@ export function ListKeyboardNavigation({
   isInfinite = false,
   onKeyUpWhenNoItems,
 }: NavigationProps) {
-  const latest = useRef<(event: KeyboardEvent) => void>(undefined);
-  latest.current = (event) => {
+  useFlowKeys(true, (event) => {
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
-    if (!step || event.defaultPrevented) return;
+    if (!step) return;
     event.preventDefault();
     const next = selectedIndex + step;
     if (next >= 0 && next < count) childrenRefs[next]?.focus();
     else if (isInfinite) childrenRefs[(next + count) % count]?.focus();
     else if (step === -1) onKeyUpWhenNoItems?.();
-  };
-  useEffect(() => {
-    const handleKey = (event: KeyboardEvent) => latest.current?.(event);
-    addEventListener("keydown", handleKey);
-    return () => removeEventListener("keydown", handleKey);
-  }, []);
+  });
   return null;
 }
 

@@ -15,6 +15,7 @@ import { InputField } from "../../../kit/forms/input-field.tsx";
 import { Typography } from "../../../kit/text/typography.tsx";
 import { useWorkflows } from "../../../window/common-providers.tsx";
 import { useContinueKey } from "../controls/use-continue-key.ts";
+import { useFlowKeys } from "../controls/use-flow-keys.ts";
 import type { ConnectionStepValues } from "../flow-steps-state.ts";
 import type { FlowPageProps } from "../page-props.ts";
 import { useStepValues } from "../use-step-values.ts";
@@ -101,22 +102,13 @@ export function ProtocolStep({
   };
   useContinueKey(isTabActive, submit);
 
-  const move = useRef<(step: number) => void>(undefined);
-  move.current = (step) => {
+  useFlowKeys(isTabActive, (event) => {
+    const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+    if (!step) return;
+    event.preventDefault();
     const index = protocols.indexOf(selectedProtocol) + step;
     update({ selectedProtocol: protocols.at(index % protocols.length) });
-  };
-  useEffect(() => {
-    if (!isTabActive) return;
-    const handleKey = (event: KeyboardEvent) => {
-      const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
-      if (!step || event.defaultPrevented) return;
-      event.preventDefault();
-      move.current?.(step);
-    };
-    addEventListener("keydown", handleKey);
-    return () => removeEventListener("keydown", handleKey);
-  }, [isTabActive]);
+  });
 
   const ssh = host.getMergedSshConfig();
   const telnet = host.getMergedTelnetConfig();
