@@ -580,7 +580,8 @@ export class TerminalApi {
     const kind = classifyTerminalKey(event);
     if (!kind || (kind === "backspace" && this.options.backspace !== "legacy")) return false;
     event.preventDefault();
-    if (kind === "backspace") this.#outgoing.push(BACKSPACE);
+    // Typed like any other key: it ends a selection, leads back to the prompt and reaches broadcasting terminals.
+    if (kind === "backspace") this.type(BACKSPACE);
     if (kind === "zoomIn") this.#zoomedIn.fire();
     if (kind === "zoomOut") this.#zoomedOut.fire();
     return true;

@@ -6,6 +6,8 @@ const clipboardKeys: Record<string, TerminalKey> = { KeyC: "copy", KeyV: "paste"
 
 /** The keys with which a terminal does something itself, whatever the user's shortcuts are. */
 export function classifyTerminalKey(event: KeyboardEvent): TerminalKey | undefined {
+  // An input method is being used: its keys edit what it has not given out yet.
+  if (event.isComposing) return undefined;
   const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
   if (key === "Backspace") return ctrlKey || metaKey || altKey ? undefined : "backspace";
   if (altKey) return undefined;
