@@ -27,7 +27,7 @@ export function ownIdentityOf(host: Host, protocol: string | null): Identity | n
 export function withCredentials(host: Host, protocol: string | null, credentials: Credentials): Host {
   const name = getAllowedConfigName(protocol);
   if (!name) return host.clone();
-  const identity = withoutOtherKeys(startingPoint(host, protocol), credentials).clone(credentials);
+  const identity = identityWith(startingPoint(host, protocol), credentials);
   if (name === "telnet_config") {
     return host.clone({ telnet_config: new TelnetConfig({ ...host.telnet_config, identity }) });
   }
@@ -55,8 +55,8 @@ function startingPoint(host: Host, protocol: string | null): Identity {
 }
 
 /** Of several kinds of keys only one is ever used, which must be the new one. */
-function withoutOtherKeys(identity: Identity, { ssh_key, hardware_key }: Credentials): Identity {
-  return ssh_key || hardware_key
-    ? identity.clone({ ssh_key: null, hardware_key: null, keyloom_mode: null })
-    : identity;
+export function identityWith(identity: Identity, credentials: Credentials): Identity {
+  const hasNewKey = credentials.ssh_key || credentials.hardware_key;
+  const otherKeys = hasNewKey ? { ssh_key: null, hardware_key: null, keyloom_mode: null } : {};
+  return identity.clone({ ...otherKeys, ...credentials });
 }

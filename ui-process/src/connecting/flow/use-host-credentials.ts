@@ -8,7 +8,7 @@ import { getAllowedConfigName } from "#shared/records/protocols.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { useWorkflows } from "../../window/common-providers.tsx";
-import { type Credentials, ownIdentityOf, withCredentials } from "../with-credentials.ts";
+import { type Credentials, identityWith, ownIdentityOf, withCredentials } from "../with-credentials.ts";
 import type { FlowPageProps } from "./page-props.ts";
 
 /** Logs in with what the user enters, and saves it where he wants that and may do it. */
@@ -27,7 +27,7 @@ export function useHostCredentials({
     const { protocol } = connection;
     const identity = ownIdentityOf(storedHost, protocol);
     const saving = identity?.is_visible
-      ? dispatchRequest(runner, setIdentity, identity.clone(credentials))
+      ? dispatchRequest(runner, setIdentity, identityWith(identity, credentials))
       : dispatchRequest(runner, saveHost, {
           host: withPortOf(connection, withCredentials(storedHost.clone(changes), protocol, credentials)),
         });
