@@ -18,7 +18,8 @@ import {
 } from "#shared/connecting/keyloom-contexts.ts";
 import { getNecessaryConnectionStep } from "#shared/connecting/necessary-step.ts";
 import type { ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
-import type { Host } from "#shared/records/host.ts";
+import { withConnectionPath } from "#shared/records/connection-path.ts";
+import { Host, type HostFields } from "#shared/records/host.ts";
 import type { PasskeyRecord } from "#shared/records/passkey-types.ts";
 import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import { keyloomConnectionDataSelector } from "#shared/state/keyloom.ts";
@@ -46,7 +47,7 @@ export type Connector = (connection: Connection) => unknown;
 
 export interface StartOverOptions {
   /** The host to connect to from now on. */
-  updatedHost?: Host | null;
+  updatedHost?: HostFields;
   forceSshProtocol?: boolean;
   /** Keeps what the user has chosen among the passkeys. */
   shouldPreserveKeyloomContext?: boolean;
@@ -76,6 +77,8 @@ interface AttemptInit {
 export class ConnectionAttempt {
   readonly requests = new ConnectionFlowRequests();
   readonly #init: AttemptInit;
+  /** Without what the user answers on the way. */
+  #unanswered: Connection;
   #state: AttemptState;
   #listeners = new Set<() => void>();
   /** Counts the attempts: what is still under way for an earlier one changes nothing. */
@@ -85,6 +88,7 @@ export class ConnectionAttempt {
 
   constructor(init: AttemptInit) {
     this.#init = init;
+    this.#unanswered = init.connection;
     this.#state = { connection: init.connection, flow: initialFlow, logs: [], hops: [], isShowLogs: false };
     this.requests.onRequest.subscribe((request) => this.#take(request));
     this.requests.onLog.subscribe(() => this.#change({ logs: [...this.requests.logs] }));
@@ -166,11 +170,14 @@ export class ConnectionAttempt {
     former.abort();
     if (!skipConnectionFailed) former.analyticsHelper?.connectionFailed({ failureReason: "Canceled" });
     this.#reset();
+    if (updatedHost) {
+      const { hosts } = this.#init.store.getState().entities;
+      this.#unanswered = this.#unanswered.clone({ host: withConnectionPath(new Host(updatedHost), hosts) });
+    }
     // Whatever was answered may have been the mistake.
-    const connection = this.#init.connection.clone({
+    const connection = this.#unanswered.clone({
       perHostKeyloomContexts: former.perHostKeyloomContexts,
       abortController: new AbortController(),
-      ...(updatedHost && { host: updatedHost }),
       ...(forceSshProtocol && { protocol: "ssh" }),
     });
     former.analyticsHelper?.connectionInitiated({ connectionOrigin: "Connection Flow" });

@@ -90,11 +90,17 @@ export function FlowPanel(props: FlowPanelProps) {
   const isPanelShown = isShowLogs || isFailed;
   const isHostEditable = useIsHostEditable(activeConnection.host) && !props.disableHostEditing;
 
+  const storedHost = useSelector((state: RootState) => hostByIdSelector(state, connection.host.local_id));
+  const [isHostEdited, setHostEdited] = useState(false);
   const startOver = (options?: StartOverOptions) => {
     setForcedError(false);
-    props.onStartOver(options);
+    props.onStartOver({ ...(isHostEdited && { updatedHost: storedHost }), ...options });
   };
-  const { actions, integrate, editHost } = usePageActions(props, startOver, () => setForcedError(true));
+  const { actions, integrate, editHost } = usePageActions(props, {
+    startOver,
+    showAsFailed: () => setForcedError(true),
+    onEditHost: () => setHostEdited(true),
+  });
 
   const isStepShown =
     currentStep !== null && !flow.isCurrentStepActive && !flow.isConnectedCurrentHostOfChain;
@@ -154,7 +160,7 @@ export function FlowPanel(props: FlowPanelProps) {
                 isHostEditable={isHostEditable}
                 connectionLogs={logs}
                 onClose={onClose}
-                onStartOver={startOver}
+                onStartOver={() => startOver()}
                 onToggleEditHost={editHost}
                 onEditSftpHost={props.onEditSftpHost}
                 shouldShowIntegrate={integrate !== undefined}
@@ -216,11 +222,13 @@ function FlowFrame({ isTabActive, stepKey, className, onEscape, children }: Flow
   );
 }
 
-function usePageActions(
-  props: FlowPanelProps,
-  startOver: (options?: StartOverOptions) => void,
-  showAsFailed: () => void,
-) {
+interface PanelActions {
+  startOver: (options?: StartOverOptions) => void;
+  showAsFailed: () => void;
+  onEditHost: () => void;
+}
+
+function usePageActions(props: FlowPanelProps, { startOver, showAsFailed, onEditHost }: PanelActions) {
   const { connection, activeConnection, updateKeyloomContext, onTryToConnect, onClose } = props;
   const keyloomUsername = useSelector(keyloomUsernameSelector);
   const storedHost = useSelector((state: RootState) => hostByIdSelector(state, connection.host.local_id));
@@ -230,7 +238,12 @@ function usePageActions(
   const { openKeyloomProfile, editHost: openHostForm } = flowForms;
   const integrate =
     isIntegrationMissing && openKeyloomProfile ? () => openKeyloomProfile(keyloomUsername) : undefined;
-  const editHost = openHostForm && (() => openHostForm(storedHost ?? connection.host));
+  const editHost =
+    openHostForm &&
+    (() => {
+      onEditHost();
+      openHostForm(storedHost ?? connection.host);
+    });
 
   const activeContext = resolveKeyloomContext(connection.perHostKeyloomContexts, activeConnection.host);
   const keepChoice = { shouldPreserveKeyloomContext: true, skipConnectionFailed: true };

@@ -1,0 +1,22 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { Connection } from "#shared/connecting/connection.ts";
+import { Host } from "#shared/records/host.ts";
+import { rootReducer } from "#shared/state/root-reducer.ts";
+import { useTestEnvironment } from "#testing/environment.ts";
+import { ConnectionAttempt } from "./connection-attempt.ts";
+
+test("a connection that is started over goes to the host as the user has edited it, and stays with that", async (t) => {
+  useTestEnvironment(t);
+  const host = new Host({ address: "old.example", ssh_config: { identity: { username: "root" } } } as never);
+  const state = rootReducer(undefined, { type: "" });
+  const store = { getState: () => state, dispatch: (action: unknown) => action };
+  const connection = new Connection({ protocol: "ssh", host });
+  const attempt = new ConnectionAttempt({ connection, store: store as never });
+  const addresses: string[] = [];
+  const connector = (given: Connection) => addresses.push(given.host.address);
+  await attempt.tryToConnect(connection, connector);
+  await attempt.startOver(connector, { updatedHost: host.clone({ address: "new.example" }) });
+  await attempt.startOver(connector);
+  assert.deepEqual(addresses, ["old.example", "new.example", "new.example"]);
+});
