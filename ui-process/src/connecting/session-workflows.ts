@@ -76,6 +76,10 @@ export function* handleReconnectHotkey({ mediator }: ConnectionController, event
   yield put(removeTerminalFromReconnectQueue({ id }));
 }
 
+/** A pasted text, as a program gets it that wants to tell it from what is typed. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the marks begin with one
+const bracketedPaste = /^\x1b\[200~(.*)\x1b\[201~$/s;
+
 /** What is typed into one terminal of a broadcasting tab is typed into all that are connected. */
 export function* broadcastToSplitViewTerminals(
   { mediatorPool }: Pick<WindowSingletons, "mediatorPool">,
@@ -87,9 +91,13 @@ export function* broadcastToSplitViewTerminals(
   const tab = selectTabByTerminalId(state, sourceId);
   if (!source?.isActive || source.connectionFlow || source.connectionProcess === "error") return;
   if (!tab || !state.terminals.splitViewBroadcastTabs.includes(tab.id)) return;
+  const pasted = bracketedPaste.exec(text)?.[1];
   for (const { id, connectionProcess } of selectTerminalsByTab(state, tab)) {
     if (id === sourceId || connectionProcess !== "succeeded") continue;
-    mediatorPool.find(id)?.terminalApi.type(text);
+    const terminalApi = mediatorPool.find(id)?.terminalApi;
+    // Whether the marks are wanted differs from one remote to the next.
+    if (pasted === undefined) terminalApi?.type(text);
+    else terminalApi?.paste(pasted);
   }
 }
 

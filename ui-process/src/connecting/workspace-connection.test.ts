@@ -25,6 +25,15 @@ async function openWorkspace(page: Page): Promise<void> {
   await page.waitForTimeout(500);
 }
 
+const untilAllSay = (page: Page, text: string) =>
+  page.waitForFunction(
+    (text) =>
+      [...singletonsForUi.mediatorPool.values()].every(({ terminalApi }) =>
+        terminalApi.serialize().includes(text),
+      ),
+    text,
+  );
+
 /** Opens one more connection in the workspace, as its screen for new connections does. */
 const openInWorkspace = (page: Page, host: Init<HostFields>): Promise<void> =>
   page.evaluate((host) => {
@@ -119,6 +128,26 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
     [1, 1],
   );
   assert.doesNotMatch(texts.flat().join("\n"), /\d+;\d+R|not found/);
+
+  // Of two programs, only the one in the active terminal wants pasted text to be marked.
+  await page.keyboard.type("clear; echo $((6*9)); cat -v\n");
+  await untilAllSay(page, "54");
+  const otherId = await page.evaluate(async () => {
+    const { all } = storeForUi.store.getState().terminals;
+    const terminals = [...singletonsForUi.mediatorPool.values()].map(({ terminalApi }) => terminalApi);
+    const active = terminals.find(({ id }) => all[id]!.isActive)!;
+    await active.write("\x1b[?2004h");
+    active.paste("some text");
+    active.type("\rend\r");
+    return terminals.find((each) => each !== active)!.id;
+  });
+  await untilAllSay(page, "end");
+  const other = await page.evaluate(
+    (id) => singletonsForUi.mediatorPool.find(id)!.terminalApi.serialize(),
+    otherId,
+  );
+  assert.match(other, /some text/);
+  assert.doesNotMatch(other, /200~/);
 });
 
 test("a snippet that runs in all terminals of a broadcasting workspace runs once in each", async (t) => {
@@ -146,16 +175,8 @@ test("a snippet that runs in all terminals of a broadcasting workspace runs once
       meta: { scope: "local" },
     } as never);
   });
-  const untilAllSay = (text: string) =>
-    page.waitForFunction(
-      (text) =>
-        [...singletonsForUi.mediatorPool.values()].every(({ terminalApi }) =>
-          terminalApi.serialize().includes(text),
-        ),
-      text,
-    );
-  await untilAllSay("42");
+  await untilAllSay(page, "42");
   // An Enter too many would already have answered what the snippet asks.
   await page.evaluate((id) => singletonsForUi.mediatorPool.find(id)!.terminalApi.type("here\r"), activeId);
-  await untilAllSay("got-here.");
+  await untilAllSay(page, "got-here.");
 });
