@@ -67,7 +67,7 @@ export class HighlightAddon implements ITerminalAddon {
     this.#scanLater(rows);
   }
 
-  #scanLater(rows: { start: number; end: number }): void {
+  #scanLater(rows: { start: number; end: number }, delayMs = SCAN_DELAY_MS): void {
     clearTimeout(this.#delay);
     this.#delay = setTimeout(() => {
       try {
@@ -75,7 +75,7 @@ export class HighlightAddon implements ITerminalAddon {
       } catch (error) {
         logger.exception("Keywords could not be coloured", error);
       }
-    }, SCAN_DELAY_MS);
+    }, delayMs);
   }
 
   #updateHighlight(rows: { start: number; end: number }): void {
@@ -133,8 +133,7 @@ export class HighlightAddon implements ITerminalAddon {
     this.#scannedUpTo = this.#terminal!.registerMarker(Math.min(line, cursorLine) - cursorLine);
     this.#redraw(rows);
     if (line > cursorLine) return;
-    clearTimeout(this.#delay);
-    this.#delay = setTimeout(() => this.#updateHighlight({ start: 0, end: this.#terminal!.rows - 1 }));
+    this.#scanLater({ start: 0, end: this.#terminal!.rows - 1 }, 0);
   }
 
   #redraw(rows: number[]): void {
