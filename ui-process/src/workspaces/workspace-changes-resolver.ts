@@ -59,7 +59,7 @@ export class WorkspaceChangesResolver {
     if (type === "terminal_label") return true;
     const isSettled =
       terminal.startupContextRestorationState !== "restoring" &&
-      Boolean(mediatorPool.find(terminal.id)?.isShellIntegrationSucceeded) &&
+      mediatorPool.find(terminal.id)?.isShellIntegrationSucceeded() === true &&
       terminal.connectionEstablished;
     if (type === "terminal_directory") return isSettled;
     return isSettled && WorkspaceChangesResolver.canSaveTerminalCommand(terminal.activeCommand);
