@@ -1,4 +1,5 @@
 import { getEnvironment } from "../environment/environment.ts";
+import type { ShortcutEntry } from "./scheme.ts";
 
 export type KeyPress = Pick<KeyboardEvent, "code" | "metaKey" | "ctrlKey" | "altKey" | "shiftKey">;
 
@@ -99,6 +100,10 @@ export function getFormattedKeys(shortcut: string | null | undefined): string[] 
   const names = getEnvironment().platform === "mac" ? { ...shownNames, ...macNames } : shownNames;
   return shortcut?.split("+").map((key) => names[key] ?? key) ?? [];
 }
+
+/** As above, for an entry of a scheme, which may be missing or have no shortcut. */
+export const getFormattedShortcutKeys = (entry: Pick<ShortcutEntry, "shortcut"> | undefined): string[] =>
+  getFormattedKeys(entry?.shortcut);
 
 /** The shortcut's form for `bindKeys`. */
 export function mapShortcutToKeyBindingFormat(shortcut: string): string {

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { useDispatch, useSelector } from "react-redux";
-import { getFormattedKeys } from "#shared/shortcuts/keys.ts";
+import { getFormattedShortcutKeys } from "#shared/shortcuts/keys.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { shortcutSelector } from "#shared/state/shortcuts.ts";
 import type { SnackNotification } from "#shared/state/snacks.ts";
@@ -107,7 +107,7 @@ function NoticeText({ snack }: { snack: Notice }): ReactNode {
 function KeyCaps({ shortcutType }: { shortcutType: string }) {
   const { classes } = useStyles();
   const entry = useSelector((state: RootState) => shortcutSelector(state, shortcutType));
-  const keys = getFormattedKeys(entry?.shortcut);
+  const keys = getFormattedShortcutKeys(entry);
   if (keys.length === 0) return " ";
   return (
     <span className={classes.keys}>

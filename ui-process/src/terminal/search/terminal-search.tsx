@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { openTerminalSearch } from "#shared/actions/terminal.ts";
-import { getFormattedKeys } from "#shared/shortcuts/keys.ts";
+import { getFormattedShortcutKeys } from "#shared/shortcuts/keys.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { shortcutSelector } from "#shared/state/shortcuts.ts";
 import { closeTerminalSearch, setSearchQuery } from "#shared/state/terminals.ts";
@@ -79,6 +79,6 @@ export function TerminalSearch({ colorScheme }: { colorScheme: TerminalColors })
 
 function useSearchPlaceholder(): string {
   const entry = useSelector((state: RootState) => shortcutSelector(state, "openTerminalSearch"));
-  const keys = getFormattedKeys(entry?.shortcut);
+  const keys = getFormattedShortcutKeys(entry);
   return keys.length > 0 ? `Search terminal - ${keys.join(" + ")}` : "Search terminal";
 }
