@@ -33,6 +33,8 @@ export function TerminalSearch({ colorScheme }: { colorScheme: TerminalColors })
     dispatch(step({ windowId: ownWindowId, query: { criteria, ...(options && { options }) } }));
 
   const handleKey = (event: KeyboardEvent) => {
+    // Enter and Escape are for the input method while one is being used.
+    if (event.nativeEvent.isComposing) return;
     const criteria = input.current?.value ?? "";
     if (event.key === "Enter") {
       event.preventDefault();
