@@ -109,7 +109,7 @@ export function StepIcon({ step, isTabActive, className }: StepIconProps) {
             d="M16 29A13 13 0 1 0 3 16"
             fill="none"
             stroke="currentColor"
-            strokeWidth="2"
+            strokeWidth="5"
             strokeLinecap="round"
           />
         </svg>

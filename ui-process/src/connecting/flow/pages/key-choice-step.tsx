@@ -22,6 +22,7 @@ import { useWorkflows } from "../../../window/common-providers.tsx";
 import { ContinueSplitButton, useSaveChoice } from "../controls/continue-split-button.tsx";
 import { ListRow, SelectableList } from "../controls/selectable-list.tsx";
 import { useContinueKey } from "../controls/use-continue-key.ts";
+import { useFlowKeys } from "../controls/use-flow-keys.ts";
 import type { FlowPageProps } from "../page-props.ts";
 import { useHostCredentials } from "../use-host-credentials.ts";
 import { useStepValues } from "../use-step-values.ts";
@@ -170,12 +171,13 @@ function KeyList({ rows, isLocked, ...props }: KeyListProps) {
 
 function NewKey(props: KeyChoiceStepProps) {
   const { classes, cx } = useStyles();
-  const { connection, onClose, onCreateNewKey, getRef } = props;
+  const { connection, isTabActive, onClose, onCreateNewKey, onKeyUpWhenNoItems, getRef } = props;
   const [{ invalidKey }] = useStepValues(connection.id, "chooseKey");
   const [isDraggedOver, setDraggedOver] = useState(false);
   const { takeKey, importKey } = useKeyImport(props);
   const addKey = useAddKey(props);
   const dispatch = useDispatch();
+  useFlowKeys(isTabActive, ({ key }) => key === "ArrowUp" && onKeyUpWhenNoItems?.());
 
   const drop = async (event: DragEvent) => {
     event.preventDefault();
