@@ -30,6 +30,12 @@ test("a link opens a server, asking by keyboard for what is missing, and remembe
   const page = await program.window(3);
   await answer(page, "Who do you want to log in as?", user.name);
   await answer(page, /can not be established/);
+  await connectionFlow(page).getByLabel("Password:").waitFor();
+  // What would search the terminal behind the question must not take the answer.
+  await page.keyboard.press("Control+Shift+F");
+  await page.waitForTimeout(300);
+  // To the keys, into the page for them, and back.
+  for (const key of ["Up", "Right", "Down", "Up", "Left"]) await page.keyboard.press(`Arrow${key}`);
   await answer(page, "Password", "wrong");
   await page.waitForFunction(
     () => document.querySelector<HTMLInputElement>("input[type=password]")?.value === "",

@@ -1,3 +1,6 @@
+import { useEffect } from "react";
+import { useDispatch } from "react-redux";
+import { closeTerminalSearch } from "#shared/state/terminals.ts";
 import { isSearchFocusedSelector } from "#shared/state/terminals-selectors.ts";
 import { useSidePanelColors } from "../kit/colors/side-panel-colors.ts";
 import type { TerminalColors } from "../kit/colors/terminal-theme-colors.tsx";
@@ -5,6 +8,7 @@ import { themeColors } from "../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { useSelectorWithWindowId } from "../kit/window-parts/use-selector-with-window-id.ts";
 import { TerminalSearch } from "../terminal/search/terminal-search.tsx";
+import { windowId } from "../window/window-identity.ts";
 
 const useStyles = defineStyles()({
   overlay: {
@@ -21,12 +25,25 @@ const useStyles = defineStyles()({
   },
 });
 
+interface SearchOverlayProps {
+  colorScheme: TerminalColors;
+  onScreen: boolean;
+  /** A connection that asks something lies over the terminal. */
+  isCovered: boolean;
+}
+
 /** Searches the terminal that it lies over, for as long as the search has the keyboard. */
-export function SearchOverlay({ colorScheme, onScreen }: { colorScheme: TerminalColors; onScreen: boolean }) {
+export function SearchOverlay({ colorScheme, onScreen, isCovered }: SearchOverlayProps) {
   const { classes, cx } = useStyles();
   const colors = useSidePanelColors();
   const isOpen = useSelectorWithWindowId(isSearchFocusedSelector);
-  if (!onScreen || !isOpen) return null;
+  const dispatch = useDispatch();
+  // Unseen, it would take the password that is being typed.
+  const isMisplaced = onScreen && isOpen && isCovered;
+  useEffect(() => {
+    if (isMisplaced) dispatch(closeTerminalSearch(windowId()));
+  }, [isMisplaced, dispatch]);
+  if (!onScreen || !isOpen || isCovered) return null;
   return (
     <div className={cx(colors, classes.overlay)}>
       <TerminalSearch colorScheme={colorScheme} />

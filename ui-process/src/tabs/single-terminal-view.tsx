@@ -83,7 +83,7 @@ export function SingleTerminalView({
         bellSound={bellSound}
         scrollback={scrollback}
       />
-      <SearchOverlay colorScheme={scheme} onScreen={onScreen} />
+      <SearchOverlay colorScheme={scheme} onScreen={onScreen} isCovered={flowState === "connecting"} />
       {flowState === "connecting" ? (
         <TerminalConnection
           key={id}

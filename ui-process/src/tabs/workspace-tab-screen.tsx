@@ -95,7 +95,7 @@ function WorkspaceTerminalView({ connectionFlowController, onScreen }: Workspace
         bellSound={bellSound}
         scrollback={scrollback}
       />
-      <SearchOverlay colorScheme={scheme} onScreen={onScreen} />
+      <SearchOverlay colorScheme={scheme} onScreen={onScreen} isCovered={isConnecting} />
       <TerminalConnectionFlow
         connectionController={connectionFlowController}
         onClose={() => dispatch(closeTerminal(id))}

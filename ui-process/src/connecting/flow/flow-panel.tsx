@@ -198,9 +198,13 @@ function FlowFrame({ isTabActive, stepKey, className, onEscape, children }: Flow
   const frame = useRef<HTMLElement>(null);
   useEffect(() => {
     const { current } = frame;
-    if (!isTabActive || !current || current.matches(":focus-within:not(:focus)")) return;
-    // A page that was drawn while its tab was hidden could not take the focus by itself.
-    (current.querySelector<HTMLElement>("input:enabled:not([hidden])") ?? current).focus();
+    if (!isTabActive || !current) return;
+    const fields = [...current.querySelectorAll<HTMLElement>("input:enabled")];
+    const field = fields.find((each) => each.checkVisibility());
+    const isInUse = current.matches(":focus-within:not(:focus)");
+    if (isInUse && (!field || current.querySelector("input:focus"))) return;
+    // A page that was drawn while its tab was hidden, or behind the log, could not take the focus by itself.
+    (field ?? current).focus();
   }, [isTabActive, stepKey]);
   useFlowKeys(isTabActive, ({ key }) => key === "Escape" && onEscape?.(), frame);
   // A key that is still held from the page before must not answer this one.
