@@ -33,7 +33,6 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import { canEditVaultOf } from "#shared/state/vaults.ts";
 import { DisposableStore } from "../terminal/disposable-store.ts";
-import { onTypedData } from "../terminal/emulator-internals.ts";
 import { windowId } from "../window/window-identity.ts";
 import { connectController, prepareAndConnect, startOverConnection } from "./connect-workspace-terminal.ts";
 import {
@@ -155,7 +154,7 @@ function listen(singletons: WindowSingletons, controller: ConnectionController):
         ),
       )
       .add(
-        onTypedData(terminalApi.terminal, (text) =>
+        terminalApi.onTypedData.subscribe((text) =>
           react(() => broadcastToSplitViewTerminals(singletons, id, text)),
         ),
       );

@@ -137,16 +137,19 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
     const terminals = [...singletonsForUi.mediatorPool.values()].map(({ terminalApi }) => terminalApi);
     const active = terminals.find(({ id }) => all[id]!.isActive)!;
     await active.write("\x1b[?2004h");
-    active.paste("some text");
-    active.type("\rend\r");
+    // Some clipboards are far away.
+    active.clipboard.readText = () => new Promise((resolve) => setTimeout(resolve, 300, "some text"));
     return terminals.find((each) => each !== active)!.id;
   });
+  // The keys come while the clipboard is still being read.
+  await page.keyboard.press("Control+Shift+V");
+  await page.keyboard.type(" first\nend\n");
   await untilAllSay(page, "end");
   const other = await page.evaluate(
     (id) => singletonsForUi.mediatorPool.find(id)!.terminalApi.serialize(),
     otherId,
   );
-  assert.match(other, /some text/);
+  assert.match(other, /some text first/);
   assert.doesNotMatch(other, /200~/);
 });
 

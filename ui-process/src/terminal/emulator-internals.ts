@@ -42,16 +42,20 @@ export function getTerminalCellDimensions(terminal: Terminal): CellSize | undefi
 export const onTerminalOptionChange = (terminal: Terminal, listener: (name: string) => void): IDisposable =>
   coreOf(terminal).optionsService.onOptionChange(listener);
 
-/** Tells what the user types and pastes, and not what the emulator itself answers to programs. */
-export function onTypedData(terminal: Terminal, listener: (text: string) => void): Dispose {
+/** Gives out what a terminal sends; what the user types and pastes is told from what the emulator itself answers. */
+export function onOutgoingData(
+  terminal: Terminal,
+  listener: (text: string, isTyped: boolean) => void,
+): Dispose {
   // The emulator announces the user's input just before it gives it out.
   let isTyped = false;
   const announced = coreOf(terminal).coreService.onUserInput(() => {
     isTyped = true;
   });
   const given = terminal.onData((text) => {
-    if (isTyped) listener(text);
+    const wasTyped = isTyped;
     isTyped = false;
+    listener(text, wasTyped);
   });
   return () => {
     announced.dispose();

@@ -8,25 +8,29 @@ export interface DataPlace {
 
 interface Item {
   text: string;
+  /** By the user, and not an answer of the emulator's. */
+  isTyped: boolean;
   isPending: boolean;
 }
 
 /** What a terminal sends, in the order in which the user meant it: text that is pasted may take a while to read. */
 export class OutgoingData {
   readonly stream = new Subject<string>();
+  /** What of it the user has typed or pasted. */
+  readonly typed = new Subject<string>();
   /** Predicate over everything that goes out; what it refuses is dropped. */
   filter: ((text: string) => boolean) | undefined;
   #waiting: Item[] = [];
   #filled: Item | undefined;
 
-  push(text: string): void {
+  push(text: string, isTyped: boolean): void {
     if (this.#filled) this.#filled.text += text;
-    else if (this.#waiting.length > 0) this.#waiting.push({ text, isPending: false });
-    else this.#send(text);
+    else if (this.#waiting.length > 0) this.#waiting.push({ text, isTyped, isPending: false });
+    else this.#send({ text, isTyped });
   }
 
   reserve(): DataPlace {
-    const item: Item = { text: "", isPending: true };
+    const item: Item = { text: "", isTyped: true, isPending: true };
     this.#waiting.push(item);
     return {
       fill: (send) => {
@@ -43,10 +47,12 @@ export class OutgoingData {
   }
 
   #sendWaiting(): void {
-    while (this.#waiting[0]?.isPending === false) this.#send(this.#waiting.shift()!.text);
+    while (this.#waiting[0]?.isPending === false) this.#send(this.#waiting.shift()!);
   }
 
-  #send(text: string): void {
-    if (text && (this.filter?.(text) ?? true)) this.stream.emit(text);
+  #send({ text, isTyped }: Pick<Item, "text" | "isTyped">): void {
+    if (!text || this.filter?.(text) === false) return;
+    this.stream.emit(text);
+    if (isTyped) this.typed.emit(text);
   }
 }

@@ -23,7 +23,7 @@ import { playBell } from "./bell.ts";
 import type { Clipboard } from "./clipboard.ts";
 import { DisposableStore } from "./disposable-store.ts";
 import { Emitter } from "./emitter.ts";
-import { type CellSize, setTerminalIsMac } from "./emulator-internals.ts";
+import { type CellSize, onOutgoingData, setTerminalIsMac } from "./emulator-internals.ts";
 import { allowEmulatorStyles } from "./emulator-styles.ts";
 import { toEmulatorTheme } from "./emulator-theme.ts";
 import { type Stream, Subject } from "./event-stream.ts";
@@ -167,7 +167,7 @@ export class TerminalApi {
       .add(this.#pasting)
       .add(this.flowControl)
       .add(this.terminal)
-      .add(this.terminal.onData((text) => this.#outgoing.push(text)))
+      .add(onOutgoingData(this.terminal, (text, isTyped) => this.#outgoing.push(text, isTyped)))
       .add(this.terminal.buffer.onBufferChange((buffer) => this.onBufferChange.emit(buffer)))
       .add(this.shellIntegrationBridgeAddon.onShellPromptDimensions.subscribe(() => {}));
   }
@@ -184,6 +184,11 @@ export class TerminalApi {
   /** Everything that goes to the remote, but for `onBinary`. */
   get onData(): Stream<string> {
     return this.#outgoing.stream;
+  }
+
+  /** What of it comes from the user, and not from the emulator. */
+  get onTypedData(): Stream<string> {
+    return this.#outgoing.typed;
   }
 
   readonly onBinary = (listener: (bytes: Uint8Array) => void) =>
