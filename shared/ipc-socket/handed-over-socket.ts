@@ -19,6 +19,9 @@ export function handOverSocket(
   head: Uint8Array,
 ): void {
   const request: HandedOverRequest = { method, url, headers, head };
+  // Until the child has confirmed, this process would go on reading, and the page's first words be lost here. Node
+  // has no public way to stop that: a paused socket still fills its buffer.
+  (socket as Socket & { _handle?: { readStop(): void } })._handle?.readStop();
   child.send(request, socket, (error) => {
     if (error) socket.destroy();
   });

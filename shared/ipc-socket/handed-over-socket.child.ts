@@ -1,0 +1,5 @@
+import { onHandedOverSocket } from "./handed-over-socket.ts";
+
+onHandedOverSocket((page) => {
+  page.provide("echo", { echo: (value: number) => value });
+});
