@@ -3,9 +3,20 @@ import { execFileSync } from "node:child_process";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { startProgram } from "#testing/program.ts";
-import { requestInPage } from "#testing/request-in-page.ts";
+import { type Outcome, requestInPage } from "#testing/request-in-page.ts";
 
-const ask = (page: Page, payload?: object) => requestInPage(page, "NEVER_ANSWERED", payload);
+/** Gives the answer to a request that the main process knows of: what this page says later has come back from there. */
+async function ask(page: Page, payload?: object): Promise<{ answer: Promise<Outcome> }> {
+  const answer = requestInPage(page, "NEVER_ANSWERED", payload);
+  await page.evaluate(async () => {
+    const { store } = storeForUi;
+    const path = crypto.randomUUID();
+    store.dispatch({ type: "FAN_OUT_NAVIGATION_PATH", payload: { path, windowId: 1000 } });
+    const isBack = () => store.getState().navigation.global.some((entry) => entry.path === path);
+    while (!isBack()) await new Promise((resolve) => setTimeout(resolve, 10));
+  });
+  return { answer };
+}
 
 test("a request ends as cancelled when the background process or the window that owes the answer is lost", async (t) => {
   const program = await startProgram(t);
@@ -16,15 +27,15 @@ test("a request ends as cancelled when the background process or the window that
   // The background process says so once it listens; until then, requests wait for it or for its successor.
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
   const cancelled = { error: "UserCancelDialogueError" };
-  const toBackground = ask(page);
-  const toWindow = ask(other, { target: 3 });
+  const toBackground = await ask(page);
+  const toWindow = await ask(other, { target: 3 });
   const children = ["-P", String(program.process.pid), "-f", "start-background"];
   process.kill(Number(execFileSync("pgrep", children)), "SIGKILL");
-  assert.deepEqual(await toBackground, cancelled);
+  assert.deepEqual(await toBackground.answer, cancelled);
   await page.reload();
-  assert.deepEqual(await toWindow, cancelled);
+  assert.deepEqual(await toWindow.answer, cancelled);
   await page.waitForSelector("#root > *");
-  const toClosed = ask(page, { target: 4 });
+  const toClosed = await ask(page, { target: 4 });
   await other.close();
-  assert.deepEqual(await toClosed, cancelled);
+  assert.deepEqual(await toClosed.answer, cancelled);
 });
