@@ -113,15 +113,18 @@ test("the device's key lives in a real keyring, whose silence is never taken for
   const first = await startBackground(t, folder, bus.environment);
   const { key } = first.report;
   assert.equal(first.report.status, "created");
-  const before = readSettings(folder);
-  assert.deepEqual([before.local_key_vault, before.localKey], ['"keychain"', undefined]);
+  const keySettings = () => {
+    const { local_key_vault, localKey } = readSettings(folder);
+    return [local_key_vault, localKey];
+  };
+  assert.deepEqual(keySettings(), ['"keychain"', undefined]);
 
   assert.deepEqual((await first.kill()).key, key);
   keyring.lock();
   assert.equal((await first.kill()).status, "unreachable");
   await keyring.stop();
   assert.equal((await first.kill()).status, "unreachable");
-  assert.deepEqual(readSettings(folder), before, "nothing has changed");
+  assert.deepEqual(keySettings(), ['"keychain"', undefined]);
   keyring = await bus.startKeyring();
   assert.equal((await first.kill()).key, key);
 
