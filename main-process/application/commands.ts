@@ -16,25 +16,25 @@ import type { MainApplication } from "./main-application.ts";
 export function handleCommands(app: MainApplication): void {
   const { store } = app;
 
-  app.on("menu:vaults", () =>
-    app.handleInPrimaryWindow((windowId) => {
+  app.on("menu:vaults", (chosenIn) =>
+    app.handleInPrimaryWindow(chosenIn, (windowId) => {
       const onScreen = getVaultTabOnScreen(homePathSelector(store.getState(), windowId));
       store.dispatch(analytics("vaultTabOpened", { vaultTabOpenedVia: "System Menu", onScreen }));
       store.dispatch(openVaultsTab({ windowId }));
     }),
   );
-  app.on("menu:sftp", () =>
-    app.handleInPrimaryWindow((windowId) => {
+  app.on("menu:sftp", (chosenIn) =>
+    app.handleInPrimaryWindow(chosenIn, (windowId) => {
       const properties = { sftpsource: "Tab", sftptabOpenedVia: "System Menu" };
       store.dispatch(analytics("sftpScreenOpened", properties));
       store.dispatch(openSftpTab({ windowId }));
     }),
   );
-  app.on("menu:open-local-terminal", () =>
-    app.handleInPrimaryWindow((windowId) => store.dispatch(openLocalTerminal({ windowId }))),
+  app.on("menu:open-local-terminal", (chosenIn) =>
+    app.handleInPrimaryWindow(chosenIn, (windowId) => store.dispatch(openLocalTerminal({ windowId }))),
   );
-  app.on("menu:open-serial-terminal", () =>
-    app.handleInPrimaryWindow((windowId) =>
+  app.on("menu:open-serial-terminal", (chosenIn) =>
+    app.handleInPrimaryWindow(chosenIn, (windowId) =>
       store.dispatch(openSerialConnection({ windowId, source: "System Top Bar" })),
     ),
   );

@@ -38,15 +38,15 @@ export type NewWindowOrigin = "SystemMenu" | "Shortcut" | "Dock";
 
 /** Commands of the menu and the dock. */
 export interface ApplicationEvents {
-  "menu:vaults": [];
-  "menu:sftp": [];
+  "menu:vaults": [chosenIn: number];
+  "menu:sftp": [chosenIn: number];
   "menu:check-for-update": [];
   "menu:about": [];
   "menu:show-windows": [];
   "dock:show-windows": [];
   "menu:preferences": [];
-  "menu:open-local-terminal": [];
-  "menu:open-serial-terminal": [];
+  "menu:open-local-terminal": [chosenIn: number];
+  "menu:open-serial-terminal": [chosenIn: number];
   "menu:new-window": [isTriggeredByShortcut: boolean];
   "dock:new-window": [];
 }
@@ -144,18 +144,20 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
     return this.windows.find(({ id }) => id === this.shell.focusedWindow?.id);
   }
 
-  getPrimaryWindowForAnAction(): AppWindow | undefined {
-    return this.getFocusedWindow() ?? this.windows.at(-1);
+  /** The window with this id if it is a primary one, else the focused or the newest one. */
+  getPrimaryWindowForAnAction(id?: number): AppWindow | undefined {
+    return this.windows.find((window) => window.id === id) ?? this.getFocusedWindow() ?? this.windows.at(-1);
   }
 
-  async showPrimaryWindowForAnAction(): Promise<AppWindow | undefined> {
-    const window = this.getPrimaryWindowForAnAction() ?? (await this.makeNewPrimaryWindow());
+  async showPrimaryWindowForAnAction(id?: number): Promise<AppWindow | undefined> {
+    const window = this.getPrimaryWindowForAnAction(id) ?? (await this.makeNewPrimaryWindow());
     window?.show();
     return window;
   }
 
-  async handleInPrimaryWindow(work: (windowId: number) => void): Promise<void> {
-    const window = await this.showPrimaryWindowForAnAction();
+  /** `chosenIn` is the window in which the user asked for it; another one may have the focus by now. */
+  async handleInPrimaryWindow(chosenIn: number, work: (windowId: number) => void): Promise<void> {
+    const window = await this.showPrimaryWindowForAnAction(chosenIn);
     if (window) work(window.id);
   }
 

@@ -14,7 +14,7 @@ function recordCommands(page: Page): Promise<void> {
     const { store } = storeForUi;
     const { dispatch } = store;
     store.dispatch = ((action: (typeof commands)[number]) => {
-      if (action.type === "SELECT_ALL") commands.push(action);
+      if (["SELECT_ALL", "OPEN_SFTP_TAB"].includes(action.type)) commands.push(action);
       return dispatch(action);
     }) as typeof dispatch;
   });
@@ -42,8 +42,16 @@ test("the menu's keys work in every page, unless the page has used them", async 
   // Whichever window has the focus when main hears of it: the one of the key press counts.
   await Promise.all([second.bringToFront(), first.keyboard.press("Control+A")]);
   await first.waitForFunction(() => commands.length > 0);
+  await first.getByRole("button", { name: "Menu" }).click();
+  await first.getByRole("menuitem", { name: "SFTP" }).waitFor();
+  await Promise.all([
+    second.bringToFront(),
+    first.getByRole("menuitem", { name: "SFTP" }).dispatchEvent("click"),
+  ]);
+  await first.waitForFunction(() => commands.length > 1);
   assert.deepEqual(await first.evaluate(() => commands.map(({ payload }) => payload)), [
     { windowId: 3, source: "SystemMenu" },
+    { windowId: 3 },
   ]);
   assert.equal(program.pages().filter((page) => page.url().endsWith("id=2")).length, 1);
 });

@@ -15,11 +15,11 @@ type Command = (app: MainApplication, choice: MenuChoice) => void;
 
 /** What an item does, by its id. It acts on the window in which it was chosen. */
 export const menuCommands: Record<string, Command> = {
-  vaults: (app) => app.emit("menu:vaults"),
-  sftp: (app) => app.emit("menu:sftp"),
+  vaults: (app, { windowId }) => app.emit("menu:vaults", windowId),
+  sftp: (app, { windowId }) => app.emit("menu:sftp", windowId),
   preferences: (app) => app.emit("menu:preferences"),
-  "open-local-terminal": (app) => app.emit("menu:open-local-terminal"),
-  "open-serial-terminal": (app) => app.emit("menu:open-serial-terminal"),
+  "open-local-terminal": (app, { windowId }) => app.emit("menu:open-local-terminal", windowId),
+  "open-serial-terminal": (app, { windowId }) => app.emit("menu:open-serial-terminal", windowId),
   "check-for-update": (app) => app.emit("menu:check-for-update"),
   about: (app) => app.emit("menu:about"),
   "show-windows": (app) => app.emit("menu:show-windows"),
