@@ -39,6 +39,9 @@ export async function startSshd(
     "StrictModes no",
     "LogLevel VERBOSE",
     "Subsystem sftp internal-sftp",
+    // Root's own shell files are none of a test's business, and a killed shell must leave nothing in them.
+    "Match User root",
+    `SetEnv HOME=${folder}`,
   ];
   writeFileSync(join(folder, "config"), `${lines.join("\n")}\n`);
   // The server refuses to start without this folder, which the system's own service would have made.

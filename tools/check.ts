@@ -1,11 +1,17 @@
 // Everything that must hold before a change lands: types, style and the tests. Paths given after
 // "npm test --" limit the tests to the files and folders they name.
 import { spawnSync } from "node:child_process";
-import { globSync } from "node:fs";
+import { globSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { getPagesFolder } from "../main-process/pages-folder.ts";
 
 const root = join(import.meta.dirname, "..");
+// The user's own shell files must neither slow the shells of the tests down nor suffer when these are killed.
+const home = mkdtempSync(join(tmpdir(), "v-home-"));
+process.env.HOME = home;
+process.on("exit", () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+
 const run = (...args: string[]) =>
   spawnSync(process.execPath, args, { cwd: root, stdio: "inherit" }).status === 0;
 const packageFile = (path: string) => join(root, "node_modules", path);
