@@ -34,6 +34,6 @@ export default defineConfig({
     target: "esnext",
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 5000,
-    rollupOptions: { input: [page("ui-process"), page("settings-process"), page("shell-dialogs")] },
+    rollupOptions: { input: [page("app"), page("settings-process"), page("app/desktop-dialogs")] },
   },
 });

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import type { Socket } from "node:net";
 import { WebSocketServer } from "ws";
-import { onHandedOverSocket } from "#shared/ipc-socket/handed-over-socket.ts";
+import { onHandedOverSocket } from "#shared/node/handed-over-socket.ts";
 
 const [kind, size, count] = [process.argv[2], Number(process.argv[3]), Number(process.argv[4])];
 const chunk = new Uint8Array(size).fill(65);

@@ -3,7 +3,7 @@
 import { fork } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { handOverSocket } from "#shared/ipc-socket/handed-over-socket.ts";
+import { handOverSocket } from "#shared/node/handed-over-socket.ts";
 import { openServedPage } from "#testing/browser-page.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { UtilityProcess } from "../main-process/utility-processes/utility-process.ts";

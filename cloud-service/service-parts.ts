@@ -1,14 +1,14 @@
 import { join } from "node:path";
 import type { CloudMail as Mail } from "#shared/cloud/service-process.ts";
-import { Accounts } from "./accounts.ts";
+import { Accounts } from "./accounts/accounts.ts";
+import { Passwords } from "./accounts/passwords.ts";
+import { Sessions } from "./accounts/sessions.ts";
 import { CloudDatabase } from "./database.ts";
-import { History } from "./history.ts";
-import { Mailbox } from "./mailbox.ts";
-import { MailedCodes } from "./mailed-codes.ts";
-import { MailedLinks } from "./mailed-links.ts";
-import { Passwords } from "./passwords.ts";
-import { Records } from "./records.ts";
-import { Sessions } from "./sessions.ts";
+import { Mailbox } from "./mail/mailbox.ts";
+import { MailedCodes } from "./mail/mailed-codes.ts";
+import { MailedLinks } from "./mail/mailed-links.ts";
+import { History } from "./sync/history.ts";
+import { Records } from "./sync/records.ts";
 
 export type ServiceParts = ReturnType<typeof openServiceParts>;
 

@@ -4,14 +4,14 @@ import type { AddressInfo, Socket } from "node:net";
 import { type WebSocket, WebSocketServer } from "ws";
 import { GATEWAY_PATH, SYNC_SOCKET_PATH } from "#shared/cloud/api-endpoints.ts";
 import type { CloudMail as Mail } from "#shared/cloud/service-process.ts";
-import type { Account } from "./accounts.ts";
-import { gatewayServer } from "./gateway-server.ts";
-import { makeHandlers } from "./handlers.ts";
-import { MAIL_PATH, serveMailPage } from "./mail-pages.ts";
-import { type NextAnswer, NextAnswers } from "./next-answers.ts";
-import { LARGE_BODY_BYTES, requestServer } from "./request-server.ts";
+import type { Account } from "./accounts/accounts.ts";
+import { MAIL_PATH, serveMailPage } from "./mail/mail-pages.ts";
+import { gatewayServer } from "./server/gateway-server.ts";
+import { makeHandlers } from "./server/handlers.ts";
+import { type NextAnswer, NextAnswers } from "./server/next-answers.ts";
+import { LARGE_BODY_BYTES, requestServer } from "./server/request-server.ts";
+import { serveSyncSocket } from "./server/sync-socket-server.ts";
 import { openServiceParts } from "./service-parts.ts";
-import { serveSyncSocket } from "./sync-socket-server.ts";
 
 export interface CloudServiceOptions {
   /** A folder of the service's own. */

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import type { AppFacts } from "#shared/environment/collect-environment.ts";
+import type { AppFacts } from "#shared/node/collect-environment.ts";
 
 const appPath = join(import.meta.dirname, "..");
 

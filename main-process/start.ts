@@ -1,11 +1,11 @@
 import { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
 import type { Launch } from "#native/desktop-shell/launch.ts";
-import { collectInfoAboutEnvironment } from "#shared/environment/collect-environment.ts";
 import { provideEnvironment } from "#shared/environment/environment.ts";
 import { allowAllToggles } from "#shared/feature-toggles.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { startCrashReporting } from "#shared/logger/start-crash-reporting.ts";
+import { collectInfoAboutEnvironment } from "#shared/node/collect-environment.ts";
+import { startCrashReporting } from "#shared/node/start-crash-reporting.ts";
 import { getAppFacts } from "./app-facts.ts";
 import { DiskSpaceGuard } from "./guards/disk-space-guard.ts";
 import { getPagesFolder } from "./pages-folder.ts";

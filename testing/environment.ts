@@ -1,11 +1,11 @@
 import { homedir } from "node:os";
 import type { TestContext } from "node:test";
-import { collectInfoAboutEnvironment } from "#shared/environment/collect-environment.ts";
 import {
   type CollectedEnvironment,
   getEnvironment,
   provideEnvironment,
 } from "#shared/environment/environment.ts";
+import { collectInfoAboutEnvironment } from "#shared/node/collect-environment.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
 /** Gives the test's process the facts about this machine, with a user-data folder of its own. */

@@ -4,8 +4,8 @@ import type { TestContext } from "node:test";
 import type { UtilityProcesses } from "#shared/bridge-modules.ts";
 import { UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
 import type { EnvironmentInfo } from "#shared/environment/environment.ts";
-import { connectIpcSocket } from "#shared/ipc-socket/ipc-socket.ts";
 import type { Link } from "#shared/link/link.ts";
+import { connectIpcSocket } from "#shared/node/ipc-socket.ts";
 import {
   OutOfProcessServiceClient,
   type SessionLogDecisions,

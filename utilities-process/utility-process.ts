@@ -1,13 +1,13 @@
 import type { UtilityBootData } from "#shared/boot-data.ts";
 import { HANDED_OUT_CHANNEL, IPC_ID_CHANNEL } from "#shared/channels.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
-import { onHandedOverSocket } from "#shared/ipc-socket/handed-over-socket.ts";
-import { serveIpcSocket } from "#shared/ipc-socket/ipc-socket.ts";
 import { makeSocketId } from "#shared/ipc-socket/socket-path.ts";
 import { Link } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { startCrashReporting } from "#shared/logger/start-crash-reporting.ts";
+import { onHandedOverSocket } from "#shared/node/handed-over-socket.ts";
+import { serveIpcSocket } from "#shared/node/ipc-socket.ts";
+import { startCrashReporting } from "#shared/node/start-crash-reporting.ts";
 import { receiveBootData } from "#shared/receive-boot-data.ts";
 
 /** Takes a client, and settles once it has gone and everything that ran for it has ended. */

@@ -7,7 +7,7 @@ import { allowAllToggles } from "#shared/feature-toggles.ts";
 import { Link } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { startCrashReporting } from "#shared/logger/start-crash-reporting.ts";
+import { startCrashReporting } from "#shared/node/start-crash-reporting.ts";
 import { receiveBootData } from "#shared/receive-boot-data.ts";
 import { createReplica } from "#shared/relay/create-replica.ts";
 import { keepRunning, watchCrashReportUser } from "#shared/workflow-errors.ts";

@@ -12,7 +12,7 @@ export async function registerLinks({ appPath, exePath, userDataPath }: Collecte
     await registerLinkHandler({
       name: "Vellmar",
       command: [exePath, join(appPath, "start.mjs")],
-      icon: join(appPath, "ui-process/src/window/icon.svg"),
+      icon: join(appPath, "ui-process/src/app/window/icon.svg"),
       schemes: [...DEEPLINK_PROTOCOLS],
     });
   } catch (error) {

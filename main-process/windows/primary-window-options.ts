@@ -6,5 +6,5 @@ export const minimumPrimarySize = { width: 720, height: 440 };
 const defaultBounds: Bounds = { width: 1280, height: 800 };
 
 export function primaryWindowOptions(bounds: Bounds = defaultBounds): WindowOptions {
-  return { page: "ui-process/src/ui-process/main.html", query: { type: "primary" }, bounds };
+  return { page: "ui-process/src/app/main.html", query: { type: "primary" }, bounds };
 }

@@ -19,7 +19,7 @@ async function startShell(t: TestContext) {
     userDataPath,
     args: [],
     firstWindow: {
-      page: "ui-process/src/shell-dialogs/main.html",
+      page: "ui-process/src/app/desktop-dialogs/main.html",
       bounds: { width: 900, height: 700 },
     },
     firstWindowId: 3,

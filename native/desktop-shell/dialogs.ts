@@ -5,7 +5,7 @@ import type { MessageBox, MessageBoxPlace } from "./message-box.ts";
 import type { PageForShell } from "./page-contract.ts";
 
 /** The page that shows nothing but one dialog, for when no window is there to stand over. */
-const dialogPage = "ui-process/src/shell-dialogs/main.html";
+const dialogPage = "ui-process/src/app/desktop-dialogs/main.html";
 const messageBoxSize = { width: 480, height: 260 };
 const fileChooserSize = { width: 820, height: 560 };
 

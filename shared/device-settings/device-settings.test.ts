@@ -7,9 +7,9 @@ import { test } from "node:test";
 import { connectedLinks } from "#testing/connected-links.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { crashReporting } from "../logger/logger.ts";
+import { SettingsFile } from "../node/settings-file.ts";
 import { DeviceSettings, deviceSettings } from "./device-settings.ts";
 import { LocalStorage } from "./local-storage.ts";
-import { SettingsFile } from "./settings-file.ts";
 
 function follow(file: SettingsFile, isPage = false): DeviceSettings {
   const [main, other] = connectedLinks();
@@ -74,7 +74,7 @@ test("a damaged file is kept aside, and an unwritable one is told to whoever wai
 
 test("the file is whole and holds what was confirmed, wherever its writer is killed", async (t) => {
   const folders = Array.from({ length: 5 }, () => temporaryFolder(t));
-  const script = new URL("settings-file.child.ts", import.meta.url);
+  const script = new URL("../node/settings-file.child.ts", import.meta.url);
   await Promise.all(
     folders.map(async (folder) => {
       for (let kill = 0; kill < 20; kill++) {

@@ -9,7 +9,7 @@ import {
   collectInfoAboutEnvironment,
   type Machine,
   thisMachine,
-} from "./collect-environment.ts";
+} from "../node/collect-environment.ts";
 import {
   ENVIRONMENT_ARGUMENT_FULL_PREFIX,
   environmentArgument,

@@ -7,8 +7,8 @@ import { type TestContext, test } from "node:test";
 import { WebSocket, WebSocketServer } from "ws";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { UserCancelDialogueError } from "../errors.ts";
+import { localSocketChannel } from "../node/local-socket-channel.ts";
 import { Link, LinkClosedError } from "./link.ts";
-import { localSocketChannel } from "./local-socket-channel.ts";
 import { processChannel } from "./process-channel.ts";
 import { webSocketChannel } from "./web-socket-channel.ts";
 

@@ -13,10 +13,10 @@ import {
   SyncTransportError,
   UserCancelDialogueError,
 } from "../errors.ts";
+import { keepCrashReportsIn } from "../node/keep-crash-reports.ts";
+import { recordRequests } from "../node/record-requests.ts";
 import { type CrashReport, CrashReporting, shortenFileName } from "./crash-reporting.ts";
-import { keepCrashReportsIn } from "./keep-crash-reports.ts";
 import { crashReporting, makeLogger } from "./logger.ts";
-import { recordRequests } from "./record-requests.ts";
 
 function startLogger() {
   const reports: CrashReport[] = [];

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import type { FidoSignMessage } from "#shared/fido/messages.ts";
-import { connectIpcSocket } from "#shared/ipc-socket/ipc-socket.ts";
+import { connectIpcSocket } from "#shared/node/ipc-socket.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { startServiceHost } from "#testing/service-host.ts";
 import { makeSoftwareSecurityKey } from "#testing/software-security-key.ts";

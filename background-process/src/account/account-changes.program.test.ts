@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { UserProfile } from "#shared/actions/account.ts";
-import { codeAt } from "../../../cloud-service/totp.ts";
+import { codeAt } from "../../../cloud-service/accounts/totp.ts";
 import { startFalseGateway, startTestCloud } from "../api/test-cloud.ts";
 import { type Device, settled, startDevice } from "./test-program.ts";
 

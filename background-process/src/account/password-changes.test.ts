@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { accountFeatureToggles } from "#shared/state/user.ts";
-import { codeAt } from "../../../cloud-service/totp.ts";
+import { codeAt } from "../../../cloud-service/accounts/totp.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { makeHost } from "../storage/test-actions.ts";
 import { email, password, TestDevice } from "./test-account.ts";

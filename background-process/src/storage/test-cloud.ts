@@ -2,10 +2,10 @@ import type { TestContext } from "node:test";
 import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
 import { HttpError } from "#shared/errors.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { drawSrpSpecs } from "../../../cloud-service/accounts.ts";
-import { Refused } from "../../../cloud-service/refused.ts";
+import { drawSrpSpecs } from "../../../cloud-service/accounts/accounts.ts";
+import type { Session } from "../../../cloud-service/accounts/sessions.ts";
+import { Refused } from "../../../cloud-service/server/refused.ts";
 import { openServiceParts, type ServiceParts } from "../../../cloud-service/service-parts.ts";
-import type { Session } from "../../../cloud-service/sessions.ts";
 
 const EMAIL = "ada@example.com";
 

@@ -5,7 +5,7 @@ import type { SyncAnswer } from "#shared/cloud/records.ts";
 import { HttpError } from "#shared/errors.ts";
 import { toBackendTimeFormat } from "#shared/records/server-time.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import type { Session } from "../../../cloud-service/sessions.ts";
+import type { Session } from "../../../cloud-service/accounts/sessions.ts";
 import { CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import { legacyPasswordCryptor } from "../encryption/legacy-cryptor.ts";

@@ -1,8 +1,8 @@
 import type { UtilityProcesses } from "#shared/bridge-modules.ts";
 import { UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
 import { DeviceSettings } from "#shared/device-settings/device-settings.ts";
-import { SettingsFile } from "#shared/device-settings/settings-file.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import { SettingsFile } from "#shared/node/settings-file.ts";
 import { connectedLinks } from "#testing/connected-links.ts";
 import { NodeProcessOrchestrator } from "../node-process-orchestrator.ts";
 

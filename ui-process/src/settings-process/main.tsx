@@ -1,5 +1,5 @@
-import { watchSettingsNavigation } from "../navigation/watch-settings-navigation.ts";
-import { openWindow } from "../window/open-window.tsx";
-import { SettingsWindow } from "../window/settings-window.tsx";
+import { watchSettingsNavigation } from "../app/navigation/watch-settings-navigation.ts";
+import { openWindow } from "../app/window/open-window.tsx";
+import { SettingsWindow } from "../app/window/settings-window.tsx";
 
 openWindow(() => ({ view: <SettingsWindow />, workflows: { watchSettingsNavigation } }));

@@ -1,4 +1,4 @@
-import type { DialogProps } from "../dialogs/dialog.tsx";
+import type { DialogProps } from "../base/dialogs/dialog.tsx";
 import { withStyleWrapper } from "../kit/dialogs/dialog-frames.tsx";
 import { MessageDialog } from "../kit/dialogs/message-dialogs.tsx";
 

@@ -1,14 +1,14 @@
 import { type FormEvent, useState } from "react";
 import { type AccountFailure, login, logout } from "#shared/actions/account.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
-import type { DialogProps } from "../dialogs/dialog.tsx";
+import type { DialogProps } from "../base/dialogs/dialog.tsx";
+import { useWorkflows } from "../base/window/common-providers.tsx";
 import { Button } from "../kit/buttons/button.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { withFullscreenStyleWrapper } from "../kit/dialogs/dialog-frames.tsx";
 import { ErrorMessage } from "../kit/forms/helper-text.tsx";
 import { InputField } from "../kit/forms/input-field.tsx";
 import { Typography } from "../kit/text/typography.tsx";
-import { useWorkflows } from "../window/common-providers.tsx";
 
 const CODE_REQUIRED = 487;
 

@@ -5,10 +5,10 @@ import { currentPathSelector, openLocalTerminal, openSerialConnection } from "#s
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import { selectTabs, windowTerminalsSelector } from "#shared/state/terminals-selectors.ts";
-import { disposeTerminalsInSingletons } from "../connecting/connection-actions.ts";
+import { shortcutsBinder } from "../base/shortcuts/shortcuts-binder.ts";
+import { windowId } from "../base/window/window-identity.ts";
 import { defineStyles } from "../kit/define-styles.ts";
-import { shortcutsBinder } from "../shortcuts/shortcuts-binder.ts";
-import { windowId } from "../window/window-identity.ts";
+import { disposeTerminalsInSingletons } from "../sessions/connection-actions.ts";
 import { TabScreen } from "./tab-screen.tsx";
 
 const useStyles = defineStyles()({

@@ -16,10 +16,10 @@ import {
   getTerminalByConnectionIdSelector,
   selectTabByTerminalId,
 } from "#shared/state/terminals-selectors.ts";
-import { openTerminalConnection } from "../connecting/connection-actions.ts";
-import { setUpConnection } from "../connecting/set-up-connection.ts";
-import type { WindowSingletons } from "../connecting/window-singletons.ts";
-import { windowId } from "../window/window-identity.ts";
+import { windowId } from "../base/window/window-identity.ts";
+import { setUpConnection } from "../services/set-up-connection.ts";
+import { openTerminalConnection } from "../sessions/connection-actions.ts";
+import type { WindowSingletons } from "../sessions/window-singletons.ts";
 
 const isForThisWindow = (payload: { windowId: number }) => payload.windowId === windowId();
 

@@ -11,15 +11,15 @@ import {
 } from "#shared/state/terminal-settings.ts";
 import { activateTerminal, reconnectTerminal } from "#shared/state/terminals.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
-import { ReconnectHotkey } from "../connecting/reconnect-hotkey.tsx";
-import { TerminalConnection } from "../connecting/terminal-connection.tsx";
-import type { TerminalMediator } from "../connecting/terminal-mediator.ts";
+import { DisposableStore } from "../base/events/disposable-store.ts";
+import { useWorkflows } from "../base/window/common-providers.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
-import { DisposableStore } from "../terminal/disposable-store.ts";
+import { ReconnectHotkey } from "../sessions/reconnect/reconnect-hotkey.tsx";
+import { TerminalConnection } from "../sessions/terminal-connection.tsx";
+import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
 import { exitFromSearch } from "../terminal/search/search-actions.ts";
 import { TerminalView } from "../terminal/terminal-view.tsx";
-import { useWorkflows } from "../window/common-providers.tsx";
 import { SearchOverlay } from "./search-overlay.tsx";
 
 interface SingleTerminalViewProps {

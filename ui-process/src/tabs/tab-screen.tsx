@@ -12,7 +12,7 @@ import {
 } from "#shared/state/tab-record.ts";
 import { updateTerminal } from "#shared/state/terminals.ts";
 import { colorSchemeSelector, getTerminal } from "#shared/state/terminals-selectors.ts";
-import { useWindowSingletons } from "../connecting/window-singletons.ts";
+import { useWindowSingletons } from "../sessions/window-singletons.ts";
 import { SingleTerminalView } from "./single-terminal-view.tsx";
 import { WorkspaceTabScreen } from "./workspace-tab-screen.tsx";
 

@@ -5,6 +5,7 @@ import { closeTab, currentPathSelector, openLocalTerminal, openTab } from "#shar
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTabWithTerminal, type TabRecord } from "#shared/state/tab-record.ts";
 import { selectTabs } from "#shared/state/terminals-selectors.ts";
+import { windowId } from "../base/window/window-identity.ts";
 import { adaptiveTerminalColorsTokens, terminalTabTokens } from "../kit/colors/adaptive-colors.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { CloseIcon, PlusIcon } from "../kit/icons/interface-icons.tsx";
@@ -17,7 +18,6 @@ import {
   type SpinnerInputs,
   showTerminalSpinnersSelector,
 } from "../terminal/tab-status/tab-spinner-state.ts";
-import { windowId } from "../window/window-identity.ts";
 import { selectTabIconType, TabIcon } from "./tab-icon.tsx";
 
 const MIDDLE_BUTTON = 1;

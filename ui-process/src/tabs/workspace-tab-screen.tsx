@@ -7,10 +7,10 @@ import { bellSoundSelector, scrollbackSizeSelector } from "#shared/state/termina
 import { activateTerminal } from "#shared/state/terminals.ts";
 import { getTerminal, selectWorkspaceByTab } from "#shared/state/terminals-selectors.ts";
 import { setLastActiveTerminalId } from "#shared/state/workspaces.ts";
-import type { ConnectionController } from "../connecting/connection-controller.ts";
-import { TerminalConnectionFlow } from "../connecting/flow/terminal-connection-flow.tsx";
-import { useWindowSingletons } from "../connecting/window-singletons.ts";
 import { defineStyles } from "../kit/define-styles.ts";
+import type { ConnectionController } from "../sessions/connection-controller.ts";
+import { TerminalConnectionFlow } from "../sessions/terminal-connection-flow.tsx";
+import { useWindowSingletons } from "../sessions/window-singletons.ts";
 import { TerminalView } from "../terminal/terminal-view.tsx";
 import { WorkspaceProvider } from "../workspaces/workspace-context.tsx";
 import { SearchOverlay } from "./search-overlay.tsx";

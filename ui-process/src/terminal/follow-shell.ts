@@ -5,7 +5,7 @@ import {
   setActiveTerminalCommandStarted,
   setTerminalCwd,
 } from "#shared/state/terminals.ts";
-import { DisposableStore } from "./disposable-store.ts";
+import { DisposableStore } from "../base/events/disposable-store.ts";
 import type { TerminalApi } from "./terminal-api.ts";
 
 /** After this long a command counts as one that is meant to run on. */

@@ -1,4 +1,4 @@
-import { Subject } from "./event-stream.ts";
+import { Subject } from "../base/events/event-stream.ts";
 
 /** A place in the outgoing data, for text that is still to come. */
 export interface DataPlace {

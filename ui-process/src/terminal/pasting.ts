@@ -1,8 +1,8 @@
 import type { Terminal } from "@xterm/xterm";
 import { escapeLocalPath } from "#shared/escape-local-path.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { pathOfFile } from "../window/path-of-file.ts";
-import type { Clipboard } from "./clipboard.ts";
+import type { Clipboard } from "../base/desktop/clipboard.ts";
+import { pathOfFile } from "../base/desktop/path-of-file.ts";
 import type { OutgoingData } from "./outgoing-data.ts";
 
 /** Would leave the bracketed paste, and let the rest of the pasted text run. */

@@ -17,8 +17,8 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
 import { maxFontSize, minFontSize } from "#shared/terminal/defaults.ts";
-import { openExternal } from "../window/open-external.ts";
-import { DisposableStore } from "./disposable-store.ts";
+import { openExternal } from "../base/desktop/open-external.ts";
+import { DisposableStore } from "../base/events/disposable-store.ts";
 import { useTerminalSearchHandlers } from "./search/use-terminal-search-handlers.ts";
 import type { TerminalApi } from "./terminal-api.ts";
 

@@ -18,8 +18,8 @@ import {
 import { makeWorkspace, type Workspace } from "#shared/state/workspace-record.ts";
 import { addTerminalToWorkspace, addWorkspace } from "#shared/state/workspaces.ts";
 import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
-import { addConnectionController } from "../connecting/connection-actions.ts";
-import { putAccepted } from "./put-accepted.ts";
+import { putAccepted } from "../base/workflows/put-accepted.ts";
+import { addConnectionController } from "../sessions/connection-actions.ts";
 import type { openWorkspaceConnection, openWorkspaceTabWithTerminals } from "./workspace-actions.ts";
 
 type Payload<Maker extends (payload: never) => unknown> = Parameters<Maker>[0];

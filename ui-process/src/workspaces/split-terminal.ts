@@ -15,8 +15,8 @@ import {
 import { makeWorkspace, type Workspace } from "#shared/state/workspace-record.ts";
 import { addTerminalToWorkspace, addWorkspace, removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
 import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
-import { startOver } from "../connecting/connection-actions.ts";
-import { putAccepted } from "./put-accepted.ts";
+import { putAccepted } from "../base/workflows/put-accepted.ts";
+import { startOver } from "../sessions/connection-actions.ts";
 import {
   type moveWorkspaceTerminalToNewTab,
   type splitTerminal,

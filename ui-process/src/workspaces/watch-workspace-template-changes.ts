@@ -41,10 +41,10 @@ import {
   updateWorkspaceTemplateId,
 } from "#shared/state/workspaces.ts";
 import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
-import type { WindowSingletons } from "../connecting/window-singletons.ts";
-import { windowId } from "../window/window-identity.ts";
+import { windowId } from "../base/window/window-identity.ts";
+import { putAccepted } from "../base/workflows/put-accepted.ts";
+import type { WindowSingletons } from "../sessions/window-singletons.ts";
 import { keepUnknownContexts } from "./keep-unknown-contexts.ts";
-import { putAccepted } from "./put-accepted.ts";
 import { workspaceTemplateByIdSelector } from "./templates-selectors.ts";
 import { WorkspaceChangesResolver } from "./workspace-changes-resolver.ts";
 

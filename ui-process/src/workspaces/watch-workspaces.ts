@@ -8,11 +8,11 @@ import { isTerminalTab } from "#shared/state/tab-record.ts";
 import { removeTab, removeTerminal } from "#shared/state/terminals.ts";
 import { selectTabs, selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.ts";
 import { removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
-import type { WindowSingletons } from "../connecting/window-singletons.ts";
-import { windowId } from "../window/window-identity.ts";
+import { windowId } from "../base/window/window-identity.ts";
+import { putAccepted } from "../base/workflows/put-accepted.ts";
+import type { WindowSingletons } from "../sessions/window-singletons.ts";
 import { openWorkspaceConnectionImpl, openWorkspaceTabWithTerminalsImpl } from "./open-workspace.ts";
 import { openWorkspaceTemplateImpl } from "./open-workspace-template.ts";
-import { putAccepted } from "./put-accepted.ts";
 import { moveWorkspaceTerminalToNewTabImpl, splitTerminalImpl } from "./split-terminal.ts";
 import {
   moveWorkspaceTerminalToNewTab,

@@ -8,7 +8,7 @@ import type {
 } from "#shared/state/workspace-record.ts";
 import type { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import type { WorkspaceTerminal } from "#shared/workspaces/workspace-terminal.ts";
-import type { WindowSingletons } from "../connecting/window-singletons.ts";
+import type { WindowSingletons } from "../sessions/window-singletons.ts";
 
 type TerminalChange = Extract<WorkspaceChange, { workspaceTerminalId: string }>;
 

@@ -22,8 +22,8 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import type { Workspace } from "#shared/state/workspace-record.ts";
 import { removeWorkspace, removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
-import type { WindowSingletons } from "../connecting/window-singletons.ts";
-import { awaitRelay, putAccepted } from "./put-accepted.ts";
+import { awaitRelay, putAccepted } from "../base/workflows/put-accepted.ts";
+import type { WindowSingletons } from "../sessions/window-singletons.ts";
 
 /** What these workflows need of the window's live objects. */
 export type TerminalObjects = Pick<WindowSingletons, "controllerMap" | "connectionMap" | "mediatorPool">;

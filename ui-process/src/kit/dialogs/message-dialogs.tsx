@@ -1,6 +1,6 @@
 import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { logout } from "#shared/actions/account.ts";
-import { useWorkflows } from "../../window/common-providers.tsx";
+import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { Button, type ButtonColor, type ButtonProps, type ButtonVariant } from "../buttons/button.tsx";
 import { defineStyles } from "../define-styles.ts";
 import { InputField, type InputFieldProps } from "../forms/input-field.tsx";

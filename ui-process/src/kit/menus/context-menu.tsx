@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
-import { shortcutEvents } from "../../shortcuts/shortcut-events.ts";
+import { shortcutEvents } from "../../base/shortcuts/shortcut-events.ts";
 import { defineStyles } from "../define-styles.ts";
 import { DownArrowIcon } from "../icons/interface-icons.tsx";
 import { FooterMenu } from "./footer-menu.tsx";

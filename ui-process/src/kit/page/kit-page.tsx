@@ -1,5 +1,5 @@
 import "../stylesheet.css";
-import "../../window/window.css";
+import "../../app/window/window.css";
 import { createRoot } from "react-dom/client";
 import { allowAllToggles } from "#shared/feature-toggles.ts";
 import { Overview } from "./overview.tsx";

@@ -2,7 +2,7 @@ import { configureStore } from "@reduxjs/toolkit";
 import type { ReactNode } from "react";
 import createSagaMiddleware from "redux-saga";
 import { rootReducer } from "#shared/state/root-reducer.ts";
-import { CommonProviders } from "../../window/common-providers.tsx";
+import { CommonProviders } from "../../base/window/common-providers.tsx";
 
 const runner = createSagaMiddleware();
 const store = configureStore({

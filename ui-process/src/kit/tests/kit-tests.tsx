@@ -1,5 +1,5 @@
 import "../page/kit-page.tsx";
-import { shortcutEvents } from "../../shortcuts/shortcut-events.ts";
+import { shortcutEvents } from "../../base/shortcuts/shortcut-events.ts";
 import * as kit from "../index.ts";
 import { show, takeEvents } from "./scenes.tsx";
 

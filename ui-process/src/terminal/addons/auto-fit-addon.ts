@@ -1,5 +1,5 @@
 import type { ITerminalAddon, Terminal } from "@xterm/xterm";
-import { DisposableStore } from "../disposable-store.ts";
+import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { getTerminalCellDimensions, onTerminalOptionChange } from "../emulator-internals.ts";
 
 const FIT_DELAY_MS = 100;

@@ -1,8 +1,8 @@
 import type { ITerminalAddon, Terminal } from "@xterm/xterm";
 import type { Dispose } from "#shared/dispose.ts";
-import { DisposableStore } from "../disposable-store.ts";
+import { DisposableStore } from "../../base/events/disposable-store.ts";
+import { StateSubject, type Stream, Subject } from "../../base/events/event-stream.ts";
 import { getTerminalCellDimensions } from "../emulator-internals.ts";
-import { StateSubject, type Stream, Subject } from "../event-stream.ts";
 
 export type CursorPlacement = "onscreen" | "offscreen";
 

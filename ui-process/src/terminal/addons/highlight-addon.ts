@@ -1,6 +1,6 @@
 import type { IBufferCell, IMarker, ITerminalAddon, Terminal } from "@xterm/xterm";
 import { logger } from "#shared/logger/logger.ts";
-import { DisposableStore } from "../disposable-store.ts";
+import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { recolorCells } from "../emulator-internals.ts";
 import { anyKeyword, rulesForScheme, type SearchRule } from "./keyword-rules.ts";
 

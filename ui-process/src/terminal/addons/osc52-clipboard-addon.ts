@@ -1,6 +1,6 @@
 import type { IDisposable, ITerminalAddon, Terminal } from "@xterm/xterm";
 import { logger } from "#shared/logger/logger.ts";
-import type { Clipboard } from "../clipboard.ts";
+import type { Clipboard } from "../../base/desktop/clipboard.ts";
 
 const CLIPBOARD_SEQUENCE = 52;
 

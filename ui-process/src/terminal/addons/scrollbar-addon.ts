@@ -1,8 +1,8 @@
 import type { ITerminalAddon, Terminal } from "@xterm/xterm";
 import { createActor, createMachine } from "xstate";
 import { invariant } from "#shared/invariant.ts";
+import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { isLightColor } from "../../kit/colors/terminal-theme-colors.tsx";
-import { DisposableStore } from "../disposable-store.ts";
 import { onTerminalOptionChange } from "../emulator-internals.ts";
 
 const idleMachine = createMachine({

@@ -6,8 +6,8 @@ import {
   VellmarShellIntegrationIdentifier,
 } from "#shared/connecting/shell-integration-sequences.ts";
 import type { Dispose } from "#shared/dispose.ts";
-import { DisposableStore } from "../disposable-store.ts";
-import { StateSubject } from "../event-stream.ts";
+import { DisposableStore } from "../../base/events/disposable-store.ts";
+import { StateSubject } from "../../base/events/event-stream.ts";
 import { ShellIntegrationInterpreter } from "./shell-integration-interpreter.ts";
 
 export type { BufferPosition } from "./read-buffer.ts";

@@ -1,9 +1,9 @@
 import type { IMarker, Terminal } from "@xterm/xterm";
 import { deepEqual } from "#shared/deep-equal.ts";
 import type { Dispose } from "#shared/dispose.ts";
-import { DisposableStore } from "../disposable-store.ts";
+import { DisposableStore } from "../../base/events/disposable-store.ts";
+import { StateSubject, Subject } from "../../base/events/event-stream.ts";
 import { getTerminalCellDimensions } from "../emulator-internals.ts";
-import { StateSubject, Subject } from "../event-stream.ts";
 import { type BufferPosition, type BufferRange, getContent, getUserInput } from "./read-buffer.ts";
 
 export interface ShellPrompt {

@@ -3,10 +3,10 @@ import { useStore } from "react-redux";
 import { openTerminalSearch } from "#shared/actions/terminal.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { getActiveTerminal } from "#shared/state/terminals-selectors.ts";
+import { DisposableStore } from "../../base/events/disposable-store.ts";
+import { useWorkflows } from "../../base/window/common-providers.tsx";
+import { windowId } from "../../base/window/window-identity.ts";
 import { listenToActions } from "../../kit/hooks/listen-to-actions.ts";
-import { useWorkflows } from "../../window/common-providers.tsx";
-import { windowId } from "../../window/window-identity.ts";
-import { DisposableStore } from "../disposable-store.ts";
 import type { TerminalApi } from "../terminal-api.ts";
 import { findNextMatch, findPrevMatch, type SearchStep, terminalSearchExecuted } from "./search-actions.ts";
 

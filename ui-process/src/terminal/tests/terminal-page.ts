@@ -1,12 +1,12 @@
 import * as emulator from "@xterm/xterm";
+import { mainLink } from "#page-bridge/main-link.ts";
 import { type EnvironmentInfo, provideEnvironment } from "#shared/environment/environment.ts";
 import { defaultPresets } from "#shared/shortcuts/default-schemes.ts";
 import { sanitizeSchemes } from "#shared/shortcuts/sanitize-schemes.ts";
 import { colorSchemes } from "#shared/terminal/color-schemes.ts";
-import { mainLink } from "../../../../page-bridge/main-link.ts";
-import { shortcutsBinder } from "../../shortcuts/shortcuts-binder.ts";
-import { suppressBrowserHabits } from "../../window/browser-habits.ts";
-import { windowClipboard } from "../clipboard.ts";
+import { suppressBrowserHabits } from "../../app/window/browser-habits.ts";
+import { windowClipboard } from "../../base/desktop/clipboard.ts";
+import { shortcutsBinder } from "../../base/shortcuts/shortcuts-binder.ts";
 import { TerminalApi, type TerminalApiInit } from "../terminal-api.ts";
 import type { ShellsForPage } from "./serve-terminal-page.ts";
 

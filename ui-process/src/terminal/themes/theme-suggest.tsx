@@ -30,7 +30,7 @@ export function ThemeSuggest({ source }: { source?: string }) {
   const open = async () => {
     dispatch(analytics("Suggest Terminal Theme Button Pressed", { TerminalThemeSource: source }));
     // Fetched when needed: it belongs to a window, and cards are also drawn outside of one.
-    const { redirectToSuggestNewTheme } = await import("../../navigation/external-links.ts");
+    const { redirectToSuggestNewTheme } = await import("../../base/desktop/external-links.ts");
     redirectToSuggestNewTheme();
   };
   return (

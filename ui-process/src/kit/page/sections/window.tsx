@@ -1,18 +1,18 @@
 import type { ReactNode } from "react";
 import type { SnackNotification } from "#shared/state/snacks.ts";
-import { NavigationPanel } from "../../../navigation/navigation-panel.tsx";
-import { sftpScreen, vaultScreens } from "../../../navigation/screens.tsx";
-import { NoticeSnack } from "../../../snacks/notice-snacks.tsx";
-import { UndoSnack } from "../../../snacks/undo-snack.tsx";
+import { NavigationPanel } from "../../../app/navigation/navigation-panel.tsx";
+import { sftpScreen, vaultScreens } from "../../../app/navigation/screens.tsx";
+import { NoticeSnack } from "../../../app/snacks/notice-snacks.tsx";
+import { UndoSnack } from "../../../app/snacks/undo-snack.tsx";
 import {
   MainWindowFakeMacSystemButtons,
   SecondaryWindowFakeMacSystemButtons,
-} from "../../../title-bar/fake-mac-system-buttons.tsx";
-import { StaticTab } from "../../../title-bar/static-tab.tsx";
-import { type SystemActionType, SystemControls } from "../../../title-bar/system-buttons.tsx";
-import { useAdaptiveSystemTopBarColor } from "../../../title-bar/system-top-bar-colors.ts";
-import { TerminalTabsProvider } from "../../../title-bar/terminal-tabs-context.ts";
-import { TitleBar } from "../../../title-bar/title-bar.tsx";
+} from "../../../app/title-bar/fake-mac-system-buttons.tsx";
+import { StaticTab } from "../../../app/title-bar/static-tab.tsx";
+import { type SystemActionType, SystemControls } from "../../../app/title-bar/system-buttons.tsx";
+import { useAdaptiveSystemTopBarColor } from "../../../app/title-bar/system-top-bar-colors.ts";
+import { TerminalTabsProvider } from "../../../app/title-bar/terminal-tabs-context.ts";
+import { TitleBar } from "../../../app/title-bar/title-bar.tsx";
 import {
   adaptiveTerminalColorsClasses,
   Button,

@@ -1,0 +1,123 @@
+import { randomUUID } from "node:crypto";
+import { SRP_SALT_BYTES } from "#native/libvellmar/srp.ts";
+import type { AccountRecord, Salts } from "#shared/cloud/records.ts";
+import { toBackendTimeFormat } from "#shared/records/server-time.ts";
+import type { CloudDatabase } from "../database.ts";
+import { drawSalt } from "../secrets.ts";
+
+export interface Account {
+  id: number;
+  email: string;
+  is_email_confirmed: number;
+  full_name: string;
+  registered_at: number;
+  encryption_schema: "v3" | "v5";
+  /** These three are JSON. */
+  features: string;
+  settings: string;
+  keyset: string | null;
+  identifier: string;
+  srp_salt: string;
+  verifier: string;
+  salt: string;
+  hmac_salt: string;
+  totp_secret: string | null;
+  new_totp_secret: string | null;
+  /** When its owner has asked for that; the data goes later. */
+  deleted_at: number | null;
+  clock: number;
+  last_record_id: number;
+  history_revision: number;
+}
+
+type Changes = Partial<Omit<Account, "id">>;
+
+/** By what the password of a new account will be proven. */
+export interface SrpSpecs {
+  identifier: string;
+  salt: string;
+}
+
+const SALT_BYTES = 8;
+const KEPT_AFTER_DELETION_MS = 30 * 24 * 60 * 60 * 1000;
+
+export const drawSrpSpecs = (): SrpSpecs => ({ identifier: randomUUID(), salt: drawSalt(SRP_SALT_BYTES) });
+
+export const drawSalts = (): Salts => ({ salt: drawSalt(SALT_BYTES), hmac_salt: drawSalt(SALT_BYTES) });
+
+export const timeText = (time = Date.now()) => toBackendTimeFormat(new Date(time));
+
+export class Accounts {
+  readonly #database: CloudDatabase;
+
+  constructor(database: CloudDatabase) {
+    this.#database = database;
+  }
+
+  get(id: number): Account {
+    return this.#database.get("SELECT * FROM accounts WHERE id = ?", id) as Account;
+  }
+
+  find(email: string): Account | undefined {
+    return this.#database.get("SELECT * FROM accounts WHERE email = ?", email) as Account | undefined;
+  }
+
+  create(email: string, isConfirmed: boolean, { identifier, salt }: SrpSpecs, verifier: string): void {
+    const settings = JSON.stringify({ updated_at: timeText(), synchronize_key: true });
+    const own = drawSalts();
+    this.#database.run(
+      `INSERT INTO accounts (email, is_email_confirmed, registered_at, settings, identifier, srp_salt, verifier, salt, hmac_salt)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      ...[
+        email,
+        Number(isConfirmed),
+        Date.now(),
+        settings,
+        identifier,
+        salt,
+        verifier,
+        own.salt,
+        own.hmac_salt,
+      ],
+    );
+  }
+
+  change(id: number, changes: Changes): void {
+    const names = Object.keys(changes) as (keyof Changes)[];
+    const assignments = names.map((name) => `${name} = ?`).join(", ");
+    this.#database.run(
+      `UPDATE accounts SET ${assignments} WHERE id = ?`,
+      ...names.map((name) => changes[name]!),
+      id,
+    );
+  }
+
+  /** With everything that belongs to it. */
+  remove(id: number): void {
+    this.#database.run("DELETE FROM accounts WHERE id = ?", id);
+  }
+
+  removeExpired(): void {
+    this.#database.run("DELETE FROM accounts WHERE deleted_at < ?", Date.now() - KEPT_AFTER_DELETION_MS);
+  }
+
+  describe(account: Account): AccountRecord {
+    return {
+      account: {
+        id: account.id,
+        user_id: account.id,
+        email: account.email,
+        is_email_confirmed: Boolean(account.is_email_confirmed),
+        two_factor_auth: account.totp_secret !== null,
+        team: false,
+        feature_toggles: { encryption_schema: account.encryption_schema },
+        authorized_features: JSON.parse(account.features),
+        registered_at: timeText(account.registered_at),
+        now: timeText(),
+        full_name: account.full_name,
+        has_sso: false,
+      },
+      team: null,
+    };
+  }
+}

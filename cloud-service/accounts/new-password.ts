@@ -1,0 +1,50 @@
+import { makeVerifier } from "#native/libvellmar/srp.ts";
+import type { BodyOf } from "#shared/cloud/operations.ts";
+import type { Salts } from "#shared/cloud/records.ts";
+import { Refused } from "../server/refused.ts";
+import type { ServiceParts } from "../service-parts.ts";
+import { type Account, drawSrpSpecs } from "./accounts.ts";
+import type { Session } from "./sessions.ts";
+
+type SealedPrivateKey = BodyOf<"changePassword">["personal_keyset"];
+
+interface NewPassword {
+  srp_salt: string;
+  verifier: string;
+  salts: Salts;
+  personal_keyset: SealedPrivateKey;
+  objects?: BodyOf<"changePassword">["objects"];
+}
+
+/** Replaces all that depends on the password at once, and leaves only this device signed in. Gives its new token. */
+export function setPassword(
+  { database, accounts, sessions, passwords, records }: ServiceParts,
+  { account, deviceId }: Session,
+  { srp_salt, verifier, salts, personal_keyset, objects = [] }: NewPassword,
+): string {
+  return database.transaction(() => {
+    const keyset = replacePrivateKey(accounts.get(account.id), personal_keyset);
+    accounts.change(account.id, { srp_salt, verifier, keyset, salt: salts.salt, hmac_salt: salts.hmac_salt });
+    records.replace(account.id, objects);
+    passwords.forgetWrongTries(account);
+    sessions.endAll(account);
+    return sessions.renew(deviceId);
+  });
+}
+
+/** For clients that send the password's hash: the rest of the verifier is made here. */
+export async function specsOfHash(passwordHash: string): Promise<Pick<NewPassword, "srp_salt" | "verifier">> {
+  const { salt } = drawSrpSpecs();
+  const verifier = await makeVerifier(passwordHash, Buffer.from(salt, "base64"));
+  return { srp_salt: salt, verifier: Buffer.from(verifier).toString("base64") };
+}
+
+function replacePrivateKey({ keyset }: Account, { public_key, encrypted_private_key }: SealedPrivateKey) {
+  // A recovery without the key pair: what it has sealed is lost, and the next sign-in makes a new one.
+  if (!encrypted_private_key) return null;
+  const stored = keyset && JSON.parse(keyset);
+  // The device has sealed another pair than the account has: its personal key would not open any more.
+  if (stored?.public_key !== public_key)
+    throw Refused.field("error", "The keys of this device are out of date.");
+  return JSON.stringify({ ...stored, encrypted_private_key });
+}

@@ -1,0 +1,91 @@
+import type { DeviceRecord } from "#shared/cloud/records.ts";
+import type { CloudDatabase } from "../database.ts";
+import { drawToken, hashToken } from "../secrets.ts";
+import { Refused } from "../server/refused.ts";
+import { type Account, type Accounts, timeText } from "./accounts.ts";
+
+/** One device that is signed in to one account. */
+export interface Session {
+  account: Account;
+  deviceId: number;
+}
+
+export class Sessions {
+  readonly #database: CloudDatabase;
+  readonly #accounts: Accounts;
+
+  constructor(database: CloudDatabase, accounts: Accounts) {
+    this.#database = database;
+    this.#accounts = accounts;
+  }
+
+  /** A device has one session: signing in again ends the one before. */
+  start({ id }: Account, device: DeviceRecord): string {
+    return this.#database.transaction(() => {
+      const { id: deviceId } = this.#database.get(
+        `INSERT INTO devices (account_id, token, record, active_at) VALUES (?, ?, ?, ?)
+         ON CONFLICT DO UPDATE SET record = excluded.record, active_at = excluded.active_at RETURNING id`,
+        ...[id, device.token, describe(device), Date.now()],
+      )!;
+      return this.renew(deviceId);
+    });
+  }
+
+  /** Gives the device a new token in place of the one it had. */
+  renew(deviceId: number): string {
+    const token = drawToken();
+    this.#database.run("INSERT OR REPLACE INTO sessions VALUES (?, ?)", hashToken(token), deviceId);
+    return token;
+  }
+
+  find(token: string): Session {
+    const found = this.#database.get(
+      "SELECT devices.id, account_id FROM sessions JOIN devices ON devices.id = device_id WHERE token_hash = ?",
+      hashToken(token),
+    );
+    if (!found) throw new Refused(401, "Your session has ended. Please sign in again.");
+    return { account: this.#accounts.get(found.account_id), deviceId: found.id };
+  }
+
+  end(deviceId: number): void {
+    this.#database.run("DELETE FROM sessions WHERE device_id = ?", deviceId);
+  }
+
+  endAll({ id }: Account): void {
+    this.#database.run(
+      "DELETE FROM sessions WHERE device_id IN (SELECT id FROM devices WHERE account_id = ?)",
+      id,
+    );
+  }
+
+  update(deviceId: number, device: DeviceRecord): void {
+    this.#database.run(
+      "UPDATE devices SET record = ?, active_at = ? WHERE id = ?",
+      describe(device),
+      Date.now(),
+      deviceId,
+    );
+  }
+
+  /** Every device that has ever signed in. */
+  listDevices({ account, deviceId }: Session) {
+    return this.#database
+      .all(
+        `SELECT id, record, active_at, id IN (SELECT device_id FROM sessions) AS is_signed_in
+         FROM devices WHERE account_id = ? ORDER BY active_at DESC`,
+        account.id,
+      )
+      .map(({ id, record, active_at, is_signed_in }) => {
+        const device: Omit<DeviceRecord, "token"> = JSON.parse(record);
+        const state = { is_signed_in: Boolean(is_signed_in), is_current: id === deviceId };
+        return { ...device, id, latest_activity: timeText(active_at), ...state };
+      });
+  }
+
+  isOf({ id }: Account, deviceId: number): boolean {
+    return Boolean(this.#database.get("SELECT 1 FROM devices WHERE id = ? AND account_id = ?", deviceId, id));
+  }
+}
+
+/** The token stays out of what other devices see. */
+const describe = ({ token: _, ...device }: DeviceRecord) => JSON.stringify(device);

@@ -1,0 +1,102 @@
+import type { Account, Accounts } from "../accounts/accounts.ts";
+import type { Sessions } from "../accounts/sessions.ts";
+import type { CloudDatabase } from "../database.ts";
+import { drawToken, hashToken } from "../secrets.ts";
+import type { Mailbox } from "./mailbox.ts";
+
+export type LinkPurpose = "confirm-email" | "delete-account" | "reset-account";
+
+interface MailedLink {
+  purpose: LinkPurpose;
+  account_id: number;
+  email: string;
+}
+
+const LIFETIME_MS = 24 * 60 * 60 * 1000;
+
+/** What the page behind a link says, before and after its one button is pressed. */
+export const linkTexts: Record<LinkPurpose, { title: string; text: string; button: string; done: string }> = {
+  "confirm-email": {
+    title: "Confirm your email address",
+    text: "This address belongs to your Vellmar account.",
+    button: "Confirm",
+    done: "Your email address is confirmed.",
+  },
+  "delete-account": {
+    title: "Delete your account",
+    text: "All data of the account will be removed in 30 days.",
+    button: "Delete account",
+    done: "Your account will be deleted in 30 days.",
+  },
+  "reset-account": {
+    title: "Reset your account",
+    text: "Nobody can open your data without your password. A reset removes the account with all records and keys; then you can sign up anew with the same address.",
+    button: "Remove all data",
+    done: "Your account is removed. You can sign up again.",
+  },
+};
+
+/** Links in mails, each good for one action. */
+export class MailedLinks {
+  readonly #database: CloudDatabase;
+  readonly #mailbox: Mailbox;
+  readonly #accounts: Accounts;
+  readonly #sessions: Sessions;
+  /** Where the pages are; known once the service listens. */
+  address = "";
+
+  constructor(database: CloudDatabase, mailbox: Mailbox, accounts: Accounts, sessions: Sessions) {
+    this.#database = database;
+    this.#mailbox = mailbox;
+    this.#accounts = accounts;
+    this.#sessions = sessions;
+  }
+
+  send(purpose: LinkPurpose, { id, email }: Account): void {
+    const token = drawToken();
+    const { title, text } = linkTexts[purpose];
+    this.#database.transaction(() => {
+      this.#database.run("DELETE FROM mailed_links WHERE sent_at < ?", Date.now() - LIFETIME_MS);
+      this.#database.run(
+        "INSERT INTO mailed_links VALUES (?, ?, ?, ?, ?)",
+        ...[hashToken(token), purpose, id, email, Date.now()],
+      );
+      this.#mailbox.send({ to: email, subject: title, text, link: `${this.address}/mail/${token}` });
+    });
+  }
+
+  find(token: string): LinkPurpose | undefined {
+    return this.#find(token)?.purpose;
+  }
+
+  /** Does what the link is for; nothing when it was used or is too old. */
+  follow(token: string): LinkPurpose | undefined {
+    return this.#database.transaction(() => {
+      const link = this.#find(token);
+      if (!link) return undefined;
+      this.#database.run("DELETE FROM mailed_links WHERE token_hash = ?", hashToken(token));
+      this.#act(link.purpose, this.#accounts.get(link.account_id), link.email);
+      return link.purpose;
+    });
+  }
+
+  #act(purpose: LinkPurpose, account: Account, email: string): void {
+    if (purpose === "reset-account") {
+      this.#accounts.remove(account.id);
+    } else if (purpose === "delete-account") {
+      this.#accounts.change(account.id, { deleted_at: Date.now() });
+      this.#sessions.endAll(account);
+    } else if (account.email === email) {
+      // Else the address has changed since.
+      this.#accounts.change(account.id, { is_email_confirmed: 1 });
+    }
+  }
+
+  #find(token: string): MailedLink | undefined {
+    return this.#database.get(
+      "SELECT purpose, account_id, email FROM mailed_links WHERE token_hash = ? AND sent_at >= ?",
+      hashToken(token),
+      Date.now() - LIFETIME_MS,
+    ) as MailedLink | undefined;
+  }
+}

@@ -1,0 +1,177 @@
+import { USER_ALREADY_EXISTS } from "#shared/cloud/gateway.ts";
+import type { AnswerOf, BodyOf, OperationName } from "#shared/cloud/operations.ts";
+import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
+import { drawSalts, drawSrpSpecs, timeText } from "../accounts/accounts.ts";
+import { setPassword, specsOfHash } from "../accounts/new-password.ts";
+import { WRONG_PASSWORD } from "../accounts/passwords.ts";
+import type { Session } from "../accounts/sessions.ts";
+import { describeKeys, signIn } from "../accounts/sign-in.ts";
+import { drawSecret, isCodeRight, otpauthAddress } from "../accounts/totp.ts";
+import type { ServiceParts } from "../service-parts.ts";
+import type { JsonText } from "../sync/records.ts";
+import { Refused } from "./refused.ts";
+
+type Answer<Name extends OperationName> = AnswerOf<Name> | JsonText;
+
+/** What the service does for each operation. Those that anybody may ask for get no session. */
+export type Handlers = {
+  [Name in OperationName]: (body: BodyOf<Name>, session: Session) => Answer<Name> | Promise<Answer<Name>>;
+};
+
+export function makeHandlers(parts: ServiceParts): Handlers {
+  const { database, accounts, sessions, passwords, codes, links, records, history } = parts;
+
+  /** The password was proven a moment ago; a protected account wants a code, too. */
+  const confirm = ({ account }: Session, securityToken: string, oneTimeCode: string | undefined) => {
+    passwords.requireSecurityToken(account, securityToken);
+    passwords.requireOneTimeCode(account, oneTimeCode);
+  };
+  const refuseTakenEmail = (email: string) => {
+    if (accounts.find(email)) throw Refused.field("email", USER_ALREADY_EXISTS);
+  };
+
+  return {
+    bulkAccount: (_, { account }) => accounts.describe(account),
+    getUserProfile: (_, { account }) => ({ id: account.id }),
+    getSettings: (_, { account }) => JSON.parse(account.settings),
+    updateSettings(body, { account }) {
+      // Devices tell by the time, in whole seconds, whether anything is new.
+      const former = parseBackendTimeFormat(JSON.parse(account.settings).updated_at).getTime();
+      const settings = { ...body, updated_at: timeText(Math.max(Date.now(), former + 1000)) };
+      accounts.change(account.id, { settings: JSON.stringify(settings) });
+      return settings;
+    },
+    setFullName({ firstName, lastName }, { account }) {
+      if (!firstName) throw Refused.field("firstName", "This field is required.");
+      accounts.change(account.id, { full_name: `${firstName} ${lastName}`.trim() });
+    },
+
+    // No domain has a sign-on of its own here.
+    isEnterpriseEmail: () => ({ is_enterprise: false }),
+    checkEmailAvailable: ({ email }) => refuseTakenEmail(email),
+    sendEmailCode({ email }) {
+      refuseTakenEmail(email);
+      codes.send("sign-up", email);
+    },
+    checkEmailCode({ email, code }) {
+      if (!codes.isRight("sign-up", email, code))
+        throw Refused.field("code", "The code is wrong or has expired.");
+    },
+    confirmEmail: (_, { account }) => links.send("confirm-email", account),
+    changeEmail({ email, security_token, otp_token }, session) {
+      const { id, email: former } = session.account;
+      confirm(session, security_token, otp_token);
+      if (email.toLowerCase() !== former.toLowerCase()) refuseTakenEmail(email);
+      accounts.change(id, { email, is_email_confirmed: 0 });
+    },
+
+    async login({ email, password, device, authy_token, firebase_token }) {
+      if (firebase_token) throw Refused.field("firebase_token", "This sign-in is not available.");
+      const account = accounts.find(email);
+      const isRight = account && (await passwords.isHashRight(account, password));
+      if (!isRight) throw new Refused(401, WRONG_PASSWORD);
+      return signIn(parts, account, device, authy_token);
+    },
+    logout: (_, { deviceId }) => sessions.end(deviceId),
+    async getSecurityToken({ password }, { account }) {
+      if (!(await passwords.isHashRight(account, password))) throw new Refused(401, "Wrong password.");
+      return { token: passwords.issueSecurityToken(account) };
+    },
+    deleteAccount({ security_token, otp_token }, session) {
+      confirm(session, security_token, otp_token);
+      links.send("delete-account", session.account);
+    },
+
+    registerUserAuthy() {
+      throw new Refused(400, "Codes by Authy are not available.");
+    },
+    registerUserTotp(_, { account }) {
+      const secret = drawSecret();
+      accounts.change(account.id, { new_totp_secret: secret });
+      return { secret, otpauth_url: otpauthAddress(account.email, secret) };
+    },
+    enableTwoFactorAuth({ security_token, otp_token }, { account }) {
+      passwords.requireSecurityToken(account, security_token);
+      const { new_totp_secret: secret } = account;
+      if (!secret || !isCodeRight(secret, otp_token, Date.now())) {
+        throw Refused.field("otp_token", "The code is wrong.", 487);
+      }
+      accounts.change(account.id, { totp_secret: secret, new_totp_secret: null });
+    },
+    disableTwoFactorAuth({ security_token, otp_token }, session) {
+      confirm(session, security_token, otp_token);
+      accounts.change(session.account.id, { totp_secret: null });
+    },
+
+    // They count only once a change of the password brings them back.
+    regenerateSpecs: () => drawSalts(),
+    getSrpSalt: (_, { account }) => ({ identifier: account.identifier, salt: drawSrpSpecs().salt }),
+    migrateToSRP({ security_token, verifier, salt }, { account }) {
+      passwords.requireSecurityToken(account, security_token);
+      accounts.change(account.id, { verifier, srp_salt: salt, encryption_schema: "v5" });
+    },
+    getKeyPair: (_, { account }) => (account.keyset ? JSON.parse(account.keyset) : {}),
+    setKeyPair: (body, { account }) =>
+      database.transaction(() => {
+        if (accounts.get(account.id).keyset) throw Refused.field("error", "There is a key pair already.");
+        const keyset = { ...body, id: account.id };
+        accounts.change(account.id, { keyset: JSON.stringify(keyset) });
+        return keyset;
+      }),
+    async changePassword(body, session) {
+      const { salt, hmac_salt, new_password, old_password, personal_keyset, objects, authy_token } = body;
+      if (!(await passwords.isHashRight(session.account, old_password))) {
+        throw Refused.field("old_password", "Wrong password.");
+      }
+      passwords.requireOneTimeCode(session.account, authy_token);
+      const specs = await specsOfHash(new_password);
+      const salts = { salt, hmac_salt };
+      return { token: setPassword(parts, session, { ...specs, salts, personal_keyset, objects }), ...salts };
+    },
+    changePasswordWithSecurityToken(body, session) {
+      const { verifier, srp_salt, personal_keyset, cryptospec, security_token, otp_token } = body;
+      confirm(session, security_token, otp_token);
+      const token = setPassword(parts, session, { verifier, srp_salt, salts: cryptospec, personal_keyset });
+      return { token, cryptospec };
+    },
+    resetPassword({ email }) {
+      const account = accounts.find(email);
+      if (!account) throw Refused.field("email", "There is no account with this email address.");
+      links.send("reset-account", account);
+    },
+    sendVerificationCode(_, { account }) {
+      const next = codes.send("recovery", account.email);
+      return { now: timeText(), next_retry_available_at: timeText(next) };
+    },
+    async accountRecovery(body, session) {
+      const { salt, hmac_salt, new_password, personal_keyset, objects, security_token, otp_token } = body;
+      const { account } = session;
+      if (!codes.isRight("recovery", account.email, security_token)) {
+        throw Refused.field("security_token", "The code is wrong or has expired.");
+      }
+      passwords.requireOneTimeCode(account, otp_token);
+      const specs = await specsOfHash(new_password);
+      return database.transaction(() => {
+        const salts = { salt, hmac_salt };
+        const token = setPassword(parts, session, { ...specs, salts, personal_keyset, objects });
+        codes.use("recovery", account.email);
+        const terminal_objects = JSON.parse(records.pull(session, undefined).text);
+        return { token, ...describeKeys(accounts.get(account.id)), terminal_objects };
+      });
+    },
+
+    getDevices: (_, session) => sessions.listDevices(session).filter(({ is_signed_in }) => is_signed_in),
+    updateDevice: (body, { deviceId }) => sessions.update(deviceId, body),
+    logoutDevice({ id }, { account }) {
+      if (sessions.isOf(account, id)) sessions.end(id);
+    },
+    // Whoever speaks with this service knows the newer form.
+    getStaleEncryptionDevices: () => ({ objects: [] }),
+
+    getDataSync: ({ last_synced }, session) => records.pull(session, last_synced),
+    sync: (body, session) => records.push(session, body),
+    syncHistory: (body, session) => history.sync(session, body),
+    // Comments belong to uploaded session logs, and there are none.
+    updateLogBookmarks: () => ({}),
+  };
+}

@@ -1,0 +1,56 @@
+import { lazy, Suspense } from "react";
+import { createRoot } from "react-dom/client";
+import { drawForShell } from "../../base/desktop/shell.ts";
+import { StyleProvider } from "../../kit/style-provider.tsx";
+import { ApplicationMenu, menuItems, menuPosition } from "./application-menu.tsx";
+import { MessageBoxView } from "./message-box-view.tsx";
+import { chooseFiles, closeDialog, type OpenDialog, openDialogs, showMessageBox } from "./open-dialogs.ts";
+
+/** Seldom needed, and large: it is fetched when it is. */
+const FileChooser = lazy(async () => ({ default: (await import("./file-chooser.tsx")).FileChooser }));
+
+/**
+ * Draws what the system would draw around another program: its menu, message boxes and file choosers. They stand
+ * apart from the window's own view, so that neither takes the other down.
+ */
+export function drawDesktopParts(): void {
+  drawForShell({
+    setMenu: (items) => menuItems.set(items),
+    popUpMenu: (left, top) => menuPosition.set({ left, top }),
+    showMessageBox,
+    chooseFiles,
+    closeDialog,
+  });
+  const place = document.createElement("div");
+  document.body.append(place);
+  createRoot(place).render(
+    <StyleProvider>
+      <ApplicationMenu />
+      <Dialogs />
+    </StyleProvider>,
+  );
+}
+
+function Dialogs() {
+  return openDialogs.use().map((dialog) => <Dialog key={dialog.id} dialog={dialog} />);
+}
+
+function Dialog({ dialog }: { dialog: OpenDialog }) {
+  const close = () => closeDialog(dialog.id);
+  if (dialog.kind === "message-box") {
+    const answer = (button: number) => {
+      close();
+      dialog.answer(button);
+    };
+    return <MessageBoxView box={dialog.box} onAnswer={answer} />;
+  }
+  const answer = (paths: string[] | undefined) => {
+    close();
+    dialog.answer(paths);
+  };
+  return (
+    <Suspense>
+      <FileChooser choice={dialog.choice} onAnswer={answer} />
+    </Suspense>
+  );
+}

@@ -1,0 +1,11 @@
+import { windowDialogsSelector } from "#shared/state/dialogs.ts";
+import { Dialog } from "../../base/dialogs/dialog.tsx";
+import { useSelectorWithWindowId } from "../../kit/window-parts/use-selector-with-window-id.ts";
+
+/** Shows the dialogs that any process has asked this window for. */
+export function DialogsManager() {
+  const dialogs = useSelectorWithWindowId(windowDialogsSelector);
+  return dialogs
+    .filter(([, { options }]) => !options.isDrawnByAsker)
+    .map(([requestId, entry]) => <Dialog key={requestId} entry={entry} />);
+}

@@ -1,0 +1,48 @@
+import type { Workflow } from "#shared/actions/requests.ts";
+import { watchReconnectQueue } from "../sessions/reconnect/reconnect-queue.ts";
+import { restoreTerminals } from "../sessions/restore-terminals.ts";
+import { watchSessions } from "../sessions/session-workflows.ts";
+import { watchWorkspaceConnections } from "../sessions/watch-controller.ts";
+import { watchHistories } from "../sessions/watch-histories.ts";
+import { watchTerminals } from "../sessions/watch-terminals.ts";
+import {
+  createWindowSingletons,
+  type WindowSingletons,
+  WindowSingletonsProvider,
+} from "../sessions/window-singletons.ts";
+import { watchOpening } from "../tabs/open-connections.ts";
+import { watchWorkspaceTemplateChanges } from "../workspaces/watch-workspace-template-changes.ts";
+import { watchWorkspaces } from "../workspaces/watch-workspaces.ts";
+import { watchAppNavigation } from "./navigation/watch-app-navigation.ts";
+import { openWindow } from "./window/open-window.tsx";
+import { PrimaryWindow } from "./window/primary-window.tsx";
+
+/** The last one puts actions that the others must hear. */
+const connectionWorkflows = {
+  watchTerminals,
+  watchWorkspaceConnections,
+  watchSessions,
+  watchHistories,
+  watchReconnectQueue,
+  watchOpening,
+  watchWorkspaces,
+  watchWorkspaceTemplateChanges,
+  restoreTerminals,
+};
+
+const withSingletons = (singletons: WindowSingletons): Record<string, () => Workflow> =>
+  Object.fromEntries(
+    Object.entries(connectionWorkflows).map(([name, workflow]) => [name, () => workflow(singletons)]),
+  );
+
+openWindow(({ store }) => {
+  const singletons = createWindowSingletons(store);
+  return {
+    view: (
+      <WindowSingletonsProvider value={singletons}>
+        <PrimaryWindow />
+      </WindowSingletonsProvider>
+    ),
+    workflows: { watchAppNavigation, ...withSingletons(singletons) },
+  };
+});

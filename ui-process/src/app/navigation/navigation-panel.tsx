@@ -1,0 +1,108 @@
+import ButtonBase from "@mui/material/ButtonBase";
+import useMediaQuery from "@mui/material/useMediaQuery";
+import type { ReactNode } from "react";
+import { defineStyles } from "../../kit/define-styles.ts";
+import type { Icon } from "../../kit/icons/create-icon.tsx";
+import { Tooltip } from "../../kit/popups/tooltip.tsx";
+import { ellipsis, innerFocusRing } from "../../kit/shared-rules.ts";
+
+export interface NavigationEntry {
+  path: string;
+  title: string;
+  icon: Icon;
+}
+
+interface NavigationPanelProps {
+  label: string;
+  entries: NavigationEntry[];
+  currentPath: string;
+  onSelect: (path: string) => void;
+  /** Stands at the lower end. */
+  footer?: ReactNode;
+}
+
+/** In a narrower window only the icons show. */
+const isCompact = "@media (max-width: 800px)";
+
+const useStyles = defineStyles<void, "icon">()((_theme, _parameters, classes) => ({
+  panel: {
+    display: "flex",
+    flexDirection: "column",
+    flexShrink: 0,
+    gap: 2,
+    width: 200,
+    padding: "5px 10px 10px",
+    overflowY: "auto",
+    [isCompact]: { width: 56 },
+  },
+  entry: {
+    display: "flex",
+    flexShrink: 0,
+    justifyContent: "flex-start",
+    gap: 12,
+    width: "100%",
+    height: 36,
+    padding: "0 10px",
+    borderRadius: "var(--corner-radius-small-medium)",
+    color: "var(--text-secondary)",
+    cursor: "default",
+    fontFamily: "inherit",
+    fontSize: 14,
+    fontWeight: 500,
+    transition: "background-color 0.1s, color 0.1s",
+    "&:hover": { background: "var(--surface-hover-basic)", color: "var(--text-primary)" },
+    "&:focus-visible": innerFocusRing,
+  },
+  selected: {
+    background: "var(--surface-additional-basic)",
+    color: "var(--text-primary)",
+    "&:hover": { background: "var(--surface-additional-basic)" },
+    [`& .${classes.icon}`]: { color: "var(--sidebar-accent)" },
+  },
+  icon: { flexShrink: 0, width: 16, height: 16 },
+  title: { ...ellipsis, [isCompact]: { display: "none" } },
+  space: { flex: 1 },
+}));
+
+/** The places of a window, one below the other at its left. */
+export function NavigationPanel({ label, entries, currentPath, onSelect, footer }: NavigationPanelProps) {
+  const { classes } = useStyles();
+  return (
+    <nav aria-label={label} className={classes.panel}>
+      {entries.map((entry) => (
+        <NavigationButton
+          key={entry.path}
+          {...entry}
+          isSelected={entry.path === currentPath}
+          onClick={() => onSelect(entry.path)}
+        />
+      ))}
+      <span className={classes.space} />
+      {footer}
+    </nav>
+  );
+}
+
+interface NavigationButtonProps extends Pick<NavigationEntry, "title" | "icon"> {
+  isSelected?: boolean;
+  onClick: () => void;
+}
+
+export function NavigationButton({ title, icon: EntryIcon, isSelected, onClick }: NavigationButtonProps) {
+  const { classes, cx } = useStyles();
+  const isTitleHidden = useMediaQuery(isCompact);
+  return (
+    <Tooltip title={isTitleHidden ? title : ""} placement="right">
+      <ButtonBase
+        disableRipple
+        aria-label={title}
+        aria-current={isSelected ? "page" : undefined}
+        className={cx(classes.entry, isSelected && classes.selected)}
+        onClick={onClick}
+      >
+        <EntryIcon className={classes.icon} />
+        <span className={classes.title}>{title}</span>
+      </ButtonBase>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,77 @@
+import { type ComponentType, lazy, type ReactNode, Suspense } from "react";
+import {
+  HOSTS_TAB_ID,
+  KEYCHAIN_TAB_ID,
+  KNOWN_HOSTS_TAB_ID,
+  PF_TAB_ID,
+  SFTP_TAB_ID,
+  SNIPPETS_TAB_ID,
+} from "#shared/state/navigation.ts";
+import type { Icon } from "../../kit/icons/create-icon.tsx";
+import { EmptyScreenCard, EmptyScreenIcon, EmptyScreenWrapper } from "../../kit/layout/empty-screens.tsx";
+import {
+  BracesIcon,
+  FolderIcon,
+  ForwardingIcon,
+  KeyIcon,
+  KnownIcon,
+  PersonIcon,
+  ServersIcon,
+} from "./navigation-icons.tsx";
+
+/** A fixed place of a window. */
+export interface Screen {
+  path: string;
+  title: string;
+  icon: Icon;
+  /** What it shows. Until there is anything, an empty page stands there. */
+  Content: ComponentType;
+}
+
+interface ScreenDescription extends Omit<Screen, "Content"> {
+  /** Fetches the screen when it is opened first. */
+  load?: () => Promise<ComponentType>;
+}
+
+const describe = ({ path, title, icon, load }: ScreenDescription): Screen => {
+  const Content = load
+    ? lazy(async () => ({ default: await load() }))
+    : () => <EmptyScreen title={title} icon={icon} />;
+  return { path, title, icon, Content };
+};
+
+/** The screens of the panel at the left, in its order. Whoever builds one gives it its `load`. */
+export const vaultScreens = [
+  { path: HOSTS_TAB_ID, title: "Hosts", icon: ServersIcon },
+  { path: KEYCHAIN_TAB_ID, title: "Keychain", icon: KeyIcon },
+  { path: PF_TAB_ID, title: "Port Forwarding", icon: ForwardingIcon },
+  { path: SNIPPETS_TAB_ID, title: "Snippets", icon: BracesIcon },
+  { path: KNOWN_HOSTS_TAB_ID, title: "Known Hosts", icon: KnownIcon },
+].map(describe);
+
+export const sftpScreen = describe({ path: SFTP_TAB_ID, title: "SFTP", icon: FolderIcon });
+
+/** The pages of the settings window. */
+export const settingsScreens = [{ path: "/account", title: "Account", icon: PersonIcon }].map(describe);
+
+function EmptyScreen({ title, icon: ScreenIcon }: Pick<Screen, "title" | "icon">): ReactNode {
+  return (
+    <EmptyScreenWrapper>
+      <EmptyScreenCard
+        icon={
+          <EmptyScreenIcon>
+            <ScreenIcon />
+          </EmptyScreenIcon>
+        }
+        title={title}
+        text="There is nothing here yet."
+      />
+    </EmptyScreenWrapper>
+  );
+}
+
+/** Shows the screen of a path; its place stays empty while it loads. */
+export function ScreenOfPath({ screens, path }: { screens: Screen[]; path: string }) {
+  const screen = screens.find((each) => each.path === path);
+  return <Suspense>{screen && <screen.Content />}</Suspense>;
+}

@@ -1,0 +1,52 @@
+import { useEffect } from "react";
+import { useStore } from "react-redux";
+import {
+  closeTab,
+  currentPathSelector,
+  HOSTS_TAB_ID,
+  openTab,
+  PF_TAB_ID,
+  SFTP_TAB_ID,
+  SNIPPETS_TAB_ID,
+} from "#shared/state/navigation.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { selectTabs } from "#shared/state/terminals-selectors.ts";
+import { shortcutsBinder } from "../../base/shortcuts/shortcuts-binder.ts";
+import { windowId } from "../../base/window/window-identity.ts";
+
+/** The shortcut of this number leads to the last tab, however many there are. */
+const LAST_TAB = 9;
+
+/** Everything that stands in the title row, in its order. */
+function tabPaths(state: RootState): string[] {
+  return [state.navigation.homePath, SFTP_TAB_ID, ...selectTabs(state, windowId()).map(({ id }) => id)];
+}
+
+/** Lets the user's shortcuts lead through this window. */
+export function useNavigationShortcuts(): void {
+  const store = useStore<RootState>();
+  useEffect(() => {
+    const open = (path: string | undefined) => path && store.dispatch(openTab(path));
+    const step = (distance: number) => () => {
+      const paths = tabPaths(store.getState());
+      const current = paths.indexOf(currentPathSelector(store.getState()));
+      open(paths.at((current + distance) % paths.length));
+    };
+    const callbacks = {
+      switchToTerminals: () => open(HOSTS_TAB_ID),
+      switchToPortForwarding: () => open(PF_TAB_ID),
+      switchToSnippets: () => open(SNIPPETS_TAB_ID),
+      switchToTab(number: number) {
+        const paths = tabPaths(store.getState());
+        open(number === LAST_TAB ? paths.at(-1) : paths[number - 1]);
+      },
+      switchBottomTab: step(1),
+      switchTopTab: step(-1),
+      closeTab: () => store.dispatch(closeTab(currentPathSelector(store.getState()))),
+    };
+    for (const [name, callback] of Object.entries(callbacks)) shortcutsBinder.callbackMap.set(name, callback);
+    return () => {
+      for (const name of Object.keys(callbacks)) shortcutsBinder.callbackMap.delete(name);
+    };
+  }, [store]);
+}

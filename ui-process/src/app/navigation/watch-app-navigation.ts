@@ -1,0 +1,147 @@
+import { all, delay, put, select, takeEvery, takeLatest } from "redux-saga/effects";
+import { logout, signedIn } from "#shared/actions/account.ts";
+import { analytics } from "#shared/actions/analytics.ts";
+import type { Action } from "#shared/actions/create-action.ts";
+import { openMultiplayerTerminal, openMultiplayerTerminalFromDeepLink } from "#shared/actions/deep-links.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { wasWelcomeFlowSeen } from "#shared/device-settings/welcome-flow.ts";
+import { setAuthorized } from "#shared/state/authorized.ts";
+import { dialogsByNameSelector } from "#shared/state/dialogs.ts";
+import { setTeamMultiKeyFormOpen } from "#shared/state/multi-key.ts";
+import {
+  closeTab,
+  currentPathSelector,
+  fanOutPath,
+  HOSTS_TAB_ID,
+  isTabPath,
+  KEYCHAIN_TAB_ID,
+  openKeychainAndEditMultikeyForm,
+  openSftpTab,
+  openTab,
+  openVaultsTab,
+  SFTP_TAB_ID,
+  setPath,
+  showOnboardingInWindow,
+} from "#shared/state/navigation.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import type { TabRecord } from "#shared/state/tab-record.ts";
+import {
+  activateTab,
+  addNewTab,
+  addTerminalTab,
+  closestSiblingRight,
+  deactivateWindowTerminals,
+  removeTab,
+  setActiveTabId,
+} from "#shared/state/terminals.ts";
+import { selectActiveTabId, selectTabByTerminalId, selectTabs } from "#shared/state/terminals-selectors.ts";
+import { addTerminalToWorkspace } from "#shared/state/workspaces.ts";
+import { windowId } from "../../base/window/window-identity.ts";
+import { type RunningOnboarding, serveOnboarding } from "./onboarding.ts";
+import { primaryWindowAnalytics } from "./screen-analytics.ts";
+
+/** So long a new tab is drawn before it is opened. */
+const TAB_DRAWING_MS = 1;
+
+/** Keeps the path, the active tab and the events of a primary window in step with what is asked of it. */
+export function* watchAppNavigation(): Workflow {
+  const onboarding: RunningOnboarding = {};
+
+  yield takeEvery(closeTab, ({ payload }) => handleCloseTab(payload));
+  yield takeEvery(removeTab, ({ payload }) => handleRemovedTab(payload));
+  yield takeEvery(openTab, ({ payload }) => handleOpenTab(payload));
+  yield takeEvery(setPath, ({ payload }) => handleLocalSetPath(payload));
+  yield takeEvery(logout.success, navigateToLoggedOutState);
+  yield takeEvery(signedIn, navigateToHostsTab);
+
+  // Relayed actions reach every window: each concerns only one.
+  yield takeEvery(addTerminalTab, function* ({ payload: { id, variant, terminal } }): Workflow {
+    if (terminal.windowId !== windowId()) return;
+    if (variant === "animated") yield* openAnimatedTab(id);
+    else yield put(openTab(id));
+  });
+  yield takeEvery(addNewTab, function* ({ payload: tab }): Workflow {
+    if (tab.windowId === windowId()) yield* openAnimatedTab(tab.id);
+  });
+  yield takeEvery(addTerminalToWorkspace, function* ({ payload }): Workflow {
+    const state: RootState = yield select();
+    const tab = selectTabByTerminalId(state, payload.targetTerminalId);
+    if (tab?.windowId === windowId()) yield* openAnimatedTab(tab.id);
+  });
+  yield takeEvery(openVaultsTab, function* ({ payload }): Workflow {
+    if (payload.windowId !== windowId()) return;
+    const homePath: string = yield select((state: RootState) => state.navigation.homePath);
+    yield put(openTab(homePath));
+  });
+  yield takeEvery(openSftpTab, function* ({ payload }): Workflow {
+    if (payload.windowId === windowId()) yield put(openTab(SFTP_TAB_ID));
+  });
+  yield takeEvery(openMultiplayerTerminalFromDeepLink, function* ({ payload }): Workflow {
+    if (payload.windowId !== windowId()) return;
+    // Whoever follows an invitation needs no account.
+    if (!wasWelcomeFlowSeen()) onboarding.controller?.abort();
+    const { windowId: _, ...link } = payload;
+    yield put(openMultiplayerTerminal(link));
+    yield put(setAuthorized(true));
+  });
+  yield takeEvery(openKeychainAndEditMultikeyForm.type, function* ({ meta }: Action): Workflow {
+    if (meta?.windowId !== windowId()) return;
+    yield put(openTab(KEYCHAIN_TAB_ID));
+    yield put(setTeamMultiKeyFormOpen(true));
+  });
+  yield takeLatest(showOnboardingInWindow.request, serveOnboarding, onboarding);
+}
+
+function* handleOpenTab(path: string): Workflow {
+  yield put(setPath(path));
+  if (isTabPath(path)) {
+    yield put(activateTab(path));
+  } else {
+    yield put(setActiveTabId(undefined));
+    yield put(deactivateWindowTerminals(windowId()));
+  }
+  const event = primaryWindowAnalytics[path];
+  if (event) yield put(analytics(event));
+}
+
+export function* handleLocalSetPath(path: string): Workflow {
+  yield put(fanOutPath({ path, windowId: windowId() }));
+}
+
+function* handleCloseTab(tabId: string): Workflow {
+  const state: RootState = yield select();
+  if (!isTabPath(tabId) || tabId !== currentPathSelector(state)) return;
+  const ids = selectTabs(state, windowId()).map(({ id }) => id);
+  const next = selectActiveTabId(state, windowId()) && closestSiblingRight(ids, tabId);
+  if (next) yield* handleOpenTab(next);
+  else yield put(openTab(HOSTS_TAB_ID));
+}
+
+/** A tab may go while it is shown: by itself, or since it was about to close when the window turned to it. */
+function* handleRemovedTab(tabId: string): Workflow {
+  const state: RootState = yield select();
+  if (tabId === currentPathSelector(state)) {
+    yield put(openTab(selectActiveTabId(state, windowId()) ?? HOSTS_TAB_ID));
+  }
+}
+
+function* navigateToLoggedOutState(): Workflow {
+  yield put(deactivateWindowTerminals(windowId()));
+  const tabs: TabRecord[] = yield select((state: RootState) => selectTabs(state, windowId()));
+  yield put(openTab(HOSTS_TAB_ID));
+  yield all(tabs.map(({ id }) => put(closeTab(id))));
+}
+
+/** What the user has begun in these dialogs goes on after he has signed in. */
+const dialogsThatKeepTheScreen = ["FreeFeatures", "ShareAndInvite"];
+
+function* navigateToHostsTab(): Workflow {
+  const state: RootState = yield select();
+  const isDialogOpen = dialogsThatKeepTheScreen.some((name) => dialogsByNameSelector(state, name).length > 0);
+  if (!isDialogOpen && !isTabPath(currentPathSelector(state))) yield put(openTab(HOSTS_TAB_ID));
+}
+
+function* openAnimatedTab(tabId: string): Workflow {
+  yield delay(TAB_DRAWING_MS);
+  yield put(openTab(tabId));
+}

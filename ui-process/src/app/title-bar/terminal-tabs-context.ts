@@ -1,0 +1,20 @@
+import { createContext, useContext } from "react";
+import type { ThemeColorsState } from "../../kit/colors/adaptive-colors.ts";
+
+/** What the row of tabs shares with all that stands around it. */
+export interface TerminalTabsContext {
+  /** What the window shows, which colours its frame. */
+  themeColorsState: ThemeColorsState;
+  /** The colours of a terminal that has just connected are coming in. */
+  animatedConnected: boolean;
+}
+
+const Context = createContext<TerminalTabsContext | undefined>(undefined);
+
+export const TerminalTabsProvider = Context;
+
+export function useTerminalTabsContext(): TerminalTabsContext {
+  const context = useContext(Context);
+  if (!context) throw new Error("TerminalTabsProvider is missing upper in the tree");
+  return context;
+}

@@ -1,0 +1,50 @@
+import { bootData } from "#page-bridge/boot-data.ts";
+import { mainLink } from "#page-bridge/main-link.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { createReplica, type Replica } from "#shared/relay/create-replica.ts";
+import { createRootReducer } from "#shared/state/root-reducer.ts";
+import { keepRunning, watchCrashReportUser } from "#shared/workflow-errors.ts";
+import { dialogPromisify } from "../../base/dialogs/dialog-promisify.tsx";
+import { watchShortcutsInUI } from "../../base/shortcuts/watch-shortcuts.ts";
+import { slider } from "../../base/window/slider.ts";
+import { windowId } from "../../base/window/window-identity.ts";
+import { connectionFlowSteps } from "../../connection-flow/flow-steps-state.ts";
+import { watchUiChanges } from "./watch-ui-changes.ts";
+
+/** What concerns this window alone. */
+const reducer = createRootReducer({ connectionFlowSteps, slider });
+
+/** The shared state as this window holds it, with its own part. */
+export type UiState = ReturnType<typeof reducer>;
+export type StoreForUi = Pick<Replica<UiState>, "runner" | "store">;
+
+declare global {
+  /** For whoever looks into a running window, or tests it. */
+  var storeForUi: StoreForUi;
+}
+
+/** The workflows that live as long as a window, whatever it shows. */
+const windowWorkflows = { watchCrashReportUser, watchUiChanges, watchShortcutsInUI };
+
+interface NewStoreForUi extends StoreForUi {
+  /** Runs the window's own workflows, by name, and follows the main process from then on: none misses an action. */
+  start: (workflows: Record<string, () => Workflow>) => void;
+}
+
+/** Builds this window's copy of the state. */
+export function createStoreForUi(): NewStoreForUi {
+  const boot = { windowId: windowId(), state: bootData.state };
+  const { runner, store, follow } = createReplica(mainLink, boot, reducer);
+  dialogPromisify.setContexts(runner, store);
+  globalThis.storeForUi = { runner, store };
+  return {
+    runner,
+    store,
+    start(workflows) {
+      for (const [name, workflow] of Object.entries({ ...windowWorkflows, ...workflows })) {
+        runner.run(keepRunning(workflow, name));
+      }
+      follow();
+    },
+  };
+}

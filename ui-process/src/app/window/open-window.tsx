@@ -1,0 +1,57 @@
+import "../../kit/stylesheet.css";
+import "./window.css";
+import { type ReactNode, useLayoutEffect } from "react";
+import { createRoot } from "react-dom/client";
+import { bootData } from "#page-bridge/boot-data.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { logger } from "#shared/logger/logger.ts";
+import "../dialogs/expose-dialogs.ts";
+import { reportFocus, shell } from "../../base/desktop/shell.ts";
+import { CommonProviders } from "../../base/window/common-providers.tsx";
+import { drawDesktopParts } from "../desktop-parts/desktop-parts.tsx";
+import { DialogsManager } from "../dialogs/dialogs-manager.tsx";
+import { suppressBrowserHabits } from "./browser-habits.ts";
+import { createStoreForUi, type StoreForUi } from "./create-store-for-ui.ts";
+import { setupUncaughtExceptionsHandlers } from "./uncaught-exceptions.ts";
+import { ViewFailure } from "./view-failure.tsx";
+import { watchFullScreenMode } from "./watch-full-screen-mode.ts";
+
+interface WindowContent {
+  view: ReactNode;
+  /** What goes on behind the view for as long as the window lives, by name. */
+  workflows: Record<string, () => Workflow>;
+}
+
+/** Starts everything that a window needs whatever it shows, then shows its content. */
+export function openWindow(createContent: (replica: StoreForUi) => WindowContent): void {
+  setupUncaughtExceptionsHandlers();
+  suppressBrowserHabits();
+  document.body.classList.add(bootData.environment.platform);
+  const { start, ...replica } = createStoreForUi();
+  const { view, workflows } = createContent(replica);
+  start(workflows);
+  reportFocus();
+  drawDesktopParts();
+  watchFullScreenMode();
+
+  const root = createRoot(document.querySelector("#root")!, {
+    onUncaughtError(error) {
+      logger.exception("The view of a window has failed", error);
+      void shell.failed(error);
+      root.render(<ViewFailure />);
+    },
+  });
+  root.render(
+    <CommonProviders {...replica}>
+      {view}
+      <DialogsManager />
+      <ReportReady />
+    </CommonProviders>,
+  );
+}
+
+/** Stands last: when its effect runs, everything before it is on the page. */
+function ReportReady() {
+  useLayoutEffect(() => void shell.ready(), []);
+  return null;
+}

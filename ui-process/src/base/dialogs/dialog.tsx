@@ -1,0 +1,111 @@
+import { lazy, Suspense, useEffect, useRef, useState } from "react";
+import { useDispatch } from "react-redux";
+import { destroyDialog, dialogOpened, showDialogImpl } from "#shared/actions/dialogs.ts";
+import { UserCancelDialogueError } from "#shared/errors.ts";
+import { logger } from "#shared/logger/logger.ts";
+import type { DialogEntry } from "#shared/state/dialogs.ts";
+import { dialogRegistry, loadDialog, type RegisteredDialog } from "../../app/dialogs/registry.ts";
+import { ModalWrapper } from "../../kit/dialogs/dialog-frames.tsx";
+import { dialogHost } from "./dialog-host.ts";
+import { ErrorBoundary } from "./error-boundary.tsx";
+
+/** What every dialog that was asked for by name gets beside the props of its request. */
+export interface DialogProps<Result = unknown> {
+  requestMeta: DialogEntry["requestMeta"];
+  dialogState: DialogEntry["state"];
+  dialogOptions: DialogEntry["options"];
+  /** An animated dialog tells when it stands, and when it has gone. */
+  onDialogOpened: () => void;
+  onDialogClosed: () => void;
+  /** Ends the dialog with an answer. */
+  closeDialog: (result?: Result) => void;
+  /** Ends it without one: the asker hears that the user has cancelled. */
+  closeDialogWithError: () => void;
+  /** The same two, as dialogs that a view awaits as a promise know them. */
+  onOk: (result?: Result) => void;
+  onClose: () => void;
+  /** For `KitDialog`. */
+  container: Element | null;
+}
+
+/** The longest exit of any dialog. A hidden page runs no animation, and the asker would wait for its end. */
+const LONGEST_EXIT_MS = 1000;
+
+/** Shows one entry of the open dialogs and gives its request exactly one answer. */
+export function Dialog({ entry }: { entry: DialogEntry }) {
+  const { name, state, props, requestMeta, options } = entry;
+  const requestId = requestMeta.requestId ?? "";
+  const dispatch = useDispatch();
+  const { animated, kit }: Partial<RegisteredDialog> = dialogRegistry[name] ?? {};
+  const [Content] = useState(() => lazy(async () => ({ default: await loadDialog(name) })));
+  const decision = useRef({ isCancelled: false, result: undefined as unknown });
+  const hasEnded = useRef(false);
+  // The exit begins in this window alone: another that shows the same dialog must not answer in its place.
+  const [isLeaving, setLeaving] = useState(false);
+  const dialogState = isLeaving ? "closing" : state;
+
+  const end = () => {
+    if (hasEnded.current) return;
+    hasEnded.current = true;
+    const { isCancelled, result } = decision.current;
+    const cancel = () => dispatch(showDialogImpl.failure(new UserCancelDialogueError(), requestId));
+    try {
+      if (isCancelled) cancel();
+      else dispatch(showDialogImpl.success(result, requestId));
+    } catch (error) {
+      logger.exception(`The answer of the dialog "${name}" cannot be sent`, error);
+      cancel();
+    }
+    dispatch(destroyDialog(requestId));
+  };
+  const decide = (isCancelled: boolean, result?: unknown) => {
+    if (isLeaving || hasEnded.current) return;
+    decision.current = { isCancelled, result };
+    if (animated) setLeaving(true);
+    else end();
+  };
+  // A form hands over the event of its submission, which is no answer.
+  const closeDialog = (result?: unknown) => decide(false, isEvent(result) ? undefined : result);
+  const closeDialogWithError = () => decide(true);
+
+  useEffect(() => {
+    if (!animated && dialogState === "opening") dispatch(dialogOpened(requestId));
+    if (dialogState !== "closing") return;
+    if (!animated) return end();
+    const timer = setTimeout(end, LONGEST_EXIT_MS);
+    return () => clearTimeout(timer);
+  }, [dialogState]);
+
+  const container = dialogHost();
+  const dialogProps: DialogProps = {
+    requestMeta,
+    dialogState,
+    dialogOptions: options,
+    onDialogOpened: () => dispatch(dialogOpened(requestId)),
+    onDialogClosed: end,
+    closeDialog,
+    closeDialogWithError,
+    onOk: closeDialog,
+    onClose: closeDialogWithError,
+    container,
+  };
+  const content = (
+    <ErrorBoundary onError={closeDialogWithError} onDialogClosed={end}>
+      <Content {...props} {...dialogProps} />
+    </ErrorBoundary>
+  );
+  return (
+    <Suspense>
+      {kit ? (
+        content
+      ) : (
+        <ModalWrapper open container={container} {...options} onClose={closeDialogWithError}>
+          {content}
+        </ModalWrapper>
+      )}
+    </Suspense>
+  );
+}
+
+const isEvent = (value: unknown): boolean =>
+  value instanceof Event || (value as { nativeEvent?: unknown } | undefined)?.nativeEvent instanceof Event;

@@ -1,0 +1,46 @@
+import { keyframes } from "@emotion/react";
+import type { ReactNode } from "react";
+import { defineStyles } from "../kit/define-styles.ts";
+
+const vanish = keyframes({ to: { opacity: 0 } });
+
+const useStyles = defineStyles()({
+  screen: {
+    position: "absolute",
+    inset: 0,
+    zIndex: 1,
+    display: "flex",
+    background: "var(--cf-main-background)",
+    // A connection that asks nothing is there before anything of this is seen.
+    animation: "kit-fade-in 150ms 100ms both",
+  },
+  leaving: { animation: `${vanish} 250ms 400ms both` },
+});
+
+interface AnimatedConnectionFlowProps {
+  /** The connection is made: its steps stay to be seen for a moment, then make way for what was connected. */
+  isSuccess: boolean;
+  onLeft?: () => void;
+  className?: string;
+  children: ReactNode;
+}
+
+/** Covers a terminal, or whatever else is being connected, while that asks the user. */
+export function AnimatedConnectionFlow({
+  isSuccess,
+  onLeft,
+  className,
+  children,
+}: AnimatedConnectionFlowProps) {
+  const { classes, cx } = useStyles();
+  return (
+    <div
+      className={cx(classes.screen, isSuccess && classes.leaving, className)}
+      onAnimationEnd={(event) => {
+        if (isSuccess && event.target === event.currentTarget) onLeft?.();
+      }}
+    >
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,135 @@
+import { useEffect, useState } from "react";
+import { useStore } from "react-redux";
+import { convertErrorTypeToFailureReason } from "#shared/analytics/connection-properties.ts";
+import { Connection, type ConnectionAnalytics } from "#shared/connecting/connection.ts";
+import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
+import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
+import { getFeatureSet } from "#shared/connecting/feature-set.ts";
+import { buildPerHostKeyloomContexts } from "#shared/connecting/keyloom-contexts.ts";
+import type { Host } from "#shared/records/host.ts";
+import { keyloomConnectionDataSelector } from "#shared/state/keyloom.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { pqcKexEnabledSelector } from "#shared/state/terminal-settings.ts";
+import { setUpConnection } from "../services/set-up-connection.ts";
+import { ConnectionFlowDelegate, type FlowHandlers, type FlowOrigin } from "./connection-flow-delegate.ts";
+
+/** Joins a connection with the view that shows its flow, which can come later and be built anew. */
+export interface ConnectContext extends FlowOrigin {
+  setProps(handlers: FlowHandlers): void;
+  /** The view that connects is still there. */
+  isConnectionFlowPresent: boolean;
+}
+
+type ErrorHandler = (message: string, host: Host) => void;
+
+interface ConnectOptions {
+  host: Host;
+  /** Makes what hears of failures that no view can show any more. */
+  createErrorHandler: () => ErrorHandler;
+  /** What the connection is for, and from where it is opened, in product events. */
+  analytics: { type: string; connectionOrigin: string };
+}
+
+function createConnectContext(): ConnectContext {
+  const context: ConnectContext = {
+    props: null,
+    isConnectionFlowPresent: true,
+    setProps(handlers) {
+      context.props = handlers;
+    },
+  };
+  return context;
+}
+
+/** A connection to a host for work other than a terminal; it ends with the view that asks for it. */
+export function useConnectContext(options: ConnectOptions): {
+  connectContext: ConnectContext;
+  connection: Connection | null;
+} {
+  const [connectContext] = useState(createConnectContext);
+  const [connection, setConnection] = useState<Connection | null>(null);
+  useConnectionWithFeatureSet(options, connectContext, setConnection);
+  useEffect(() => {
+    connectContext.isConnectionFlowPresent = true;
+    return () => {
+      connectContext.isConnectionFlowPresent = false;
+    };
+  }, [connectContext]);
+  useEffect(
+    () => () => {
+      if (connection && !connection.signal.aborted) connection.abort();
+    },
+    [connection],
+  );
+  return { connectContext, connection };
+}
+
+/** Makes the connection once, when the view is there: another host needs another view. */
+function useConnectionWithFeatureSet(
+  { host, createErrorHandler, analytics }: ConnectOptions,
+  connectContext: ConnectContext,
+  setConnection: (connection: Connection) => void,
+): void {
+  const store = useStore<RootState>();
+  useEffect(() => {
+    const state = store.getState();
+    const featureSet = getFeatureSet({
+      enableShellIntegration: false,
+      pqcKexEnabled: pqcKexEnabledSelector(state),
+    });
+    const fields = { host, protocol: "ssh", featureSet } as const;
+    const connection = setUpConnection(new Connection(fields), state, store.dispatch, analytics.type);
+    const { analyticsHelper } = connection;
+    analyticsHelper?.connectionInitiated({ connectionOrigin: analytics.connectionOrigin });
+    setConnection(
+      connection.clone({
+        perHostKeyloomContexts: buildPerHostKeyloomContexts(
+          connection.host.connectionPath,
+          keyloomConnectionDataSelector(state),
+          connection.host,
+        ),
+        delegate: createFlowDelegateWithAnalytics({
+          connectContext,
+          host,
+          createErrorHandler,
+          analyticsHelper,
+        }),
+      }),
+    );
+  }, []);
+}
+
+interface DelegateOptions extends Pick<ConnectOptions, "host" | "createErrorHandler"> {
+  connectContext: ConnectContext;
+  analyticsHelper: ConnectionAnalytics | null;
+}
+
+/** Hands everything to the view, and tells of failures, before they are shown, how they came about. */
+export function createFlowDelegateWithAnalytics({
+  connectContext,
+  host,
+  createErrorHandler,
+  analyticsHelper,
+}: DelegateOptions): ConnectionDelegate {
+  const handleError = createErrorHandler();
+  const delegate = new ConnectionFlowDelegate(connectContext);
+  const reportFailure = (failure: ConnectionFailure) =>
+    analyticsHelper?.connectionFailed({
+      failureReason: convertErrorTypeToFailureReason(failure.errorType),
+      errorCode: failure.errorCode,
+      sshServer: failure.softwareVersion,
+      numberOfFailedKeyloomKeys: failure.numberOfFailedKeyloomKeys,
+    });
+  return extendDelegate(delegate, {
+    onError: (failure) => {
+      reportFailure(failure);
+      const { props, isConnectionFlowPresent } = connectContext;
+      if (isConnectionFlowPresent && props) props.onConnectionError(failure.message);
+      else handleError(failure.message, host);
+    },
+    chooseKeyloomRegularPasskeys: (passkeys, failure) => {
+      reportFailure(failure);
+      delegate.chooseKeyloomRegularPasskeys(passkeys, failure);
+    },
+  });
+}

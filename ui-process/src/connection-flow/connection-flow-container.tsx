@@ -1,0 +1,44 @@
+import { type ReactNode, useState, useSyncExternalStore } from "react";
+import { useStore } from "react-redux";
+import type { Connection } from "#shared/connecting/connection.ts";
+import type { ConnectionProcess } from "#shared/state/terminal-record.ts";
+import { updateTerminal } from "#shared/state/terminals.ts";
+import type { UiState } from "../app/window/create-store-for-ui.ts";
+import { type AttemptState, ConnectionAttempt } from "./connection-attempt.ts";
+
+interface ConnectionFlowContainerProps {
+  connection: Connection;
+  /** Whoever connects asks for missing fields by itself. */
+  disableLocalSteps?: boolean;
+  /** The terminal whose tab shows how the connection stands; none outside a terminal. */
+  terminalId?: string;
+  onConnectionUpdate?: (terminalId: string, connection: Connection) => void;
+  children: (attempt: ConnectionAttempt, state: AttemptState) => ReactNode;
+}
+
+/** Keeps what is asked and answered while a connection is being made, for as long as it is shown. */
+export function ConnectionFlowContainer({
+  connection,
+  disableLocalSteps,
+  terminalId,
+  onConnectionUpdate,
+  children,
+}: ConnectionFlowContainerProps) {
+  const store = useStore<UiState>();
+  const [attempt] = useState(() => {
+    let reported: ConnectionProcess | undefined;
+    return new ConnectionAttempt({
+      connection,
+      store,
+      disableLocalSteps,
+      onConnectionUpdate: (updated) => terminalId && onConnectionUpdate?.(terminalId, updated),
+      onProcessUpdate: (connectionProcess) => {
+        if (!terminalId || connectionProcess === reported) return;
+        reported = connectionProcess;
+        store.dispatch(updateTerminal({ id: terminalId, changes: { connectionProcess } }));
+      },
+    });
+  });
+  const state = useSyncExternalStore(attempt.subscribe, attempt.getState);
+  return children(attempt, state);
+}

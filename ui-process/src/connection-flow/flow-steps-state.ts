@@ -1,0 +1,82 @@
+import { createLocalAction } from "#shared/actions/create-action.ts";
+import type { SerialOptions } from "#shared/connecting/serial-options.ts";
+import type { SshKey } from "#shared/records/ssh-key.ts";
+import type { UiState } from "../app/window/create-store-for-ui.ts";
+
+/** What the user has entered for each step of one connection: a page that is drawn again shows it again. */
+export interface ConnectionStepValues {
+  protocol?: {
+    selectedProtocol?: "ssh" | "mosh" | "telnet";
+    sshPort?: number | "";
+    sshPortForMosh?: number | "";
+    telnetPort?: number | "";
+    moshCommand?: string;
+  };
+  serialOptions?: Partial<SerialOptions>;
+  identity?: { address?: string; username?: string };
+  keyboardInteractivePrompts?: { requestId?: string; answers?: string[] };
+  keyboardInteractiveAuthMethod?: { selectedAuthMethod?: string };
+  authInteractive?: { password?: string; selectedAuthMethod?: string; wasTried?: boolean };
+  requestPassphrase?: { passphrase?: string; wasTried?: boolean };
+  requestPIN?: { pin?: string; wasTried?: boolean };
+  discoverableKeys?: { selectedKey?: string };
+  chooseKey?: { selectedKey?: string; invalidKey?: boolean };
+  requestSignature?: { request?: SignatureState };
+  /** The key that this attempt logs in with, whose passphrase may be asked for. */
+  pickedKey?: { key?: SshKey };
+}
+
+export interface SignatureState {
+  isSignatureRequested?: boolean;
+  state?: "Generating" | "Success" | "Error" | "Cancelled";
+  /** Stops a signature that the device still waits for; tells whether it has. */
+  cancel?: () => Promise<boolean>;
+}
+
+export type StepName = keyof ConnectionStepValues;
+
+type StepUpdate = {
+  [Name in StepName]: { stepName: Name; stepProps: Partial<ConnectionStepValues[Name]> };
+}[StepName];
+
+// What is typed here must not reach another process before the user sends it: these never leave the page.
+export const updateConnectionStep = createLocalAction<{ step: StepUpdate; connectionId: string }>(
+  "UPDATE_CONNECTION_STEP",
+);
+export const initConnectionSteps = createLocalAction<string>("INIT_CONNECTION_STEPS");
+export const clearConnectionSteps = createLocalAction<string>("CLEAR_CONNECTION_STEPS");
+
+export interface ConnectionFlowStepsState {
+  connections: Record<string, ConnectionStepValues>;
+}
+
+const initialState: ConnectionFlowStepsState = { connections: {} };
+
+/** A plain function: the values hold live records, which must neither be frozen nor copied. */
+export function connectionFlowSteps(
+  state = initialState,
+  action: { type: string },
+): ConnectionFlowStepsState {
+  if (updateConnectionStep.match(action)) {
+    const { step, connectionId } = action.payload;
+    const values = state.connections[connectionId];
+    const merged = { ...values?.[step.stepName], ...step.stepProps };
+    return withValues(state, connectionId, { ...values, [step.stepName]: merged });
+  }
+  if (initConnectionSteps.match(action)) return withValues(state, action.payload, {});
+  if (clearConnectionSteps.match(action)) {
+    const { [action.payload]: _, ...connections } = state.connections;
+    return { connections };
+  }
+  return state;
+}
+
+const withValues = (state: ConnectionFlowStepsState, connectionId: string, values: ConnectionStepValues) => ({
+  connections: { ...state.connections, [connectionId]: values },
+});
+
+export const connectionStepSelector = <Name extends StepName>(
+  state: UiState,
+  connectionId: string,
+  name: Name,
+): ConnectionStepValues[Name] => state.connectionFlowSteps.connections[connectionId]?.[name];

@@ -1,0 +1,65 @@
+import { useState } from "react";
+import type { Host } from "#shared/records/host.ts";
+import { requiresAddress, requiresUsername } from "#shared/records/protocols.ts";
+import { FormInputField } from "../../kit/forms/input-field.tsx";
+import { ContinueSplitButton, useSaveChoice } from "../controls/continue-split-button.tsx";
+import type { FlowPageProps } from "../page-props.ts";
+import { useHostCredentials } from "../use-host-credentials.ts";
+import { useStepValues } from "../use-step-values.ts";
+import { ActionBar, CloseButton, FlowPageLayout } from "./page-layout.tsx";
+
+interface IdentityStepProps extends FlowPageProps {
+  onSubmit: (host: Host) => void;
+}
+
+/** Asks for what a host cannot be reached without. */
+export function IdentityStep(props: IdentityStepProps) {
+  const { connection, onSubmit, onClose, autoFocusRef } = props;
+  const { host, protocol, id } = connection;
+  // What was missing when the page appeared stays on it while it is being filled in.
+  const [missing] = useState(() => ({
+    address: requiresAddress(protocol) && !host.address,
+    username: requiresUsername(protocol) && !connection.username,
+  }));
+  const [{ address = "", username = "" }, update] = useStepValues(id, "identity");
+  const { canAttachIdentity, save, use } = useHostCredentials(props);
+  const isComplete = (!missing.address || address.trim()) && (!missing.username || username.trim());
+
+  const proceed = (isSaved: boolean) => {
+    if (!isComplete) return;
+    const credentials = missing.username ? { username: username.trim() } : {};
+    const changes = missing.address ? { address: address.trim() } : {};
+    if (isSaved) save(credentials, changes);
+    onSubmit(use(credentials, changes));
+  };
+  const choice = useSaveChoice(proceed);
+  return (
+    <FlowPageLayout
+      title={missing.address ? "Where do you want to connect?" : "Who do you want to log in as?"}
+      onSubmit={choice.onClick}
+    >
+      {missing.address && (
+        <FormInputField
+          label="Address"
+          value={address}
+          autoFocus
+          inputRef={autoFocusRef}
+          onChange={({ target }) => update({ address: target.value })}
+        />
+      )}
+      {missing.username && (
+        <FormInputField
+          label="Username"
+          value={username}
+          autoFocus={!missing.address}
+          inputRef={missing.address ? undefined : autoFocusRef}
+          onChange={({ target }) => update({ username: target.value })}
+        />
+      )}
+      <ActionBar
+        left={<CloseButton onClose={onClose} />}
+        right={<ContinueSplitButton {...choice} ableToSave={canAttachIdentity} disabled={!isComplete} />}
+      />
+    </FlowPageLayout>
+  );
+}

@@ -1,0 +1,288 @@
+import { type DragEvent, useState } from "react";
+import { useDispatch, useSelector } from "react-redux";
+import { validatePrivateKeyFormat } from "#native/libvellmar/key-reader.ts";
+import { loadFromBridge } from "#page-bridge/load-from-bridge.ts";
+import { analytics } from "#shared/actions/analytics.ts";
+import { setSshKey } from "#shared/actions/entities.ts";
+import { dispatchRequest } from "#shared/actions/requests.ts";
+import { WINDOWS_MODULE } from "#shared/channels.ts";
+import type { KeyChoice } from "#shared/connecting/connection-delegate.ts";
+import { UserCancelDialogueError } from "#shared/errors.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { sshKeyPresenter } from "#shared/records/presenters.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
+import { saveCredentialsSelector } from "#shared/state/connection-flow.ts";
+import { hardwareKeysSelector, sshKeysSelector } from "#shared/state/entity-selectors.ts";
+import { requestErrorDialog } from "../../base/dialogs/promised-dialogs.ts";
+import { useWorkflows } from "../../base/window/common-providers.tsx";
+import { defineStyles } from "../../kit/define-styles.ts";
+import { VellmarEntityIcon } from "../../kit/icons/vellmar-entity-icon.tsx";
+import { ErrorWarning } from "../../kit/layout/hint.tsx";
+import { Typography } from "../../kit/text/typography.tsx";
+import { ContinueSplitButton, useSaveChoice } from "../controls/continue-split-button.tsx";
+import { ListRow, SelectableList } from "../controls/selectable-list.tsx";
+import { useContinueKey } from "../controls/use-continue-key.ts";
+import { useFlowKeys } from "../controls/use-flow-keys.ts";
+import type { FlowPageProps } from "../page-props.ts";
+import { useHostCredentials } from "../use-host-credentials.ts";
+import { useStepValues } from "../use-step-values.ts";
+import { ActionBar, CloseButton, FlowButton, FlowPageLayout } from "./page-layout.tsx";
+
+const useStyles = defineStyles()({
+  texts: { flex: 1, minWidth: 0 },
+  dropArea: {
+    display: "flex",
+    flexDirection: "column",
+    alignItems: "center",
+    justifyContent: "center",
+    gap: 10,
+    width: "100%",
+    minHeight: 120,
+    padding: 20,
+    border: "1px dashed var(--border-strong)",
+    borderRadius: "var(--corner-radius-large)",
+    background: "none",
+    color: "var(--text-secondary)",
+    cursor: "pointer",
+    font: "inherit",
+    fontSize: 14,
+    transition: "border-color 0.1s, background-color 0.1s",
+    "&:hover, &:focus-visible": { borderColor: "var(--button-accent)", outline: "none" },
+  },
+  draggedOver: { borderColor: "var(--button-accent)", background: "var(--cf-list-item-background)" },
+});
+
+interface KeyChoiceStepProps extends FlowPageProps {
+  onSelectKey: (choice: KeyChoice) => void;
+  onKeyUpWhenNoItems?: () => void;
+  getRef?: (row: HTMLElement | null) => void;
+}
+
+/** A key of the keychain as a row shows it, with what choosing it answers. */
+function useKeyRows() {
+  const sshKeys = useSelector(sshKeysSelector);
+  const hardwareKeys = useSelector(hardwareKeysSelector);
+  return [
+    ...sshKeys.map((item) => ({
+      id: `key ${item.local_id}`,
+      icon: sshKeyPresenter.icon(item),
+      label: sshKeyPresenter.label(item) || sshKeyPresenter.placeholder(),
+      description: sshKeyPresenter.description(item),
+      choice: { type: "SSH", item } satisfies KeyChoice,
+    })),
+    ...hardwareKeys.map((item) => ({
+      id: `hardware key ${item.local_id}`,
+      icon: "sep_key",
+      label: item.label,
+      description: item.type,
+      choice: { type: "SEP", item } satisfies KeyChoice,
+    })),
+  ];
+}
+
+/** Lets the user pick a key to log in with, or bring a new one. */
+export function KeyChoiceStep(props: KeyChoiceStepProps) {
+  const rows = useKeyRows();
+  // A host that isn't stored takes a key all the same: the key goes to the keychain alone.
+  const isLocked = props.isSaveToggleDisabled && props.connection.host.local_id !== null;
+  return rows.length > 0 || isLocked ? (
+    <KeyList {...props} rows={rows} isLocked={isLocked} />
+  ) : (
+    <NewKey {...props} />
+  );
+}
+
+/** Uses a key for this attempt, and attaches it to the host where that is wanted. */
+function useKeyAnswer(props: KeyChoiceStepProps) {
+  const { connection, onSelectKey } = props;
+  const [, rememberPicked] = useStepValues(connection.id, "pickedKey");
+  const { canAttachIdentity, save, use } = useHostCredentials(props);
+  const answer = (choice: KeyChoice, isSaved: boolean) => {
+    const isHardwareKey = choice.type === "SEP";
+    rememberPicked({ key: isHardwareKey ? undefined : choice.item });
+    const credentials = isHardwareKey ? { hardware_key: choice.item } : { ssh_key: choice.item };
+    if (isSaved) save(credentials);
+    use(credentials);
+    onSelectKey(choice);
+  };
+  return { canAttachIdentity, answer };
+}
+
+interface KeyListProps extends KeyChoiceStepProps {
+  rows: ReturnType<typeof useKeyRows>;
+  isLocked: boolean;
+}
+
+function KeyList({ rows, isLocked, ...props }: KeyListProps) {
+  const { classes } = useStyles();
+  const { connection, isTabActive, onClose, onKeyUpWhenNoItems, getRef, onCreateNewKey } = props;
+  const [{ selectedKey }, update] = useStepValues(connection.id, "chooseKey");
+  const { canAttachIdentity, answer } = useKeyAnswer(props);
+  const addKey = useAddKey(props);
+  const selected = rows.find(({ id }) => id === selectedKey);
+  const choice = useSaveChoice((isSaved) => selected && answer(selected.choice, isSaved));
+  useContinueKey(isTabActive && selected !== undefined, choice.onClick);
+  return (
+    <FlowPageLayout>
+      <SelectableList
+        label="Keys"
+        isTabActive={isTabActive}
+        getFirstRef={getRef}
+        onKeyUpWhenNoItems={() => {
+          update({ selectedKey: undefined });
+          onKeyUpWhenNoItems?.();
+        }}
+      >
+        {rows.map(({ id, icon, label, description, choice: key }) => (
+          <ListRow
+            key={id}
+            selected={id === selectedKey}
+            onSelect={() => update({ selectedKey: id })}
+            onDoubleClick={() => answer(key, choice.shouldSave)}
+          >
+            <VellmarEntityIcon icon={icon} />
+            <span className={classes.texts}>
+              <Typography ellipsis bold color="primary">
+                {label}
+              </Typography>
+              <Typography ellipsis variant="body2" color="secondary">
+                {description}
+              </Typography>
+            </span>
+          </ListRow>
+        ))}
+      </SelectableList>
+      <ActionBar
+        left={
+          <>
+            <CloseButton onClose={onClose} />
+            {onCreateNewKey && (
+              <FlowButton disabled={isLocked} onClick={addKey}>
+                Add key
+              </FlowButton>
+            )}
+          </>
+        }
+        right={<ContinueSplitButton {...choice} ableToSave={canAttachIdentity} disabled={!selected} />}
+      />
+    </FlowPageLayout>
+  );
+}
+
+function NewKey(props: KeyChoiceStepProps) {
+  const { classes, cx } = useStyles();
+  const { connection, isTabActive, onClose, onCreateNewKey, onKeyUpWhenNoItems, getRef } = props;
+  const [{ invalidKey }] = useStepValues(connection.id, "chooseKey");
+  const [isDraggedOver, setDraggedOver] = useState(false);
+  const { takeKey, importKey } = useKeyImport(props);
+  const addKey = useAddKey(props);
+  const dispatch = useDispatch();
+  useFlowKeys(isTabActive, ({ key }) => key === "ArrowUp" && onKeyUpWhenNoItems?.());
+
+  const drop = async (event: DragEvent) => {
+    event.preventDefault();
+    setDraggedOver(false);
+    const [file] = event.dataTransfer.files;
+    if (!file) return;
+    const isTaken = await takeKey({ name: file.name, text: await file.text() });
+    if (isTaken) dispatch(analytics("sshKeyDraggedAndDropped", { screen: "Connection Flow" }));
+  };
+  return (
+    <FlowPageLayout text="You have no keys to select. Please import or paste a new key.">
+      <button
+        type="button"
+        ref={getRef}
+        className={cx(classes.dropArea, isDraggedOver && classes.draggedOver)}
+        onClick={importKey}
+        onDragOver={(event) => {
+          event.preventDefault();
+          setDraggedOver(true);
+        }}
+        onDragLeave={() => setDraggedOver(false)}
+        onDrop={(event) => void drop(event)}
+      >
+        <VellmarEntityIcon icon="key" />
+        Drag and drop a private key file to import
+      </button>
+      <ErrorWarning enter={Boolean(invalidKey)} errorMessage="The file has an incorrect format" />
+      <ActionBar
+        left={<CloseButton onClose={onClose} />}
+        right={
+          <>
+            {onCreateNewKey && <FlowButton onClick={addKey}>Add key</FlowButton>}
+            <FlowButton color="accent" onClick={importKey}>
+              Import
+            </FlowButton>
+          </>
+        }
+      />
+    </FlowPageLayout>
+  );
+}
+
+const importOrigin = { importOrigin: "Import Key in Connection Flow", importSource: "Key File" };
+const nothingElse = {
+  numberOfHosts: 0,
+  numberOfPFRules: 0,
+  numberOfSnippets: 0,
+  numberOfGroups: 0,
+  numberOfIgnoredKeys: 0,
+  numberOfIgnoredSubconfigs: 0,
+};
+
+function useKeyImport(props: KeyChoiceStepProps) {
+  const dispatch = useDispatch();
+  const keepKey = useKeepKey(props);
+  const [, update] = useStepValues(props.connection.id, "chooseKey");
+
+  /** Says whether the file holds a key. */
+  const takeKey = async ({ name, text }: { name: string; text: string }): Promise<boolean> => {
+    const isValid = validatePrivateKeyFormat(text);
+    update({ invalidKey: !isValid });
+    if (isValid) await keepKey(new SshKey({ label: name, private_key: text.trim() }), "Imported");
+    return isValid;
+  };
+  const importKey = async () => {
+    dispatch(analytics("importStarted", importOrigin));
+    try {
+      const file = await loadFromBridge(WINDOWS_MODULE).readKeyFile();
+      if (!file || !(await takeKey(file))) return;
+      dispatch(analytics("importCompleted", { ...importOrigin, ...nothingElse, numberOfKeys: 1 }));
+    } catch (error) {
+      logger.exception("A key file could not be imported", error);
+      await requestErrorDialog({
+        title: "Import key failed",
+        message: "There was a problem in the key import process",
+      });
+    }
+  };
+  return { takeKey, importKey: () => void importKey() };
+}
+
+/** Puts a new key into the keychain and goes on with it. */
+function useKeepKey(props: KeyChoiceStepProps) {
+  const dispatch = useDispatch();
+  const runner = useWorkflows();
+  const isSaved = useSelector(saveCredentialsSelector);
+  const { answer } = useKeyAnswer(props);
+  return async (entity: SshKey, source: string) => {
+    const item = new SshKey(await dispatchRequest(runner, setSshKey, { entity }));
+    dispatch(analytics("keychainItemCreated", { type: "SSH Key", source }));
+    if (item.certificates.length > 0) {
+      dispatch(analytics("keychainItemCreated", { type: "SSH Certificate", source }));
+    }
+    answer({ type: "SSH", item }, isSaved);
+  };
+}
+
+function useAddKey(props: KeyChoiceStepProps): () => void {
+  const dispatch = useDispatch();
+  const keepKey = useKeepKey(props);
+  return () => {
+    dispatch(analytics("newKeyButtonPressed", { location: "Connection Flow" }));
+    props
+      .onCreateNewKey?.()
+      .then((key) => keepKey(key, "Pasted"))
+      .catch(UserCancelDialogueError.swallow);
+  };
+}

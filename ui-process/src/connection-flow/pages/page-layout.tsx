@@ -1,0 +1,102 @@
+import type { FormEvent, ReactNode } from "react";
+import { Button, type ButtonProps } from "../../kit/buttons/button.tsx";
+import { defineStyles } from "../../kit/define-styles.ts";
+import { CircularProgress } from "../../kit/layout/circular-progress.tsx";
+import { Typography } from "../../kit/text/typography.tsx";
+import { useIsCompactFlow } from "../compact.ts";
+
+const useStyles = defineStyles()({
+  page: {
+    display: "flex",
+    flexDirection: "column",
+    gap: 20,
+    minHeight: 0,
+    animation: "kit-fade-in 300ms",
+  },
+  heading: { display: "flex", flexDirection: "column", gap: 8 },
+  bar: { display: "flex", flexShrink: 0, flexWrap: "wrap", alignItems: "center", gap: 10 },
+  spacer: { flex: 1 },
+  waiting: { display: "flex", alignItems: "center", gap: 15, minHeight: 40, color: "var(--text-secondary)" },
+});
+
+interface FlowPageLayoutProps {
+  title?: ReactNode;
+  titleColor?: "primary" | "error";
+  text?: ReactNode;
+  /** Makes the page a form, which Enter submits. */
+  onSubmit?: () => void;
+  children?: ReactNode;
+}
+
+export function FlowPageLayout({
+  title,
+  titleColor = "primary",
+  text,
+  onSubmit,
+  children,
+}: FlowPageLayoutProps) {
+  const { classes } = useStyles();
+  const content = (
+    <>
+      {(title || text) && (
+        <div className={classes.heading}>
+          {title && (
+            <Typography bold color={titleColor} fontSize={16}>
+              {title}
+            </Typography>
+          )}
+          {text && <Typography color="primary">{text}</Typography>}
+        </div>
+      )}
+      {children}
+    </>
+  );
+  if (!onSubmit) return <div className={classes.page}>{content}</div>;
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    onSubmit();
+  };
+  return (
+    <form className={classes.page} noValidate onSubmit={submit}>
+      {content}
+      {/* Without a button that submits, Enter in one of several fields does nothing. */}
+      <input type="submit" hidden />
+    </form>
+  );
+}
+
+/** The way out at the left, the ways on at the right. */
+export function ActionBar({ left, right }: { left?: ReactNode; right?: ReactNode }) {
+  const { classes } = useStyles();
+  return (
+    <div className={classes.bar}>
+      {left}
+      <span className={classes.spacer} />
+      {right}
+    </div>
+  );
+}
+
+/** A button of a page, as large as there is room for. */
+export function FlowButton(props: ButtonProps) {
+  return <Button size={useIsCompactFlow() ? "small" : "large"} {...props} />;
+}
+
+export function CloseButton({ onClose }: { onClose: () => void }) {
+  return <FlowButton onClick={onClose}>Close</FlowButton>;
+}
+
+/** Says what the connection waits for. */
+export function WaitingPage({ text, onClose }: { text: ReactNode; onClose: () => void }) {
+  const { classes } = useStyles();
+  return (
+    <FlowPageLayout>
+      <div className={classes.waiting} role="status">
+        <CircularProgress />
+        <Typography color="primary">{text}</Typography>
+      </div>
+      <ActionBar left={<CloseButton onClose={onClose} />} />
+    </FlowPageLayout>
+  );
+}

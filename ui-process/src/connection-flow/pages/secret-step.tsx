@@ -1,0 +1,116 @@
+import { useEffect } from "react";
+import { useDispatch } from "react-redux";
+import { analytics } from "#shared/actions/analytics.ts";
+import { setSshKey } from "#shared/actions/entities.ts";
+import { dispatchRequest } from "#shared/actions/requests.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { useWorkflows } from "../../base/window/common-providers.tsx";
+import { InputField } from "../../kit/forms/input-field.tsx";
+import { ContinueSplitButton, useSaveChoice } from "../controls/continue-split-button.tsx";
+import type { FlowPageProps } from "../page-props.ts";
+import { useHostCredentials } from "../use-host-credentials.ts";
+import { useStepValues } from "../use-step-values.ts";
+import { ownIdentityOf } from "../with-credentials.ts";
+import { ActionBar, CloseButton, FlowButton, FlowPageLayout } from "./page-layout.tsx";
+
+interface PassphraseStepProps extends FlowPageProps {
+  onHandlePassphrase: (passphrase: string) => void;
+}
+
+/** Asks for the passphrase that opens a key. */
+export function PassphraseStep(props: PassphraseStepProps) {
+  const { connection, onClose, onHandlePassphrase, isSaveToggleDisabled, autoFocusRef } = props;
+  const runner = useWorkflows();
+  const [{ passphrase = "", wasTried }, update] = useStepValues(connection.id, "requestPassphrase");
+  const [{ key: pickedKey }] = useStepValues(connection.id, "pickedKey");
+  // The key that was chosen in this attempt; the host's own may be another one, with a passphrase of its own.
+  const key = pickedKey ?? connection.host.getMergedConfigFor(connection.protocol)?.identity.ssh_key;
+  const { use } = useHostCredentials(props);
+  const ownIdentity = ownIdentityOf(connection.host, connection.protocol);
+
+  const choice = useSaveChoice((isSaved) => {
+    if (isSaved && key) {
+      const entity = key.clone({ passphrase });
+      dispatchRequest(runner, setSshKey, { entity }).catch((error) =>
+        logger.exception("A passphrase could not be saved", error),
+      );
+    }
+    if (key) use({ ssh_key: key.clone({ passphrase }) });
+    update({ passphrase: "", wasTried: true });
+    onHandlePassphrase(passphrase);
+  });
+  return (
+    <FlowPageLayout
+      title="Please enter passphrase for key"
+      text={key && [key.label, key.type].filter(Boolean).join(", ")}
+      onSubmit={choice.onClick}
+    >
+      <InputField
+        type="password"
+        label="Passphrase:"
+        fullWidth
+        autoFocus
+        inputRef={autoFocusRef}
+        value={passphrase}
+        // Without a key of its own, the attempt goes through several: this may be the next one.
+        error={wasTried && key && { message: "The passphrase hasn't opened the key." }}
+        onChange={({ target }) => update({ passphrase: target.value })}
+      />
+      <ActionBar
+        left={<CloseButton onClose={onClose} />}
+        right={
+          <ContinueSplitButton
+            {...choice}
+            ableToSave={Boolean(key && (ownIdentity?.is_visible || !isSaveToggleDisabled))}
+          />
+        }
+      />
+    </FlowPageLayout>
+  );
+}
+
+interface PinStepProps extends FlowPageProps {
+  onHandlePIN: (pin: string) => void;
+}
+
+/** Asks for the PIN of a security key, which is never kept. */
+export function PinStep({ connection, onClose, onHandlePIN, autoFocusRef }: PinStepProps) {
+  const dispatch = useDispatch();
+  const { id } = connection;
+  const [{ pin = "", wasTried }, update] = useStepValues(id, "requestPIN");
+  useEffect(() => {
+    const properties = { fido2WizardSource: "Connection Flow", connectionID: id, wizardID: id };
+    dispatch(analytics("fido2PinCodeRequested", properties));
+  }, [dispatch, id]);
+
+  const proceed = () => {
+    update({ pin: "", wasTried: true });
+    onHandlePIN(pin);
+  };
+  return (
+    <FlowPageLayout
+      title="Please enter PIN for key"
+      text={ownIdentityOf(connection.host, connection.protocol)?.ssh_key?.type}
+      onSubmit={proceed}
+    >
+      <InputField
+        type="password"
+        label="PIN:"
+        fullWidth
+        autoFocus
+        inputRef={autoFocusRef}
+        value={pin}
+        error={wasTried && { message: "The device hasn't accepted the PIN." }}
+        onChange={({ target }) => update({ pin: target.value })}
+      />
+      <ActionBar
+        left={<CloseButton onClose={onClose} />}
+        right={
+          <FlowButton color="accent" type="submit">
+            Continue
+          </FlowButton>
+        }
+      />
+    </FlowPageLayout>
+  );
+}

@@ -1,0 +1,100 @@
+import { call, delay, put, select } from "redux-saga/effects";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { STEP_DELAY_MS } from "#shared/connecting/constants.ts";
+import { getFeatureSet } from "#shared/connecting/feature-set.ts";
+import {
+  buildPerHostKeyloomContexts,
+  preservePerHostKeyloomContexts,
+} from "#shared/connecting/keyloom-contexts.ts";
+import { getNecessaryConnectionStep } from "#shared/connecting/necessary-step.ts";
+import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
+import { keyloomConnectionDataSelector } from "#shared/state/keyloom.ts";
+import { pqcKexEnabledSelector } from "#shared/state/terminal-settings.ts";
+import { initConnection } from "#shared/state/terminals.ts";
+import { selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.ts";
+import type { UiState } from "../app/window/create-store-for-ui.ts";
+import { putAccepted } from "../base/workflows/put-accepted.ts";
+import { makeFlowRequest } from "../connection-flow/connection-flow-requests.ts";
+import { initConnectionSteps } from "../connection-flow/flow-steps-state.ts";
+import type { startOver } from "./connection-actions.ts";
+import { wantsShellIntegration } from "./start-connection.ts";
+import { watchConnectionController } from "./watch-controller.ts";
+import type { WindowSingletons } from "./window-singletons.ts";
+
+/** Connects a terminal that stands in a workspace; one in a tab of its own is connected by what the tab shows. */
+export function* prepareAndConnect(
+  singletons: WindowSingletons,
+  id: string,
+  { isReconnect = false } = {},
+): Workflow {
+  const controller = singletons.controllerMap.get(id);
+  const state: UiState = yield select();
+  if (!controller || !selectWorkspaceByTerminalId(state, id)) return;
+  const { connection, isTerminalConnection } = controller;
+  const featureSet = getFeatureSet({
+    enableShellIntegration: isTerminalConnection && wantsShellIntegration(state, connection),
+    pqcKexEnabled: pqcKexEnabledSelector(state),
+  });
+  controller.updateConnection(connection.clone({ featureSet }), id, sshKnownHostsSelector(state));
+  yield put(initConnectionSteps(connection.id));
+  yield* putAccepted(initConnection(id));
+  yield* connectController(singletons, id, { isReconnect });
+}
+
+interface ConnectOptions {
+  isReconnect?: boolean;
+  isStartOver?: boolean;
+  shouldPreserveKeyloomContext?: boolean;
+  skipConnectionFailed?: boolean;
+}
+
+export function* connectController(
+  singletons: WindowSingletons,
+  id: string,
+  options: ConnectOptions = {},
+): Workflow {
+  const { isReconnect, isStartOver, shouldPreserveKeyloomContext, skipConnectionFailed } = options;
+  const controller = singletons.controllerMap.get(id);
+  if (!controller) return;
+  // Whatever the connection asks next, somebody must be there to show it.
+  yield* watchConnectionController(singletons, id);
+  const { connection, requests, mediator } = controller;
+
+  const step = getNecessaryConnectionStep(connection);
+  if (step) {
+    yield delay(STEP_DELAY_MS);
+    yield call(() => requests.pushRequestAndNotify(makeFlowRequest(step)));
+    return;
+  }
+
+  const state: UiState = yield select();
+  const { host, perHostKeyloomContexts: former } = connection;
+  const fresh = buildPerHostKeyloomContexts(host.connectionPath, keyloomConnectionDataSelector(state), host);
+  const isKept = isStartOver && shouldPreserveKeyloomContext;
+  const perHostKeyloomContexts = isKept ? preservePerHostKeyloomContexts(fresh, former) : fresh;
+  controller.updateConnection(connection.clone({ perHostKeyloomContexts }), id, sshKnownHostsSelector(state));
+  // What was aborted cannot connect again as it is.
+  if (isReconnect || mediator.currentConnection || connection.signal.aborted) {
+    yield call(() => controller.reconnect({ skipConnectionFailed }));
+  } else {
+    // Of several terminals that are seen at once, only the user can know which he wants to type into.
+    const workspace = selectWorkspaceByTerminalId(state, id);
+    controller.connect({ skipAutoFocus: workspace?.viewMode === "splitView" });
+  }
+}
+
+/** Begins a connection anew that has failed or waits. A live session is never started over. */
+export function* startOverConnection(
+  singletons: WindowSingletons,
+  { payload }: ReturnType<typeof startOver>,
+): Workflow {
+  const { connectionControllerId: id, ...options } = payload;
+  const controller = singletons.controllerMap.get(id);
+  if (!controller || controller.mediator.isShellReady) return;
+  // An attempt that still waits for an answer must not ask or fail in the next one.
+  yield call(() => controller.mediator.disconnect());
+  controller.requests.clear();
+  yield put(initConnectionSteps(controller.connection.id));
+  yield* putAccepted(initConnection(id));
+  yield* connectController(singletons, id, { ...options, isReconnect: true, isStartOver: true });
+}

@@ -1,0 +1,65 @@
+import { useEffect } from "react";
+import { useDispatch } from "react-redux";
+import { terminalError } from "#shared/actions/terminal.ts";
+import type { Connection } from "#shared/connecting/connection.ts";
+import { OUTPUT_NOTICE_INTERVAL_MS } from "#shared/connecting/constants.ts";
+import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
+import { reconnectTerminal, terminalDisconnect } from "#shared/state/terminals.ts";
+import { DisposableStore } from "../../base/events/disposable-store.ts";
+import { throttle } from "../../kit/hooks/throttle.ts";
+import { singleTerminalSessionFinished } from "../connection-actions.ts";
+import type { TerminalMediator } from "../terminal-mediator.ts";
+import { isReconnectKey } from "./reconnect-key.ts";
+
+interface ReconnectHotkeyProps {
+  mediator: TerminalMediator;
+  singleTerminalConnection?: Connection;
+  onCloseRequest: () => void;
+  /** The terminal of this id has printed something. */
+  onOutput: (terminalId: string) => void;
+}
+
+/** Follows a live session: once it has dropped, Space or Enter connects it again. */
+export function ReconnectHotkey({
+  mediator,
+  singleTerminalConnection,
+  onCloseRequest,
+  onOutput,
+}: ReconnectHotkeyProps) {
+  const dispatch = useDispatch();
+  const { id, terminalApi } = mediator;
+
+  useEffect(() => {
+    let hasFailed = false;
+    let hasEnded = false;
+    const tellOutput = throttle(() => onOutput(id), OUTPUT_NOTICE_INTERVAL_MS);
+    const listeners = new DisposableStore()
+      .add(() => tellOutput.cancel())
+      .add(mediator.onShellOutput(() => tellOutput()))
+      .add(
+        mediator.onError((error) => {
+          if (hasFailed || error.isCancelError()) return;
+          hasFailed = true;
+          dispatch(terminalError({ id }));
+          dispatch(terminalDisconnect(id));
+          if (singleTerminalConnection) dispatch(singleTerminalSessionFinished(singleTerminalConnection));
+        }),
+      )
+      .add(
+        mediator.onDisconnect(() => {
+          if (!hasEnded) onCloseRequest();
+          hasEnded = true;
+        }),
+      )
+      .add(
+        terminalApi.onKeyboardEvent.subscribe((event) => {
+          if (!hasFailed || !isReconnectKey(event)) return;
+          event.preventDefault();
+          dispatch(reconnectTerminal({ terminalId: id, connectionOrigin: "Reconnect Hotkey" }));
+          dispatch(removeTerminalFromReconnectQueue({ id }));
+        }),
+      );
+    return () => listeners.dispose();
+  }, [mediator]);
+  return null;
+}

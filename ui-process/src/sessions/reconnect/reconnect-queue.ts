@@ -1,0 +1,90 @@
+import type { Task } from "redux-saga";
+import { cancelled, fork, put, select, takeEvery } from "redux-saga/effects";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { closeTerminal, terminalError } from "#shared/actions/terminal.ts";
+import {
+  addTerminalToReconnectQueue,
+  increaseReconnectTimer,
+  removeTerminalFromReconnectQueue,
+  resetReconnectTimer,
+} from "#shared/state/reconnect.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import type { TerminalRecord } from "#shared/state/terminal-record.ts";
+import { autoreconnectSelector } from "#shared/state/terminal-settings.ts";
+import { establishTerminalConnection, reconnectTerminal, removeTerminal } from "#shared/state/terminals.ts";
+import { getTerminal } from "#shared/state/terminals-selectors.ts";
+import { showReconnectHintFlow } from "#shared/undo.ts";
+import { windowId } from "../../base/window/window-identity.ts";
+import { putAccepted } from "../../base/workflows/put-accepted.ts";
+import { closeAllDisconnectedTerminals, selectReconnectableTerminals } from "./reconnect-selectors.ts";
+
+/** The first wait; the later ones are those of the reconnect timer. */
+const FIRST_WAIT_MS = 5000;
+/** What the end of a wait gives as the origin of a connection. */
+const BY_ITSELF = "Reconnect Hint";
+
+/** Connects dropped terminals again, after a wait that grows while that does not succeed. */
+export function* watchReconnectQueue(): Workflow {
+  let countdown: Task | undefined;
+
+  /** One countdown runs for all that wait. */
+  function* countDown(): Workflow {
+    const { reconnect }: RootState = yield select();
+    try {
+      const outcome = yield* showReconnectHintFlow({
+        payload: { id: crypto.randomUUID(), variant: "reconnect", createdAt: new Date() },
+        timer: reconnect.timer || FIRST_WAIT_MS,
+      });
+      const origin = (outcome?.processed?.payload.data as { connectionOrigin?: string })?.connectionOrigin;
+      if (!origin) yield put(increaseReconnectTimer());
+      for (const { id } of yield* ownWaitingTerminals()) {
+        yield put(reconnectTerminal({ terminalId: id, connectionOrigin: origin ?? BY_ITSELF }));
+      }
+    } finally {
+      if (yield cancelled()) {
+        for (const { id } of yield* ownWaitingTerminals())
+          yield put(removeTerminalFromReconnectQueue({ id }));
+      }
+    }
+  }
+
+  yield takeEvery(terminalError, function* ({ payload: { id } }): Workflow {
+    const state: RootState = yield select();
+    // Whoever has never been connected reads why, and decides for himself.
+    if (!autoreconnectSelector(state) || !getTerminal(state, id)?.connectionEstablished) return;
+    // The notice takes itself back when nobody waits.
+    if (!isQueued(state, id)) yield* putAccepted(addTerminalToReconnectQueue({ id }));
+    if (!countdown?.isRunning()) countdown = yield fork(countDown);
+  });
+
+  yield takeEvery([establishTerminalConnection, closeTerminal, removeTerminal], ({ payload }) =>
+    leaveQueue(payload),
+  );
+  yield takeEvery(reconnectTerminal, function* ({ payload }): Workflow {
+    // One that is tried without the user stays until it is connected: its next wait is a longer one.
+    if (payload.connectionOrigin !== BY_ITSELF) yield* leaveQueue(payload.terminalId);
+  });
+  yield takeEvery(removeTerminalFromReconnectQueue, function* (): Workflow {
+    const { reconnect }: RootState = yield select();
+    if (reconnect.terminalReconnectQueue.length === 0 && reconnect.timer > 0)
+      yield put(resetReconnectTimer());
+  });
+  yield takeEvery(closeAllDisconnectedTerminals, function* (): Workflow {
+    // The notice takes itself back first; that they wait no more comes back from the main process only later.
+    for (const { id } of yield* ownWaitingTerminals()) yield put(closeTerminal(id));
+  });
+}
+
+const isQueued = ({ reconnect }: RootState, id: string): boolean =>
+  reconnect.terminalReconnectQueue.some((terminal) => terminal.id === id);
+
+/** Other windows have terminals in the queue, too. */
+function* ownWaitingTerminals(): Workflow<TerminalRecord[]> {
+  const state: RootState = yield select();
+  return selectReconnectableTerminals(state).filter((terminal) => terminal.windowId === windowId());
+}
+
+function* leaveQueue(id: string): Workflow {
+  const state: RootState = yield select();
+  if (isQueued(state, id)) yield put(removeTerminalFromReconnectQueue({ id }));
+}

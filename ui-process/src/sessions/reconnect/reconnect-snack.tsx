@@ -1,0 +1,125 @@
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useDispatch, useSelector } from "react-redux";
+import { analytics } from "#shared/actions/analytics.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import type { SnackNotification } from "#shared/state/snacks.ts";
+import { reconnectHint } from "#shared/undo.ts";
+import { Countdown } from "../../base/snacks/countdown.tsx";
+import { Snack, useRemainingTime } from "../../base/snacks/snack.tsx";
+import { Button } from "../../kit/buttons/button.tsx";
+import { useSelectorWithWindowId } from "../../kit/window-parts/use-selector-with-window-id.ts";
+import { isReconnectKey } from "./reconnect-key.ts";
+import {
+  closeAllDisconnectedTerminals,
+  selectIsActiveTerminalTabScheduledToReconnect,
+  selectReconnectableTerminals,
+} from "./reconnect-selectors.ts";
+
+interface ReconnectSnackProps {
+  snack: Extract<SnackNotification, { variant: "reconnect" }>;
+  onRemove: () => void;
+}
+
+/** Offers to reconnect dropped terminals at once. It waits unseen until one of them is on the screen. */
+export function ReconnectSnack({ snack, onRemove }: ReconnectSnackProps) {
+  const dispatch = useDispatch();
+  const remaining = useRemainingTime(snack);
+  const count = useSelector(selectReconnectableTerminals).length;
+  const isOnScreen = useSelectorWithWindowId(selectIsActiveTerminalTabScheduledToReconnect);
+  const [isVisible, setVisible] = useState(isOnScreen);
+  if (isOnScreen && !isVisible) setVisible(true);
+
+  const cancel = () => {
+    dispatch(reconnectHint.canceled({ id: snack.id }));
+    onRemove();
+  };
+  useEffect(() => {
+    if (count < 1) cancel();
+  }, [count < 1]);
+  useEffect(() => {
+    const timer = setTimeout(onRemove, remaining);
+    return () => clearTimeout(timer);
+  }, []);
+  return isVisible && count > 0 && <VisibleHint {...{ snack, count, cancel, onRemove }} />;
+}
+
+interface VisibleHintProps extends ReconnectSnackProps {
+  count: number;
+  cancel: () => void;
+}
+
+function VisibleHint({ snack, count, cancel, onRemove }: VisibleHintProps) {
+  const dispatch = useDispatch();
+  const remaining = useRemainingTime(snack);
+  const hint = useRef<HTMLDivElement>(null);
+  // Once it is off the list, the hint only fades.
+  const isListed = useSelector(({ snacks }: RootState) => snacks.some(({ id }) => id === snack.id));
+  useBorrowedFocus(hint, isListed);
+
+  const reconnect = (connectionOrigin: string) => {
+    dispatch(reconnectHint.processed({ id: snack.id, data: { connectionOrigin } }));
+    onRemove();
+  };
+  const dismiss = (closingMethod: string) => {
+    dispatch(analytics("hintClosed", { closingMethod, hintLevel: "Warn", hintMessage: "Disconnect" }));
+    cancel();
+  };
+  const handleKeys = (event: KeyboardEvent) => {
+    // The same keys as in the terminal, from which the hint has taken the focus. A button does its own work.
+    if (isReconnectKey(event.nativeEvent) && event.target === hint.current) reconnect("Reconnect Hotkey");
+    else if (event.key === "Escape") dismiss("Esc");
+    else return;
+    event.stopPropagation();
+  };
+
+  return (
+    <Snack
+      ref={hint}
+      tabIndex={-1}
+      onKeyDown={handleKeys}
+      onClose={() => dismiss("Button")}
+      start={remaining && <Countdown remaining={remaining} />}
+      actions={
+        <>
+          <Button
+            size="small"
+            color="accent"
+            aria-label="Force reconnect terminals"
+            onClick={() => reconnect("Reconnect Button")}
+          >
+            Reconnect
+          </Button>
+          <Button
+            size="small"
+            color="regular"
+            aria-label="Close all disconnected terminals"
+            onClick={() => {
+              cancel();
+              dispatch(closeAllDisconnectedTerminals());
+            }}
+          >
+            {count === 1 ? "Close terminal" : "Close terminals"}
+          </Button>
+        </>
+      }
+    >
+      {count === 1 ? "1 session is disconnected" : `${count} sessions are disconnected`}
+      {". "}
+      <br />
+      {" Initiating reconnection..."}
+    </Snack>
+  );
+}
+
+/** Takes the focus while it may, and gives it back unless the user has moved it elsewhere meanwhile. */
+function useBorrowedFocus(borrower: RefObject<HTMLElement | null>, isAllowed: boolean): void {
+  useLayoutEffect(() => {
+    const element = borrower.current;
+    if (!isAllowed || !element) return;
+    const owner = document.activeElement as HTMLElement | null;
+    element.focus({ preventScroll: true });
+    return () => {
+      if (element.contains(document.activeElement)) owner?.focus({ preventScroll: true });
+    };
+  }, [borrower, isAllowed]);
+}

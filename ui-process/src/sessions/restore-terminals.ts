@@ -1,0 +1,34 @@
+import { put, select } from "redux-saga/effects";
+import { deactivateHistoryByWindowId } from "#shared/actions/entities.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { Connection } from "#shared/connecting/connection.ts";
+import { Host } from "#shared/records/host.ts";
+import { openTab } from "#shared/state/navigation.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { reconnectTerminal } from "#shared/state/terminals.ts";
+import { selectActiveTabId, windowTerminalsSelector } from "#shared/state/terminals-selectors.ts";
+import { windowId } from "../base/window/window-identity.ts";
+import { setUpConnection } from "../services/set-up-connection.ts";
+import { addConnectionController } from "./connection-actions.ts";
+import type { WindowSingletons } from "./window-singletons.ts";
+
+/** Connects the terminals again that the window had before its page was loaded anew, as after a crash. */
+export function* restoreTerminals({ connectionMap, dispatch }: WindowSingletons): Workflow {
+  const state: RootState = yield select();
+  const terminals = Object.values(windowTerminalsSelector(state, windowId()));
+  // Their sessions have gone with the old page.
+  if (terminals.length > 0) yield put(deactivateHistoryByWindowId(windowId()));
+  for (const terminal of terminals) {
+    const { id, connectionId, connectionProtocol: protocol } = terminal;
+    const host = new Host(terminal.host);
+    const connection = setUpConnection(new Connection({ id: connectionId, protocol, host }), state, dispatch);
+    // The tabs look for it when they are first drawn.
+    connectionMap.set(id, connection);
+    if (terminal.disconnectTimestamp !== null) {
+      yield put(reconnectTerminal({ terminalId: id, connectionOrigin: "Restored Window" }));
+    }
+    yield put(addConnectionController({ id, connection }));
+  }
+  const activeTabId = selectActiveTabId(state, windowId());
+  if (activeTabId) yield put(openTab(activeTabId));
+}

@@ -1,0 +1,163 @@
+import { delay, put, race, select, take, takeEvery } from "redux-saga/effects";
+import { analytics } from "#shared/actions/analytics.ts";
+import type { Action } from "#shared/actions/create-action.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { POST_SNIPPET_DELAY_MS } from "#shared/connecting/constants.ts";
+import { StartupContextSnippet } from "#shared/connecting/startup-context-snippet.ts";
+import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { closeTerminalSidePanel, type SidepanelScreen, toggleSidepanel } from "#shared/state/sidepanel.ts";
+import type { TerminalRecord } from "#shared/state/terminal-record.ts";
+import {
+  reconnectTerminal,
+  setActiveTerminalCommandStarted,
+  setTerminalStartupContextRestorationState,
+} from "#shared/state/terminals.ts";
+import {
+  getActiveTerminal,
+  getTerminal,
+  selectTabByTerminalId,
+  selectTerminalsByTab,
+  selectWorkspaceByTerminalId,
+} from "#shared/state/terminals-selectors.ts";
+import { windowId } from "../base/window/window-identity.ts";
+import type { ConnectionController } from "./connection-controller.ts";
+import { isReconnectKey } from "./reconnect/reconnect-key.ts";
+import { runSnippet, runSnippetInActiveTerminals } from "./snippet-actions.ts";
+import { snippetExecuted } from "./snippet-analytics.ts";
+import type { WindowSingletons } from "./window-singletons.ts";
+
+const LONGEST_COMMAND_START_MS = 3000;
+
+/** Runs snippets in the sessions of this window, and tells how its side panel is used. */
+export function* watchSessions(singletons: WindowSingletons): Workflow {
+  yield takeEvery(runSnippet, runSnippetInTerminal, singletons);
+  yield takeEvery(runSnippetInActiveTerminals, runSnippetInBroadcastTerminals, singletons);
+  yield takeEvery(toggleSidepanel, sendSidepanelToggleAnalytics);
+}
+
+/** Brings a new session of a workspace to where it was left, or runs what its host always begins with. */
+export function* runStartupSnippet({ connection, mediator }: ConnectionController): Workflow {
+  const { id } = mediator;
+  const { startupSnippet } = connection;
+  const settle = (state: "skipped" | "canceled" | "restored") =>
+    put(setTerminalStartupContextRestorationState({ terminalId: id, state }));
+  if (!startupSnippet) return void (yield settle("skipped"));
+  const isContext = startupSnippet instanceof StartupContextSnippet;
+  // Typed into a shell that nothing is known of, the command could land in a running program.
+  if (isContext && startupSnippet.requiresShellIntegration() && !mediator.isShellIntegrationSucceeded()) {
+    return void (yield settle("canceled"));
+  }
+  const workspace = selectWorkspaceByTerminalId(yield select(), id);
+  const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
+  mediator.execSnippet(startupSnippet.script, { skipAutoFocus: workspace !== undefined });
+  yield put(snippetExecuted(startupSnippet, { source, connection }));
+  yield delay(POST_SNIPPET_DELAY_MS);
+  if (isContext && startupSnippet.requiresShellIntegration()) yield* awaitCommandStart(id);
+  yield settle("restored");
+}
+
+/** On a busy machine the shell takes longer; the command must have started to count as a restored one. */
+function* awaitCommandStart(terminalId: string): Workflow {
+  const terminal: TerminalRecord | undefined = yield select(getTerminal, terminalId);
+  if (!terminal || terminal.activeCommand) return;
+  const isStart = (action: Action) =>
+    setActiveTerminalCommandStarted.match(action) && action.payload.terminalId === terminalId;
+  yield race([take(isStart), delay(LONGEST_COMMAND_START_MS)]);
+}
+
+export function* handleReconnectHotkey({ mediator }: ConnectionController, event: KeyboardEvent): Workflow {
+  const { id } = mediator;
+  if (!isReconnectKey(event)) return;
+  const terminal: TerminalRecord | undefined = yield select(getTerminal, id);
+  if (!terminal || terminal.connectionFlow || terminal.connectionProcess !== "error") return;
+  event.preventDefault();
+  yield put(reconnectTerminal({ terminalId: id, connectionOrigin: "Reconnect Hotkey" }));
+  yield put(removeTerminalFromReconnectQueue({ id }));
+}
+
+/** A pasted text, as a program gets it that wants to tell it from what is typed. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the marks begin with one
+const bracketedPaste = /^\x1b\[200~(.*)\x1b\[201~$/s;
+
+/** What is typed into one terminal of a broadcasting tab is typed into all that are connected. */
+export function* broadcastToSplitViewTerminals(
+  { mediatorPool }: Pick<WindowSingletons, "mediatorPool">,
+  sourceId: string,
+  text: string,
+): Workflow {
+  const state: RootState = yield select();
+  const source = getTerminal(state, sourceId);
+  const tab = selectTabByTerminalId(state, sourceId);
+  if (!source?.isActive || source.connectionFlow || source.connectionProcess === "error") return;
+  if (!tab || !state.terminals.splitViewBroadcastTabs.includes(tab.id)) return;
+  const pasted = bracketedPaste.exec(text)?.[1];
+  for (const { id, connectionProcess } of selectTerminalsByTab(state, tab)) {
+    if (id === sourceId || connectionProcess !== "succeeded") continue;
+    const terminalApi = mediatorPool.find(id)?.terminalApi;
+    // Whether the marks are wanted differs from one remote to the next.
+    if (pasted === undefined) terminalApi?.type(text);
+    else terminalApi?.paste(pasted);
+  }
+}
+
+function* runSnippetInTerminal(
+  { mediatorPool }: WindowSingletons,
+  { payload }: ReturnType<typeof runSnippet>,
+): Workflow {
+  const { snippet, runImmediately, mediatorId } = payload;
+  const mediator = mediatorPool.find(mediatorId);
+  if (!mediator) return;
+  if (!runImmediately) return mediator.pasteSnippet(snippet.script);
+  mediator.execSnippet(snippet.script);
+  yield put(snippetExecuted(snippet, { source: "Snippets Panel", connection: mediator.currentConnection }));
+}
+
+/** Those that a keystroke would reach: the active terminal, with its tab's others while the tab broadcasts. */
+function activeTerminals(state: RootState): TerminalRecord[] {
+  const active = getActiveTerminal(state, windowId());
+  const tab = active && selectTabByTerminalId(state, active.id);
+  if (!active || !tab) return [];
+  const isBroadcasting = state.terminals.splitViewBroadcastTabs.includes(tab.id);
+  return isBroadcasting ? selectTerminalsByTab(state, tab) : [active];
+}
+
+function* runSnippetInBroadcastTerminals(
+  { mediatorPool }: WindowSingletons,
+  { payload: snippet }: ReturnType<typeof runSnippetInActiveTerminals>,
+): Workflow {
+  const state: RootState = yield select();
+  const terminals = activeTerminals(state).filter(
+    ({ connectionProcess }) => connectionProcess === "succeeded",
+  );
+  for (const { id } of terminals) {
+    mediatorPool.find(id)?.execSnippet(snippet.script, { skipAutoFocus: true });
+  }
+  yield put(snippetExecuted(snippet, { source: "Snippets Panel" }));
+  const active = getActiveTerminal(state, windowId());
+  if (active) mediatorPool.find(active.id)?.terminalApi.focus();
+}
+
+const screenEvents: Record<SidepanelScreen, { event: string; properties?: Record<string, string> }> = {
+  productivity: { event: "productivityPanelOpened" },
+  history: {
+    event: "commandsHistoryPanelOpened",
+    properties: { commandsHistorySource: "Host History" },
+  },
+  snippets: { event: "snippetsPanelOpened" },
+  theme: { event: "appearancePanelOpened" },
+};
+
+function* sendSidepanelToggleAnalytics({ payload }: ReturnType<typeof toggleSidepanel>): Workflow {
+  if (payload.windowId !== windowId()) return;
+  const { sidepanel }: RootState = yield select();
+  const properties = { terminalSidePanelToggledVia: payload.openedFrom };
+  if (!sidepanel.visible) {
+    yield put(analytics("terminalSidePanelClosed", properties));
+    yield put(closeTerminalSidePanel(payload.windowId));
+    return;
+  }
+  const screen = sidepanel.windows[payload.windowId]?.screen ?? sidepanel.screen;
+  const { event, properties: ofScreen } = screenEvents[screen];
+  yield put(analytics(event, { ...properties, ...ofScreen }));
+}

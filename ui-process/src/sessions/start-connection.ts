@@ -1,0 +1,69 @@
+import type { Store } from "@reduxjs/toolkit";
+import { saveHostOS } from "#shared/actions/entities.ts";
+import type { Connection } from "#shared/connecting/connection.ts";
+import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
+import { getFeatureSet } from "#shared/connecting/feature-set.ts";
+import {
+  AUTOCOMPLETE_ACTIVATION_STATE,
+  pqcKexEnabledSelector,
+  selectAutocompleteDisabledUntilTimestamp,
+  terminalEmulationTypeSelector,
+} from "#shared/state/terminal-settings.ts";
+import type { UiState } from "../app/window/create-store-for-ui.ts";
+import type { ConnectionAttempt, Connector } from "../connection-flow/connection-attempt.ts";
+import { ConnectionFlowDelegate, type FlowOrigin } from "../connection-flow/connection-flow-delegate.ts";
+import { finishSessionLogWriting } from "./connection-actions.ts";
+import type { TerminalMediator } from "./terminal-mediator.ts";
+
+/** What a shell is asked for in order to suggest commands, and to know what runs in it. */
+export function wantsShellIntegration(state: UiState, { protocol }: Pick<Connection, "protocol">): boolean {
+  const disabledUntil = selectAutocompleteDisabledUntilTimestamp(state);
+  const isAutocompleteOn =
+    disabledUntil !== AUTOCOMPLETE_ACTIVATION_STATE.DISABLED && disabledUntil <= Date.now();
+  return protocol === "local" || isAutocompleteOn;
+}
+
+/** Gives the connector that opens a shell in a terminal; a session that is still there makes way. */
+export function createStartConnection(
+  mediator: TerminalMediator,
+  attempt: ConnectionAttempt,
+  store: Pick<Store<UiState>, "getState" | "dispatch">,
+): Connector {
+  const { id } = mediator;
+  let current: FlowOrigin = { props: null };
+  return async (connection) => {
+    // What the attempt before still asks concerns nobody.
+    current.props = null;
+    const origin: FlowOrigin = { props: attempt.handlers };
+    current = origin;
+    if (mediator.currentConnection) await mediator.disconnect().catch(() => {});
+    if (current !== origin) return;
+
+    const state = store.getState();
+    const delegate = extendDelegate(new ConnectionFlowDelegate(origin), {
+      onSessionLogFinishedWriting: () => void store.dispatch(finishSessionLogWriting(id)),
+      onHostOSDetected: (os) => {
+        const { currentConnection } = mediator;
+        if (!os || !currentConnection) return;
+        currentConnection.host.os_name = os;
+        store.dispatch(saveHostOS({ host: withoutCredentials(currentConnection), os, terminalId: id }));
+      },
+    });
+    const started = mediator.startConnection(
+      connection.clone({
+        abortController: new AbortController(),
+        featureSet: getFeatureSet({
+          enableShellIntegration: wantsShellIntegration(state, connection),
+          pqcKexEnabled: pqcKexEnabledSelector(state),
+        }),
+        delegate,
+      }),
+      { termString: terminalEmulationTypeSelector(state) },
+    );
+    attempt.setConnection(started, { shouldNotifyUpdate: false });
+  };
+}
+
+/** What every process learns of a host: it may hold a password that was typed for this connection alone. */
+export const withoutCredentials = ({ host }: Connection) =>
+  host.clone({ ssh_config: null, telnet_config: null, group: null, connectionPath: [] });

@@ -1,0 +1,190 @@
+import { useEffect, useRef, useState } from "react";
+import { useStore } from "react-redux";
+import { terminalError } from "#shared/actions/terminal.ts";
+import type { Connection } from "#shared/connecting/connection.ts";
+import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
+import {
+  establishTerminalConnection,
+  reconnectTerminal,
+  updateTerminal,
+  updateTerminalTab,
+} from "#shared/state/terminals.ts";
+import {
+  colorSchemeSelector,
+  getTerminal,
+  selectTabByTerminalId,
+} from "#shared/state/terminals-selectors.ts";
+import type { UiState } from "../app/window/create-store-for-ui.ts";
+import { DisposableStore } from "../base/events/disposable-store.ts";
+import { useWorkflows } from "../base/window/common-providers.tsx";
+import { windowId } from "../base/window/window-identity.ts";
+import type {
+  AttemptState,
+  ConnectionAttempt,
+  Connector,
+  StartOverOptions,
+} from "../connection-flow/connection-attempt.ts";
+import { ConnectionFlowContainer } from "../connection-flow/connection-flow-container.tsx";
+import { ConnectionFlowScreen } from "../connection-flow/connection-flow-screen.tsx";
+import { showsConnectionFlow } from "../connection-flow/shows-connection-flow.ts";
+import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
+import { preCreateHistory, singleTerminalSessionStarted } from "./connection-actions.ts";
+import { snippetExecuted } from "./snippet-analytics.ts";
+import { createStartConnection } from "./start-connection.ts";
+import type { TerminalMediator } from "./terminal-mediator.ts";
+import { useWindowSingletons } from "./window-singletons.ts";
+
+interface TerminalConnectionProps {
+  mediator: TerminalMediator;
+  connection: Connection;
+  /** The tab is the one that the window shows. */
+  onScreen: boolean;
+  onCloseRequest: () => void;
+  /** Whether the session gets an entry in the history. */
+  trackActivity: boolean;
+}
+
+/** Connects the terminal of a tab, and asks what it needs for that. */
+export function TerminalConnection({ connection, ...props }: TerminalConnectionProps) {
+  const store = useStore<UiState>();
+  const { connectionMap } = useWindowSingletons();
+  const update = (terminalId: string, updated: Connection) => {
+    connectionMap.set(terminalId, updated);
+    const state = store.getState();
+    const title = updated.displayLabel;
+    const colorScheme = colorSchemeSelector(state, updated.colorScheme);
+    const changes = { colorScheme, title, connectionProtocol: updated.protocol };
+    store.dispatch(updateTerminal({ id: terminalId, changes }));
+    const tab = selectTabByTerminalId(state, terminalId);
+    if (tab) store.dispatch(updateTerminalTab({ id: tab.id, changes: { title } }));
+  };
+  return (
+    <ConnectionFlowContainer
+      connection={connection}
+      terminalId={props.mediator.id}
+      onConnectionUpdate={update}
+    >
+      {(attempt, state) => <ConnectionFlowSession {...props} attempt={attempt} state={state} />}
+    </ConnectionFlowContainer>
+  );
+}
+
+interface ConnectionFlowSessionProps extends Omit<TerminalConnectionProps, "connection"> {
+  attempt: ConnectionAttempt;
+  state: AttemptState;
+}
+
+function ConnectionFlowSession({
+  attempt,
+  state,
+  onScreen,
+  onCloseRequest,
+  ...session
+}: ConnectionFlowSessionProps) {
+  const { connect, startOver } = useSession(attempt, { ...session, onCloseRequest });
+  const { connection, flow } = state;
+  // A shell of this machine is there at once; only why it isn't needs a screen.
+  if (!showsConnectionFlow(connection) && !flow.isConnectionError) return null;
+  return (
+    <ConnectionFlowScreen
+      attempt={attempt}
+      state={state}
+      isTabActive={onScreen}
+      onTryToConnect={connect}
+      onStartOver={startOver}
+      onClose={onCloseRequest}
+    />
+  );
+}
+
+type SessionOptions = Pick<TerminalConnectionProps, "mediator" | "onCloseRequest" | "trackActivity">;
+
+/** Starts the connection when it is first shown, and follows what becomes of it. */
+function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trackActivity }: SessionOptions) {
+  const store = useStore<UiState>();
+  const runner = useWorkflows();
+  const { connectionMap, controllerMap } = useWindowSingletons();
+  const { id } = mediator;
+  const [connector] = useState<Connector>(() => createStartConnection(mediator, attempt, store));
+  /** While it is on, the next end of an attempt is one for the history. */
+  const tracking = useRef(trackActivity);
+
+  const endTracking = (errorMessage?: string) => {
+    if (!tracking.current) return;
+    tracking.current = false;
+    const { connection } = attempt.getState();
+    store.dispatch(preCreateHistory({ terminalId: id, connection, errorMessage }));
+  };
+
+  useEffect(() => {
+    const { connection } = attempt.getState();
+    void attempt.tryToConnect(connectionMap.get(connection.id) ?? connection, connector);
+
+    const listeners = new DisposableStore()
+      .add(
+        mediator.onDisconnect((reason) => {
+          // The user still reads why it has failed.
+          if (attempt.getState().flow.isConnectionError) return;
+          if (reason) endTracking(reason);
+          onCloseRequest();
+        }),
+      )
+      .add(
+        mediator.onError((error) => {
+          if (error.isCancelError()) return;
+          const { logs, flow } = attempt.getState();
+          // What was refused must not be tried again together with others that have dropped.
+          store.dispatch(
+            error.possibleToReconnect({ logs })
+              ? terminalError({ id })
+              : removeTerminalFromReconnectQueue({ id }),
+          );
+          if (!flow.isConnected) endTracking(error.message);
+        }),
+      )
+      .add(
+        mediator.onShellIntegrationStatus.subscribe((status) =>
+          attempt.handlers.onShellIntegrationStatus(status),
+        ),
+      )
+      .add(
+        mediator.onShellReady.subscribe(() => {
+          const { connection } = attempt.getState();
+          // What it has taken to connect is there for the next time, also when the terminal stands in a workspace by then.
+          connectionMap.set(id, connection);
+          controllerMap.get(id)?.adopt(connection);
+          const terminal = getTerminal(store.getState(), id);
+          if (terminal) {
+            store.dispatch(singleTerminalSessionStarted({ terminal, connection, windowId: windowId() }));
+          }
+          const { startupSnippet } = connection;
+          if (startupSnippet) {
+            mediator.execSnippet(startupSnippet.script);
+            store.dispatch(snippetExecuted(startupSnippet, { source: "Startup", connection }));
+          }
+          endTracking();
+          store.dispatch(establishTerminalConnection(id));
+          store.dispatch(updateTerminal({ id, changes: { connectionProcess: "succeeded" } }));
+        }),
+      )
+      .add(
+        listenToActions<{ terminalId: string }>(runner, reconnectTerminal.type, ({ payload }) => {
+          if (payload?.terminalId !== id || attempt.getState().flow.isConnected) return;
+          if (mediator.currentConnection) return;
+          tracking.current = true;
+          void attempt.startOver(connector, { skipConnectionFailed: true });
+        }),
+      );
+    return () => listeners.dispose();
+  }, [attempt, mediator]);
+
+  return {
+    connect: (connection: Connection) => void attempt.tryToConnect(connection, connector),
+    startOver: (options?: StartOverOptions) => {
+      tracking.current = true;
+      // One that still waits for an answer would otherwise end after this, and take the tab along.
+      mediator.disconnect().catch(() => {});
+      void attempt.startOver(connector, options);
+    },
+  };
+}

@@ -1,0 +1,422 @@
+import { convertErrorTypeToFailureReason, protocolToType } from "#shared/analytics/connection-properties.ts";
+import type { Connection } from "#shared/connecting/connection.ts";
+import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
+import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
+import { ConnectionError } from "#shared/connecting/connection-error.ts";
+import type {
+  ServiceProvider,
+  Shell,
+  ShellInformation,
+  ShellIntegrationStatus,
+} from "#shared/connecting/service-provider.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { DisposableStore } from "../base/events/disposable-store.ts";
+import { Emitter } from "../base/events/emitter.ts";
+import { Subject } from "../base/events/event-stream.ts";
+import type { TerminalApi } from "../terminal/terminal-api.ts";
+import type { MultiplayerApi, MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
+import { prepareTerminalInput } from "./terminal-input.ts";
+
+export type ResolveShellProvider = (context: {
+  connection: Connection;
+  multiplayerApi: MultiplayerApi | undefined;
+}) => Pick<ServiceProvider, "shell" | "exec">;
+
+interface StartOptions {
+  /** The terminal type that the remote side is told. */
+  termString: string;
+  /** What the session has printed stays when it ends, as a recording would show it. */
+  toSessionLogAfterDisconnect?: boolean;
+  skipAutoFocus?: boolean;
+}
+
+export type ExecOutcome = { success: true; output: string } | { success: false; error: Error };
+
+interface BackgroundTask {
+  kind?: string;
+  run: () => Promise<void>;
+  /** The connection has ended before it was this task's turn. */
+  drop: () => void;
+}
+
+/** By the delegate of an attempt: the caller's own, which the next attempt of the same connection speaks to. */
+const callersDelegates = new WeakMap<ConnectionDelegate, ConnectionDelegate>();
+
+const HIDE_CURSOR = "\x1b[?25l";
+const SHOW_CURSOR = "\x1b[?25h";
+/** What programs switch on and cannot switch off again once their connection has gone. */
+const DISABLE_ALT_BUFFER = "\x1b[?1049l";
+const DISABLE_MOUSE_EVENTS = "\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?1005l\x1b[?1006l\x1b[?1015l";
+const SET_DEFAULT_BACKGROUND_COLOR = "\x1b[49m";
+const SET_DEFAULT_FOREGROUND_COLOR = "\x1b[39m";
+
+/** Joins a terminal of the window with the shell at the other end of its connection. */
+export class TerminalMediator {
+  readonly id: string;
+  readonly terminalApi: TerminalApi;
+  readonly multiplayerShellBridge: MultiplayerShellBridge;
+  readonly onShellReady = new Subject<[Shell, ShellInformation]>();
+  readonly onShellIntegrationStatus = new Subject<ShellIntegrationStatus>();
+  readonly onExit = new Subject<number>();
+  readonly disposables = new DisposableStore();
+  readonly #shellOutput = new Emitter<string>();
+  readonly #failed = new Emitter<ConnectionError>();
+  readonly #disconnected = new Emitter<string | undefined>();
+  readonly #resolveShellProvider: ResolveShellProvider;
+  /** Set while the connection is being made. */
+  #abortPendingConnection: (() => void) | undefined;
+  #connection: Connection | undefined;
+  /** The session has ended, and what it has printed stays to be read. */
+  #isRecorded = false;
+  #shell: Shell | undefined;
+  #sessionInfo: ShellInformation | undefined;
+  #shellIntegrationStatus: ShellIntegrationStatus | undefined;
+  #tasks: BackgroundTask[] = [];
+  #isWorking = false;
+  #outputSize = 0;
+
+  constructor(options: {
+    id: string;
+    terminalApi: TerminalApi;
+    multiplayerShellBridge: MultiplayerShellBridge;
+    getShellProvider: ResolveShellProvider;
+  }) {
+    const { id, terminalApi, multiplayerShellBridge, getShellProvider } = options;
+    this.id = id;
+    this.terminalApi = terminalApi;
+    this.multiplayerShellBridge = multiplayerShellBridge;
+    this.#resolveShellProvider = getShellProvider;
+    this.disposables
+      .add(this.#shellOutput)
+      .add(this.#failed)
+      .add(this.#disconnected)
+      .add(terminalApi.onData.subscribe((text) => multiplayerShellBridge.processTerminalData(text)))
+      .add(terminalApi.onBinary((bytes) => this.#shell?.sendBinary(bytes)))
+      .add(terminalApi.onResize(() => this.#sendSize()));
+  }
+
+  readonly onShellOutput = this.#shellOutput.event;
+  /** Comes after everything of the lost connection has been tidied up. */
+  readonly onError = this.#failed.event;
+  readonly onDisconnect = this.#disconnected.event;
+
+  get sessionInfo(): ShellInformation | undefined {
+    return this.#sessionInfo;
+  }
+
+  get isShellReady(): boolean {
+    return this.#shell !== undefined;
+  }
+
+  get currentConnection(): Connection | undefined {
+    return this.#connection;
+  }
+
+  get multiplayerApi(): MultiplayerApi | undefined {
+    return this.multiplayerShellBridge.multiplayerApi;
+  }
+
+  /** Gives the connection that is used: its delegate tells this mediator first. */
+  startConnection(connection: Connection, options: StartOptions): Connection {
+    if (this.#abortPendingConnection) throw new Error("Connection has been started already");
+    if (this.#connection) throw new Error("Connection has been established already");
+    const attempt = this.#observe(connection, options);
+    this.#connection = attempt;
+    this.#abortPendingConnection = () => attempt.abort();
+    this.#shellIntegrationStatus = undefined;
+
+    const { cols: columns, rows } = this.terminalApi.size;
+    const provider = this.#resolveShellProvider({ connection: attempt, multiplayerApi: this.multiplayerApi });
+    const isCurrent = () => this.#connection?.abortController === attempt.abortController;
+    let hasPrinted = false;
+    const callbacks = {
+      onReady: (shell: Shell, information: ShellInformation) => {
+        // Closed while the answer was under way.
+        if (!isCurrent()) return shell.close();
+        this.#openShell(shell, information, options);
+      },
+      onShellIntegrationStatus: (status: ShellIntegrationStatus) => {
+        if (isCurrent()) this.#takeShellIntegrationStatus(status);
+      },
+      onOutput: (text: string) => {
+        if (!hasPrinted) {
+          hasPrinted = true;
+          this.#sendSize();
+        }
+        return this.#takeOutput(text);
+      },
+      onExit: (status: number) => this.onExit.emit(status),
+      onFinished() {},
+    };
+    Promise.try(() => provider.shell(attempt, { rows, columns, term: options.termString }, callbacks)).catch(
+      (error: Error) => attempt.delegate.onError({ message: error.message, title: attempt.displayLabel }),
+    );
+    return attempt;
+  }
+
+  /** The connection with a delegate that keeps this mediator's state in step with what becomes of it. */
+  #observe(connection: Connection, { toSessionLogAfterDisconnect }: StartOptions): Connection {
+    const { analyticsHelper, signal } = connection;
+    const delegate = callersDelegates.get(connection.delegate) ?? connection.delegate;
+    // What a connection says after its clean-up is about nobody any more.
+    const isCurrent = () => this.#connection?.signal === signal;
+    const reportFailure = (failure: ConnectionFailure) => {
+      if (this.isShellReady) return;
+      const [, server, comment] = /^SSH-[^-]+-(\S+)(?: (.*))?$/.exec(failure.softwareVersion ?? "") ?? [];
+      analyticsHelper?.connectionFailed({
+        failureReason: convertErrorTypeToFailureReason(failure.errorType),
+        errorCode: failure.errorCode,
+        sshServer: server,
+        sshServerComment: comment,
+        numberOfFailedKeyloomKeys: failure.numberOfFailedKeyloomKeys,
+      });
+    };
+
+    const observed = extendDelegate(delegate, {
+      onDisconnect: (reason) => {
+        if (!isCurrent()) return;
+        if (this.isShellReady) {
+          analyticsHelper?.connectionClosed({
+            sessionLogSize: this.getOutputSizeInMb(),
+            connectionID: connection.id,
+            connectionClosedAt: Date.now(),
+          });
+        } else if (ConnectionError.isCanceledByUser(reason)) {
+          analyticsHelper?.connectionFailed({ failureReason: "Canceled" });
+        }
+        delegate.onDisconnect(reason);
+        if (toSessionLogAfterDisconnect && this.#connection) {
+          this.#isRecorded = true;
+          this.#connection = this.#connection.clone({ protocol: "session-log" });
+          void this.terminalApi.write(HIDE_CURSOR);
+          return;
+        }
+        this.cleanUpAfterDisconnect();
+        this.#disconnected.fire(reason);
+      },
+      onError: (failure) => {
+        if (!isCurrent()) return;
+        reportFailure(failure);
+        delegate.onError(failure);
+        this.cleanUpAfterDisconnect();
+        const { message, errorCode: code, errorType: type } = failure;
+        this.#failed.fire(new ConnectionError(message, { code, type }));
+        void this.terminalApi.write(HIDE_CURSOR);
+      },
+      chooseKeyloomRegularPasskeys: (passkeys, failure) => {
+        if (!isCurrent()) return;
+        reportFailure(failure);
+        delegate.chooseKeyloomRegularPasskeys(passkeys, failure);
+        this.cleanUpAfterDisconnect();
+      },
+      chooseKeyloomSecurityPasskeys: (passkeys, failure, updatedPasskeys) => {
+        if (!isCurrent()) return;
+        if (failure) reportFailure(failure);
+        delegate.chooseKeyloomSecurityPasskeys(passkeys, failure, updatedPasskeys);
+        this.cleanUpAfterDisconnect();
+      },
+    });
+    callersDelegates.set(observed, delegate);
+    return connection.clone({ delegate: observed });
+  }
+
+  #openShell(shell: Shell, information: ShellInformation, { skipAutoFocus }: StartOptions): void {
+    this.#shell = shell;
+    this.#sessionInfo = information;
+    this.#abortPendingConnection = undefined;
+    this.multiplayerShellBridge.setShell(shell);
+    // What a former session has left stays whole above.
+    const isInLine = this.terminalApi.terminal.buffer.active.cursorX > 0;
+    void this.terminalApi.write((isInLine ? "\r\n" : "") + SHOW_CURSOR);
+    const { protocol, id, analyticsHelper } = this.#connection!;
+    analyticsHelper?.connectionEstablished({ type: protocolToType(protocol), connectionID: id });
+    this.#sendSize();
+    if (!skipAutoFocus) this.terminalApi.focus();
+    this.onShellReady.emit([shell, information]);
+  }
+
+  #takeShellIntegrationStatus(status: ShellIntegrationStatus): void {
+    if (status.type === "started" && this.#connection?.protocol !== "local") {
+      this.terminalApi.setUpHookToCleanUpIntegrationShellCommandFromViewport();
+    }
+    this.setShellIntegrationStatus(status);
+  }
+
+  /** Settles once the text is drawn: the shell is read no faster than that. */
+  #takeOutput(text: string): Promise<void> {
+    this.#outputSize += new TextEncoder().encode(text).length;
+    const drawn = this.terminalApi.write(text);
+    this.#shellOutput.fire(text);
+    return drawn;
+  }
+
+  #sendSize(): void {
+    const { cols, rows } = this.terminalApi.size;
+    this.#shell?.sendSize(cols, rows);
+  }
+
+  /** Ends the session or the attempt; settles once that has happened, and rejects when it ends in an error. */
+  disconnect(): Promise<void> {
+    this.#abortPendingConnection?.();
+    if (!this.#shell || this.#isRecorded) {
+      this.cleanUpAfterDisconnect();
+      return Promise.resolve();
+    }
+    const ended = new Promise<void>((resolve, reject) => {
+      this.onDisconnect(() => resolve(), { once: true });
+      this.onError(reject, { once: true });
+    });
+    this.#shell.close();
+    return ended;
+  }
+
+  cleanUpAfterDisconnect(): void {
+    this.#connection = undefined;
+    this.#isRecorded = false;
+    this.stopMultiplayer();
+    this.#abortPendingConnection = undefined;
+    this.#shell = undefined;
+    this.#sessionInfo = undefined;
+    this.multiplayerShellBridge.setShell(undefined);
+    for (const task of this.#tasks.splice(0)) task.drop();
+    if (this.disposables.isDisposed) return;
+    void this.#tidyScreen();
+  }
+
+  async #tidyScreen(): Promise<void> {
+    await this.terminalApi.write(
+      DISABLE_MOUSE_EVENTS + SHOW_CURSOR + SET_DEFAULT_BACKGROUND_COLOR + SET_DEFAULT_FOREGROUND_COLOR,
+    );
+    // On the ordinary screen, this would only take the cursor back to the top, and the next session over the old text.
+    const { active } = this.terminalApi.terminal.buffer;
+    if (active.type === "alternate") await this.terminalApi.write(DISABLE_ALT_BUFFER);
+  }
+
+  dispose(): void {
+    // Nobody is left who could be told how it has ended.
+    this.disconnect().catch(() => {});
+    this.stopMultiplayer();
+    this.disposables.dispose();
+  }
+
+  getOutputSizeInMb(): number {
+    return this.#outputSize / 1024 / 1024;
+  }
+
+  setCurrentConnection(connection: Connection | undefined): void {
+    this.#connection = connection;
+  }
+
+  // Shell integration
+
+  setupShellIntegration(): Promise<boolean> {
+    return this.#shell?.setupShellIntegration() ?? Promise.resolve(false);
+  }
+
+  setShellIntegrationStatus(status: ShellIntegrationStatus): void {
+    this.#shellIntegrationStatus = status;
+    this.onShellIntegrationStatus.emit(status);
+  }
+
+  isShellIntegrationSucceeded(): boolean {
+    return this.#shellIntegrationStatus?.type === "succeeded";
+  }
+
+  // Commands beside the shell, one after the other
+
+  /** Tells with the result whether a newer command of the same kind waits, which makes this one outdated. */
+  execInBackground({ command, kind }: { command: string; kind: string }): Promise<{
+    result: ExecOutcome;
+    hasFollowingPendingExecutions: boolean;
+  }> {
+    return new Promise((resolve) => {
+      const answer = (result: ExecOutcome) =>
+        resolve({
+          result,
+          hasFollowingPendingExecutions: this.#tasks.some((task) => task.kind === kind),
+        });
+      this.#enqueue({
+        kind,
+        run: async () => answer(await this.execInBackgroundUnsafe(command)),
+        drop: () => answer({ success: false, error: new Error("No established connection for exec") }),
+      });
+    });
+  }
+
+  async execInBackgroundUnsafe(command: string): Promise<ExecOutcome> {
+    const connection = this.#connection;
+    if (!connection) return { success: false, error: new Error("No established connection for exec") };
+    if (connection.protocol === "stream") {
+      return { success: false, error: new Error("exec not supported for Multiplayer connections") };
+    }
+    try {
+      const provider = this.#resolveShellProvider({ connection, multiplayerApi: this.multiplayerApi });
+      const { exitCode, data } = await provider.exec(connection, command);
+      if (exitCode === 0) return { success: true, output: data };
+      return { success: false, error: new ConnectionError(data, { code: exitCode }) };
+    } catch (error) {
+      return { success: false, error: error as Error };
+    }
+  }
+
+  /** Name of the shell; nothing where the other end is no real shell. */
+  getShell(): Promise<string | undefined> {
+    return new Promise((resolve) =>
+      this.#enqueue({
+        run: async () => {
+          const type = await this.#shell?.getType().catch(() => null);
+          resolve(type?.echoSupported ? type.name : undefined);
+        },
+        drop: () => resolve(undefined),
+      }),
+    );
+  }
+
+  #enqueue(task: BackgroundTask): void {
+    this.#tasks.push(task);
+    void this.#work();
+  }
+
+  async #work(): Promise<void> {
+    if (this.#isWorking) return;
+    this.#isWorking = true;
+    for (let task = this.#tasks.shift(); task; task = this.#tasks.shift()) {
+      await task
+        .run()
+        .catch((error) => logger.exception("A background task of a terminal has failed", error));
+    }
+    this.#isWorking = false;
+  }
+
+  // Snippets
+
+  pasteSnippet(script: string, skipAutoFocus = false): void {
+    const isOnPage = this.terminalApi.isAttachedToDOM;
+    if (isOnPage && !skipAutoFocus) {
+      this.terminalApi.focus();
+      this.terminalApi.paste(script);
+    } else {
+      const connection = this.#connection;
+      this.multiplayerShellBridge.processTerminalData(prepareTerminalInput(script, { connection }));
+    }
+  }
+
+  execSnippet(script: string, { skipAutoFocus = false } = {}): void {
+    this.pasteSnippet(script, skipAutoFocus);
+    // Typed into the active terminal, Enter would be broadcast: the others would get it without the script.
+    if (this.terminalApi.isAttachedToDOM && !skipAutoFocus) this.terminalApi.type("\r");
+    else this.multiplayerShellBridge.processTerminalData("\r");
+  }
+
+  // Sharing
+
+  startMultiplayerByHost(details: Record<string, unknown> = {}): void {
+    if (!this.#connection) throw new Error("There is no active shell connection");
+    if (!this.multiplayerApi) throw new Error("Multiplayer API is not provided");
+    this.multiplayerApi.startMultiplayerByHost({ ...details, connection: this.#connection });
+  }
+
+  stopMultiplayer(): void {
+    this.multiplayerApi?.stopMultiplayer();
+  }
+}

@@ -1,0 +1,187 @@
+import { call, put, select, takeEvery } from "redux-saga/effects";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { closeTerminal, reconnectTab } from "#shared/actions/terminal.ts";
+import { closeTab } from "#shared/state/navigation.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { generateTerminalTabId, isTabWithTerminal, isTerminalTab } from "#shared/state/tab-record.ts";
+import { generateTitleOfTab } from "#shared/state/tab-titles.ts";
+import { createTerminalObject, type TerminalRecord } from "#shared/state/terminal-record.ts";
+import { terminalEmulationTypeSelector } from "#shared/state/terminal-settings.ts";
+import {
+  addOrphanTerminal,
+  addTerminalTab,
+  reconnectTerminal,
+  removeTab,
+  removeTerminal,
+} from "#shared/state/terminals.ts";
+import {
+  colorSchemeSelector,
+  getTerminal,
+  selectTabById,
+  selectTabByTerminalId,
+  selectTabs,
+  selectTerminalsByTab,
+  selectTerminalsByTabId,
+  selectWorkspaceByTerminalId,
+} from "#shared/state/terminals-selectors.ts";
+import { removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
+import { windowId } from "../base/window/window-identity.ts";
+import { putAccepted } from "../base/workflows/put-accepted.ts";
+import { clearConnectionSteps } from "../connection-flow/flow-steps-state.ts";
+import { prepareAndConnect } from "./connect-workspace-terminal.ts";
+import {
+  addConnectionController,
+  disposeTerminalsInSingletons,
+  finishSessionLogWriting,
+  openTerminalConnection,
+  singleTerminalSessionFinished,
+} from "./connection-actions.ts";
+import { ConnectionController } from "./connection-controller.ts";
+import { stopWatching, watchConnectionController } from "./watch-controller.ts";
+import type { WindowSingletons } from "./window-singletons.ts";
+
+/** Gives terminals what they connect with, and takes it back when they close. */
+export function* watchTerminals(singletons: WindowSingletons): Workflow {
+  yield takeEvery(openTerminalConnection, handleOpenTerminalConnection, singletons, new Set<string>());
+  yield takeEvery(addConnectionController, handleAddConnectionController, singletons);
+  yield takeEvery(disposeTerminalsInSingletons, handleDisposeTerminalsInSingletons, singletons);
+  yield takeEvery(reconnectTab, handleReconnectTab);
+  const closingTabs = new Set<string>();
+  yield takeEvery(closeTab, handleCloseTab, closingTabs);
+  yield takeEvery(closeTerminal, handleCloseTerminal, closingTabs);
+}
+
+type ActionOf<Maker extends (...args: never) => unknown> = ReturnType<Maker>;
+
+/** The road of a new terminal tab begins here. */
+function* handleOpenTerminalConnection(
+  { connectionMap, mediatorPool }: WindowSingletons,
+  titlesOnTheirWay: Set<string>,
+  { payload }: ActionOf<typeof openTerminalConnection>,
+): Workflow {
+  const { connection, title: given, targetTabPosition } = payload;
+  // While the tab is on its way through all processes, the emulator can load.
+  void mediatorPool.load();
+  const state: RootState = yield select();
+  const colorScheme = colorSchemeSelector(state, connection.colorScheme);
+  const titles = selectTabs(state, windowId())
+    .filter(isTabWithTerminal)
+    .map((tab) => tab.title);
+  // Tabs that are opened in quick succession are not in the state yet, and must not all get the same number.
+  const title = generateTitleOfTab(connection, given, [...titles, ...titlesOnTheirWay]);
+  titlesOnTheirWay.add(title);
+  const id = crypto.randomUUID();
+  const terminal = createTerminalObject(id, title, windowId(), colorScheme, connection);
+  // The tab looks for it when it is first drawn.
+  connectionMap.set(id, connection);
+  yield* putAccepted(
+    addTerminalTab({
+      title,
+      id: generateTerminalTabId(),
+      terminal: { ...terminal, isActive: false },
+      variant: targetTabPosition === undefined ? "animated" : "instant",
+      targetTabPosition,
+    }),
+  );
+  titlesOnTheirWay.delete(title);
+  yield put(addConnectionController({ id, isTerminalConnection: true, connection }));
+}
+
+function* handleAddConnectionController(
+  singletons: WindowSingletons,
+  { payload }: ActionOf<typeof addConnectionController>,
+): Workflow {
+  const { id, connection, isTerminalConnection, connectionOrigin } = payload;
+  const { controllerMap, connectionMap, mediatorPool, dispatch } = singletons;
+  const recordBefore: TerminalRecord | undefined = yield select(getTerminal, id);
+  yield call(() => mediatorPool.load());
+  const record: TerminalRecord | undefined = yield select(getTerminal, id);
+  // Meanwhile another request may have made it, or the terminal may have been closed.
+  if (controllerMap.has(id) || (recordBefore && !record)) return;
+
+  const { protocol } = connection;
+  const osc52Enabled = protocol !== "stream" && protocol !== "session-log";
+  const state: RootState = yield select();
+  const controller = new ConnectionController({
+    mediator: mediatorPool.getOrCreateInstance(id, { osc52Enabled }),
+    connection,
+    terminalEmulationType: terminalEmulationTypeSelector(state),
+    isTerminalConnection,
+    connectionOrigin,
+    connectionMap,
+    onSessionLogFinishedWriting: () => void dispatch(finishSessionLogWriting(id)),
+  });
+  if (!connectionMap.has(id)) connectionMap.set(id, connection);
+  controllerMap.set(id, controller);
+  if (!record) {
+    const colorScheme = colorSchemeSelector(state, connection.colorScheme);
+    const title = generateTitleOfTab(connection);
+    const terminal = createTerminalObject(id, title, windowId(), colorScheme, controller.connection);
+    yield* putAccepted(addOrphanTerminal({ terminal }));
+  }
+  yield* watchConnectionController(singletons, id);
+  yield* prepareAndConnect(singletons, id);
+}
+
+/** The state has forgotten the terminals already: this ends what still runs for them. */
+function* handleDisposeTerminalsInSingletons(
+  singletons: WindowSingletons,
+  { payload: terminals }: ActionOf<typeof disposeTerminalsInSingletons>,
+): Workflow {
+  const { connectionMap, controllerMap, mediatorPool, multiplayerAPI } = singletons;
+  for (const { id, connectionId } of terminals) {
+    const connection = connectionMap.get(id);
+    if (connection) yield put(singleTerminalSessionFinished(connection));
+    yield* stopWatching(id);
+    controllerMap.get(id)?.disconnect();
+    mediatorPool.disposeInstance(id);
+    controllerMap.delete(id);
+    connectionMap.delete(id);
+    connectionMap.delete(connectionId);
+    multiplayerAPI.dispose(id);
+    yield put(clearConnectionSteps(connectionId));
+  }
+}
+
+/** What is connected stays as it is. */
+function* handleReconnectTab({ payload }: ActionOf<typeof reconnectTab>): Workflow {
+  const state: RootState = yield select();
+  const failed = selectTerminalsByTabId(state, payload.tabId).filter(
+    ({ connectionProcess }) => connectionProcess === "error",
+  );
+  for (const { id } of failed) {
+    yield put(reconnectTerminal({ terminalId: id, connectionOrigin: "Reconnect Context" }));
+  }
+}
+
+/** The next tab has been found by now; first the sessions end, then their records go. */
+function* handleCloseTab(closingTabs: Set<string>, { payload: tabId }: ActionOf<typeof closeTab>): Workflow {
+  const state: RootState = yield select();
+  const tab = selectTabById(state, tabId);
+  if (!tab || closingTabs.has(tabId)) return;
+  closingTabs.add(tabId);
+  const terminals = selectTerminalsByTab(state, tab);
+  for (const { id } of terminals) yield put(closeTerminal(id));
+  yield* putAccepted(removeTab(tabId));
+  for (const { id } of terminals) yield* removeClosedTerminal(id);
+  closingTabs.delete(tabId);
+}
+
+/** A terminal that is closed by itself leaves its workspace, or takes its tab along. */
+function* handleCloseTerminal(
+  closingTabs: Set<string>,
+  { payload: id }: ActionOf<typeof closeTerminal>,
+): Workflow {
+  const state: RootState = yield select();
+  const tab = selectTabByTerminalId(state, id);
+  if (tab && closingTabs.has(tab.id)) return;
+  if (isTerminalTab(tab)) yield put(closeTab(tab.id));
+  else yield* removeClosedTerminal(id);
+}
+
+function* removeClosedTerminal(terminalId: string): Workflow {
+  const state: RootState = yield select();
+  const workspace = selectWorkspaceByTerminalId(state, terminalId);
+  if (workspace) yield put(removeWorkspaceTerminal({ workspaceId: workspace.id, terminalId }));
+  if (getTerminal(state, terminalId)) yield put(removeTerminal(terminalId));
+}

@@ -1,0 +1,71 @@
+import { createContext, useContext } from "react";
+import { borrowServiceProcess } from "#page-bridge/service-process.ts";
+import type { Action } from "#shared/actions/create-action.ts";
+import type { Connection } from "#shared/connecting/connection.ts";
+import type { UiState } from "../app/window/create-store-for-ui.ts";
+import { createServiceProviders, type ServiceProviders } from "../services/service-providers.ts";
+import { sessionLogSignals } from "../services/session-log-signals.ts";
+import { followShell } from "../terminal/follow-shell.ts";
+import type { ConnectionController } from "./connection-controller.ts";
+import { ConnectionControllerMap } from "./connection-controller-map.ts";
+import type { MultiplayerApiRegistry } from "./multiplayer-shell-bridge.ts";
+import { TerminalMediatorPool } from "./terminal-mediator-pool.ts";
+
+/** The live objects of a window's terminals. The state names them by the id of their terminal. */
+export interface WindowSingletons {
+  dispatch: (action: Action) => unknown;
+  controllerMap: ConnectionControllerMap<ConnectionController>;
+  connectionMap: Map<string, Connection>;
+  mediatorPool: TerminalMediatorPool;
+  serviceProviders: ServiceProviders;
+  multiplayerAPI: MultiplayerApiRegistry;
+}
+
+declare global {
+  /** For whoever looks into a running window, or tests it. */
+  var singletonsForUi: WindowSingletons;
+}
+
+/** Nobody shares terminals yet. */
+const noSharing: MultiplayerApiRegistry = {
+  getOrCreateMultiplayerApi: () => undefined,
+  dispose() {},
+};
+
+export function createWindowSingletons({
+  getState,
+  dispatch,
+}: {
+  getState: () => UiState;
+  dispatch: WindowSingletons["dispatch"];
+}): WindowSingletons {
+  const serviceProviders = createServiceProviders({
+    borrow: borrowServiceProcess,
+    decisions: sessionLogSignals,
+    getHosts: () => getState().entities.hosts,
+  });
+  const singletons: WindowSingletons = {
+    dispatch,
+    controllerMap: new ConnectionControllerMap(),
+    connectionMap: new Map(),
+    mediatorPool: new TerminalMediatorPool(
+      noSharing,
+      ({ connection }) => serviceProviders.select(connection),
+      ({ terminalApi, disposables }) => disposables.add(followShell(terminalApi, dispatch)),
+    ),
+    serviceProviders,
+    multiplayerAPI: noSharing,
+  };
+  globalThis.singletonsForUi = singletons;
+  return singletons;
+}
+
+const Context = createContext<WindowSingletons | undefined>(undefined);
+
+export const WindowSingletonsProvider = Context;
+
+export function useWindowSingletons(): WindowSingletons {
+  const singletons = useContext(Context);
+  if (!singletons) throw new Error("WindowSingletonsProvider is missing upper in the tree");
+  return singletons;
+}

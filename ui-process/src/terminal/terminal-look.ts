@@ -1,0 +1,85 @@
+import { put, select } from "redux-saga/effects";
+import type { Workflow } from "#shared/actions/requests.ts";
+import type {
+  openTerminalSearch,
+  setTerminalColorscheme,
+  setTerminalFontName,
+  setTerminalFontSize,
+} from "#shared/actions/terminal.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { setSidepanelTab, toggleSidepanel } from "#shared/state/sidepanel.ts";
+import type { TerminalRecord } from "#shared/state/terminal-record.ts";
+import { changeFontFamily, changeFontSize } from "#shared/state/terminal-settings.ts";
+import { updateTerminal } from "#shared/state/terminals.ts";
+import {
+  colorSchemeSelector,
+  getActiveTerminal,
+  terminalFontNameSelector,
+  terminalFontSizeSelector,
+} from "#shared/state/terminals-selectors.ts";
+import { maxFontSize, minFontSize } from "#shared/terminal/defaults.ts";
+import { windowId } from "../base/window/window-identity.ts";
+
+/** Changes the terminal that the user works in, if that is one of this window. */
+function* changeActiveTerminal(
+  ofWindowId: number,
+  getChanges: (state: RootState, terminal: TerminalRecord) => Partial<TerminalRecord>,
+): Workflow {
+  if (ofWindowId !== windowId()) return;
+  const state: RootState = yield select();
+  const terminal = getActiveTerminal(state, ofWindowId);
+  if (terminal) yield put(updateTerminal({ id: terminal.id, changes: getChanges(state, terminal) }));
+}
+
+const withinLimits = (fontSize: number) => Math.min(maxFontSize, Math.max(minFontSize, fontSize));
+
+export const stepTerminalFontSize = (ofWindowId: number, step: number) =>
+  changeActiveTerminal(ofWindowId, (state, { id }) => ({
+    zoom: withinLimits(terminalFontSizeSelector(state, id) + step),
+  }));
+
+export const handleResetTerminalFontSize = ({ payload }: { payload: number }) =>
+  changeActiveTerminal(payload, () => ({ zoom: null }));
+
+export const handleSetTerminalFontSize = ({ payload }: ReturnType<typeof setTerminalFontSize>) =>
+  changeActiveTerminal(payload.windowId, () => ({ zoom: withinLimits(payload.fontSize) }));
+
+export const handleSetTerminalFontName = ({ payload }: ReturnType<typeof setTerminalFontName>) =>
+  changeActiveTerminal(payload.windowId, () => ({ localFontFamily: payload.fontName }));
+
+export const handleSetTerminalColorscheme = ({ payload }: ReturnType<typeof setTerminalColorscheme>) =>
+  changeActiveTerminal(payload.windowId, (state) => ({
+    colorScheme: colorSchemeSelector(state, payload.schemeName),
+  }));
+
+/** What the active terminal has for itself is from now on what all have. */
+export function* handleSetLocalTerminalFontSettingsAsDefault({ payload }: { payload: number }): Workflow {
+  if (payload !== windowId()) return;
+  const state: RootState = yield select();
+  const terminal = getActiveTerminal(state, payload);
+  if (!terminal) return;
+  yield put(changeFontFamily(terminalFontNameSelector(state, terminal.id)));
+  yield put(changeFontSize(terminalFontSizeSelector(state, terminal.id)));
+  yield put(updateTerminal({ id: terminal.id, changes: { zoom: null, localFontFamily: null } }));
+}
+
+const openedFromBySource: Record<string, string> = {
+  Shortcut: "Shortcut",
+  SystemMenu: "Menu Bar Item",
+};
+
+/** The search stands on a screen of the side panel, which comes out for it. */
+export function* handleOpenTerminalSearch({ payload }: ReturnType<typeof openTerminalSearch>): Workflow {
+  const { windowId: ofWindowId, source } = payload;
+  if (ofWindowId !== windowId()) return;
+  const state: RootState = yield select();
+  if (!getActiveTerminal(state, ofWindowId)) return;
+  const { sidepanel } = state;
+  const screen = sidepanel.windows[ofWindowId]?.screen ?? sidepanel.screen;
+  if (screen !== "productivity") {
+    yield put(setSidepanelTab({ screen: "productivity", windowId: ofWindowId }));
+  }
+  if (!sidepanel.visible && source !== "Terminal Side Bar") {
+    yield put(toggleSidepanel({ windowId: ofWindowId, openedFrom: openedFromBySource[source] ?? "" }));
+  }
+}
