@@ -11,8 +11,10 @@ import { PortForwardingRule } from "../records/port-forwarding-rule.ts";
 import { Snippet } from "../records/snippet.ts";
 import { SnippetsPackage } from "../records/snippets-package.ts";
 import { SshKey } from "../records/ssh-key.ts";
+import type { Placed } from "../vaults/vault-record.ts";
 import type { EntitiesState } from "./entities.ts";
 import type { RootState } from "./root-reducer.ts";
+import { isInSelectedVaultsSelector } from "./vaults.ts";
 
 /** The records of every vault, built from their plain form anew only when their list has changed. */
 function recordsOf<Name extends keyof EntitiesState, Kind>(
@@ -53,6 +55,36 @@ export const portForwardingRulesSelector = recordsOf("portForwardingRules", (all
 export const historyCommandsSelector = recordsOf("historyCommands", (all) =>
   all.map((each) => new HistoryCommand(each)),
 );
+
+/** For what a window shows. A check, such as that of a host key, must not depend on the selection. */
+function inSelectedVaults<Kind extends Placed>(selectAll: (state: RootState) => Kind[]) {
+  return createSelector([selectAll, isInSelectedVaultsSelector], (records, isSelected) =>
+    records.filter(isSelected),
+  );
+}
+
+export const hostsSelector = inSelectedVaults(allHostsSelector);
+export const groupsSelector = inSelectedVaults(allGroupsSelector);
+export const snippetsSelector = inSelectedVaults(allSnippetsSelector);
+export const snippetsPackagesSelector = inSelectedVaults(allSnippetsPackagesSelector);
+export const selectedSshKeysSelector = inSelectedVaults(sshKeysSelector);
+export const selectedHardwareKeysSelector = inSelectedVaults(hardwareKeysSelector);
+export const selectedIdentitiesSelector = inSelectedVaults(visibleIdentitiesSelector);
+export const selectedKnownHostsSelector = inSelectedVaults(sshKnownHostsSelector);
+export const selectedPortForwardingRulesSelector = inSelectedVaults(portForwardingRulesSelector);
+
+type Stored = { local_id: number | null };
+
+/** The stored copies of the given records; one that is gone is left out. */
+function storedCopiesOf<Kind extends Stored>(selectAll: (state: RootState) => Kind[]) {
+  return createSelector([selectAll, (_: RootState, given: readonly Stored[]) => given], (records, given) => {
+    const ids = new Set(given.map(({ local_id }) => local_id));
+    return records.filter(({ local_id }) => ids.has(local_id));
+  });
+}
+
+export const hostsByHostsSelector = storedCopiesOf(allHostsSelector);
+export const groupsByGroupsSelector = storedCopiesOf(allGroupsSelector);
 
 export const userHasSomeHostsSelector = (state: RootState) => state.entities.hosts.length > 0;
 export const snippetsLengthSelector = (state: RootState) => state.entities.snippets.length;

@@ -37,6 +37,7 @@ import { globalTerminalSettings } from "./terminal-settings.ts";
 import { terminals } from "./terminals.ts";
 import { ui } from "./ui.ts";
 import { user } from "./user.ts";
+import { vault } from "./vaults.ts";
 import { windows } from "./windows.ts";
 import { workspaces } from "./workspaces.ts";
 
@@ -79,6 +80,7 @@ const replicatedSlices = {
   terminals,
   ui,
   user,
+  vault,
   windows,
   workspaces,
 };

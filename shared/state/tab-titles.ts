@@ -4,11 +4,14 @@ const counter = /\s*\(\d+\)$/;
 
 export const removeUniqueTitleCounter = (title: string): string => title.replace(counter, "");
 
-/** Counts the namesakes among the existing titles; a counter that the title had is not kept. */
+/** Counts the namesakes, then counts on until the title is free; a counter that the title had is not kept. */
 export function getUniqueTitle(title: string, existingTitles: readonly string[]): string {
   const base = removeUniqueTitleCounter(title);
   const namesakes = existingTitles.filter((existing) => removeUniqueTitleCounter(existing) === base).length;
-  return namesakes === 0 ? base : `${base} (${namesakes})`;
+  if (namesakes === 0) return base;
+  let count = namesakes;
+  while (existingTitles.includes(`${base} (${count})`)) count++;
+  return `${base} (${count})`;
 }
 
 const timeFormat = new Intl.DateTimeFormat("en-US", {

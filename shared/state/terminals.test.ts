@@ -38,7 +38,8 @@ test("titles count their namesakes, and replays tell their time", (t) => {
   const titles: [title: string, existing: string[], unique: string][] = [
     ["web", [], "web"],
     ["web", ["web", "web (1)", "db"], "web (2)"],
-    ["web (7)", ["web (1)"], "web (1)"],
+    ["web (7)", ["web (1)"], "web (2)"],
+    ["a", ["a", "a (2)"], "a (3)"],
   ];
   for (const [title, existing, unique] of titles) assert.equal(getUniqueTitle(title, existing), unique);
 

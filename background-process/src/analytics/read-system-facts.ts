@@ -1,6 +1,6 @@
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isUserAuthorizedSelector } from "#shared/state/user.ts";
-import { editableVaultsSelector } from "#shared/state/vaults.ts";
+import { vaultsSelector } from "#shared/state/vaults.ts";
 import type { Store } from "../storage/store.ts";
 import type { SystemFacts } from "./system-properties.ts";
 
@@ -24,7 +24,7 @@ export function readSystemFacts(store: Store, state: RootState): SystemFacts {
       },
     },
     isSignedIn: isUserAuthorizedSelector(state),
-    vaults: editableVaultsSelector(state),
+    vaults: vaultsSelector(state),
     isKeyloomSetUpCompleted: state.keyloom.data.isSetupCompleted,
   };
 }

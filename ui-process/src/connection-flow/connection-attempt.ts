@@ -25,7 +25,7 @@ import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import { keyloomConnectionDataSelector } from "#shared/state/keyloom.ts";
 import type { ConnectionProcess } from "#shared/state/terminal-record.ts";
 import { processAfterRequest } from "#shared/state/terminals.ts";
-import { canEditVaultOf } from "#shared/state/vaults.ts";
+import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import type { FlowHandlers, SetConnectionOptions } from "./connection-flow-delegate.ts";
 import {
@@ -260,7 +260,7 @@ export class ConnectionAttempt {
   #settleHostKey(request: ConnectionFlowRequest): boolean {
     const { dispatch, getState } = this.#init.store;
     const connection = this.activeConnection;
-    const canEditHost = canEditVaultOf(getState(), connection.host);
+    const canEditHost = canEditVaultDataSelector(getState(), connection.host);
     const { isSettled, isRefused } = settleHostKey(request, { connection, canEditHost, dispatch });
     // Why is in the log.
     if (isRefused) void this.requests.pushRequestAndNotify(makeFlowRequest("error"));

@@ -9,7 +9,7 @@ import { type KeyloomConnectionContext, resolveKeyloomContext } from "#shared/re
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import { keyloomUsernameSelector } from "#shared/state/keyloom.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { canEditVaultOf } from "#shared/state/vaults.ts";
+import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import { windowClipboard } from "../base/desktop/clipboard.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { useSize } from "../kit/hooks/use-size.ts";
@@ -180,7 +180,7 @@ const stepKeyOf = (step: CurrentStep | null): string => (step ? (step.requestId 
 const useIsHostEditable = (host: Host): boolean =>
   useSelector((state: RootState) => {
     const stored = hostByIdSelector(state, host.local_id);
-    return stored !== undefined && canEditVaultOf(state, stored);
+    return stored !== undefined && canEditVaultDataSelector(state, stored);
   });
 
 interface FlowFrameProps {

@@ -31,7 +31,7 @@ import {
   selectTabByTerminalId,
   selectWorkspaceByTerminalId,
 } from "#shared/state/terminals-selectors.ts";
-import { canEditVaultOf } from "#shared/state/vaults.ts";
+import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import {
@@ -233,7 +233,7 @@ function* handleFingerprintRequest(
   const newRecords: Action[] = [];
   const { isSettled, isRefused } = settleHostKey(request, {
     connection,
-    canEditHost: canEditVaultOf(state, connection.host),
+    canEditHost: canEditVaultDataSelector(state, connection.host),
     dispatch: (action) => newRecords.push(action),
   });
   for (const action of newRecords) yield put(action);

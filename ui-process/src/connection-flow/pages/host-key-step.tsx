@@ -5,7 +5,7 @@ import { KnownHost } from "#shared/records/known-host.ts";
 import { sameVault } from "#shared/records/vault.ts";
 import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { canEditVaultOf } from "#shared/state/vaults.ts";
+import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { Typography } from "../../kit/text/typography.tsx";
 import { useContinueKey } from "../controls/use-continue-key.ts";
@@ -35,7 +35,7 @@ export function HostKeyStep(props: HostKeyStepProps) {
 function useAnswers({ config, pubKey, callback, connection, onClose }: HostKeyStepProps) {
   const dispatch = useDispatch();
   const { host: address, port } = config;
-  const canEditHost = useSelector((state: RootState) => canEditVaultOf(state, connection.host));
+  const canEditHost = useSelector((state: RootState) => canEditVaultDataSelector(state, connection.host));
   const isKnown = useSelector(sshKnownHostsSelector).some(
     (known) =>
       known.hostnames === KnownHost.buildHostName(address, port) && sameVault(known, connection.host),
