@@ -99,7 +99,7 @@ export interface TestUser {
   password: string;
 }
 
-/** A user of this machine who has a password, for as long as the test runs. Only root can make one. */
+/** A user of this machine who has a password, for as long as the test runs. The test needs `needsRoot`. */
 export function makeTestUser(test: TestContext): TestUser {
   const name = `vellmar-${randomBytes(4).toString("hex")}`;
   const password = randomBytes(8).toString("hex");

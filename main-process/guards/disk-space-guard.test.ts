@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { Page } from "playwright-core";
 import { changeTheme } from "#shared/state/ui.ts";
+import { needsRoot } from "#testing/needs-root.ts";
 import { type Program, startProgram } from "#testing/program.ts";
 
 /** The guard looks every ten seconds. */
@@ -14,7 +15,7 @@ const PATIENCE_MS = 120_000;
 const isInOwnNamespace = process.env.VELLMAR_TEST_DISKS === "1";
 
 if (!isInOwnNamespace) {
-  test("the disk with the user's data runs full", (t) => {
+  test("the disk with the user's data runs full", needsRoot("to resize a mounted disk"), (t) => {
     // Only there may a test mount a disk of its own, and nobody else sees it.
     const ownNamespace = ["--map-root-user", "--mount"];
     if (spawnSync("unshare", [...ownNamespace, "true"]).status !== 0) {

@@ -5,6 +5,7 @@ import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import type { HostFields } from "#shared/records/host.ts";
 import { answer, openHosts } from "#testing/connection-flow.ts";
+import { needsRoot } from "#testing/needs-root.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
@@ -17,7 +18,7 @@ const patience = { timeout: 120_000 };
 
 const saveHost = (device: Device, host: object) => device.ask<HostFields>("SAVE_HOST", { host });
 
-test("a second device logs in to a server with what it has received", patience, async (t) => {
+test("a second device logs in to a server with what it has received", { ...patience, ...needsRoot("to make a user") }, async (t) => {
   const user = makeTestUser(t);
   const sshd = await startSshd(t);
   const service = await startTestCloud(t);

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { get, type IncomingMessage, type OutgoingHttpHeaders } from "node:http";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -10,7 +10,8 @@ import { HeldServer } from "./held-server.ts";
 import { PageServer } from "./page-server.ts";
 
 test("only our own browser's pages get an answer", async (t) => {
-  const folder = temporaryFolder(t);
+  const folder = join(temporaryFolder(t), "pages");
+  mkdirSync(folder);
   writeFileSync(join(folder, "page.html"), '<style nonce="__NONCE__"></style>');
   writeFileSync(join(folder, "..", "secret.html"), "secret");
   const server = new PageServer(await HeldServer.listen(), async () => folder);

@@ -8,6 +8,7 @@ import { Host, type HostFields } from "#shared/records/host.ts";
 import { Identity, type IdentityFields } from "#shared/records/identity.ts";
 import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
 import { answer, connectionFlow, openHosts, saveRecord, storedRecord } from "#testing/connection-flow.ts";
+import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { makeSshKey, makeTestUser, startSshd, type TestUser } from "#testing/sshd.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
@@ -26,115 +27,127 @@ const hostAt = (port: number, username: string, fields: Partial<HostFields> = {}
     ...fields,
   } as never);
 
-test("keys are imported and picked on the way, and each keeps its own passphrase", async (t) => {
-  const user = makeTestUser(t);
-  const sshd = await startSshd(t, ["PasswordAuthentication no", "KbdInteractiveAuthentication no"]);
-  const own = makeSshKey(t, "ed25519", "-N", "own secret");
-  const other = makeSshKey(t, "ed25519", "-N", "other secret");
-  const picked = makeSshKey(t, "ed25519", "-N", "picked secret");
-  authorize(user, other.publicKey, picked.publicKey);
-  const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
-  const page = await program.window(3);
-  await answer(page, /can not be established/);
+test(
+  "keys are imported and picked on the way, and each keeps its own passphrase",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t, ["PasswordAuthentication no", "KbdInteractiveAuthentication no"]);
+    const own = makeSshKey(t, "ed25519", "-N", "own secret");
+    const other = makeSshKey(t, "ed25519", "-N", "other secret");
+    const picked = makeSshKey(t, "ed25519", "-N", "picked secret");
+    authorize(user, other.publicKey, picked.publicKey);
+    const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
+    const page = await program.window(3);
+    await answer(page, /can not be established/);
 
-  const dropArea = page.getByRole("button", { name: "Drag and drop a private key file to import" });
-  await dropArea.waitFor();
-  const dataTransfer = await page.evaluateHandle((text) => {
-    const transfer = new DataTransfer();
-    transfer.items.add(new File([text], "other key"));
-    return transfer;
-  }, other.privateKey);
-  await dropArea.dispatchEvent("drop", { dataTransfer });
-  await answer(page, "Please enter passphrase for key", "wrong");
-  await answer(page, "The passphrase hasn't opened the key.", "other secret");
-  await untilConnected(page);
-  await page.keyboard.type("exit\n");
+    const dropArea = page.getByRole("button", { name: "Drag and drop a private key file to import" });
+    await dropArea.waitFor();
+    const dataTransfer = await page.evaluateHandle((text) => {
+      const transfer = new DataTransfer();
+      transfer.items.add(new File([text], "other key"));
+      return transfer;
+    }, other.privateKey);
+    await dropArea.dispatchEvent("drop", { dataTransfer });
+    await answer(page, "Please enter passphrase for key", "wrong");
+    await answer(page, "The passphrase hasn't opened the key.", "other secret");
+    await untilConnected(page);
+    await page.keyboard.type("exit\n");
 
-  const key = await saveRecord<SshKeyFields>(page, "SET_SSHKEY", {
-    entity: new SshKey({ label: "own key", private_key: own.privateKey, passphrase: "own secret" }),
-  });
-  await saveRecord(page, "SET_SSHKEY", {
-    entity: new SshKey({ label: "picked key", private_key: picked.privateKey }),
-  });
-  const identity = new Identity({ username: user.name, is_visible: false, ssh_key: key as SshKey });
-  const host = await saveRecord<HostFields>(page, "SAVE_HOST", {
-    host: hostAt(sshd.port, user.name, { ssh_config: { port: sshd.port, identity } as never }),
-  });
-  await openHosts(page, host);
-  const row = connectionFlow(page).getByRole("option", { name: "picked key" });
-  while ((await row.getAttribute("aria-selected")) !== "true") await page.keyboard.press("ArrowDown");
-  await page.keyboard.press("Enter");
-  await answer(page, "Please enter passphrase for key", "picked secret");
-  await untilConnected(page);
-  assert.equal((await storedRecord(page, "sshKeys", key)).passphrase, "own secret");
-});
+    const key = await saveRecord<SshKeyFields>(page, "SET_SSHKEY", {
+      entity: new SshKey({ label: "own key", private_key: own.privateKey, passphrase: "own secret" }),
+    });
+    await saveRecord(page, "SET_SSHKEY", {
+      entity: new SshKey({ label: "picked key", private_key: picked.privateKey }),
+    });
+    const identity = new Identity({ username: user.name, is_visible: false, ssh_key: key as SshKey });
+    const host = await saveRecord<HostFields>(page, "SAVE_HOST", {
+      host: hostAt(sshd.port, user.name, { ssh_config: { port: sshd.port, identity } as never }),
+    });
+    await openHosts(page, host);
+    const row = connectionFlow(page).getByRole("option", { name: "picked key" });
+    while ((await row.getAttribute("aria-selected")) !== "true") await page.keyboard.press("ArrowDown");
+    await page.keyboard.press("Enter");
+    await answer(page, "Please enter passphrase for key", "picked secret");
+    await untilConnected(page);
+    assert.equal((await storedRecord(page, "sshKeys", key)).passphrase, "own secret");
+  },
+);
 
-test("what a hop is told is saved to the hop, and the next connection asks nothing", async (t) => {
-  const [gateway, target] = [makeTestUser(t), makeTestUser(t)];
-  const gatewaySshd = await startSshd(t);
-  const targetSshd = await startSshd(t);
-  const program = await startProgram(t);
-  const page = await program.window(3);
-  await page.waitForFunction(() => storeForUi.store.getState().authorized);
-  const hop = await saveRecord<HostFields>(page, "SAVE_HOST", {
-    host: hostAt(gatewaySshd.port, gateway.name),
-  });
-  const { ssh_config } = hostAt(targetSshd.port, target.name);
-  const host = await saveRecord<HostFields>(page, "SAVE_HOST", {
-    host: hostAt(targetSshd.port, target.name, {
-      ssh_config: { ...ssh_config, host_chain: { hosts_chain: [hop] } } as never,
-    }),
-  });
+test(
+  "what a hop is told is saved to the hop, and the next connection asks nothing",
+  needsRoot("to make a user"),
+  async (t) => {
+    const [gateway, target] = [makeTestUser(t), makeTestUser(t)];
+    const gatewaySshd = await startSshd(t);
+    const targetSshd = await startSshd(t);
+    const program = await startProgram(t);
+    const page = await program.window(3);
+    await page.waitForFunction(() => storeForUi.store.getState().authorized);
+    const hop = await saveRecord<HostFields>(page, "SAVE_HOST", {
+      host: hostAt(gatewaySshd.port, gateway.name),
+    });
+    const { ssh_config } = hostAt(targetSshd.port, target.name);
+    const host = await saveRecord<HostFields>(page, "SAVE_HOST", {
+      host: hostAt(targetSshd.port, target.name, {
+        ssh_config: { ...ssh_config, host_chain: { hosts_chain: [hop] } } as never,
+      }),
+    });
 
-  await openHosts(page, host);
-  await answer(page, /can not be established/);
-  await answer(page, "Password", gateway.password);
-  await connectionFlow(page)
-    .getByText(new RegExp(`:${targetSshd.port} can not`))
-    .waitFor();
-  await page.keyboard.press("Escape");
-  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
-  while (spawnSync("pgrep", ["-P", `${gatewaySshd.pid},${targetSshd.pid}`]).status === 0) {
-    await page.waitForTimeout(50);
-  }
+    await openHosts(page, host);
+    await answer(page, /can not be established/);
+    await answer(page, "Password", gateway.password);
+    await connectionFlow(page)
+      .getByText(new RegExp(`:${targetSshd.port} can not`))
+      .waitFor();
+    await page.keyboard.press("Escape");
+    await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
+    while (spawnSync("pgrep", ["-P", `${gatewaySshd.pid},${targetSshd.pid}`]).status === 0) {
+      await page.waitForTimeout(50);
+    }
 
-  await openHosts(page, host);
-  await answer(page, new RegExp(`:${targetSshd.port} can not be established`));
-  await answer(page, "Password", target.password);
-  await untilConnected(page);
-  assert.equal(await runInTerminal(page, "whoami"), target.name);
-  for (const [record, { password }] of [
-    [hop, gateway],
-    [host, target],
-  ] as const) {
-    assert.equal((await storedRecord(page, "hosts", record)).ssh_config?.identity?.password, password);
-  }
-  await openHosts(page, host);
-  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
-  await untilConnected(page);
-});
+    await openHosts(page, host);
+    await answer(page, new RegExp(`:${targetSshd.port} can not be established`));
+    await answer(page, "Password", target.password);
+    await untilConnected(page);
+    assert.equal(await runInTerminal(page, "whoami"), target.name);
+    for (const [record, { password }] of [
+      [hop, gateway],
+      [host, target],
+    ] as const) {
+      assert.equal((await storedRecord(page, "hosts", record)).ssh_config?.identity?.password, password);
+    }
+    await openHosts(page, host);
+    await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+    await untilConnected(page);
+  },
+);
 
-test("a password that is saved to a host leaves it the user name of its group", async (t) => {
-  const user = makeTestUser(t);
-  const sshd = await startSshd(t);
-  const program = await startProgram(t);
-  const page = await program.window(3);
-  await page.waitForFunction(() => storeForUi.store.getState().authorized);
-  const identity = await saveRecord<IdentityFields>(page, "SET_IDENTITY", {
-    ...new Identity({ label: "Everyone", username: user.name, is_visible: true }),
-  });
-  const group = await saveRecord<GroupFields>(page, "SAVE_GROUP", {
-    entityName: "group",
-    label: "Servers",
-    ssh_config: { port: sshd.port, identity },
-  });
-  const host = await saveRecord<HostFields>(page, "SAVE_HOST", {
-    host: new Host({ label: "Grouped", address: "127.0.0.1", group } as never),
-  });
-  await openHosts(page, host);
-  await answer(page, /can not be established/);
-  await answer(page, "Password", user.password);
-  await untilConnected(page);
-  const saved = new Host(await storedRecord(page, "hosts", host)).getMergedSshConfig().identity;
-  assert.deepEqual([saved.username, saved.password], [user.name, user.password]);
-});
+test(
+  "a password that is saved to a host leaves it the user name of its group",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t);
+    const program = await startProgram(t);
+    const page = await program.window(3);
+    await page.waitForFunction(() => storeForUi.store.getState().authorized);
+    const identity = await saveRecord<IdentityFields>(page, "SET_IDENTITY", {
+      ...new Identity({ label: "Everyone", username: user.name, is_visible: true }),
+    });
+    const group = await saveRecord<GroupFields>(page, "SAVE_GROUP", {
+      entityName: "group",
+      label: "Servers",
+      ssh_config: { port: sshd.port, identity },
+    });
+    const host = await saveRecord<HostFields>(page, "SAVE_HOST", {
+      host: new Host({ label: "Grouped", address: "127.0.0.1", group } as never),
+    });
+    await openHosts(page, host);
+    await answer(page, /can not be established/);
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+    const saved = new Host(await storedRecord(page, "hosts", host)).getMergedSshConfig().identity;
+    assert.deepEqual([saved.username, saved.password], [user.name, user.password]);
+  },
+);

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { answer, connectionFlow } from "#testing/connection-flow.ts";
+import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -20,85 +21,93 @@ async function recordActions(page: Page): Promise<() => Promise<string>> {
   return () => heard.evaluate((actions) => actions.join("\n"));
 }
 
-test("a link opens a server, asking by keyboard for what is missing, and remembers the server's key", async (t) => {
-  const user = makeTestUser(t);
-  const sshd = await startSshd(t);
-  const link = `ssh://127.0.0.1:${sshd.port}`;
-  const userDataPath = temporaryFolder(t);
+test(
+  "a link opens a server, asking by keyboard for what is missing, and remembers the server's key",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t);
+    const link = `ssh://127.0.0.1:${sshd.port}`;
+    const userDataPath = temporaryFolder(t);
 
-  const program = await startProgram(t, { userDataPath, args: [link] });
-  const page = await program.window(3);
-  await answer(page, "Who do you want to log in as?", user.name);
-  await answer(page, /can not be established/);
-  await connectionFlow(page).getByLabel("Password:").waitFor();
-  // What would search the terminal behind the question must not take the answer.
-  await page.keyboard.press("Control+Shift+F");
-  await page.waitForTimeout(300);
-  // To the keys, into the page for them, and back.
-  for (const key of ["Up", "Right", "Down", "Up", "Left"]) await page.keyboard.press(`Arrow${key}`);
-  await answer(page, "Password", "wrong");
-  await page.waitForFunction(
-    () => document.querySelector<HTMLInputElement>("input[type=password]")?.value === "",
-  );
-  await answer(page, "Password", user.password);
-  await untilConnected(page);
-  assert.equal(await runInTerminal(page, "whoami"), user.name);
-  await program.quit();
+    const program = await startProgram(t, { userDataPath, args: [link] });
+    const page = await program.window(3);
+    await answer(page, "Who do you want to log in as?", user.name);
+    await answer(page, /can not be established/);
+    await connectionFlow(page).getByLabel("Password:").waitFor();
+    // What would search the terminal behind the question must not take the answer.
+    await page.keyboard.press("Control+Shift+F");
+    await page.waitForTimeout(300);
+    // To the keys, into the page for them, and back.
+    for (const key of ["Up", "Right", "Down", "Up", "Left"]) await page.keyboard.press(`Arrow${key}`);
+    await answer(page, "Password", "wrong");
+    await page.waitForFunction(
+      () => document.querySelector<HTMLInputElement>("input[type=password]")?.value === "",
+    );
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+    assert.equal(await runInTerminal(page, "whoami"), user.name);
+    await program.quit();
 
-  const again = await startProgram(t, { userDataPath, args: [link] });
-  const secondPage = await again.window(3);
-  await again.startAgain(["--new-window"]);
-  const actions = await recordActions(await again.window(4));
-  await answer(secondPage, "Who do you want to log in as?", user.name);
-  await answer(secondPage, "Password", user.password);
-  await untilConnected(secondPage);
-  await secondPage.waitForFunction(() => storeForUi.store.getState().entities.histories.length === 2);
-  const heard = await actions();
-  assert.ok(heard.includes("PUSH_HISTORY"));
-  assert.ok(!heard.includes(user.password), "What is typed must not leave its window");
-});
+    const again = await startProgram(t, { userDataPath, args: [link] });
+    const secondPage = await again.window(3);
+    await again.startAgain(["--new-window"]);
+    const actions = await recordActions(await again.window(4));
+    await answer(secondPage, "Who do you want to log in as?", user.name);
+    await answer(secondPage, "Password", user.password);
+    await untilConnected(secondPage);
+    await secondPage.waitForFunction(() => storeForUi.store.getState().entities.histories.length === 2);
+    const heard = await actions();
+    assert.ok(heard.includes("PUSH_HISTORY"));
+    assert.ok(!heard.includes(user.password), "What is typed must not leave its window");
+  },
+);
 
-test("a server with another key than before is let in only by a deliberate answer", async (t) => {
-  const user = makeTestUser(t);
-  const trusted = await startSshd(t);
-  const link = `ssh://${user.name}@127.0.0.1:${trusted.port}`;
-  const program = await startProgram(t, { args: [link] });
-  const page = await program.window(3);
-  await answer(page, /can not be established/);
-  await answer(page, "Password", user.password);
-  await untilConnected(page);
-  await page.getByRole("button", { name: "Close 127.0.0.1" }).click();
-  process.kill(trusted.pid);
-  while (!trusted.log.some((line) => line.startsWith("Received signal"))) await page.waitForTimeout(20);
-  const other = await startSshd(t, [], trusted.port);
+test(
+  "a server with another key than before is let in only by a deliberate answer",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const trusted = await startSshd(t);
+    const link = `ssh://${user.name}@127.0.0.1:${trusted.port}`;
+    const program = await startProgram(t, { args: [link] });
+    const page = await program.window(3);
+    await answer(page, /can not be established/);
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+    await page.getByRole("button", { name: "Close 127.0.0.1" }).click();
+    process.kill(trusted.pid);
+    while (!trusted.log.some((line) => line.startsWith("Received signal"))) await page.waitForTimeout(20);
+    const other = await startSshd(t, [], trusted.port);
 
-  await page.keyboard.down("Enter");
-  await program.startAgain([link]);
-  const warning = connectionFlow(page)
-    .getByText(/has changed|changed/i)
-    .first();
-  for (let seen = 0; seen < 20; seen += (await warning.isVisible()) ? 1 : 0) {
     await page.keyboard.down("Enter");
-    await page.waitForTimeout(50);
-  }
-  await page.keyboard.up("Enter");
-  const field = await page.evaluateHandle(() => document.body.appendChild(document.createElement("input")));
-  for (const key of ["Enter", "Escape"]) await field.press(key);
-  await field.evaluate((element) => element.remove());
-  await page.waitForTimeout(300);
-  assert.ok(await warning.isVisible(), "What is typed beside it answers nothing");
-  await page.keyboard.press("Escape");
-  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
-  assert.doesNotMatch(other.log.join("\n"), /Accepted|Failed/);
+    await program.startAgain([link]);
+    const warning = connectionFlow(page)
+      .getByText(/has changed|changed/i)
+      .first();
+    for (let seen = 0; seen < 20; seen += (await warning.isVisible()) ? 1 : 0) {
+      await page.keyboard.down("Enter");
+      await page.waitForTimeout(50);
+    }
+    await page.keyboard.up("Enter");
+    const field = await page.evaluateHandle(() => document.body.appendChild(document.createElement("input")));
+    for (const key of ["Enter", "Escape"]) await field.press(key);
+    await field.evaluate((element) => element.remove());
+    await page.waitForTimeout(300);
+    assert.ok(await warning.isVisible(), "What is typed beside it answers nothing");
+    await page.keyboard.press("Escape");
+    await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
+    assert.doesNotMatch(other.log.join("\n"), /Accepted|Failed/);
 
-  await program.startAgain([link]);
-  await connectionFlow(page)
-    .getByRole("button", { name: /Replace/ })
-    .click();
-  await answer(page, "Password", user.password);
-  await untilConnected(page);
-  await program.startAgain([link]);
-  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
-  await answer(page, "Password", user.password);
-  await untilConnected(page);
-});
+    await program.startAgain([link]);
+    await connectionFlow(page)
+      .getByRole("button", { name: /Replace/ })
+      .click();
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+    await program.startAgain([link]);
+    await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+  },
+);

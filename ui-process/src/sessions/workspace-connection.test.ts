@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { HostFields } from "#shared/records/host.ts";
 import { answer, startOverAtPassword } from "#testing/connection-flow.ts";
+import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { runInTerminal, untilConnected, untilDropped } from "#testing/terminal-tabs.ts";
@@ -55,50 +56,54 @@ const untilFlowsAreGone = (page: Page) =>
     Object.values(storeForUi.store.getState().terminals.all).every((each) => !each.connectionFlow),
   );
 
-test("terminals of a workspace ask for what is missing, and everything again after a refusal", async (t) => {
-  const user = makeTestUser(t);
-  const sshd = await startSshd(t, ["MaxAuthTries 1", "KbdInteractiveAuthentication no"]);
-  const program = await startProgram(t);
-  const page = await program.window(3);
-  await openWorkspace(page);
+test(
+  "terminals of a workspace ask for what is missing, and everything again after a refusal",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t, ["MaxAuthTries 1", "KbdInteractiveAuthentication no"]);
+    const program = await startProgram(t);
+    const page = await program.window(3);
+    await openWorkspace(page);
 
-  await openInWorkspace(page, { address: "127.0.0.1", ssh_config: { port: sshd.port } as never });
-  await answer(page, "Who do you want to log in as?", "somebody");
-  await answer(page, /can not be established/);
-  await startOverAtPassword(page);
-  await answer(page, "Who do you want to log in as?", user.name);
-  await answer(page, "Password", "wrong");
-  await page.getByRole("button", { name: "Start over" }).click();
-  await answer(page, "Who do you want to log in as?", user.name);
-  await answer(page, "Password", user.password);
-  await untilConnected(page);
-  assert.equal(await runInTerminal(page, "whoami"), user.name);
-
-  // Without settings, the host leaves open how it is connected to.
-  await openInWorkspace(page, { address: "127.0.0.1" });
-  for (const password of ["wrong", user.password]) {
-    const port = page.getByLabel("Port").filter({ visible: true }).first();
-    await port.fill(String(sshd.port));
-    await page.keyboard.press("Enter");
+    await openInWorkspace(page, { address: "127.0.0.1", ssh_config: { port: sshd.port } as never });
+    await answer(page, "Who do you want to log in as?", "somebody");
+    await answer(page, /can not be established/);
+    await startOverAtPassword(page);
     await answer(page, "Who do you want to log in as?", user.name);
-    await answer(page, "Password", password);
-    if (password === "wrong") await page.getByRole("button", { name: "Start over" }).click();
-  }
-  await untilConnected(page);
-  await untilFlowsAreGone(page);
+    await answer(page, "Password", "wrong");
+    await page.getByRole("button", { name: "Start over" }).click();
+    await answer(page, "Who do you want to log in as?", user.name);
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+    assert.equal(await runInTerminal(page, "whoami"), user.name);
 
-  await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
-  dropSessions(sshd);
-  await untilDropped(page);
-  await page.waitForTimeout(500);
-  await page.keyboard.press("Space");
-  await page.waitForFunction(() => {
-    const processes = Object.values(storeForUi.store.getState().terminals.all);
-    return processes.filter(({ connectionProcess }) => connectionProcess === "error").length === 1;
-  });
-  await untilFlowsAreGone(page);
-  assert.equal(await runInTerminal(page, "whoami"), user.name);
-});
+    // Without settings, the host leaves open how it is connected to.
+    await openInWorkspace(page, { address: "127.0.0.1" });
+    for (const password of ["wrong", user.password]) {
+      const port = page.getByLabel("Port").filter({ visible: true }).first();
+      await port.fill(String(sshd.port));
+      await page.keyboard.press("Enter");
+      await answer(page, "Who do you want to log in as?", user.name);
+      await answer(page, "Password", password);
+      if (password === "wrong") await page.getByRole("button", { name: "Start over" }).click();
+    }
+    await untilConnected(page);
+    await untilFlowsAreGone(page);
+
+    await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
+    dropSessions(sshd);
+    await untilDropped(page);
+    await page.waitForTimeout(500);
+    await page.keyboard.press("Space");
+    await page.waitForFunction(() => {
+      const processes = Object.values(storeForUi.store.getState().terminals.all);
+      return processes.filter(({ connectionProcess }) => connectionProcess === "error").length === 1;
+    });
+    await untilFlowsAreGone(page);
+    assert.equal(await runInTerminal(page, "whoami"), user.name);
+  },
+);
 
 test("what is typed in a broadcasting workspace reaches all its terminals, and nothing else does", async (t) => {
   const program = await startProgram(t);

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { answer, connectionFlow } from "#testing/connection-flow.ts";
+import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
@@ -13,6 +14,7 @@ const dispatchLocal = (page: Page, type: string, payload: object) =>
   );
 
 test("a connection that still asks for something goes on in a workspace, and out of it", {
+  ...needsRoot("to make a user"),
   timeout: 120_000,
 }, async (t) => {
   const user = makeTestUser(t);

@@ -1,13 +1,13 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { chmodSync, readFileSync, writeFileSync } from "node:fs";
-import { userInfo } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
 import { ConnectionError } from "#shared/connecting/connection-error.ts";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { IdentityFields } from "#shared/records/identity.ts";
+import { needsRoot } from "#testing/needs-root.ts";
 import { makeSoftwareSecurityKey } from "#testing/software-security-key.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { makeSshKey, makeTestUser, startSshd } from "#testing/sshd.ts";
@@ -15,178 +15,180 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { makeSshProvider } from "./test-host.ts";
 
-const isRoot = userInfo().uid === 0;
+test(
+  "opens a shell with every kind of secret; a refusal rules out a reconnect",
+  needsRoot("to make a user"),
+  async (t) => {
+    const folder = temporaryFolder(t);
+    // The server reads it with the rights of the user who logs in.
+    chmodSync(folder, 0o755);
+    const file = (name: string, ...lines: string[]) => {
+      writeFileSync(join(folder, name), `${lines.join("\n")}\n`);
+      return join(folder, name);
+    };
+    const user = makeTestUser(t);
+    const authority = makeSshKey(t, "ed25519");
+    const certify = (key: string, ...options: string[]) => {
+      const args = ["-q", "-s", authority.file, "-I", "someone", "-n", user.name, ...options, `${key}.pub`];
+      execFileSync("ssh-keygen", args);
+      return { certificates: [{ certificate: readFileSync(`${key}-cert.pub`, "utf8") }] };
+    };
+    const certified = makeSshKey(t, "rsa");
+    const expired = makeSshKey(t, "ecdsa");
+    const securityKey = makeSoftwareSecurityKey();
+    const ed25519 = makeSshKey(t, "ed25519");
+    const rsa = makeSshKey(t, "rsa", "-m", "PEM");
+    const locked = makeSshKey(t, "ecdsa", "-b", "384", "-N", "secret", "-a", "2");
+    const stranger = makeSshKey(t, "ed25519");
+    const keys = [ed25519, rsa, locked, expired, securityKey].map(({ publicKey }) => publicKey);
+    const common = [
+      "UsePAM yes",
+      // Every wrong password takes seconds.
+      "MaxAuthTries 2",
+      "MaxStartups 100",
+      `TrustedUserCAKeys ${authority.file}.pub`,
+      `AuthorizedKeysFile ${file("authorized", ...keys)}`,
+    ];
+    const ports = {
+      any: (await startSshd(t, common)).port,
+      questions: (
+        await startSshd(t, [...common, "PasswordAuthentication no", "KbdInteractiveAuthentication yes"])
+      ).port,
+      keys: (await startSshd(t, [...common, "AuthenticationMethods publickey"])).port,
+      both: (
+        await startSshd(t, [
+          ...common,
+          "KbdInteractiveAuthentication yes",
+          "AuthenticationMethods publickey,keyboard-interactive",
+        ])
+      ).port,
+    };
+    const { password } = user;
+    const key = (private_key: string, more: object = {}) => ({ ssh_key: { private_key, ...more } });
 
-test("opens a shell with every kind of secret; a refusal rules out a reconnect", {
-  skip: !isRoot && "only root can make a user with a password",
-}, async (t) => {
-  const folder = temporaryFolder(t);
-  // The server reads it with the rights of the user who logs in.
-  chmodSync(folder, 0o755);
-  const file = (name: string, ...lines: string[]) => {
-    writeFileSync(join(folder, name), `${lines.join("\n")}\n`);
-    return join(folder, name);
-  };
-  const user = makeTestUser(t);
-  const authority = makeSshKey(t, "ed25519");
-  const certify = (key: string, ...options: string[]) => {
-    const args = ["-q", "-s", authority.file, "-I", "someone", "-n", user.name, ...options, `${key}.pub`];
-    execFileSync("ssh-keygen", args);
-    return { certificates: [{ certificate: readFileSync(`${key}-cert.pub`, "utf8") }] };
-  };
-  const certified = makeSshKey(t, "rsa");
-  const expired = makeSshKey(t, "ecdsa");
-  const securityKey = makeSoftwareSecurityKey();
-  const ed25519 = makeSshKey(t, "ed25519");
-  const rsa = makeSshKey(t, "rsa", "-m", "PEM");
-  const locked = makeSshKey(t, "ecdsa", "-b", "384", "-N", "secret", "-a", "2");
-  const stranger = makeSshKey(t, "ed25519");
-  const keys = [ed25519, rsa, locked, expired, securityKey].map(({ publicKey }) => publicKey);
-  const common = [
-    "UsePAM yes",
-    // Every wrong password takes seconds.
-    "MaxAuthTries 2",
-    "MaxStartups 100",
-    `TrustedUserCAKeys ${authority.file}.pub`,
-    `AuthorizedKeysFile ${file("authorized", ...keys)}`,
-  ];
-  const ports = {
-    any: (await startSshd(t, common)).port,
-    questions: (
-      await startSshd(t, [...common, "PasswordAuthentication no", "KbdInteractiveAuthentication yes"])
-    ).port,
-    keys: (await startSshd(t, [...common, "AuthenticationMethods publickey"])).port,
-    both: (
-      await startSshd(t, [
-        ...common,
-        "KbdInteractiveAuthentication yes",
-        "AuthenticationMethods publickey,keyboard-interactive",
-      ])
-    ).port,
-  };
-  const { password } = user;
-  const key = (private_key: string, more: object = {}) => ({ ssh_key: { private_key, ...more } });
+    type Case = [
+      label: string,
+      server: keyof typeof ports,
+      identity: Init<IdentityFields>,
+      outcome: "shell" | "refused",
+      answers?: Partial<ConnectionDelegate>,
+    ];
+    const cases: Case[] = [
+      ["a stored password", "any", { password }, "shell"],
+      [
+        "a typed password",
+        "any",
+        {},
+        "shell",
+        { requestAuthMethod: (_methods, answer) => answer({ method: "password", password }) },
+      ],
+      ["a stored password for a question", "questions", { password }, "shell"],
+      [
+        "a typed answer to a question",
+        "questions",
+        {},
+        "shell",
+        {
+          requestKeyboardInteractive: (_name, _text, _isKey, prompts, answer) =>
+            answer(prompts.map(() => ({ text: password }))),
+        },
+      ],
+      [
+        "a key in place of an answer",
+        "questions",
+        {},
+        "shell",
+        {
+          requestKeyboardInteractive: (_name, _text, isKeyPossible, _prompts, answer) =>
+            isKeyPossible && answer([{ key: { item: key(ed25519.privateKey).ssh_key } } as never]),
+        },
+      ],
+      ["an Ed25519 key", "keys", key(ed25519.privateKey), "shell"],
+      ["an RSA key in PEM", "keys", key(rsa.privateKey), "shell"],
+      [
+        "an encrypted key with its passphrase",
+        "keys",
+        key(locked.privateKey, { passphrase: "secret" }),
+        "shell",
+      ],
+      [
+        "a passphrase that is typed",
+        "keys",
+        key(locked.privateKey),
+        "shell",
+        { requestPassphrase: (answer) => answer("secret") },
+      ],
+      ["a certificate", "keys", key(certified.privateKey, certify(certified.file)), "shell"],
+      [
+        "the key of an expired certificate",
+        "keys",
+        key(expired.privateKey, certify(expired.file, "-V", "-2d:-1d")),
+        "shell",
+      ],
+      ["a security key", "keys", key(securityKey.privateKey), "shell"],
+      [
+        "a key that is chosen",
+        "keys",
+        {},
+        "shell",
+        { requestChooseKey: (answer) => answer({ item: key(ed25519.privateKey).ssh_key } as never) },
+      ],
+      ["a key and then a password", "both", { password, ...key(ed25519.privateKey) }, "shell"],
+      ["a password beside a broken key", "any", { password, ...key("broken") }, "shell"],
 
-  type Case = [
-    label: string,
-    server: keyof typeof ports,
-    identity: Init<IdentityFields>,
-    outcome: "shell" | "refused",
-    answers?: Partial<ConnectionDelegate>,
-  ];
-  const cases: Case[] = [
-    ["a stored password", "any", { password }, "shell"],
-    [
-      "a typed password",
-      "any",
-      {},
-      "shell",
-      { requestAuthMethod: (_methods, answer) => answer({ method: "password", password }) },
-    ],
-    ["a stored password for a question", "questions", { password }, "shell"],
-    [
-      "a typed answer to a question",
-      "questions",
-      {},
-      "shell",
-      {
-        requestKeyboardInteractive: (_name, _text, _isKey, prompts, answer) =>
-          answer(prompts.map(() => ({ text: password }))),
-      },
-    ],
-    [
-      "a key in place of an answer",
-      "questions",
-      {},
-      "shell",
-      {
-        requestKeyboardInteractive: (_name, _text, isKeyPossible, _prompts, answer) =>
-          isKeyPossible && answer([{ key: { item: key(ed25519.privateKey).ssh_key } } as never]),
-      },
-    ],
-    ["an Ed25519 key", "keys", key(ed25519.privateKey), "shell"],
-    ["an RSA key in PEM", "keys", key(rsa.privateKey), "shell"],
-    [
-      "an encrypted key with its passphrase",
-      "keys",
-      key(locked.privateKey, { passphrase: "secret" }),
-      "shell",
-    ],
-    [
-      "a passphrase that is typed",
-      "keys",
-      key(locked.privateKey),
-      "shell",
-      { requestPassphrase: (answer) => answer("secret") },
-    ],
-    ["a certificate", "keys", key(certified.privateKey, certify(certified.file)), "shell"],
-    [
-      "the key of an expired certificate",
-      "keys",
-      key(expired.privateKey, certify(expired.file, "-V", "-2d:-1d")),
-      "shell",
-    ],
-    ["a security key", "keys", key(securityKey.privateKey), "shell"],
-    [
-      "a key that is chosen",
-      "keys",
-      {},
-      "shell",
-      { requestChooseKey: (answer) => answer({ item: key(ed25519.privateKey).ssh_key } as never) },
-    ],
-    ["a key and then a password", "both", { password, ...key(ed25519.privateKey) }, "shell"],
-    ["a password beside a broken key", "any", { password, ...key("broken") }, "shell"],
+      [
+        "a wrong password",
+        "any",
+        { password: "wrong" },
+        "refused",
+        { requestAuthMethod: (_methods, answer) => answer({ method: "password", password: "wrong" }) },
+      ],
+      [
+        "wrong answers",
+        "questions",
+        { password: "wrong" },
+        "refused",
+        {
+          requestKeyboardInteractive: (_name, _text, _isKey, _prompts, answer) => answer([{ text: "wrong" }]),
+        },
+      ],
+      [
+        "a key that the server does not know",
+        "keys",
+        key(stranger.privateKey),
+        "refused",
+        { requestChooseKey: (answer) => answer(null) },
+      ],
+      ["no key at all", "keys", {}, "refused", { requestChooseKey: (answer) => answer(null) }],
+    ];
 
-    [
-      "a wrong password",
-      "any",
-      { password: "wrong" },
-      "refused",
-      { requestAuthMethod: (_methods, answer) => answer({ method: "password", password: "wrong" }) },
-    ],
-    [
-      "wrong answers",
-      "questions",
-      { password: "wrong" },
-      "refused",
-      { requestKeyboardInteractive: (_name, _text, _isKey, _prompts, answer) => answer([{ text: "wrong" }]) },
-    ],
-    [
-      "a key that the server does not know",
-      "keys",
-      key(stranger.privateKey),
-      "refused",
-      { requestChooseKey: (answer) => answer(null) },
-    ],
-    ["no key at all", "keys", {}, "refused", { requestChooseKey: (answer) => answer(null) }],
-  ];
-
-  const provider = makeSshProvider(t, {
-    securityKeys: { fido2Sign: async (request) => securityKey.sign(request), removeSign: async () => {} },
-  });
-  await Promise.all(
-    cases.map(async ([label, server, identity, outcome, answers]) => {
-      const host = testHost(ports[server], {
-        agent_forwarding: true,
-        identity: { username: user.name, ...identity },
-      });
-      const { connection, log, ends } = testConnection(t, host, answers);
-      const shell = await openShell(provider, connection).catch(() => undefined);
-      assert.equal(shell ? "shell" : "refused", outcome, `${label}: ${ends} ${log.join("\n")}`);
-      if (shell) {
-        shell.sendData("exit 3\r");
-        await shell.done;
-        assert.deepEqual([shell.exitStatus, shell.finished], [3, 1], label);
-        assert.deepEqual(ends, ["disconnected"], label);
-      } else {
-        assert.equal(ends.length, 1, label);
-        assert.match(ends[0]!, /^error: /, label);
-        assert.equal(
-          new ConnectionError().possibleToReconnect({ logs: log }),
-          false,
-          `${label}: ${log.join("\n")}`,
-        );
-      }
-    }),
-  );
-});
+    const provider = makeSshProvider(t, {
+      securityKeys: { fido2Sign: async (request) => securityKey.sign(request), removeSign: async () => {} },
+    });
+    await Promise.all(
+      cases.map(async ([label, server, identity, outcome, answers]) => {
+        const host = testHost(ports[server], {
+          agent_forwarding: true,
+          identity: { username: user.name, ...identity },
+        });
+        const { connection, log, ends } = testConnection(t, host, answers);
+        const shell = await openShell(provider, connection).catch(() => undefined);
+        assert.equal(shell ? "shell" : "refused", outcome, `${label}: ${ends} ${log.join("\n")}`);
+        if (shell) {
+          shell.sendData("exit 3\r");
+          await shell.done;
+          assert.deepEqual([shell.exitStatus, shell.finished], [3, 1], label);
+          assert.deepEqual(ends, ["disconnected"], label);
+        } else {
+          assert.equal(ends.length, 1, label);
+          assert.match(ends[0]!, /^error: /, label);
+          assert.equal(
+            new ConnectionError().possibleToReconnect({ logs: log }),
+            false,
+            `${label}: ${log.join("\n")}`,
+          );
+        }
+      }),
+    );
+  },
+);

@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { answer, connectionFlow, startOverAtPassword } from "#testing/connection-flow.ts";
+import { needsRoot } from "#testing/needs-root.ts";
 import { type Program, startProgram } from "#testing/program.ts";
 import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -17,88 +18,100 @@ function killPageAndBackground({ process: { pid } }: Program): void {
   process.kill(pid!, "SIGKILL");
 }
 
-test("a dropped session keeps its output, comes back by key or by itself, and is one entry of the history", async (t) => {
-  const user = makeTestUser(t);
-  const sshd = await startSshd(t);
-  const userDataPath = temporaryFolder(t);
-  const program = await startProgram(t, {
-    userDataPath,
-    args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`],
-  });
-  const page = await program.window(3);
-  await answer(page, /can not be established/);
-  await answer(page, "Password", user.password);
-  await untilConnected(page);
-  await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
-  await runInTerminal(page, "echo $((40+2))");
+test(
+  "a dropped session keeps its output, comes back by key or by itself, and is one entry of the history",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t);
+    const userDataPath = temporaryFolder(t);
+    const program = await startProgram(t, {
+      userDataPath,
+      args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`],
+    });
+    const page = await program.window(3);
+    await answer(page, /can not be established/);
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+    await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
+    await runInTerminal(page, "echo $((40+2))");
 
-  dropSessions(sshd);
-  await untilDropped(page);
-  assert.match(await terminalText(page), /\n42\n/);
-  await page.waitForTimeout(500);
-  await page.keyboard.press("Space");
-  await untilConnected(page);
-  assert.equal(await runInTerminal(page, "whoami"), user.name);
+    dropSessions(sshd);
+    await untilDropped(page);
+    assert.match(await terminalText(page), /\n42\n/);
+    await page.waitForTimeout(500);
+    await page.keyboard.press("Space");
+    await untilConnected(page);
+    assert.equal(await runInTerminal(page, "whoami"), user.name);
 
-  await page.evaluate(() => storeForUi.store.dispatch({ type: "ENABLE_AUTORECONNECT" }));
-  dropSessions(sshd);
-  await untilDropped(page);
-  await page.getByText("1 session is disconnected").waitFor();
-  await untilConnected(page);
-  assert.equal(await runInTerminal(page, "whoami"), user.name);
-  assert.deepEqual(await histories(page), [true]);
+    await page.evaluate(() => storeForUi.store.dispatch({ type: "ENABLE_AUTORECONNECT" }));
+    dropSessions(sshd);
+    await untilDropped(page);
+    await page.getByText("1 session is disconnected").waitFor();
+    await untilConnected(page);
+    assert.equal(await runInTerminal(page, "whoami"), user.name);
+    assert.deepEqual(await histories(page), [true]);
 
-  killPageAndBackground(program);
-  const again = await startProgram(t, { userDataPath });
-  const nextPage = await again.window(3);
-  await nextPage.waitForFunction(() => storeForUi.store.getState().authorized);
-  assert.deepEqual(await histories(nextPage), [false]);
-});
+    killPageAndBackground(program);
+    const again = await startProgram(t, { userDataPath });
+    const nextPage = await again.window(3);
+    await nextPage.waitForFunction(() => storeForUi.store.getState().authorized);
+    assert.deepEqual(await histories(nextPage), [false]);
+  },
+);
 
-test("a refused login reaches the server once, and starts over with all its questions", async (t) => {
-  const user = makeTestUser(t);
-  const sshd = await startSshd(t, ["MaxAuthTries 1", "KbdInteractiveAuthentication no"]);
-  const program = await startProgram(t, { args: [`ssh://127.0.0.1:${sshd.port}`] });
-  const page = await program.window(3);
-  await answer(page, "Who do you want to log in as?", "somebody");
-  await answer(page, /can not be established/);
-  await startOverAtPassword(page);
-  await answer(page, "Who do you want to log in as?", user.name);
-  await answer(page, "Password", "wrong");
-  await connectionFlow(page).getByText("Connection failed with connection log:").waitFor();
-  await page.waitForTimeout(7000);
-  assert.equal(sshd.log.filter((line) => line.startsWith("Failed password")).length, 1);
-  assert.deepEqual(await histories(page), []);
+test(
+  "a refused login reaches the server once, and starts over with all its questions",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t, ["MaxAuthTries 1", "KbdInteractiveAuthentication no"]);
+    const program = await startProgram(t, { args: [`ssh://127.0.0.1:${sshd.port}`] });
+    const page = await program.window(3);
+    await answer(page, "Who do you want to log in as?", "somebody");
+    await answer(page, /can not be established/);
+    await startOverAtPassword(page);
+    await answer(page, "Who do you want to log in as?", user.name);
+    await answer(page, "Password", "wrong");
+    await connectionFlow(page).getByText("Connection failed with connection log:").waitFor();
+    await page.waitForTimeout(7000);
+    assert.equal(sshd.log.filter((line) => line.startsWith("Failed password")).length, 1);
+    assert.deepEqual(await histories(page), []);
 
-  await page.getByRole("button", { name: "Start over" }).click();
-  await answer(page, "Who do you want to log in as?", user.name);
-  await answer(page, "Password", user.password);
-  await untilConnected(page);
-});
+    await page.getByRole("button", { name: "Start over" }).click();
+    await answer(page, "Who do you want to log in as?", user.name);
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+  },
+);
 
-test("while a server is away the waits grow, and its terminal can be closed from the notice", async (t) => {
-  const user = makeTestUser(t);
-  const sshd = await startSshd(t);
-  const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
-  const page = await program.window(3);
-  await answer(page, /can not be established/);
-  await answer(page, "Password", user.password);
-  await untilConnected(page);
-  const until = (timer: number, waiting: number) =>
-    page.waitForFunction(
-      ([timer, waiting]) => {
-        const { reconnect } = storeForUi.store.getState();
-        return reconnect.timer === timer && reconnect.terminalReconnectQueue.length === waiting;
-      },
-      [timer, waiting] as const,
-    );
+test(
+  "while a server is away the waits grow, and its terminal can be closed from the notice",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t);
+    const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
+    const page = await program.window(3);
+    await answer(page, /can not be established/);
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+    const until = (timer: number, waiting: number) =>
+      page.waitForFunction(
+        ([timer, waiting]) => {
+          const { reconnect } = storeForUi.store.getState();
+          return reconnect.timer === timer && reconnect.terminalReconnectQueue.length === waiting;
+        },
+        [timer, waiting] as const,
+      );
 
-  dropSessions(sshd);
-  process.kill(sshd.pid);
-  await until(0, 1);
-  await until(30_000, 1);
-  await connectionFlow(page).getByText("Connection refused").waitFor();
-  await page.getByRole("button", { name: "Close all disconnected terminals" }).last().click();
-  await until(0, 0);
-  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
-});
+    dropSessions(sshd);
+    process.kill(sshd.pid);
+    await until(0, 1);
+    await until(30_000, 1);
+    await connectionFlow(page).getByText("Connection refused").waitFor();
+    await page.getByRole("button", { name: "Close all disconnected terminals" }).last().click();
+    await until(0, 0);
+    await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
+  },
+);
