@@ -13,7 +13,8 @@ const runtime = installPackages();
 const browsers = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
 // Elsewhere a browser is found in places of its own, and the program says so when there is none.
 const needsBrowser = process.platform === "linux" && !process.env.VELLMAR_BROWSER && !browsers.some(isOnPath);
-if (needsBrowser) installSystemPackages(["chromium"]);
+// Without its sandbox helper, Chromium starts only where the system allows user namespaces.
+if (needsBrowser) installSystemPackages(["chromium", "chromium-sandbox"]);
 // Without these the program runs, too: whoever needs one is told when it is missing.
 const extras = [];
 if (!isOnPath("mosh-client")) extras.push("mosh");
@@ -21,7 +22,7 @@ if (!existsSync("/usr/share/doc/libfido2-1")) extras.push("libfido2-1");
 tryToInstallSystemPackages(extras);
 
 // Reading the sources takes most of the start. From the second start on, every process finds them compiled.
-process.env.NODE_COMPILE_CACHE = fileURLToPath(new URL("dist/compile-cache", import.meta.url));
+process.env.NODE_COMPILE_CACHE ??= fileURLToPath(new URL("dist/compile-cache", import.meta.url));
 process.env.VELLMAR_BUNDLES = "1";
 
 if (realpathSync(process.execPath) === realpathSync(runtime)) {

@@ -2,9 +2,9 @@ import { spawnSync } from "node:child_process";
 import { fileURLToPath } from "node:url";
 import { installPackages, installSystemPackages, isOnPath } from "./tools/set-up.mjs";
 
-/** What the tests start, by command, and the Debian package that brings it. */
+/** What the tests start, by command, and the Debian packages that bring it. */
 const testPrograms = {
-  chromium: "chromium",
+  chromium: "chromium chromium-sandbox",
   Xvfb: "xvfb",
   sshd: "openssh-server",
   zsh: "zsh",
@@ -21,7 +21,7 @@ const testPrograms = {
 
 const runtime = installPackages();
 installSystemPackages(
-  Object.entries(testPrograms).flatMap(([command, name]) => (isOnPath(command) ? [] : [name])),
+  Object.entries(testPrograms).flatMap(([command, names]) => (isOnPath(command) ? [] : names.split(" "))),
 );
 
 const check = fileURLToPath(new URL("tools/check.ts", import.meta.url));

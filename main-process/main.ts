@@ -1,14 +1,23 @@
+import { BrowserStartError } from "#native/desktop-shell/browser/browser-start-error.ts";
+
 try {
   const { launchProgram } = await import("./launch-program.ts");
   const launched = await launchProgram(process.argv.slice(2));
   // Another instance runs and does what was asked.
   if (!launched) process.exit(0);
+  launched.browser.firstPage.catch((error) => error instanceof BrowserStartError && giveUp(error));
   // The browser is on its way to the first window now, and everything else loads meanwhile.
   const { bundleProcesses, processScript } = await import("./process-scripts.ts");
   if (process.env.VELLMAR_BUNDLES) await bundleProcesses();
   const { start }: typeof import("./start.ts") = await import(processScript("main-process/start.ts"));
   await start(launched);
 } catch (error) {
-  console.error("Vellmar could not start.", error);
+  giveUp(error);
+}
+
+function giveUp(error: unknown): never {
+  // A stack trace would only hide the remedy.
+  if (error instanceof BrowserStartError) console.error(error.message);
+  else console.error("Vellmar could not start.", error);
   process.exit(1);
 }

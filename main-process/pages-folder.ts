@@ -1,3 +1,6 @@
+import { once } from "node:events";
+import { join } from "node:path";
+import { Worker } from "node:worker_threads";
 import { getBuiltFolder, root } from "./built-folder.ts";
 
 let folder: Promise<string> | undefined;
@@ -8,8 +11,13 @@ export function getPagesFolder(): Promise<string> {
     name: "pages",
     sources: ["ui-process", "page-bridge", "shared", "native", "vite.config.ts", "package-lock.json"],
     async build(outDir) {
-      const { build } = await import("vite");
-      await build({ root, logLevel: "warn", build: { outDir } });
+      // Vite sets NODE_ENV. A worker has an environment of its own, so the user's shells don't inherit that.
+      const worker = new Worker(join(root, "main-process/build-pages.worker.ts"), {
+        workerData: { root, outDir },
+        env: { ...process.env, NODE_ENV: "production" },
+        execArgv: [],
+      });
+      await once(worker, "exit");
     },
   });
   return folder;

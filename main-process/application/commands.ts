@@ -53,7 +53,7 @@ async function showAboutDialogue({ shell, options }: MainApplication): Promise<v
     type: "info",
     title: "About",
     message: "Vellmar",
-    detail: `Version ${options.version}\n\nVellmar`,
+    detail: `Version ${options.version}`,
     buttons: ["OK"],
   };
   await showMessageBox(shell, box, { windowId: shell.focusedWindow?.id });

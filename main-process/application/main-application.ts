@@ -113,10 +113,11 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   async makeNewPrimaryWindow(connections?: ConnectionInNewWindow[]): Promise<AppWindow | undefined> {
     const isSecondWithoutUser = this.windows.length === 1 && !isAuthorizedSelector(this.store.getState());
     if (this.isClosing || this.shell.isQuitting || isSecondWithoutUser) return undefined;
-    const bounds =
-      this.windows.length === 0
-        ? this.#stateKeeper.savedBounds
-        : placeByFocusedWindow(this.shell.focusedWindow, minimumPrimarySize);
+    // A start from a launcher finds no window focused. Without a place of its own, the new one would hide an old one.
+    const latest = this.windows.at(-1)?.shellWindow;
+    const bounds = latest
+      ? placeByFocusedWindow(this.shell.focusedWindow ?? latest, minimumPrimarySize)
+      : this.#stateKeeper.savedBounds;
     const opened = this.#addPrimaryWindow(this.shell.openWindow(primaryWindowOptions(bounds)));
     // Kept for the window's page until it starts.
     const windowId = this.windows.at(-1)!.id;

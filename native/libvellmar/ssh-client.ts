@@ -10,6 +10,7 @@ import {
 } from "ssh2";
 import type { IpVersion } from "#shared/records/host.ts";
 import { addressFamilies } from "./address-families.ts";
+import { explainAlgorithmMismatch } from "./algorithm-mismatch.ts";
 import {
   checkHostKey,
   describeHostKey,
@@ -30,7 +31,14 @@ import { Sftp } from "./sftp.ts";
 import { type AgentSigner, type SshAgentStorage, serveAgent } from "./ssh-agent.ts";
 import { SshError, toSshError } from "./ssh-error.ts";
 import { Login, type LoginCallbacks, type LoginOptions } from "./ssh-login.ts";
-import { LoginSteps, onIdentification, openSession, type SessionOptions } from "./ssh2-extension.ts";
+import {
+  LoginSteps,
+  onIdentification,
+  openSession,
+  type RemoteTerminal,
+  type SessionOptions,
+  watchServerOffer,
+} from "./ssh2-extension.ts";
 
 export interface SshSessionInformation {
   /** The whole line that the server introduces itself with. */
@@ -64,7 +72,7 @@ export interface SshClientOptions extends LoginOptions {
 }
 
 export interface ShellOptions {
-  ptyOptions: { rows: number; columns: number; term: string };
+  ptyOptions: RemoteTerminal;
   agentOptions?: { storage: SshAgentStorage; onSignCallback: AgentSigner };
   dataCallback(data: Buffer): void;
   disconnectCallback(status: number): void;
@@ -133,6 +141,8 @@ export class SshClient {
       family: addressFamilies[addressType],
       // Without it every keystroke waits for the answer to the one before it.
       noDelay: true,
+      // With the system's own times, as `ssh` has it: a line that has died silently is noticed in the end.
+      keepAlive: true,
     })
       .setTimeout(silenceLimit)
       .on("timeout", () => this.#fail(new SshError("The server does not answer", 1)))
@@ -247,8 +257,9 @@ export class SshClient {
     await once(this.#socket, "connect");
     if (proxy) await passProxy(this.#socket, proxy, host, port);
     sendTogether(this.#socket);
+    let serverOffer = (): string[] => [];
     this.#client
-      .on("error", (error) => this.#fail(error))
+      .on("error", (error) => this.#fail(explainAlgorithmMismatch(error, serverOffer()) ?? error))
       .on("banner", (text) => {
         for (const line of text.trimEnd().split(/\r?\n/)) this.#options.logger.user(line);
       })
@@ -267,6 +278,7 @@ export class SshClient {
             .catch((error) => this.#fail(error));
         },
       });
+    serverOffer = watchServerOffer(this.#client);
     const steps = new LoginSteps(this.#client, username);
     onIdentification(this.#client, ({ identRaw, versions }) => {
       const softwareVersion = identRaw.trim();

@@ -17,15 +17,21 @@ export type LoginMethod =
   | { method: "publickey"; key: LoginKey }
   | { method: "keyboard-interactive" };
 
+export type QuestionRound = "first" | "first after refusal" | "further";
+
 /** Whom a login asks, and how far it has come. An answer may take any time. */
 export interface LoginCallbacks {
   /** The server takes only these methods any more; without an answer the login is over. */
   authInteractiveCallback(methods: string[]): Promise<LoginMethod | undefined>;
-  /** A key in place of texts goes on with that key instead. */
+  /**
+   * A key in place of texts goes on with that key instead. `round` tells the first questions of an attempt from further
+   * ones, and whether the server has refused the answers of the attempt before.
+   */
   keyboardInteractiveCallback(
     name: string,
     instruction: string,
     prompts: { prompt: string; echo: boolean }[],
+    round: QuestionRound,
   ): Promise<string[] | LoginKey>;
   authKeyStateCallback(index: number, state: "processing" | "failed"): void;
   /**
@@ -52,6 +58,7 @@ export class Login {
   #refusal: LoginRefusal = { methods: [], isPartial: false };
   #refusedKeys: LoginKey[] = [];
   #hasAnsweredQuestions = true;
+  #wereAnswersRefused = false;
 
   constructor(steps: LoginSteps, options: LoginOptions) {
     this.#steps = steps;
@@ -109,18 +116,23 @@ export class Login {
 
   async #answerQuestions(): Promise<boolean> {
     let reply = await this.#steps.tryQuestions();
+    let round: QuestionRound = this.#wereAnswersRefused ? "first after refusal" : "first";
     this.#hasAnsweredQuestions = false;
+    this.#wereAnswersRefused = false;
     while (typeof reply === "object" && "prompts" in reply) {
       const { name, instruction, prompts } = reply;
       let answers: string[] = [];
       if (prompts.length > 0) {
-        const answer = await this.#options.keyboardInteractiveCallback(name, instruction, prompts);
+        const answer = await this.#options.keyboardInteractiveCallback(name, instruction, prompts, round);
+        round = "further";
         this.#hasAnsweredQuestions = true;
         if (!Array.isArray(answer)) return this.#tryKey(answer);
         answers = answer;
       }
       reply = await this.#steps.answerQuestions(answers);
     }
+    this.#wereAnswersRefused = this.#hasAnsweredQuestions && reply !== "success" && !reply.isPartial;
+    if (this.#wereAnswersRefused) this.#options.logger.warning("The server hasn't accepted the answer");
     return this.#passes(reply);
   }
 

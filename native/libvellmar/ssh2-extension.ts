@@ -13,6 +13,7 @@ interface Insides {
     _kexinit: Buffer | undefined;
     _queue: Buffer[] | undefined;
     _authsQueue: string[];
+    _debug: ((line: string) => void) | undefined;
     _cipher: { encrypt(packet: Buffer): void };
     _packetRW: {
       write: { allocStart: number; alloc(size: number): Buffer; finalize(packet: Buffer): Buffer };
@@ -41,7 +42,7 @@ interface Insides {
       height: number,
       width: number,
       term: string,
-      modes: null,
+      modes: Buffer | null,
       wantsReply: boolean,
     ): void;
     shell(id: number, wantsReply: boolean): void;
@@ -214,13 +215,42 @@ export function onIdentification(client: Client, listener: (line: Identification
   };
 }
 
+/**
+ * Gives the server's list of algorithms that was compared with ours last: after a failed negotiation, the list that
+ * has nothing in common with ours. The package shows these lists only in its debug output.
+ */
+export function watchServerOffer(client: Client): () => string[] {
+  const protocol = insides(client)._protocol;
+  let offer: string[] = [];
+  protocol._debug = (line) => {
+    const list = /^Handshake: \(remote\) [^:]+: (.*)$/s.exec(line)?.[1];
+    if (list !== undefined) offer = list.split(",");
+  };
+  // From then on, debug output would cost a string for every packet.
+  client.once("handshake", () => {
+    protocol._debug = undefined;
+  });
+  return () => offer;
+}
+
 /** As much as the package itself would grant a channel. */
 const WINDOW_SIZE = 2 * 1024 * 1024;
 const PACKET_SIZE = 32 * 1024;
 
+export interface RemoteTerminal {
+  rows: number;
+  columns: number;
+  term: string;
+  /** The host's line editing must know this, or Backspace removes only the last byte of a character. */
+  isUtf8: boolean;
+}
+
+/** The terminal mode IUTF8 (RFC 8160) switched on, then the end of the list of modes. */
+const UTF8_MODES = Buffer.concat([Buffer.from([42]), pack(1), Buffer.from([0])]);
+
 export interface SessionOptions {
   environment: Record<string, string>;
-  terminal?: { rows: number; columns: number; term: string };
+  terminal?: RemoteTerminal;
   /** Serves the keys that programs on the host may use. */
   agent?: () => Duplex;
 }
@@ -249,7 +279,10 @@ export async function openSession(
     protocol.openssh_agentForward(id, false);
   }
   // Without a terminal a shell still serves, so nobody waits for that answer either.
-  if (terminal) protocol.pty(id, terminal.rows, terminal.columns, 0, 0, terminal.term, null, false);
+  if (terminal) {
+    const { rows, columns, term, isUtf8 } = terminal;
+    protocol.pty(id, rows, columns, 0, 0, term, isUtf8 ? UTF8_MODES : null, false);
+  }
   const { promise: answer, resolve, reject } = Promise.withResolvers<void>();
   session._callbacks.push((hadError) =>
     hadError

@@ -10,6 +10,8 @@ export interface PseudoTerminalOptions {
   rows: number;
   cwd: string;
   env: NodeJS.ProcessEnv;
+  /** Whether the terminal's line editing takes input as UTF-8, so that Backspace removes whole characters. */
+  isUtf8?: boolean;
   /** How long the program may take to end after it was told to. */
   killAfterMs?: number;
 }
@@ -31,22 +33,31 @@ export class PseudoTerminal {
   #killAfterMs: number;
 
   constructor(
-    { file, args, columns, rows, killAfterMs = KILL_AFTER_MS, ...options }: PseudoTerminalOptions,
+    {
+      file,
+      args,
+      columns,
+      rows,
+      isUtf8 = true,
+      killAfterMs = KILL_AFTER_MS,
+      ...options
+    }: PseudoTerminalOptions,
     onOutput: (bytes: Buffer) => void,
   ) {
     this.#killAfterMs = killAfterMs;
-    this.#terminal = spawn(file, args, { ...options, cols: columns, rows, encoding: null });
-    // Without an encoding it gives bytes, except on Windows.
-    this.#terminal.onData((data: unknown) => {
-      onOutput(typeof data === "string" ? Buffer.from(data) : (data as Buffer));
-    });
+    // The library switches IUTF8 on only together with decoding the output as UTF-8.
+    this.#terminal = spawn(file, args, { ...options, cols: columns, rows, encoding: isUtf8 ? "utf8" : null });
+    this.#socket = (this.#terminal as unknown as { _socket?: Socket })._socket;
+    // Latin-1 keeps every byte as it is. The Windows console gives text, not bytes.
+    const encoding = process.platform === "win32" ? "utf8" : "latin1";
+    this.#socket?.setEncoding(encoding);
+    this.#terminal.onData((text) => onOutput(Buffer.from(text, encoding)));
     this.exited = new Promise((resolve) => {
       this.#terminal.onExit(({ exitCode }) => {
         this.#hasExited = true;
         resolve(exitCode);
       });
     });
-    this.#socket = (this.#terminal as unknown as { _socket?: Socket })._socket;
     this.#keepLastOutput();
   }
 

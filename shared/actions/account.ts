@@ -67,6 +67,8 @@ export const loggedIn = createAction<{
   isReLogin?: boolean;
   authMethod?: string;
 }>("LOGGED_IN");
+/** Records the team of the user who has signed in; `userId` is their e-mail address. */
+export const setUserTeamId = createAction<{ userId: string; teamId: number }>("SET_USER_TEAM_ID");
 export const signedIn = createAction<unknown>("SIGNED_IN");
 /** Biometric keys live on this device only; `keepSepKeys` spares them. */
 export const logout = createRequest<{ keepSepKeys?: boolean } | undefined, unknown, unknown>("LOGOUT");

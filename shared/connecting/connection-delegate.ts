@@ -88,6 +88,8 @@ export type HostKeyCheckResult = "notfound" | "mismatch" | "failure";
 export interface KeyboardInteractivePrompt {
   prompt: string;
   echo: boolean;
+  /** The question comes again because the server has refused what the user answered. */
+  isAskedAgain?: boolean;
 }
 
 export type KeyboardInteractiveAnswer = { text: string } | { key: KeyChoice };

@@ -7,7 +7,7 @@ export interface CharsetDecoder {
   end(): string;
 }
 
-function isUtf8(charset: string): boolean {
+export function isUtf8(charset: string): boolean {
   return /^utf-?8$/i.test(charset);
 }
 

@@ -1,4 +1,4 @@
-import { loggedIn, setUserProfile } from "#shared/actions/account.ts";
+import { loggedIn, setUserProfile, setUserTeamId } from "#shared/actions/account.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { BodyOf } from "#shared/cloud/operations.ts";
 import type { AccountRecord, Salts, SignInAnswer } from "#shared/cloud/records.ts";
@@ -120,6 +120,8 @@ export class AuthService {
     credentialsStorage.deleteAllCredentials();
     await this.setUserProfile(user);
     dispatch(loggedIn({ userId, email: username, isReLogin, authMethod }));
+    const teamId = user.team?.id;
+    if (teamId !== undefined) dispatch(setUserTeamId({ userId: username, teamId }));
     const passwordCredentials = toPasswordCredentials(password, credentials);
     const keyset = credentials.personal_keyset as Partial<Keyset> | null | undefined;
     await keyManager.ensureUserHasAllRequiredCredentials(

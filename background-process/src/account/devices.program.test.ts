@@ -18,7 +18,10 @@ const patience = { timeout: 120_000 };
 
 const saveHost = (device: Device, host: object) => device.ask<HostFields>("SAVE_HOST", { host });
 
-test("a second device logs in to a server with what it has received", { ...patience, ...needsRoot("to make a user") }, async (t) => {
+test("a second device logs in to a server with what it has received", {
+  ...patience,
+  ...needsRoot("to make a user"),
+}, async (t) => {
   const user = makeTestUser(t);
   const sshd = await startSshd(t);
   const service = await startTestCloud(t);

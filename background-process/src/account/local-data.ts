@@ -7,14 +7,19 @@ import { CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import { legacyLocalCryptor } from "../encryption/legacy-local-cryptor.ts";
 import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
-import { createLocalKey, isKeychainUsable, readLocalKey, systemKeychain } from "../encryption/local-key.ts";
+import {
+  createLocalKey,
+  isKeychainUsable,
+  LOCAL_KEY_ACCOUNT,
+  readLocalKey,
+  systemKeychain,
+} from "../encryption/local-key.ts";
+import { migrateKeychainFromWebsiteToMAS } from "../encryption/migrate-keychain-to-app-store.ts";
 import { migrateLocalKeyInKeychain } from "../encryption/migrate-local-key-in-keychain.ts";
 import { MigrationCryptor } from "../encryption/migration-cryptor.ts";
 import { MigrationLog } from "../encryption/migration-log.ts";
 import type { SettingsCollection } from "../storage/settings-collection.ts";
 import type { Store } from "../storage/store.ts";
-
-const LOCAL_KEY = "localKey";
 
 /** Opens what this device keeps under its own key, and moves older installations to that. */
 export class LocalData {
@@ -33,6 +38,7 @@ export class LocalData {
   /** Fails while the key of this device cannot be had; then nothing is opened, made or deleted. */
   async open(): Promise<void> {
     await mkdir(getEnvironment().sessionLogsPath, { recursive: true, mode: 0o700 });
+    await migrateKeychainFromWebsiteToMAS();
     const { key, isNew } = await getLocalKey();
     const localCryptoSystem = new LocalCryptoSystem(key);
     this.#localCryptoSystem = localCryptoSystem;
@@ -44,12 +50,12 @@ export class LocalData {
 
   /** Some package formats hide the entry of an older build from a newer one. */
   async tryToMigrateSnapLocalKey(): Promise<void> {
-    logger.info(`Migrating ${LOCAL_KEY} on Snapcraft`);
+    logger.info(`Migrating ${LOCAL_KEY_ACCOUNT} on Snapcraft`);
     if (getEnvironment().installSource !== "Snapcraft") {
-      logger.info(`Skipping ${LOCAL_KEY} migration, install source is not Snapcraft`);
+      logger.info(`Skipping ${LOCAL_KEY_ACCOUNT} migration, install source is not Snapcraft`);
     } else if (this.#migrations.hasSnapLocalKeyMigration()) {
-      logger.info(`Skipping ${LOCAL_KEY} migration, already migrated`);
-    } else if ((await migrateLocalKeyInKeychain(systemKeychain, LOCAL_KEY)) === "migrated") {
+      logger.info(`Skipping ${LOCAL_KEY_ACCOUNT} migration, already migrated`);
+    } else if ((await migrateLocalKeyInKeychain(systemKeychain(), LOCAL_KEY_ACCOUNT)) === "migrated") {
       this.#migrations.addSnapLocalKeyMigration();
     }
   }
@@ -130,13 +136,15 @@ export class LocalData {
   async #cleanUpKeychain(): Promise<void> {
     if (!(await isKeychainUsable())) return;
     logger.info("ApiFacade: Migrating keychain");
-    const entries = await systemKeychain.findCredentials().catch((error) => {
-      logger.exception("Cannot get a list of secure data from keychain", error);
-    });
+    const entries = await systemKeychain()
+      .findCredentials()
+      .catch((error) => {
+        logger.exception("Cannot get a list of secure data from keychain", error);
+      });
     if (!entries) return;
-    const old = entries.filter(({ account }) => account !== LOCAL_KEY);
+    const old = entries.filter(({ account }) => account !== LOCAL_KEY_ACCOUNT);
     const removals = await Promise.allSettled(
-      old.map(({ account }) => systemKeychain.deletePassword(account)),
+      old.map(({ account }) => systemKeychain().deletePassword(account)),
     );
     const failed = removals.find((removal) => removal.status === "rejected");
     if (failed) logger.exception("Cannot remove secure data from keychain", failed.reason);

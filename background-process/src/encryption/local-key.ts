@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { keytar } from "#native/keytar/keytar.ts";
 import { deviceSettings } from "#shared/device-settings/device-settings.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { LocalCryptoSystem } from "./local-crypto-system.ts";
 import { SystemKeychain } from "./system-keychain.ts";
@@ -15,16 +16,21 @@ export type LocalKey =
 
 type Vault = "keychain" | "localStorage";
 
-const ACCOUNT = "localKey";
+export const LOCAL_KEY_ACCOUNT = "localKey";
 
-/** The program's own entries in the system's key store; all its installations share them. */
-export const systemKeychain = new SystemKeychain("vellmar", keytar);
+/** The entries that all installations share, except one from the App Store. */
+export const websiteKeychain = new SystemKeychain("vellmar", keytar);
+const appStoreKeychain = new SystemKeychain("vellmar (MAS)", keytar);
+
+/** This installation's entries in the system's key store. */
+export const systemKeychain = (): SystemKeychain =>
+  getEnvironment().installSource === "App Store" ? appStoreKeychain : websiteKeychain;
 
 export async function readLocalKey(): Promise<LocalKey> {
   switch (LocalStorage.getLocalKeyVault()) {
     case "keychain":
       try {
-        return toLocalKey(await systemKeychain.getPassword(ACCOUNT));
+        return toLocalKey(await systemKeychain().getPassword(LOCAL_KEY_ACCOUNT));
       } catch (reason) {
         return { status: "unreachable", reason };
       }
@@ -40,7 +46,7 @@ export async function createLocalKey(): Promise<string> {
   logger.info("Generating a new local crypto system");
   if (await isKeychainUsable()) {
     // Another installation may have been faster, or the key store slower to open than the first look.
-    const existing = await systemKeychain.getPassword(ACCOUNT);
+    const existing = await systemKeychain().getPassword(LOCAL_KEY_ACCOUNT);
     return confirm("keychain", existing ?? (await addToKeychain(LocalCryptoSystem.generateEncryptionKey())));
   }
   const key = LocalCryptoSystem.generateEncryptionKey();
@@ -52,9 +58,9 @@ export async function createLocalKey(): Promise<string> {
 export async function isKeychainUsable(): Promise<boolean> {
   const [account, text] = [`trial ${randomUUID()}`, randomUUID()];
   try {
-    await systemKeychain.setPassword(account, text);
-    const kept = await systemKeychain.getPassword(account);
-    return (await systemKeychain.deletePassword(account)) && kept === text;
+    await systemKeychain().setPassword(account, text);
+    const kept = await systemKeychain().getPassword(account);
+    return (await systemKeychain().deletePassword(account)) && kept === text;
   } catch (error) {
     logger.info("The system has no usable key store", { reason: String(error) });
     return false;
@@ -66,7 +72,9 @@ export async function isKeychainUsable(): Promise<boolean> {
  * empty here: no data of this installation depends on it yet.
  */
 async function findUnmarkedKey(): Promise<LocalKey> {
-  const inKeychain = await systemKeychain.getPassword(ACCOUNT).catch(() => null);
+  const inKeychain = await systemKeychain()
+    .getPassword(LOCAL_KEY_ACCOUNT)
+    .catch(() => null);
   const key = inKeychain ?? LocalStorage.getLocalKey();
   if (!key) return { status: "missing" };
   // From now on data depends on it: the next start has to look in this place.
@@ -76,7 +84,7 @@ async function findUnmarkedKey(): Promise<LocalKey> {
 
 async function addToKeychain(key: string): Promise<string> {
   try {
-    await systemKeychain.setPassword(ACCOUNT, key);
+    await systemKeychain().setPassword(LOCAL_KEY_ACCOUNT, key);
     return key;
   } catch (error) {
     logger.exception("Cannot set a localKey in keychain", error);

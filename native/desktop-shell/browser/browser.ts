@@ -1,8 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { EventEmitter, once } from "node:events";
 import type { Readable, Writable } from "node:stream";
+import { finished } from "node:stream/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Bounds, BrowserPage } from "./browser-page.ts";
+import { explainFailedStart } from "./browser-start-error.ts";
 import { BrowserGoneError, DebuggingPipe } from "./debugging-pipe.ts";
 import { findBrowser } from "./find-browser.ts";
 
@@ -26,6 +28,7 @@ const CLOSE_PATIENCE_MS = 3000;
 /** On a busy machine a page may well take a second. */
 const OPENER_PATIENCE_MS = 3000;
 const LAST_WORDS_LENGTH = 1000;
+const START_OUTPUT_PATIENCE_MS = 1000;
 
 const flags = [
   "--no-first-run",
@@ -67,6 +70,8 @@ export class Browser extends EventEmitter<{
   #profileFolder: string;
   #isClosing = false;
   #lastWords = "";
+  /** Until the first window stands: all that the browser has written, which tells why it cannot start. */
+  #startOutput: string | undefined = "";
   #pages = new Map<string, BrowserPage>();
   /** Targets whose pages are ours, or are about to be. */
   #adopted = new Set<string>();
@@ -93,11 +98,23 @@ export class Browser extends EventEmitter<{
       ...(bounds.x === undefined ? [] : [`--window-position=${bounds.x},${bounds.y}`]),
       `--app=${address}`,
     ]);
-    this.#process.on("error", () => this.#end());
-    this.#process.on("exit", () => this.#end());
     const [, , messages, output, input] = this.#process.stdio;
-    messages!.on("data", (text) => {
+    const hear = (text: unknown) => {
       this.#lastWords = `${this.#lastWords}${text}`.slice(-LAST_WORDS_LENGTH);
+      if (this.#startOutput !== undefined) this.#startOutput += text;
+    };
+    messages!.on("data", hear);
+    this.#process.on("error", (error) => {
+      hear(error.message);
+      this.#end();
+    });
+    this.#process.on("exit", async () => {
+      // Why it could not start may still be in the pipe, which its helper processes can hold open for long.
+      if (this.#startOutput !== undefined) {
+        const signal = AbortSignal.timeout(START_OUTPUT_PATIENCE_MS);
+        await finished(messages!, { signal }).catch(() => {});
+      }
+      this.#end();
     });
     this.#pipe = new DebuggingPipe(output as Writable, input as Readable);
     this.#pipe.on("Target.targetCreated", ({ targetInfo }: { targetInfo: TargetInfo }) =>
@@ -140,8 +157,8 @@ export class Browser extends EventEmitter<{
     // The browser that runs takes the request over. With the pipe, this one would never outlive the program.
     if (!hasOpener) this.#run([`--app=${address}`]).on("error", () => {});
     const page = await opened;
-    // The size on the browser's own command line overrules that of every later window.
-    await page.setBounds({ width, height });
+    // The size and the place on the browser's own command line overrule those of every later window.
+    await page.setBounds({ x, y, width, height });
     return page;
   }
 
@@ -168,9 +185,12 @@ export class Browser extends EventEmitter<{
   }
 
   #end(): void {
-    if (this.isInUse && !this.#isClosing) this.#dying.resolve(this.#lastWords);
-    const error = new BrowserGoneError("The browser has ended.");
+    const error =
+      this.#startOutput === undefined || this.#isClosing
+        ? new BrowserGoneError("The browser has ended.")
+        : explainFailedStart(this.#startOutput);
     for (const awaited of this.#awaited.values()) awaited.reject(error);
+    if (this.isInUse && !this.#isClosing) this.#dying.resolve(this.#lastWords);
     this.#awaited.clear();
     for (const targetId of this.#pages.keys()) this.emit("pageClosed", targetId);
     this.#pages.clear();
@@ -214,6 +234,7 @@ export class Browser extends EventEmitter<{
       if (!this.#adopted.has(targetId)) throw new BrowserGoneError("The window was closed at once.");
       const page = new BrowserPage(this.#pipe, targetId, sessionId);
       this.#pages.set(targetId, page);
+      this.#startOutput = undefined;
       awaited.resolve(page);
     } catch (error) {
       awaited.reject(error);

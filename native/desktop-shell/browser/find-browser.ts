@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
+import { BrowserStartError } from "./browser-start-error.ts";
 
 const usualPlaces: Partial<Record<NodeJS.Platform, string[]>> = {
   darwin: [
@@ -32,7 +33,7 @@ export function findBrowser(): string {
   ];
   const found = candidates.find((path) => existsSync(path));
   if (found) return found;
-  throw new Error(
-    "No browser was found to show the windows. Install Chromium, or name a browser in VELLMAR_BROWSER.",
+  throw new BrowserStartError(
+    "No browser was found to show the windows: install Chromium, or name a browser in VELLMAR_BROWSER.",
   );
 }

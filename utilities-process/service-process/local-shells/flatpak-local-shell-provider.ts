@@ -39,7 +39,7 @@ export class FlatpakLocalShellProvider extends LocalShellProvider {
 
   override async prepareShell(shellPath: string, hasShellIntegration: boolean): Promise<PreparedShell> {
     const shellInjectionDirectory = hasShellIntegration ? await this.syncShellIntegrationFiles() : null;
-    const env = applyLangEnv(terminalVariables, this.environment);
+    const env = applyLangEnv(terminalVariables, this.environment, "host");
     const spawn = buildShellSpawnArgs({ shellPath, shellInjectionDirectory, env }, this.environment);
     const variables = { ...spawn.env };
     if (spawn.args.length > 0) variables.VELLMAR_SIMULATE_SHELL_LOGIN = "yes";
@@ -57,7 +57,7 @@ export class FlatpakLocalShellProvider extends LocalShellProvider {
 
   protected override commandLine(shellPath: string, command: string): CommandLine {
     const { homePath } = this.environment;
-    const variables = Object.entries(applyLangEnv({}, this.environment));
+    const variables = Object.entries(applyLangEnv({}, this.environment, "host"));
     return {
       file: "flatpak-spawn",
       args: [

@@ -6,6 +6,7 @@ import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import type { ExecResult, PtyOptions, Shell, ShellCallbacks } from "#shared/connecting/service-provider.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
+import { isUtf8 } from "../charsets.ts";
 import type { SessionLogRegistry } from "../session-log/session-log-registry.ts";
 import { getShellIntegrationLines } from "../shell-integration/shell-integration-lines.ts";
 import { finishShell, ShellOutput } from "../shell-output.ts";
@@ -51,12 +52,14 @@ export abstract class LocalShellProvider {
     const prepared = await this.prepareShell(shellPath, hasShellIntegration);
     const { term: name, columns, rows } = options;
     const cwd = this.environment.homePath;
-    const terminal = new PseudoTerminal({ ...prepared, name, columns, rows, cwd }, (bytes) =>
-      output.write(bytes),
+    const { charset } = connection.host.getMergedSshConfig();
+    const terminal = new PseudoTerminal(
+      { ...prepared, name, columns, rows, cwd, isUtf8: isUtf8(charset) },
+      (bytes) => output.write(bytes),
     );
     const output = new ShellOutput({
       connection,
-      charset: connection.host.getMergedSshConfig().charset,
+      charset,
       sessionLogs: this.#sessionLogs,
       source: terminal,
       onOutput: callbacks.onOutput,

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmodSync, existsSync, writeFileSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { CollectedEnvironment } from "#shared/environment/environment.ts";
@@ -16,7 +16,7 @@ test("a local shell starts at home, as if the user had started it", async (t) =>
   Object.assign(process.env, {
     npm_execpath: "npm",
     EDITOR: "vi",
-    NODE_COMPILE_CACHE: temporaryFolder(t),
+    NODE_COMPILE_CACHE: join(import.meta.dirname, "../../../dist/compile-cache"),
     VELLMAR_BUNDLES: "1",
   });
   process.env.PATH = `/project/node_modules/.bin:${process.env.PATH}`;
@@ -98,6 +98,11 @@ test("inside the official Flatpak, shells run on the host system", async (t) => 
   const homePath = temporaryFolder(t);
   useTestEnvironment(t, { isOfficialFlatpak: true, homePath, locale: "pt-BR" });
   delete process.env.LANG;
+  // Stand in for the command that reaches out of the sandbox, and for a host system that speaks Portuguese.
+  const bin = temporaryFolder(t);
+  writeFileSync(join(bin, "flatpak-spawn"), '#!/bin/sh\nshift\nexec "$@"\n', { mode: 0o755 });
+  writeFileSync(join(bin, "locale"), "#!/bin/sh\necho C; echo pt_BR.utf8\n", { mode: 0o755 });
+  process.env.PATH = `${bin}:${process.env.PATH}`;
   const provider = new FlatpakLocalShellProvider(new SessionLogRegistry());
   const start = ["--pty", "--cwd", homePath, "--env"];
 
@@ -112,11 +117,6 @@ test("inside the official Flatpak, shells run on the host system", async (t) => 
   assert.deepEqual(args, [...start, names, "--", "/bin/bash", "--rcfile", join(scripts, "bashrc.sh")]);
   assert.ok(existsSync(join(scripts, "integration.bash")));
 
-  // Stands in for the command that reaches out of the sandbox.
-  const bin = temporaryFolder(t);
-  writeFileSync(join(bin, "flatpak-spawn"), '#!/bin/sh\nshift\nexec "$@"\n');
-  chmodSync(join(bin, "flatpak-spawn"), 0o755);
-  process.env.PATH = `${bin}:${process.env.PATH}`;
   assert.equal(await provider.validateShell("/bin/bash", 1), "/bin/bash");
   assert.equal(await provider.validateShell("/etc/passwd", 1), null);
 });

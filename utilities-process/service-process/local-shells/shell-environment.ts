@@ -1,21 +1,27 @@
 import { delimiter } from "node:path";
 import type { EnvironmentInfo } from "#shared/environment/environment.ts";
+import { installedLocales, isLocaleAmong, type System } from "./installed-locales.ts";
 
-/** What npm and our own start add for the program; a shell of the user must not inherit it. */
-const startVariables = ["NODE", "INIT_CWD", "COLOR", "NODE_COMPILE_CACHE", "VELLMAR_BUNDLES"];
+/** What `npm start` adds for the program, besides the variables whose names begin with "npm". */
+const npmVariables = ["NODE", "INIT_CWD", "COLOR"];
 /** The editor that npm names where the user has none. */
 const NPM_EDITOR = "vi";
-const privateVariables = ["SHELL", "GOOGLE_API_KEY"];
+const privateVariables = ["SHELL", "GOOGLE_API_KEY", "VELLMAR_BUNDLES"];
 const npmFolder = /node_modules[/\\]\.bin$|[/\\]node-gyp-bin$/;
+const FALLBACK_LOCALE = "C.UTF-8";
 
-/** The variables of a local shell: those that the user has, as if the program had not been between. */
+/** The variables of a local shell: those that the user has started the program with. */
 export function shellEnvironment(own: NodeJS.ProcessEnv, environment: EnvironmentInfo): NodeJS.ProcessEnv {
-  const removed = [...privateVariables, ...startVariables];
-  if (own.npm_execpath && own.EDITOR === NPM_EDITOR) removed.push("EDITOR");
+  const isStartedByNpm = own.npm_execpath !== undefined;
+  const removed = [...privateVariables];
+  if (isStartedByNpm) removed.push(...npmVariables);
+  if (isStartedByNpm && own.EDITOR === NPM_EDITOR) removed.push("EDITOR");
+  // The start script sets it unless the user has.
+  if (own.NODE_COMPILE_CACHE?.startsWith(environment.appPath)) removed.push("NODE_COMPILE_CACHE");
   const env = Object.fromEntries(
     Object.entries(own).filter(([name]) => !removed.includes(name) && !name.startsWith("npm")),
   );
-  if (env.PATH) {
+  if (isStartedByNpm && env.PATH) {
     env.PATH = env.PATH.split(delimiter)
       .filter((folder) => !npmFolder.test(folder))
       .join(delimiter);
@@ -28,7 +34,11 @@ export function shellEnvironment(own: NodeJS.ProcessEnv, environment: Environmen
 export function applyLangEnv(
   env: NodeJS.ProcessEnv,
   { platform, locale }: Pick<EnvironmentInfo, "platform" | "locale">,
+  system: System = "own",
 ): NodeJS.ProcessEnv {
   if (platform === "win" || !locale || env.LANG) return env;
-  return { ...env, LANG: `${locale.replace("-", "_")}.UTF-8` };
+  const wanted = `${locale.replace("-", "_")}.UTF-8`;
+  // A locale that is not installed gives warnings and broken letters.
+  const isInstalled = isLocaleAmong(wanted, installedLocales(system));
+  return { ...env, LANG: isInstalled ? wanted : FALLBACK_LOCALE };
 }

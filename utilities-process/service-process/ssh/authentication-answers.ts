@@ -1,5 +1,5 @@
 import type { HostKey, HostKeyCheck } from "#native/libvellmar/known-hosts.ts";
-import type { LoginCallbacks, LoginKey, LoginMethod } from "#native/libvellmar/ssh-login.ts";
+import type { LoginCallbacks, LoginKey, LoginMethod, QuestionRound } from "#native/libvellmar/ssh-login.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type {
   AuthMethodAnswer,
@@ -32,6 +32,8 @@ export class AuthenticationAnswers implements LoginCallbacks {
   #cancel: () => void;
   /** The user may answer the next question with a key. */
   #interruptibleWithPublickey = false;
+  /** Whether the user has typed an answer in the latest keyboard-interactive attempt. */
+  #hasUserAnswered = false;
   #hasSentPassword = false;
   #hasSentNamedPassword = false;
 
@@ -111,7 +113,11 @@ export class AuthenticationAnswers implements LoginCallbacks {
     name: string,
     instruction: string,
     prompts: KeyboardInteractivePrompt[],
+    round: QuestionRound,
   ): Promise<string[] | LoginKey> {
+    // The refusal of a stored password is no mistake of the user, who has not been asked yet.
+    const isAskedAgain = round === "first after refusal" && this.#hasUserAnswered;
+    if (round !== "further") this.#hasUserAnswered = false;
     const known = prompts.length === 1 ? await this.#knownAnswer(prompts[0]!.prompt) : undefined;
     if (known !== undefined) return [known];
     const isInterruptible = this.#interruptibleWithPublickey;
@@ -121,11 +127,12 @@ export class AuthenticationAnswers implements LoginCallbacks {
         name,
         instruction,
         isInterruptible,
-        prompts,
+        isAskedAgain ? prompts.map((prompt) => ({ ...prompt, isAskedAgain })) : prompts,
         resolve,
         this.#cancel,
       ),
     );
+    this.#hasUserAnswered = true;
     const chosen = answers.find((answer) => "key" in answer);
     if (chosen) return (await this.#chooseKey(chosen.key))?.key ?? [];
     return answers.map((answer) => ("text" in answer ? String(answer.text) : ""));

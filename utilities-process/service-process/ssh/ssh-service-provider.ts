@@ -18,7 +18,7 @@ import type {
   SshLogin,
   SshLoginProvider,
 } from "#shared/connecting/service-provider.ts";
-import { encodeWithCharset } from "../charsets.ts";
+import { encodeWithCharset, isUtf8 } from "../charsets.ts";
 import type { SessionLogRegistry } from "../session-log/session-log-registry.ts";
 import {
   runShellIntegrationSetup,
@@ -86,7 +86,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       const finished = Promise.withResolvers<void>();
       try {
         channel = await login.client.shell({
-          ptyOptions,
+          ptyOptions: { ...ptyOptions, isUtf8: isUtf8(charset) },
           agentOptions: agent_forwarding
             ? {
                 storage: this.#agentStorage,

@@ -1,0 +1,5 @@
+import { workerData } from "node:worker_threads";
+import { build } from "vite";
+
+const { root, outDir } = workerData as { root: string; outDir: string };
+await build({ root, logLevel: "warn", build: { outDir } });
