@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { configureStore, type Middleware, Tuple } from "@reduxjs/toolkit";
 import createSagaMiddleware from "redux-saga";
-import { call } from "redux-saga/effects";
+import { call } from "typed-redux-saga";
 import type { Action } from "./actions/create-action.ts";
 import { createRequest } from "./actions/create-request.ts";
 import { dispatchRequest, serveRequests, type Workflow } from "./actions/requests.ts";
@@ -32,7 +32,7 @@ function startMover() {
         message: "Moving hosts to",
         target: "Production",
       };
-      const outcome = yield call(showUndoFlow, { payload, ...options });
+      const outcome = yield* call(showUndoFlow, { payload, ...options });
       steps.push("moved");
       return Object.keys(outcome ?? {}).join();
     } finally {

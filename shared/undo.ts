@@ -1,4 +1,4 @@
-import { cancel, delay, put, race, take } from "redux-saga/effects";
+import { cancel, delay, put, race, take } from "typed-redux-saga";
 import { type Action, createAction } from "./actions/create-action.ts";
 import type { Workflow } from "./actions/requests.ts";
 import { addLocalSnackNotification, addSnackNotification, type SnackNotification } from "./state/snacks.ts";
@@ -46,13 +46,13 @@ export function* showUndoFlow({
   const snack = { ...payload, timer };
   // Only its own window can reconnect what has dropped.
   const isForThisWindow = snack.variant === "reconnect";
-  yield put(isForThisWindow ? addLocalSnackNotification(snack) : addSnackNotification(snack));
-  const { canceled, ...outcome }: UndoOutcome & { canceled?: Action } = yield race({
-    processed: take(isOperationProcessed(snack.id)),
+  yield* put(isForThisWindow ? addLocalSnackNotification(snack) : addSnackNotification(snack));
+  const { canceled, ...outcome } = yield* race({
+    processed: take<Processed>(isOperationProcessed(snack.id)),
     canceled: take(isOperationCanceled(snack.id)),
-    exceeded: delay(timer, "processed"),
+    exceeded: delay(timer, "processed" as const),
   });
-  if (canceled) yield cancel();
+  if (canceled) yield* cancel();
   return outcome;
 }
 

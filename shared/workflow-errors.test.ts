@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { configureStore, Tuple } from "@reduxjs/toolkit";
 import createSagaMiddleware from "redux-saga";
-import { takeEvery } from "redux-saga/effects";
+import { takeEvery } from "typed-redux-saga";
 import { setUserProfile } from "./actions/account.ts";
 import type { Workflow } from "./actions/requests.ts";
 import type { CrashReport } from "./logger/crash-reporting.ts";
@@ -25,7 +25,7 @@ test("a lasting workflow that fails is reported and goes on; one that can't star
   let starts = 0;
   runner.run(
     keepRunning(function* watchClicks(): Workflow {
-      yield takeEvery("CLICK", ({ payload }: { type: string; payload: string }) => {
+      yield* takeEvery("CLICK", ({ payload }: { type: string; payload: string }) => {
         if (payload === "bad") throw new TypeError("bad");
         clicks.push(payload);
       });

@@ -1,4 +1,4 @@
-import { call, select, takeEvery } from "redux-saga/effects";
+import { call, select, takeEvery } from "typed-redux-saga";
 import { logout, refreshUserProfile, setUserProfile } from "./actions/account.ts";
 import type { Workflow } from "./actions/requests.ts";
 import { logger } from "./logger/logger.ts";
@@ -37,7 +37,7 @@ export function keepRunning<Arguments extends unknown[]>(
         hasStarted = true;
       });
       try {
-        yield call(workflow, ...args);
+        yield* call(workflow, ...args);
         return;
       } catch (error) {
         onWorkflowError(error, { sagaStack: CREATOR_PREFIX + name });
@@ -52,11 +52,11 @@ export function keepRunning<Arguments extends unknown[]>(
 /** Lets crash reports tell which user they are about. */
 export function* watchCrashReportUser(): Workflow {
   yield* setCrashReportUser();
-  yield takeEvery([setUserProfile, refreshUserProfile.success, logout.success], setCrashReportUser);
+  yield* takeEvery([setUserProfile, refreshUserProfile.success, logout.success], setCrashReportUser);
 }
 
 export function* setCrashReportUser(): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const id = userIdSelector(state);
   const email = usernameSelector(state);
   const user = { ...(id !== undefined && { id: String(id) }), ...(email && { email }) };

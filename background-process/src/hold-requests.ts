@@ -1,4 +1,4 @@
-import { takeEvery } from "redux-saga/effects";
+import { takeEvery } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import { readFamilyMember } from "#shared/actions/create-request.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
@@ -8,7 +8,7 @@ import type { Replica } from "#shared/relay/create-replica.ts";
 export function holdRequests({ store, runner }: Pick<Replica, "store" | "runner">): () => void {
   const held: Action[] = [];
   const holding = runner.run(function* (): Workflow {
-    yield takeEvery(
+    yield* takeEvery(
       (action: Action) => readFamilyMember(action)?.member === "request",
       (request: Action) => void held.push(request),
     );

@@ -1,4 +1,4 @@
-import { takeEvery } from "redux-saga/effects";
+import { takeEvery } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { FINISH_CHANNEL } from "#shared/channels.ts";
@@ -46,5 +46,5 @@ await logger.flush(2000);
 process.exit(0);
 
 function* logEveryAction(): Workflow {
-  yield takeEvery("*", ({ type }: Action) => logger.info(type));
+  yield* takeEvery("*", ({ type }: Action) => logger.info(type));
 }

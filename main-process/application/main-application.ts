@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { take } from "redux-saga/effects";
+import { take } from "typed-redux-saga";
 import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { analytics } from "#shared/actions/analytics.ts";
@@ -82,7 +82,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
     this.runner = runner;
     this.#isUserKnown = runner
       .run(function* () {
-        yield take(setAuthorized.type);
+        yield* take(setAuthorized.type);
       })
       .toPromise();
     this.nodeProcessOrchestrator = new NodeProcessOrchestrator({

@@ -1,4 +1,4 @@
-import { call, put, takeEvery } from "redux-saga/effects";
+import { call, put, takeEvery } from "typed-redux-saga";
 import { logout, signInWithEnterpriseSso, signInWithSso } from "#shared/actions/account.ts";
 import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { windowTitleChanged } from "#shared/actions/windows.ts";
@@ -12,7 +12,6 @@ import {
   showOnboardingInWindow,
   showPrimaryWindowForAnAction,
 } from "#shared/state/navigation.ts";
-import type { AppWindow } from "../windows/app-window.ts";
 import { openExternalLink } from "../windows/open-external-link.ts";
 import type { MainApplication } from "./main-application.ts";
 
@@ -35,34 +34,34 @@ export const windowRequests: ((app: MainApplication) => Workflow)[] = [
   function* showOnboardingInSomeWindow(app) {
     yield* serveRequests(showOnboarding, function* (from): Workflow<unknown> {
       // Whoever follows an invitation to a live terminal needs no account.
-      if (app.options.deeplink?.includes("live-terminals")) return yield put(setAuthorized(true));
-      const window: AppWindow | undefined = yield call(() => app.showPrimaryWindowForAnAction());
+      if (app.options.deeplink?.includes("live-terminals")) return yield* put(setAuthorized(true));
+      const window = yield* call(() => app.showPrimaryWindowForAnAction());
       if (!window) throw new Error("no window available to show onboarding");
       return yield* callRequest(showOnboardingInWindow, { targetWindowId: window.id, from });
     });
   },
 
   function* nameWindows({ shell }) {
-    yield takeEvery(windowTitleChanged.type, ({ payload }: ReturnType<typeof windowTitleChanged>) => {
+    yield* takeEvery(windowTitleChanged.type, ({ payload }: ReturnType<typeof windowTitleChanged>) => {
       const window = shell.windows.find(({ id }) => id === payload.windowId);
       void window?.setTitle(payload.title ? `${productName} - ${payload.title}` : productName);
     });
   },
 
   function* openFixedPages(app) {
-    yield takeEvery(redirectTo.type, ({ payload: page }: ReturnType<typeof redirectTo>) => {
+    yield* takeEvery(redirectTo.type, ({ payload: page }: ReturnType<typeof redirectTo>) => {
       if (isFixedPage(page)) return openExternalLink(app, linkToFixedPage(page));
     });
   },
 
   function* signInByBrowser(app) {
-    yield takeEvery(signInWithSso.type, ({ payload }: ReturnType<typeof signInWithSso>) => {
+    yield* takeEvery(signInWithSso.type, ({ payload }: ReturnType<typeof signInWithSso>) => {
       const { provider, requestId } = payload;
       const query = new URLSearchParams({ provider, requestId });
       const url = `${endpoints.accountSite}/sso?${query}`;
       return openExternalLink(app, { title: "Sign in with SSO", url });
     });
-    yield takeEvery(
+    yield* takeEvery(
       signInWithEnterpriseSso.type,
       ({ payload }: ReturnType<typeof signInWithEnterpriseSso>) => {
         const { email, requestId: request } = payload;
@@ -74,8 +73,8 @@ export const windowRequests: ((app: MainApplication) => Workflow)[] = [
   },
 
   function* leavePortals({ shell }) {
-    yield takeEvery(logout.success.type, function* () {
-      for (const portal of endpoints.featurePortals) yield call(() => shell.clearSiteData(portal));
+    yield* takeEvery(logout.success.type, function* () {
+      for (const portal of endpoints.featurePortals) yield* call(() => shell.clearSiteData(portal));
     });
   },
 ];

@@ -1,11 +1,11 @@
-import { put, select, takeEvery } from "redux-saga/effects";
+import { put, select, takeEvery } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import { destroyDialog, handleShowDialog, showDialogImpl } from "#shared/actions/dialogs.ts";
 import { requestTaken, type Workflow } from "#shared/actions/requests.ts";
 import { processLost } from "#shared/actions/settle-abandoned-requests.ts";
 import { windowDestroyed } from "#shared/actions/windows.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
-import { type DialogEntry, type DialogsState, dialogsSelector } from "#shared/state/dialogs.ts";
+import { type DialogEntry, dialogsSelector } from "#shared/state/dialogs.ts";
 
 /**
  * Turns requests for dialogs into entries that the windows show. A dialog that goes without an answer, for whatever
@@ -14,35 +14,35 @@ import { type DialogEntry, type DialogsState, dialogsSelector } from "#shared/st
 export function* watchRequestedDialogs(isWindowOpen: (windowId: number) => boolean): Workflow {
   const unanswered = new Set<string>();
 
-  yield takeEvery(showDialogImpl.request, function* ({ payload, meta }): Workflow {
-    yield put(requestTaken(meta.requestId));
-    yield put(handleShowDialog({ dialogData: payload, requestMeta: meta }));
+  yield* takeEvery(showDialogImpl.request, function* ({ payload, meta }): Workflow {
+    yield* put(requestTaken(meta.requestId));
+    yield* put(handleShowDialog({ dialogData: payload, requestMeta: meta }));
   });
-  yield takeEvery(handleShowDialog, function* ({ payload: { dialogData, requestMeta } }): Workflow {
+  yield* takeEvery(handleShowDialog, function* ({ payload: { dialogData, requestMeta } }): Workflow {
     const requestId = requestMeta.requestId ?? "";
     unanswered.add(requestId);
     const { target } = dialogData;
-    if (target !== "all-windows" && !isWindowOpen(target)) yield put(destroyDialog(requestId));
+    if (target !== "all-windows" && !isWindowOpen(target)) yield* put(destroyDialog(requestId));
   });
-  yield takeEvery([showDialogImpl.success.type, showDialogImpl.failure.type], ({ meta }: Action) => {
+  yield* takeEvery([showDialogImpl.success.type, showDialogImpl.failure.type], ({ meta }: Action) => {
     unanswered.delete(meta?.requestId ?? "");
   });
-  yield takeEvery(destroyDialog, function* ({ payload: requestId }): Workflow {
+  yield* takeEvery(destroyDialog, function* ({ payload: requestId }): Workflow {
     if (!unanswered.delete(requestId)) return;
-    yield put(showDialogImpl.failure(new UserCancelDialogueError(), requestId));
+    yield* put(showDialogImpl.failure(new UserCancelDialogueError(), requestId));
   });
 
   // What the window alone could answer, and what nobody waits for any more.
-  yield takeEvery(windowDestroyed, ({ payload: windowId }) =>
+  yield* takeEvery(windowDestroyed, ({ payload: windowId }) =>
     destroyDialogs(({ target, requestMeta }) => target === windowId || requestMeta.windowId === windowId),
   );
   // The page that comes next shows what others have asked it for.
-  yield takeEvery(processLost, ({ payload: processId }) =>
+  yield* takeEvery(processLost, ({ payload: processId }) =>
     destroyDialogs(({ requestMeta }) => requestMeta.windowId === processId),
   );
 }
 
 function* destroyDialogs(isLost: (entry: DialogEntry) => boolean): Workflow {
-  const dialogs: DialogsState = yield select(dialogsSelector);
-  for (const [requestId, entry] of dialogs) if (isLost(entry)) yield put(destroyDialog(requestId));
+  const dialogs = yield* select(dialogsSelector);
+  for (const [requestId, entry] of dialogs) if (isLost(entry)) yield* put(destroyDialog(requestId));
 }

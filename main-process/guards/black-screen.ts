@@ -1,4 +1,4 @@
-import { take } from "redux-saga/effects";
+import { take } from "typed-redux-saga";
 import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { showDialogImpl } from "#shared/actions/dialogs.ts";
@@ -29,7 +29,7 @@ export function* detectBlackScreen(shell: DesktopShell, isClosing: () => boolean
     shell.beforeExit(() => logger.flush(REPORT_PATIENCE_MS));
   };
   shell.once("willQuit", reportAtQuit);
-  yield take(showsSomething);
+  yield* take(showsSomething);
   shell.off("willQuit", reportAtQuit);
 }
 

@@ -1,4 +1,4 @@
-import { put, select } from "redux-saga/effects";
+import { put, select } from "typed-redux-saga";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { getSslVerificationStatus } from "#shared/state/api-certificate.ts";
 import { addLocalInAppMessage, type InAppMessage } from "#shared/state/in-app-messages.ts";
@@ -21,8 +21,8 @@ const failureMessage = (): InAppMessage => ({
 /** Answers whether the cloud service has shown a wrong certificate; then the user is told, too. */
 export function* serveCertificateStatus(): Workflow {
   yield* serveRequests(getSslVerificationStatus, function* (): Workflow<boolean> {
-    const { failed }: RootState["apiCertificate"] = yield select((state: RootState) => state.apiCertificate);
-    if (failed) yield put(addLocalInAppMessage.request(failureMessage()));
+    const { failed } = yield* select((state: RootState) => state.apiCertificate);
+    if (failed) yield* put(addLocalInAppMessage.request(failureMessage()));
     return failed;
   });
 }

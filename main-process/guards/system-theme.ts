@@ -1,12 +1,12 @@
 import { buffers, type EventChannel, eventChannel } from "redux-saga";
-import { call, put, select, take } from "redux-saga/effects";
+import { call, put, select, take } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import type { Dispose } from "#shared/dispose.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { rehydrate } from "#shared/state/lifecycle.ts";
 import { type NativeThemeState, setNativeTheme } from "#shared/state/native-theme.ts";
-import { changeTheme, currentThemeValueSelector, type ThemeChoice } from "#shared/state/ui.ts";
+import { changeTheme, currentThemeValueSelector } from "#shared/state/ui.ts";
 import { openPortalThemeSource } from "./portal-theme-source.ts";
 
 /** Delivers what the system prefers now, then every change, until it is disposed. */
@@ -18,15 +18,15 @@ export function* syncSystemTheme(platformSource: ThemeSource = noPlatformSource)
   let themes: EventChannel<NativeThemeState> | undefined;
   try {
     // The user's own choice of a theme comes with the stored settings.
-    yield take(rehydrate.type);
-    const source: ThemeSource = yield call(chooseSource, platformSource);
+    yield* take(rehydrate.type);
+    const source = yield* call(chooseSource, platformSource);
     themes = eventChannel(source, buffers.sliding(1));
     while (true) {
-      const theme: NativeThemeState = yield take(themes);
-      yield put(setNativeTheme(theme));
-      const choice: ThemeChoice = yield select(currentThemeValueSelector);
+      const theme = yield* take(themes);
+      yield* put(setNativeTheme(theme));
+      const choice = yield* select(currentThemeValueSelector);
       if (choice !== "auto") continue;
-      yield put(
+      yield* put(
         changeTheme({ theme: theme.shouldUseDarkColors ? "dark" : "light", selectedThemeValue: "auto" }),
       );
     }

@@ -1,6 +1,6 @@
 import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { takeEvery } from "redux-saga/effects";
+import { takeEvery } from "typed-redux-saga";
 import type { PageServer } from "#native/desktop-shell/pages/page-server.ts";
 import { logout } from "#shared/actions/account.ts";
 import { analytics } from "#shared/actions/analytics.ts";
@@ -53,7 +53,7 @@ export class NodeProcessOrchestrator {
     removeStaleSockets();
     const closeAll = () => this.closeAllProcesses();
     this.#services.runner.run(function* () {
-      yield takeEvery(logout.success.type, closeAll);
+      yield* takeEvery(logout.success.type, closeAll);
     });
   }
 

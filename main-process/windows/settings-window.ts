@@ -1,4 +1,4 @@
-import { select, takeEvery } from "redux-saga/effects";
+import { select, takeEvery } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { isAuthorizedSelector } from "#shared/state/authorized.ts";
 import { navigateSettings, openSettingsWindow } from "#shared/state/navigation.ts";
@@ -13,8 +13,8 @@ const size = { width: 1100, height: 680 };
 /** Shows the settings on demand. A browser has no hidden windows, so this one is made each time. */
 export function* watchSettingsWindow(app: MainApplication): Workflow {
   let window: AppWindow | undefined;
-  yield takeEvery(openSettingsWindow.type, function* ({ payload }: ReturnType<typeof openSettingsWindow>) {
-    const isAuthorized: boolean = yield select(isAuthorizedSelector);
+  yield* takeEvery(openSettingsWindow.type, function* ({ payload }: ReturnType<typeof openSettingsWindow>) {
+    const isAuthorized = yield* select(isAuthorizedSelector);
     if (!isAuthorized) return;
     if (window) {
       if (app.shell.focusedWindow?.id !== settingsWindowId) window.moveToFocusedWindow();

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { configureStore, type Middleware, Tuple } from "@reduxjs/toolkit";
 import createSagaMiddleware from "redux-saga";
-import { cancel, fork, put, take } from "redux-saga/effects";
+import { cancel, fork, put, take } from "typed-redux-saga";
 import { UserCancelDialogueError } from "../errors.ts";
 import { backgroundProcessId } from "../window-ids.ts";
 import type { Action } from "./create-action.ts";
@@ -59,12 +59,16 @@ test("a request is answered once, also when its work is cancelled or its result 
     if (payload === 2) throw new TypeError("cannot be sent");
   });
   runner.run(function* (): Workflow {
-    const server = yield fork(serveRequests<number, number>, double, function* (number): Workflow<number> {
-      if (number > 1) yield take("NEVER");
-      return 2;
-    });
-    yield take(stop.type);
-    yield cancel(server);
+    const server = yield* fork(
+      serveRequests<number, number>,
+      double,
+      function* (number: number): Workflow<number> {
+        if (number > 1) yield* take("NEVER");
+        return 2;
+      },
+    );
+    yield* take(stop.type);
+    yield* cancel(server);
   });
   await assert.rejects(dispatchRequest(runner, double, 1), /cannot be sent/);
   const waiting = dispatchRequest(runner, double, 5);
@@ -82,7 +86,7 @@ test("requests end as cancelled with the process that owed the answer, and only 
   const served = createRequest<void, string>("SERVED");
   runner.run(settleAbandonedRequests);
   runner.run(serveRequests<void, string>, served, function* (): Workflow<string> {
-    yield take("GO_ON");
+    yield* take("GO_ON");
     return "from main";
   });
 
@@ -122,7 +126,7 @@ test("a workflow that asks hears the failure as an error of its own", async () =
   const caught = await runner
     .run(function* (): Workflow<unknown> {
       try {
-        yield put({ type: "BEFORE" });
+        yield* put({ type: "BEFORE" });
         return yield* callRequest(double, 1);
       } catch (error) {
         return error;

@@ -1,5 +1,5 @@
 import type { Saga, Task } from "redux-saga";
-import { call, cancelled, fork, join, put, take } from "redux-saga/effects";
+import { call, cancelled, fork, join, put, take, takeEvery } from "typed-redux-saga";
 import { UserCancelDialogueError } from "../errors.ts";
 import { err, ok, type Result } from "../result.ts";
 import { type Action, createLocalAction } from "./create-action.ts";
@@ -10,14 +10,18 @@ export interface WorkflowRunner {
   run<Arguments extends unknown[]>(workflow: Saga<Arguments>, ...args: Arguments): Task;
 }
 
-/** What a workflow function gives back: effects on the way, a result at the end. */
-// biome-ignore lint/suspicious/noExplicitAny: the runner hands back whatever the last effect gave
-export type Workflow<Result = void> = Generator<any, Result, any>;
+/** A generator that yields effects and returns a result. Use `yield*` with the effects of `typed-redux-saga`. */
+// biome-ignore lint/suspicious/noExplicitAny: the typed effects infer a workflow's result only if it yields `any`
+export type Workflow<Result = void> = Generator<any, Result, unknown>;
 
-type Handler<Payload, Result> = (
+/** Does the work of one request: at once, as a promise or as a workflow. */
+export type RequestHandler<Payload, Result> = (
   payload: Payload,
   action: Action<Payload>,
 ) => Result | Promise<Result> | Workflow<Result>;
+
+/** Picks what the caller may know of an error. The failure's type is added to it as `code`. */
+export type ToFailure = (error: unknown, code: string) => object;
 
 /** Asks for work from outside a workflow; settles with the answer's payload. */
 export async function dispatchRequest<Payload, Answer>(
@@ -51,9 +55,9 @@ export function* callRequest<Payload, Result>(
 ): Workflow<Result> {
   const request = family.request(payload);
   // Listening starts before the request leaves: an answer may come back in the same turn.
-  const answer: Task = yield fork(awaitAnswer, family, request.meta.requestId);
-  yield put(request);
-  const { type, payload: outcome }: Action = yield join(answer);
+  const answer = yield* fork(awaitAnswer, family, request.meta.requestId);
+  yield* put(request);
+  const { type, payload: outcome } = yield* join(answer);
   if (type === family.failure.type) throw outcome;
   return outcome as Result;
 }
@@ -62,7 +66,7 @@ function* awaitAnswer(
   family: { success: { type: string }; failure: { type: string } },
   requestId: string,
 ): Workflow<Action> {
-  return yield take(
+  return yield* take(
     (action: Action) =>
       (action.type === family.success.type || action.type === family.failure.type) &&
       action.meta?.requestId === requestId,
@@ -72,36 +76,49 @@ function* awaitAnswer(
 /** This process answers the request of this id: no other owes an answer to it. */
 export const requestTaken = createLocalAction<string>("REQUEST_TAKEN");
 
-/** Does the work that one request asks for and answers it exactly once, also when it is cancelled. */
+/** Runs the handler for one request and answers exactly once, also when it is cancelled. */
 export function* handleRequest<Payload, Result>(
   family: RequestFamily<Payload, Result>,
-  handler: Handler<Payload, Result>,
+  handler: NoInfer<RequestHandler<Payload, Result>>,
   request: Action<Payload>,
+  toFailure?: ToFailure,
 ): Workflow {
   const requestId = request.meta?.requestId as string;
   let isDone = false;
   try {
-    yield put(requestTaken(requestId));
-    const result: Result = yield call(handler as Saga, request.payload, request);
+    yield* put(requestTaken(requestId));
+    const result = yield* runHandler(handler, request);
     isDone = true;
-    yield put(family.success(result, requestId));
+    yield* put(family.success(result, requestId));
   } catch (error) {
-    // The work has failed, or its result cannot be sent.
+    // The handler has failed, or its result cannot be sent.
     isDone = true;
-    yield put(family.failure(error, requestId));
+    const code = family.failure.type;
+    yield* put(family.failure(toFailure ? { ...toFailure(error, code), code } : error, requestId));
   } finally {
-    const isCancelled: boolean = yield cancelled();
-    if (isCancelled && !isDone) yield put(family.failure(new UserCancelDialogueError(), requestId));
+    const isCancelled = yield* cancelled();
+    if (isCancelled && !isDone) yield* put(family.failure(new UserCancelDialogueError(), requestId));
   }
 }
 
-/** Answers every request of a family, several at a time. */
+/** Waits for a handler's result, whichever of its three forms the handler has. */
+export function* runHandler<Payload, Result>(
+  handler: RequestHandler<Payload, Result>,
+  request: Action<Payload>,
+): Workflow<Result> {
+  return (yield* call(() => handler(request.payload as Payload, request))) as Result;
+}
+
+/**
+ * Answers every request of a family, several at a time. Like `takeEvery`, it does not block its caller. Without
+ * `toFailure`, a failure carries the error as it was thrown.
+ */
 export function* serveRequests<Payload, Result>(
   family: RequestFamily<Payload, Result>,
-  handler: Handler<Payload, Result>,
+  handler: NoInfer<RequestHandler<Payload, Result>>,
+  toFailure?: ToFailure,
 ): Workflow {
-  while (true) {
-    const request: Action<Payload> = yield take(family.request.type);
-    yield fork(handleRequest<Payload, Result>, family, handler, request);
-  }
+  yield* takeEvery(family.request.type, (request: Action<Payload>) =>
+    handleRequest(family, handler, request, toFailure),
+  );
 }

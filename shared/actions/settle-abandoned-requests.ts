@@ -1,5 +1,5 @@
 import { buffers, type Channel } from "redux-saga";
-import { actionChannel, put, take } from "redux-saga/effects";
+import { actionChannel, put, take } from "typed-redux-saga";
 import { UserCancelDialogueError } from "../errors.ts";
 import { backgroundProcessId, settingsWindowId } from "../window-ids.ts";
 import { type Action, createLocalAction } from "./create-action.ts";
@@ -24,14 +24,14 @@ export function* settleAbandonedRequests(): Workflow {
     for (const [requestId, { failureType, owedBy }] of open) {
       if (!isAbandoned(owedBy)) continue;
       open.delete(requestId);
-      yield put({ type: failureType, payload: new UserCancelDialogueError(), meta: { requestId } });
+      yield* put({ type: failureType, payload: new UserCancelDialogueError(), meta: { requestId } });
     }
   }
 
   // A workflow that only takes would miss what is dispatched while it answers.
-  const actions: Channel<Action> = yield actionChannel("*", buffers.expanding());
+  const actions: Channel<Action> = yield* actionChannel("*", buffers.expanding());
   while (true) {
-    const action: Action = yield take(actions);
+    const action = yield* take(actions);
     // Main answers for dialogs together with what it knows of them.
     if (showDialogImpl.request.match(action)) continue;
     const member = readFamilyMember(action);

@@ -1,7 +1,5 @@
-import type { Saga } from "redux-saga";
-import { call, fork, put, select } from "redux-saga/effects";
+import { call, put, select } from "typed-redux-saga";
 import * as requests from "#shared/actions/account.ts";
-import type { RequestFamily } from "#shared/actions/create-request.ts";
 import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { attemptAsync } from "#shared/result.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -12,30 +10,15 @@ import {
   userIdSelector,
   usernameSelector,
 } from "#shared/state/user.ts";
-import type { SettingsChange } from "../sync/settings-changes.ts";
 import { applySettings, pendingSettings } from "../sync/settings-changes.ts";
 import { toAuthFailure, toChangePasswordFailure } from "./account-failure.ts";
 import type { ApiFacade } from "./api-facade.ts";
 import type { LoginFields } from "./auth-service.ts";
 import { storeAccount } from "./user-profile.ts";
 
-type Answer<Result> = Result | Promise<Result> | Workflow<Result>;
-type Serve = <Payload, Result>(
-  family: RequestFamily<Payload, Result>,
-  answer: (payload: Payload) => Answer<Result>,
-  toFailure?: typeof toAuthFailure,
-) => Workflow;
-
-/** Answers every request of a family; a failure tells the user what to do, and the asker which request it was. */
-const serve: Serve = function* (family, answer, toFailure = toAuthFailure) {
-  yield fork(serveRequests as Saga, family, function* (payload: never): Workflow<unknown> {
-    try {
-      return yield call(answer as Saga, payload);
-    } catch (error) {
-      throw { ...toFailure(error), code: family.failure.type };
-    }
-  });
-};
+/** Unless told otherwise, an account request fails with a message that the user can act on. */
+const serve: typeof serveRequests = (family, handler, toFailure = toAuthFailure) =>
+  serveRequests(family, handler, toFailure);
 
 /** Answers what windows ask for the account. */
 export function* serveAccountRequests(facade: ApiFacade): Workflow {
@@ -108,8 +91,8 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
 
   yield* serve(requests.getUserDevices, () => api.getDevices());
   yield* serve(requests.logoutDevice, function* ({ id }): Workflow<void> {
-    yield call(api.logoutDevice, id);
-    yield put(requests.setUserDevices(yield call(api.getDevices)));
+    yield* call(api.logoutDevice, id);
+    yield* put(requests.setUserDevices(yield* call(api.getDevices)));
   });
   yield* serve(requests.getStaleEncryptionDevicesList, () => api.getStaleEncryptionDevices());
 
@@ -117,7 +100,7 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
     requests.changePassword,
     function* ({ oldPassword, newPassword, authyToken }): Workflow<void> {
       const profile = yield* callRequest(requests.refreshUserProfile, undefined);
-      yield call(() =>
+      yield* call(() =>
         accountFeatureToggles(profile).encryption_schema === "v5"
           ? passwordChanges.changePasswordWithSecurityToken(oldPassword, newPassword, authyToken)
           : passwordChanges.changePassword({ oldPassword, newPassword, authyToken }),
@@ -140,7 +123,7 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
   yield* serve(tryFixSharingSetup, function* (password): Workflow<void> {
     const profile = yield* callRequest(requests.refreshUserProfile, undefined);
     const { encryption_schema } = accountFeatureToggles(profile);
-    yield call(() =>
+    yield* call(() =>
       facade.tryFixSharingSetup(profile.account.user_id!, password as string, encryption_schema),
     );
   });
@@ -148,18 +131,16 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
 
 function* refreshProfile(facade: ApiFacade): Workflow<requests.UserProfile> {
   const { auth, settings } = facade;
-  const wasInTeam: boolean = yield select(isTeamSelector);
-  const profile: Awaited<ReturnType<typeof auth.updateUserProfile>> = yield call(() =>
-    auth.updateUserProfile(),
-  );
-  yield call(storeAccount, settings, profile);
+  const wasInTeam = yield* select(isTeamSelector);
+  const profile = yield* call(() => auth.updateUserProfile());
+  yield* call(storeAccount, settings, profile);
   const { user_id: userId, email: username, team } = profile.account;
-  if (!wasInTeam && team) yield call(() => facade.convertUserAccountToTeamType({ userId }));
+  if (!wasInTeam && team) yield* call(() => facade.convertUserAccountToTeamType({ userId }));
   return { ...profile, username };
 }
 
 function* requireUser(): Workflow<RootState> {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   if (!usernameSelector(state)) throw { status: 0, message: "There is no username" };
   return state;
 }
@@ -168,15 +149,13 @@ function* requireUser(): Workflow<RootState> {
 function* migrateAccount(facade: ApiFacade, password: string): Workflow<void> {
   const state = yield* requireUser();
   const rememberStatus = facade.credentialsStorage.passwordRememberStatus();
-  const profile: Awaited<ReturnType<typeof facade.auth.updateUserProfile>> = yield call(() =>
-    facade.auth.updateUserProfile(),
-  );
+  const profile = yield* call(() => facade.auth.updateUserProfile());
   const { encryption_schema } = accountFeatureToggles(profile);
   if (rememberStatus === "remembered-without-sharing") {
-    yield call(() => facade.tryFixSharingSetup(profile.account.user_id, password, encryption_schema));
+    yield* call(() => facade.tryFixSharingSetup(profile.account.user_id, password, encryption_schema));
   }
   const changes = pendingSettings(state);
-  const settings: SettingsChange | undefined = yield call(async () => {
+  const settings = yield* call(async () => {
     const { token } = await facade.getSecurityToken(password);
     const { verifier, srp_salt: salt } = await facade.getSrpSpecs(password);
     return facade.migrateToNewCrypto(profile, { security_token: token, verifier, salt }, changes);
@@ -188,12 +167,12 @@ function* migrateAccount(facade: ApiFacade, password: string): Workflow<void> {
 
 function* logOut(facade: ApiFacade, { keepSepKeys }: { keepSepKeys?: boolean }): Workflow<unknown> {
   const { store } = facade;
-  const userId: number | undefined = yield select(userIdSelector);
+  const userId = yield* select(userIdSelector);
   const sepKeys = store.getAllSepKeys();
   if (!keepSepKeys) {
-    yield call(() => Promise.all(sepKeys.map(({ public_key }) => facade.sepKeys.removeKey(public_key))));
+    yield* call(() => Promise.all(sepKeys.map(({ public_key }) => facade.sepKeys.removeKey(public_key))));
   }
-  yield call(() => facade.logout());
+  yield* call(() => facade.logout());
   if (keepSepKeys) store.hardwareKeyRepository.bulkSetUnsyncable(sepKeys as never);
   return { userId, keepSepKeys: sepKeys.length > 0 ? keepSepKeys : undefined };
 }

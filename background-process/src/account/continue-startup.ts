@@ -1,12 +1,11 @@
-import { call, put } from "redux-saga/effects";
+import { call, put } from "typed-redux-saga";
 import { analytics } from "#shared/actions/analytics.ts";
 import { cleanupSepKeys } from "#shared/actions/entities.ts";
 import { callRequest, type Workflow } from "#shared/actions/requests.ts";
-import type { AccountRecord } from "#shared/cloud/records.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { wasWelcomeFlowSeen } from "#shared/device-settings/welcome-flow.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { attemptAsync, type Result } from "#shared/result.ts";
+import { attemptAsync } from "#shared/result.ts";
 import type { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
 import { showOnboarding } from "#shared/state/navigation.ts";
 import { initSyncOptions } from "#shared/state/sync.ts";
@@ -24,14 +23,14 @@ interface StartUp {
 export function* continueStartup({ facade, sepKeys, askToSignIn }: StartUp): Workflow {
   const { settings, store } = facade;
   const lastSync = settings.getDeprecatedLastSync();
-  yield put(
+  yield* put(
     initSyncOptions({
       lastSyncDate: lastSync === undefined ? null : new Date(lastSync),
       syncKeysAndIdentities: settings.isSyncingKeys(),
     }),
   );
-  const hasSecureEnclave: boolean = yield call(() => sepKeys.isAvailable("SHALLOW_CHECK"));
-  if (hasSecureEnclave) yield put(cleanupSepKeys());
+  const hasSecureEnclave = yield* call(() => sepKeys.isAvailable("SHALLOW_CHECK"));
+  if (hasSecureEnclave) yield* put(cleanupSepKeys());
 
   const isNewcomer =
     !wasWelcomeFlowSeen() && !settings.getDeprecatedUserStr() && !store.syncApiService.hasSyncableEntities();
@@ -42,9 +41,9 @@ export function* continueStartup({ facade, sepKeys, askToSignIn }: StartUp): Wor
 
   LocalStorage.setDeprecatedUserSentAcquisitionChannel();
   const userId = settings.getDeprecatedUserId() ?? undefined;
-  const { isRestored, isFreeUser } = yield call(() => facade.tryToRestoreUser(userId));
+  const { isRestored, isFreeUser } = yield* call(() => facade.tryToRestoreUser(userId));
   if (isRestored) yield* signInGate(facade, true);
-  else yield call(askToSignIn);
+  else yield* call(askToSignIn);
   if (isRestored && !isFreeUser) yield* signInRememberedUser(facade);
 }
 
@@ -53,7 +52,7 @@ function* showWelcomeScreen(): Workflow {
   logger.info("Show onboarding");
   try {
     if (!LocalStorage.isDeprecatedWelcomeScreenOpenedEventSend()) {
-      yield put(analytics("welcomeScreenOpened", {}));
+      yield* put(analytics("welcomeScreenOpened", {}));
       LocalStorage.setDeprecatedWelcomeScreenOpenedEventSend();
     }
     yield* callRequest(showOnboarding, "WelcomeScreen");
@@ -65,7 +64,7 @@ function* showWelcomeScreen(): Workflow {
 /** What fails here is left to the next sync: the user works on with what this device has. */
 function* signInRememberedUser(facade: ApiFacade): Workflow {
   const { auth, api } = facade;
-  const profile: Result<AccountRecord> = yield call(() => attemptAsync(() => auth.updateUserProfile()));
+  const profile = yield* call(() => attemptAsync(() => auth.updateUserProfile()));
   if (!profile.ok) {
     const { status } = Object(profile.error);
     if (status === 401) logger.info("Unauthorized user");
@@ -77,7 +76,7 @@ function* signInRememberedUser(facade: ApiFacade): Workflow {
   facade.signedIn(profile.value);
   logger.info("Signed in a remembered user");
 
-  const update: Result<unknown> = yield call(() => attemptAsync(() => api.updateDevice(describeDevice())));
+  const update = yield* call(() => attemptAsync(() => api.updateDevice(describeDevice())));
   if (update.ok) return;
   const { status } = Object(update.error);
   if (status === undefined) logger.exception("Failed to update user device", update.error);

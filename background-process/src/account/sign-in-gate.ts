@@ -1,4 +1,4 @@
-import { call, put } from "redux-saga/effects";
+import { call, put } from "typed-redux-saga";
 import { callShowDialog } from "#shared/actions/dialogs.ts";
 import { updateHistoryEntities } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
@@ -19,12 +19,12 @@ import { userProfileFromSettings } from "./user-profile.ts";
 export function* signInGate(facade: ApiFacade, isSignedIn: boolean): Workflow {
   if (!isSignedIn) {
     const initEmail = facade.settings.getDeprecatedUserStr() ?? "";
-    yield put(setAuthorized(false));
+    yield* put(setAuthorized(false));
     yield* callShowDialog({ dialog: "SignInScreen", target: "all-windows", props: { initEmail } });
   }
-  yield put(userProfileFromSettings(facade.settings));
+  yield* put(userProfileFromSettings(facade.settings));
   yield* refreshStoreFromDatabase(facade);
-  yield put(setAuthorized(true));
+  yield* put(setAuthorized(true));
 }
 
 /** Shows the windows everything that is stored. */
@@ -33,17 +33,17 @@ export function* refreshStoreFromDatabase({ store }: ApiFacade): Workflow {
     logger.exception("The store is being refreshed before the local key is ready");
   }
   try {
-    yield put(updateEntities(readRecordLists(store as Store)));
-    yield put(refreshTags(readTags(store)));
-    const [keyPair = null] = yield call(() => store.personalDeviceKeyPairRepository.getAll());
-    yield put(hydrateMultiKey(keyPair));
+    yield* put(updateEntities(readRecordLists(store as Store)));
+    yield* put(refreshTags(readTags(store)));
+    const [keyPair = null] = yield* call(() => store.personalDeviceKeyPairRepository.getAll());
+    yield* put(hydrateMultiKey(keyPair));
   } catch (error) {
     logger.exception("Updating the entries of the state has failed", error);
     throw error;
   }
-  yield put(updateHistoryEntities.request());
-  yield put(initInAppMessages.request());
-  yield put(initPresenceEffect.request());
+  yield* put(updateHistoryEntities.request());
+  yield* put(initInAppMessages.request());
+  yield* put(initPresenceEffect.request());
 }
 
 export const readTags = ({ tagsRepository }: Pick<Store, "tagsRepository">): string[] =>

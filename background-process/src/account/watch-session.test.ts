@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { takeEvery } from "redux-saga/effects";
+import { takeEvery } from "typed-redux-saga";
 import { refreshUserProfile } from "#shared/actions/account.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { showDialogImpl } from "#shared/actions/dialogs.ts";
@@ -21,7 +21,7 @@ async function startWatched(t: TestContext) {
   const { runner, state, facade } = device;
   const requests: Action[] = [];
   runner.run(function* () {
-    yield takeEvery("*", (action: Action) => void requests.push(action));
+    yield* takeEvery("*", (action: Action) => void requests.push(action));
   });
   watchSession(runner, facade);
   for (const serve of [serveAccountRequests, serveSyncRequests]) runner.run(keepRunning(serve), facade);

@@ -1,5 +1,5 @@
 import type { Task } from "redux-saga";
-import { call, put, select, take, takeEvery } from "redux-saga/effects";
+import { call, put, select, take, takeEvery } from "typed-redux-saga";
 import { logout, refreshUserProfile, setUserProfile, signedIn } from "#shared/actions/account.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { callShowDialog, closeAllDialogsByName } from "#shared/actions/dialogs.ts";
@@ -37,16 +37,16 @@ export function watchSession(runner: WorkflowRunner, facade: ApiFacade): () => P
   facade.on("FORBIDDEN_403", inBackground(refreshProfile));
 
   runner.run(function* watchSignInState(): Workflow {
-    yield takeEvery(reLogin, inBackground(askToSignIn));
-    yield takeEvery(signedIn, handleSignedIn, facade);
-    yield takeEvery(logout.success, handleLoggedOut, facade);
+    yield* takeEvery(reLogin, inBackground(askToSignIn));
+    yield* takeEvery(signedIn, handleSignedIn, facade);
+    yield* takeEvery(logout.success, handleLoggedOut, facade);
   });
   return askToSignIn;
 }
 
 function* refreshProfileOfUser(): Workflow {
-  const isSignedIn: boolean = yield select(isUserAuthorizedSelector);
-  if (isSignedIn) yield put(refreshUserProfile.request());
+  const isSignedIn = yield* select(isUserAuthorizedSelector);
+  if (isSignedIn) yield* put(refreshUserProfile.request());
 }
 
 function* showBlockedAccess({ store }: ApiFacade): Workflow {
@@ -60,23 +60,23 @@ function* showBlockedAccess({ store }: ApiFacade): Workflow {
 }
 
 function* handleSignedIn(facade: ApiFacade): Workflow {
-  yield put(closeAllDialogsByName("SignInScreen"));
+  yield* put(closeAllDialogsByName("SignInScreen"));
   // The gate that has asked for it shows everything anew itself.
-  const isOpen: boolean = yield select(isAuthorizedSelector);
+  const isOpen = yield* select(isAuthorizedSelector);
   if (!isOpen) return;
   yield* reported(function* (): Workflow {
-    yield put(userProfileFromSettings(facade.settings));
+    yield* put(userProfileFromSettings(facade.settings));
     yield* refreshStoreFromDatabase(facade);
   });
 }
 
 /** The program goes on without an account. */
 function* handleLoggedOut(facade: ApiFacade): Workflow {
-  for (const name of ["SignInScreen", "OTPFlowDialog", "LogOut"]) yield put(closeAllDialogsByName(name));
+  for (const name of ["SignInScreen", "OTPFlowDialog", "LogOut"]) yield* put(closeAllDialogsByName(name));
   yield* reported(function* (): Workflow {
     LocalStorage.clearKnownHosts();
     yield* signInGate(facade, true);
-    yield call(() => facade.store.historyService.cleanUpSessionLogsDirectory());
+    yield* call(() => facade.store.historyService.cleanUpSessionLogsDirectory());
   });
 }
 
@@ -92,10 +92,10 @@ function* reported(work: () => Workflow): Workflow {
 /** An older version has kept the user's name alone; his id comes with the next profile. */
 export function* backfillDeprecatedUserId({ settings }: ApiFacade): Workflow {
   if (!settings.getDeprecatedUserStr() || settings.getDeprecatedUserId()) return;
-  const action: Action = yield take(
+  const action: Action = yield* take(
     (each: Action) =>
       logout.success.match(each) || (setUserProfile.match(each) && Boolean(each.payload.account.user_id)),
   );
   if (setUserProfile.match(action))
-    yield call(() => settings.setDeprecatedUserId(action.payload.account.user_id!));
+    yield* call(() => settings.setDeprecatedUserId(action.payload.account.user_id!));
 }

@@ -1,4 +1,4 @@
-import { call, fork, select, take, takeEvery } from "redux-saga/effects";
+import { call, fork, select, take, takeEvery } from "typed-redux-saga";
 import { setUserProfile, type UserProfile } from "#shared/actions/account.ts";
 import {
   type AnalyticsProperties,
@@ -30,12 +30,12 @@ export function* watchAnalytics(
   let systemProperties: AnalyticsProperties = {};
 
   function* reportSystemAnalyticsProperties(): Workflow {
-    const facts: SystemFacts = yield call(readFacts);
-    const state: RootState = yield select();
+    const facts = yield* call(readFacts);
+    const state: RootState = yield* select();
     systemProperties = getSystemAnalyticsProperties(getEnvironment(), facts, state);
   }
 
-  yield takeEvery(isAnalyticsRequest, (request: ReturnType<typeof analytics>) => {
+  yield* takeEvery(isAnalyticsRequest, (request: ReturnType<typeof analytics>) => {
     const name = analyticsEventName(request);
     const toEvent = connectionEvents[name];
     const properties = toEvent
@@ -43,17 +43,18 @@ export function* watchAnalytics(
       : request.payload;
     client.track(name, { ...systemProperties, ...properties });
   });
-  yield fork(
-    trackOnPayloadChange<UserProfile>,
-    setUserProfile.type,
-    ({ account, team }) => {
-      identifyUser(client, account.user_id);
-      if (account.team) setTeamGroup(client, team?.id);
-      else removeTeamGroup(client);
-    },
-    reportSystemAnalyticsProperties,
+  yield* fork(() =>
+    trackOnPayloadChange<UserProfile>(
+      setUserProfile.type,
+      ({ account, team }) => {
+        identifyUser(client, account.user_id);
+        if (account.team) setTeamGroup(client, team?.id);
+        else removeTeamGroup(client);
+      },
+      reportSystemAnalyticsProperties,
+    ),
   );
-  yield takeEvery(sync.success.type, reportSystemAnalyticsProperties);
+  yield* takeEvery(sync.success.type, reportSystemAnalyticsProperties);
   yield* reportSystemAnalyticsProperties();
 }
 
@@ -65,7 +66,7 @@ export function* trackOnPayloadChange<Payload>(
 ): Workflow {
   let last: Payload | undefined;
   while (true) {
-    const { payload }: Action<Payload> = yield take(pattern);
+    const { payload }: Action<Payload> = yield* take(pattern);
     if (deepEqual(payload, last)) continue;
     last = payload;
     yield* prepare();

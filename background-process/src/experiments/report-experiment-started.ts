@@ -1,4 +1,4 @@
-import { put } from "redux-saga/effects";
+import { put } from "typed-redux-saga";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 
@@ -12,5 +12,5 @@ export function* reportExperimentStarted(experiment: {
   const { experimentName, iOsExperimentVariant } = experiment;
   if (reportedVariants.get(experimentName) === iOsExperimentVariant) return;
   reportedVariants.set(experimentName, iOsExperimentVariant);
-  yield put(analytics("experimentStarted", { experimentName, iOsExperimentVariant }));
+  yield* put(analytics("experimentStarted", { experimentName, iOsExperimentVariant }));
 }

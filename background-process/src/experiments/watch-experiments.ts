@@ -1,4 +1,4 @@
-import { call, select, takeEvery } from "redux-saga/effects";
+import { call, select, takeEvery } from "typed-redux-saga";
 import { logout, signedIn } from "#shared/actions/account.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
@@ -10,15 +10,19 @@ import type { ExperimentsManager } from "./experiments-manager.ts";
 /** Finds out in which experiments the user takes part: at the start, and whenever it is another user. */
 export function* watchExperiments(manager: ExperimentsManager): Workflow {
   function* ask(how: "connect" | "startSignUpEmailVerificationExperiment"): Workflow {
-    const state: RootState = yield select();
+    const state: RootState = yield* select();
     const userType = isTeamSelector(state) ? "Team" : "Free";
-    yield call([manager, how], userIdSelector(state)?.toString(), userType);
+    yield* call([manager, how], userIdSelector(state)?.toString(), userType);
   }
 
-  yield takeEvery([signedIn.type, logout.success.type], ask, "connect");
-  yield takeEvery(startSignUpEmailVerificationExperiment.type, ask, "startSignUpEmailVerificationExperiment");
-  yield takeEvery(setAuthorized, function* ({ payload: isOpen }): Workflow {
-    const username: string = yield select(usernameSelector);
+  yield* takeEvery([signedIn.type, logout.success.type], ask, "connect");
+  yield* takeEvery(
+    startSignUpEmailVerificationExperiment.type,
+    ask,
+    "startSignUpEmailVerificationExperiment",
+  );
+  yield* takeEvery(setAuthorized, function* ({ payload: isOpen }): Workflow {
+    const username = yield* select(usernameSelector);
     if (!isOpen && username) manager.setProps({ isUserReLogin: true });
   });
   yield* ask("connect");

@@ -1,4 +1,4 @@
-import { call, fork, put, takeEvery } from "redux-saga/effects";
+import { call, put, takeEvery } from "typed-redux-saga";
 import {
   deactivateHistory,
   deactivateHistoryByWindowId,
@@ -8,11 +8,11 @@ import {
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { windowDestroyed } from "#shared/actions/windows.ts";
 import { logger } from "#shared/logger/logger.ts";
-import type { History, HistoryFields } from "#shared/records/history.ts";
+import type { History } from "#shared/records/history.ts";
 import { upsertHistoryEntities } from "#shared/state/entities.ts";
 import { type LogFileStatuses, setLogFileStatusForItems, syncHistory } from "#shared/state/history.ts";
 import { sync } from "#shared/state/sync.ts";
-import { withPlainFailure } from "../records/serve-record-requests.ts";
+import { toPlainFailure } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 
 /** Keeps the history of connections, and ends what a window can no longer end itself. */
@@ -22,13 +22,13 @@ export function* serveHistoryRequests(store: Store): Workflow {
   const openByWindow = new Map<number | undefined, Set<number>>();
 
   function* showChanged(localIds: readonly number[]): Workflow<History[]> {
-    const changed: History[] = yield call(() => historyService.getHistoryEntitiesByLocalIds(localIds));
-    if (changed.length > 0) yield put(upsertHistoryEntities(changed));
+    const changed = yield* call(() => historyService.getHistoryEntitiesByLocalIds(localIds));
+    if (changed.length > 0) yield* put(upsertHistoryEntities(changed));
     return changed;
   }
 
   function* end(localIds: readonly number[], prepareLog: boolean): Workflow {
-    yield call(() => historyRepository.deactivateHistoryElement({ localIds, prepareLog }));
+    yield* call(() => historyRepository.deactivateHistoryElement({ localIds, prepareLog }));
     for (const open of openByWindow.values()) for (const id of localIds) open.delete(id);
     const changed = yield* showChanged(localIds);
     if (changed.length === 0) return;
@@ -38,38 +38,36 @@ export function* serveHistoryRequests(store: Store): Workflow {
         session_log_data ? "available" : "not available",
       ]),
     );
-    yield put(setLogFileStatusForItems(statuses));
-    yield put(sync.request("does-not-block-ui"));
+    yield* put(setLogFileStatusForItems(statuses));
+    yield* put(sync.request("does-not-block-ui"));
   }
 
-  yield fork(
-    serveRequests<HistoryFields, number>,
+  yield* serveRequests(
     pushHistory,
-    withPlainFailure(pushHistory, function* (history, { meta }): Workflow<number> {
-      const { local_id }: History = yield call(() => historyService.setHistory(history));
+    function* (history, { meta }): Workflow<number> {
+      const { local_id } = yield* call(() => historyService.setHistory(history));
       const open = openByWindow.get(meta?.windowId) ?? new Set();
       openByWindow.set(meta?.windowId, open.add(local_id!));
       yield* showChanged([local_id!]);
-      yield put(syncHistory.request());
+      yield* put(syncHistory.request());
       return local_id!;
-    }),
+    },
+    toPlainFailure,
   );
 
-  yield fork(
-    serveRequests<{ localIds: number[]; prepareLog: boolean }, void>,
+  yield* serveRequests(
     deactivateHistory,
-    withPlainFailure(deactivateHistory, ({ localIds, prepareLog }) => end(localIds, prepareLog)),
+    ({ localIds, prepareLog }) => end(localIds, prepareLog),
+    toPlainFailure,
   );
 
-  yield fork(
-    serveRequests<number[], void>,
+  yield* serveRequests(
     prepareSessionLogsUpload,
-    withPlainFailure(prepareSessionLogsUpload, (localIds) =>
-      historyRepository.sessionLogFinishedWriting(localIds),
-    ),
+    (localIds) => historyRepository.sessionLogFinishedWriting(localIds),
+    toPlainFailure,
   );
 
-  yield takeEvery(
+  yield* takeEvery(
     [windowDestroyed, deactivateHistoryByWindowId],
     function* ({ payload: windowId }: { payload: number }): Workflow {
       const open = openByWindow.get(windowId);

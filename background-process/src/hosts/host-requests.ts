@@ -1,38 +1,31 @@
-import { call, fork, takeEvery } from "redux-saga/effects";
+import { call, takeEvery } from "typed-redux-saga";
 import { saveGroup, saveHost, saveHostLatestActivity, saveHostOS } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { withConnectionPath } from "#shared/records/connection-path.ts";
-import { Group, type GroupFields } from "#shared/records/group.ts";
-import { Host, type HostFields } from "#shared/records/host.ts";
-import { HostLatestActivity, type HostLatestActivityFields } from "#shared/records/host-latest-activity.ts";
+import { Group } from "#shared/records/group.ts";
+import { Host } from "#shared/records/host.ts";
+import { HostLatestActivity } from "#shared/records/host-latest-activity.ts";
 import { hostLists } from "../records/record-lists.ts";
 import { publishChange, serveRecordRequests } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 
 /** Saves what forms and connections learn of hosts. */
 export function* serveHostRequests(store: Store): Workflow {
-  yield fork(
-    serveRecordRequests<{ host: HostFields }, HostFields>,
-    store,
-    saveHost,
-    hostLists,
-    async (payload) => {
-      const host = new Host(payload.host);
-      await store.setHost(host);
-      const saved = store.getHost(host) ?? host;
-      return withConnectionPath(saved, store.getConnectionPath(saved));
-    },
-  );
+  yield* serveRecordRequests(store, saveHost, hostLists, async (payload) => {
+    const host = new Host(payload.host);
+    await store.setHost(host);
+    const saved = store.getHost(host) ?? host;
+    return withConnectionPath(saved, store.getConnectionPath(saved));
+  });
 
-  yield fork(serveRecordRequests<GroupFields, GroupFields>, store, saveGroup, hostLists, async (payload) => {
+  yield* serveRecordRequests(store, saveGroup, hostLists, async (payload) => {
     const group = new Group(payload);
     await store.setGroup(group);
     return store.getGroup(group) ?? group;
   });
 
-  yield fork(
-    serveRecordRequests<Partial<HostLatestActivityFields>, void>,
+  yield* serveRecordRequests(
     store,
     saveHostLatestActivity,
     ["hosts", "hostLatestActivities"],
@@ -46,9 +39,9 @@ export function* serveHostRequests(store: Store): Workflow {
     },
   );
 
-  yield takeEvery(saveHostOS, function* ({ payload: { host, os } }): Workflow {
+  yield* takeEvery(saveHostOS, function* ({ payload: { host, os } }): Workflow {
     try {
-      const isChanged: boolean = yield call(saveOsName, store, host, os);
+      const isChanged = yield* call(saveOsName, store, host, os);
       if (isChanged) yield* publishChange(store, ["hosts"]);
     } catch (error) {
       logger.exception("Cannot save the system of a host", error);

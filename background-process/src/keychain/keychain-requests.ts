@@ -1,4 +1,4 @@
-import { call, fork, put } from "redux-saga/effects";
+import { call, put } from "typed-redux-saga";
 import { analytics } from "#shared/actions/analytics.ts";
 import { setIdentity, setSshKey } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
@@ -14,8 +14,7 @@ const keychainLists = ["sshKeys", "sshCertificates", ...hostLists] as const;
 
 /** Saves keys and identities. */
 export function* serveKeychainRequests(store: Store): Workflow {
-  yield fork(
-    serveRecordRequests<Parameters<typeof setSshKey.request>[0], SshKeyFields>,
+  yield* serveRecordRequests(
     store,
     setSshKey,
     keychainLists,
@@ -23,10 +22,10 @@ export function* serveKeychainRequests(store: Store): Workflow {
       const key = new SshKey(entity);
       const former = key.local_id === null ? null : store.getSshKey(key);
       if ((former?.certificates.length ?? 0) > key.certificates.length) {
-        yield put(analytics("keychainItemDeleted", { type: "SSH Certificate" }));
+        yield* put(analytics("keychainItemDeleted", { type: "SSH Certificate" }));
       }
       const isNewSecurityKey = !former && key.keyVariant === "fido";
-      yield call(() => store.setSshKey(key));
+      yield* call(() => store.setSshKey(key));
       if (isNewSecurityKey) {
         const { keySource = "Pasted", wizardID, connectionID } = context ?? {};
         const properties = {
@@ -36,26 +35,20 @@ export function* serveKeychainRequests(store: Store): Workflow {
           connectionID,
           fido2BasedKey: "yes",
         };
-        yield put(analytics("keychainItemCreated", properties));
+        yield* put(analytics("keychainItemCreated", properties));
       }
       return store.getSshKey(key) ?? key;
     },
   );
 
-  yield fork(
-    serveRecordRequests<Parameters<typeof setIdentity.request>[0], IdentityFields>,
-    store,
-    setIdentity,
-    keychainLists,
-    function* (fields): Workflow<IdentityFields> {
-      const identity = new Identity(fields);
-      const isNew = identity.local_id === null && identity.is_visible === true;
-      yield call(() => store.setIdentity(identity));
-      if (isNew) {
-        const credentials = getIdentityCredentialKinds(identity);
-        yield put(analytics("keychainItemCreated", { type: "Identity", source: "Pasted", credentials }));
-      }
-      return store.getIdentity(identity) ?? identity;
-    },
-  );
+  yield* serveRecordRequests(store, setIdentity, keychainLists, function* (fields): Workflow<IdentityFields> {
+    const identity = new Identity(fields);
+    const isNew = identity.local_id === null && identity.is_visible === true;
+    yield* call(() => store.setIdentity(identity));
+    if (isNew) {
+      const credentials = getIdentityCredentialKinds(identity);
+      yield* put(analytics("keychainItemCreated", { type: "Identity", source: "Pasted", credentials }));
+    }
+    return store.getIdentity(identity) ?? identity;
+  });
 }

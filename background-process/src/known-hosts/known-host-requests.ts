@@ -1,4 +1,4 @@
-import { call, takeEvery } from "redux-saga/effects";
+import { call, takeEvery } from "typed-redux-saga";
 import { addKnownHost, replaceKnownHost } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -9,13 +9,13 @@ import type { Store } from "../storage/store.ts";
 
 /** Remembers the host keys that the user has accepted. */
 export function* serveKnownHostRequests(store: Store): Workflow {
-  yield takeEvery(addKnownHost, ({ payload }) => save(store, payload));
-  yield takeEvery(replaceKnownHost, ({ payload }) => save(store, payload, { replaces: true }));
+  yield* takeEvery(addKnownHost, ({ payload }) => save(store, payload));
+  yield* takeEvery(replaceKnownHost, ({ payload }) => save(store, payload, { replaces: true }));
 }
 
 function* save(store: Store, fields: KnownHostFields, { replaces = false } = {}): Workflow {
   try {
-    yield call(saveKnownHost, store, new KnownHost(fields), replaces);
+    yield* call(saveKnownHost, store, new KnownHost(fields), replaces);
     yield* publishChange(store, ["knownHosts"]);
   } catch (error) {
     logger.exception("Cannot save a known host", error);

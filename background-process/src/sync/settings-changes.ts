@@ -1,4 +1,4 @@
-import { put, select } from "redux-saga/effects";
+import { put, select } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { updateSyncKeysAndIdentities } from "#shared/state/sync.ts";
@@ -15,10 +15,10 @@ export function pendingSettings({ globalTerminalSettings }: RootState): Partial<
 
 /** Takes over what the service has answered to the changes that it was sent. */
 export function* applySettings(settings: SettingsChange, sent?: Partial<SettingsChange>): Workflow {
-  yield put(updateSyncKeysAndIdentities(settings.synchronize_key === true));
+  yield* put(updateSyncKeysAndIdentities(settings.synchronize_key === true));
   const { color_scheme } = settings;
-  const current: string = yield select(globalColorSchemeName);
+  const current = yield* select(globalColorSchemeName);
   // What was chosen while the answer was under way goes with the next one.
   const isChosenSince = sent?.color_scheme !== undefined && sent.color_scheme !== current;
-  if (color_scheme && !isChosenSince) yield put(receiveColorScheme(color_scheme));
+  if (color_scheme && !isChosenSince) yield* put(receiveColorScheme(color_scheme));
 }

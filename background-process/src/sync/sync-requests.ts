@@ -1,13 +1,12 @@
-import { call, fork, put, select, take } from "redux-saga/effects";
+import { call, fork, put, select, take } from "typed-redux-saga";
 import { refreshUserProfile } from "#shared/actions/account.ts";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { hasSyncableEntities, updateHistoryEntities } from "#shared/actions/entities.ts";
 import { callRequest, handleRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
-import type { AccountRecord } from "#shared/cloud/records.ts";
 import { FailedToFetchUser, HttpError } from "#shared/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { attemptAsync, type Result } from "#shared/result.ts";
+import { attemptAsync } from "#shared/result.ts";
 import { updateEntities } from "#shared/state/entities.ts";
 import { syncHistory } from "#shared/state/history.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -26,46 +25,42 @@ import { LoggedOutError } from "../account/password-changes.ts";
 import { readTags } from "../account/sign-in-gate.ts";
 import { syncErrorReportContext } from "../api/sync-object-error.ts";
 import { readChangedLists } from "./changed-lists.ts";
-import { applySettings, pendingSettings, type SettingsChange } from "./settings-changes.ts";
+import { applySettings, pendingSettings } from "./settings-changes.ts";
 import { CancelledSyncError } from "./sync-service.ts";
 
 type SyncAnswer = { lastSyncDate: Date | null };
 
 /** Exchanges the user's data with the cloud service whenever somebody asks for it. */
 export function* serveSyncRequests(facade: ApiFacade): Workflow {
-  yield fork(serveSync, facade);
-  yield fork(serveRequests<void, unknown>, syncHistory, () => exchangeHistory(facade));
+  yield* fork(serveSync, facade);
+  yield* serveRequests(syncHistory, () => exchangeHistory(facade));
 
   // The first sync that starts from now on and ends tells that what is here now is there.
-  yield fork(serveRequests<SyncKind, unknown>, sequentialSync, function* (kind): Workflow<unknown> {
-    yield call(() => facade.synchronization.settled());
+  yield* serveRequests(sequentialSync, function* (kind): Workflow<unknown> {
+    yield* call(() => facade.synchronization.settled());
     return yield* callRequest(sync, kind);
   });
-  yield fork(serveRequests<unknown, unknown>, syncOnPushNotification, function* (): Workflow<unknown> {
-    const wasInTeam: boolean = yield select(isTeamSelector);
+  yield* serveRequests(syncOnPushNotification, function* (): Workflow<unknown> {
+    const wasInTeam = yield* select(isTeamSelector);
     if (!wasInTeam) yield* callRequest(refreshUserProfile, undefined);
     return yield* callRequest(sync, "does-not-block-ui");
   });
-  yield fork(serveRequests<boolean, unknown>, toggleSyncKeysAndIdentities, (isOn) =>
-    toggleKeySync(facade, isOn),
-  );
+  yield* serveRequests(toggleSyncKeysAndIdentities, (isOn) => toggleKeySync(facade, isOn));
 
-  yield fork(serveRequests<void, boolean>, hasSyncableEntities, () =>
-    facade.store.syncApiService.hasSyncableEntities(),
-  );
-  yield fork(serveRequests<void, void>, updateHistoryEntities, () => publishHistory(facade));
+  yield* serveRequests(hasSyncableEntities, () => facade.store.syncApiService.hasSyncableEntities());
+  yield* serveRequests(updateHistoryEntities, () => publishHistory(facade));
 }
 
 function* serveSync(facade: ApiFacade): Workflow {
   while (true) {
-    const request: Action<SyncKind> = yield take(sync.request.type);
-    yield fork(function* (): Workflow {
+    const request: Action<SyncKind> = yield* take(sync.request.type);
+    yield* fork(function* (): Workflow {
       yield* handleRequest<SyncKind, SyncAnswer>(sync, (kind) => handleSyncRequest(facade, kind), request);
       // Long lists take a moment to read, which nobody has to wait for.
       const changed = facade.store.syncApiService.takeChanged();
       const lists = readChangedLists(facade.store as never, changed);
-      if (lists) yield put(updateEntities(lists));
-      if (changed.includes("tags")) yield put(refreshTags(readTags(facade.store)));
+      if (lists) yield* put(updateEntities(lists));
+      if (changed.includes("tags")) yield* put(refreshTags(readTags(facade.store)));
     });
   }
 }
@@ -73,15 +68,13 @@ function* serveSync(facade: ApiFacade): Workflow {
 function* handleSyncRequest(facade: ApiFacade, kind: SyncKind): Workflow<SyncAnswer> {
   const { settings } = facade;
   if (facade.isLoggedOut()) throw toFailure(new LoggedOutError(), LoggedOutError.name);
-  const profile: Result<AccountRecord> = yield call(() =>
-    attemptAsync(() => facade.auth.updateUserProfile()),
-  );
+  const profile = yield* call(() => attemptAsync(() => facade.auth.updateUserProfile()));
   if (!profile.ok) throw toFailure(profile.error, new FailedToFetchUser().name);
 
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const changes = pendingSettings(state);
   const isFull = kind === "sync-all-data";
-  const result: Result<{ settingsChanges?: SettingsChange } | undefined> = yield call(() =>
+  const result = yield* call(() =>
     attemptAsync(() =>
       isFull ? facade.syncAllData(profile.value, changes) : facade.sync(profile.value, changes),
     ),
@@ -91,7 +84,7 @@ function* handleSyncRequest(facade: ApiFacade, kind: SyncKind): Workflow<SyncAns
     throw toFailure(result.error, HttpError.networkError(result.error) ? "NetworkError" : null);
   }
   if (result.value?.settingsChanges) yield* applySettings(result.value.settingsChanges, changes);
-  yield put(syncHistory.request());
+  yield* put(syncHistory.request());
   const date = settings.getDeprecatedLastSync();
   return { lastSyncDate: date === undefined ? null : new Date(date) };
 }
@@ -110,37 +103,33 @@ function report(error: unknown, isFull: boolean): void {
 
 function* exchangeHistory(facade: ApiFacade): Workflow {
   if (facade.isLoggedOut()) throw toFailure(new LoggedOutError(), LoggedOutError.name);
-  const profile: ReturnType<typeof userSelector> = yield select(userSelector);
-  yield call(() => facade.syncHistory(profile));
+  const profile = yield* select(userSelector);
+  yield* call(() => facade.syncHistory(profile));
   yield* publishHistory(facade);
 }
 
 function* publishHistory({ store }: ApiFacade): Workflow {
   const { historyService, historyRepository } = store;
-  const [histories, deviceSet, logSet] = yield call(() =>
+  const [histories, deviceSet, logSet] = yield* call(() =>
     Promise.all([
       historyService.getHistoryEntities(),
       historyRepository.getDeviceSet(),
       historyRepository.getLogSet(),
     ]),
   );
-  yield put(updateEntities({ histories, deviceSet, logSet }));
+  yield* put(updateEntities({ histories, deviceSet, logSet }));
 }
 
 function* toggleKeySync(facade: ApiFacade, isOn: boolean): Workflow {
   const { synchronization, store } = facade;
   // The service first: device and screen then say what it says, also after a failure.
-  const settings: SettingsChange = yield call(() =>
-    synchronization.userSettings.push({ synchronize_key: isOn }),
-  );
+  const settings = yield* call(() => synchronization.userSettings.push({ synchronize_key: isOn }));
   yield* applySettings(settings);
   const option = isOn ? "Enabled" : "Disabled";
   const properties = { syncKeysAndPasswordsOption: option, syncKeyPasswords: isOn ? "Yes" : "No" };
-  yield put(analytics("backUpYourDataButtonPressed", properties));
+  yield* put(analytics("backUpYourDataButtonPressed", properties));
   if (!isOn) return;
-  const profile: ReturnType<typeof userSelector> = yield select(userSelector);
-  const vaultKeyIds: Set<number | null> | undefined = yield call(() =>
-    facade.getAccessibleVaultKeyIds(profile),
-  );
+  const profile = yield* select(userSelector);
+  const vaultKeyIds = yield* call(() => facade.getAccessibleVaultKeyIds(profile));
   if (vaultKeyIds) store.syncApiService.markSyncKeyCollectionsAsUpdateFailed({ vaultKeyIds });
 }

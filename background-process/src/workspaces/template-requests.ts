@@ -1,10 +1,10 @@
-import { call, fork, put } from "redux-saga/effects";
+import { call, put } from "typed-redux-saga";
 import { deleteWorkspaceTemplate, saveWorkspaceTemplate } from "#shared/actions/entities.ts";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { updateEntities } from "#shared/state/entities.ts";
 import { WorkspaceTemplate, type WorkspaceTemplateFields } from "#shared/workspaces/workspace-template.ts";
 import { readRecordLists } from "../records/record-lists.ts";
-import { withPlainFailure } from "../records/serve-record-requests.ts";
+import { toPlainFailure } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 
 /** Saves and deletes the templates of workspaces, which stay on this device. */
@@ -13,25 +13,22 @@ export function* serveTemplateRequests(store: Store): Workflow {
   // The windows have the new list before the answer: it is what they compare their workspaces with.
   const publish = () => put(updateEntities(readRecordLists(store, ["workspaceTemplates"])));
 
-  yield fork(
-    serveRequests<Parameters<typeof saveWorkspaceTemplate.request>[0], WorkspaceTemplateFields>,
+  yield* serveRequests(
     saveWorkspaceTemplate,
-    withPlainFailure(
-      saveWorkspaceTemplate,
-      function* ({ workspaceTemplate }): Workflow<WorkspaceTemplateFields> {
-        const template = { ...new WorkspaceTemplate(workspaceTemplate) };
-        yield call(() => repository.save(template));
-        yield publish();
-        return template;
-      },
-    ),
+    function* ({ workspaceTemplate }): Workflow<WorkspaceTemplateFields> {
+      const template = { ...new WorkspaceTemplate(workspaceTemplate) };
+      yield* call(() => repository.save(template));
+      yield* publish();
+      return template;
+    },
+    toPlainFailure,
   );
-  yield fork(
-    serveRequests<number, void>,
+  yield* serveRequests(
     deleteWorkspaceTemplate,
-    withPlainFailure(deleteWorkspaceTemplate, function* (local_id): Workflow {
-      yield call(() => repository.delete({ local_id }));
-      yield publish();
-    }),
+    function* (local_id): Workflow {
+      yield* call(() => repository.delete({ local_id }));
+      yield* publish();
+    },
+    toPlainFailure,
   );
 }

@@ -1,4 +1,4 @@
-import { call, delay, put, select } from "redux-saga/effects";
+import { call, delay, put, select } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { STEP_DELAY_MS } from "#shared/connecting/constants.ts";
 import { getFeatureSet } from "#shared/connecting/feature-set.ts";
@@ -28,7 +28,7 @@ export function* prepareAndConnect(
   { isReconnect = false } = {},
 ): Workflow {
   const controller = singletons.controllerMap.get(id);
-  const state: UiState = yield select();
+  const state: UiState = yield* select();
   if (!controller || !selectWorkspaceByTerminalId(state, id)) return;
   const { connection, isTerminalConnection } = controller;
   const featureSet = getFeatureSet({
@@ -36,7 +36,7 @@ export function* prepareAndConnect(
     pqcKexEnabled: pqcKexEnabledSelector(state),
   });
   controller.updateConnection(connection.clone({ featureSet }), id, sshKnownHostsSelector(state));
-  yield put(initConnectionSteps(connection.id));
+  yield* put(initConnectionSteps(connection.id));
   yield* putAccepted(initConnection(id));
   yield* connectController(singletons, id, { isReconnect });
 }
@@ -62,12 +62,12 @@ export function* connectController(
 
   const step = getNecessaryConnectionStep(connection);
   if (step) {
-    yield delay(STEP_DELAY_MS);
-    yield call(() => requests.pushRequestAndNotify(makeFlowRequest(step)));
+    yield* delay(STEP_DELAY_MS);
+    yield* call(() => requests.pushRequestAndNotify(makeFlowRequest(step)));
     return;
   }
 
-  const state: UiState = yield select();
+  const state: UiState = yield* select();
   const { host, perHostKeyloomContexts: former } = connection;
   const fresh = buildPerHostKeyloomContexts(host.connectionPath, keyloomConnectionDataSelector(state), host);
   const isKept = isStartOver && shouldPreserveKeyloomContext;
@@ -75,7 +75,7 @@ export function* connectController(
   controller.updateConnection(connection.clone({ perHostKeyloomContexts }), id, sshKnownHostsSelector(state));
   // What was aborted cannot connect again as it is.
   if (isReconnect || mediator.currentConnection || connection.signal.aborted) {
-    yield call(() => controller.reconnect({ skipConnectionFailed }));
+    yield* call(() => controller.reconnect({ skipConnectionFailed }));
   } else {
     // Of several terminals that are seen at once, only the user can know which he wants to type into.
     const workspace = selectWorkspaceByTerminalId(state, id);
@@ -92,9 +92,9 @@ export function* startOverConnection(
   const controller = singletons.controllerMap.get(id);
   if (!controller || controller.mediator.isShellReady) return;
   // An attempt that still waits for an answer must not ask or fail in the next one.
-  yield call(() => controller.mediator.disconnect());
+  yield* call(() => controller.mediator.disconnect());
   controller.requests.clear();
-  yield put(initConnectionSteps(controller.connection.id));
+  yield* put(initConnectionSteps(controller.connection.id));
   yield* putAccepted(initConnection(id));
   yield* connectController(singletons, id, { ...options, isReconnect: true, isStartOver: true });
 }

@@ -1,4 +1,4 @@
-import { put, select } from "redux-saga/effects";
+import { put, select } from "typed-redux-saga";
 import { deactivateHistoryByWindowId } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { Connection } from "#shared/connecting/connection.ts";
@@ -14,10 +14,10 @@ import type { WindowSingletons } from "./window-singletons.ts";
 
 /** Connects the terminals again that the window had before its page was loaded anew, as after a crash. */
 export function* restoreTerminals({ connectionMap, dispatch }: WindowSingletons): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const terminals = Object.values(windowTerminalsSelector(state, windowId()));
   // Their sessions have gone with the old page.
-  if (terminals.length > 0) yield put(deactivateHistoryByWindowId(windowId()));
+  if (terminals.length > 0) yield* put(deactivateHistoryByWindowId(windowId()));
   for (const terminal of terminals) {
     const { id, connectionId, connectionProtocol: protocol } = terminal;
     const host = new Host(terminal.host);
@@ -25,10 +25,10 @@ export function* restoreTerminals({ connectionMap, dispatch }: WindowSingletons)
     // The tabs look for it when they are first drawn.
     connectionMap.set(id, connection);
     if (terminal.disconnectTimestamp !== null) {
-      yield put(reconnectTerminal({ terminalId: id, connectionOrigin: "Restored Window" }));
+      yield* put(reconnectTerminal({ terminalId: id, connectionOrigin: "Restored Window" }));
     }
-    yield put(addConnectionController({ id, connection }));
+    yield* put(addConnectionController({ id, connection }));
   }
   const activeTabId = selectActiveTabId(state, windowId());
-  if (activeTabId) yield put(openTab(activeTabId));
+  if (activeTabId) yield* put(openTab(activeTabId));
 }

@@ -1,4 +1,4 @@
-import { delay, put, race, select, take, takeEvery } from "redux-saga/effects";
+import { delay, put, race, select, take, takeEvery } from "typed-redux-saga";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
@@ -31,9 +31,9 @@ const LONGEST_COMMAND_START_MS = 3000;
 
 /** Runs snippets in the sessions of this window, and tells how its side panel is used. */
 export function* watchSessions(singletons: WindowSingletons): Workflow {
-  yield takeEvery(runSnippet, runSnippetInTerminal, singletons);
-  yield takeEvery(runSnippetInActiveTerminals, runSnippetInBroadcastTerminals, singletons);
-  yield takeEvery(toggleSidepanel, sendSidepanelToggleAnalytics);
+  yield* takeEvery(runSnippet, runSnippetInTerminal, singletons);
+  yield* takeEvery(runSnippetInActiveTerminals, runSnippetInBroadcastTerminals, singletons);
+  yield* takeEvery(toggleSidepanel, sendSidepanelToggleAnalytics);
 }
 
 /** Brings a new session of a workspace to where it was left, or runs what its host always begins with. */
@@ -42,38 +42,38 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   const { startupSnippet } = connection;
   const settle = (state: "skipped" | "canceled" | "restored") =>
     put(setTerminalStartupContextRestorationState({ terminalId: id, state }));
-  if (!startupSnippet) return void (yield settle("skipped"));
+  if (!startupSnippet) return void (yield* settle("skipped"));
   const isContext = startupSnippet instanceof StartupContextSnippet;
   // Typed into a shell that nothing is known of, the command could land in a running program.
   if (isContext && startupSnippet.requiresShellIntegration() && !mediator.isShellIntegrationSucceeded()) {
-    return void (yield settle("canceled"));
+    return void (yield* settle("canceled"));
   }
-  const workspace = selectWorkspaceByTerminalId(yield select(), id);
+  const workspace = selectWorkspaceByTerminalId(yield* select(), id);
   const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
   mediator.execSnippet(startupSnippet.script, { skipAutoFocus: workspace !== undefined });
-  yield put(snippetExecuted(startupSnippet, { source, connection }));
-  yield delay(POST_SNIPPET_DELAY_MS);
+  yield* put(snippetExecuted(startupSnippet, { source, connection }));
+  yield* delay(POST_SNIPPET_DELAY_MS);
   if (isContext && startupSnippet.requiresShellIntegration()) yield* awaitCommandStart(id);
-  yield settle("restored");
+  yield* settle("restored");
 }
 
 /** On a busy machine the shell takes longer; the command must have started to count as a restored one. */
 function* awaitCommandStart(terminalId: string): Workflow {
-  const terminal: TerminalRecord | undefined = yield select(getTerminal, terminalId);
+  const terminal = yield* select(getTerminal, terminalId);
   if (!terminal || terminal.activeCommand) return;
   const isStart = (action: Action) =>
     setActiveTerminalCommandStarted.match(action) && action.payload.terminalId === terminalId;
-  yield race([take(isStart), delay(LONGEST_COMMAND_START_MS)]);
+  yield* race([take(isStart), delay(LONGEST_COMMAND_START_MS)]);
 }
 
 export function* handleReconnectHotkey({ mediator }: ConnectionController, event: KeyboardEvent): Workflow {
   const { id } = mediator;
   if (!isReconnectKey(event)) return;
-  const terminal: TerminalRecord | undefined = yield select(getTerminal, id);
+  const terminal = yield* select(getTerminal, id);
   if (!terminal || terminal.connectionFlow || terminal.connectionProcess !== "error") return;
   event.preventDefault();
-  yield put(reconnectTerminal({ terminalId: id, connectionOrigin: "Reconnect Hotkey" }));
-  yield put(removeTerminalFromReconnectQueue({ id }));
+  yield* put(reconnectTerminal({ terminalId: id, connectionOrigin: "Reconnect Hotkey" }));
+  yield* put(removeTerminalFromReconnectQueue({ id }));
 }
 
 /** A pasted text, as a program gets it that wants to tell it from what is typed. */
@@ -86,7 +86,7 @@ export function* broadcastToSplitViewTerminals(
   sourceId: string,
   text: string,
 ): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const source = getTerminal(state, sourceId);
   const tab = selectTabByTerminalId(state, sourceId);
   if (!source?.isActive || source.connectionFlow || source.connectionProcess === "error") return;
@@ -110,7 +110,7 @@ function* runSnippetInTerminal(
   if (!mediator) return;
   if (!runImmediately) return mediator.pasteSnippet(snippet.script);
   mediator.execSnippet(snippet.script);
-  yield put(snippetExecuted(snippet, { source: "Snippets Panel", connection: mediator.currentConnection }));
+  yield* put(snippetExecuted(snippet, { source: "Snippets Panel", connection: mediator.currentConnection }));
 }
 
 /** Those that a keystroke would reach: the active terminal, with its tab's others while the tab broadcasts. */
@@ -126,14 +126,14 @@ function* runSnippetInBroadcastTerminals(
   { mediatorPool }: WindowSingletons,
   { payload: snippet }: ReturnType<typeof runSnippetInActiveTerminals>,
 ): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const terminals = activeTerminals(state).filter(
     ({ connectionProcess }) => connectionProcess === "succeeded",
   );
   for (const { id } of terminals) {
     mediatorPool.find(id)?.execSnippet(snippet.script, { skipAutoFocus: true });
   }
-  yield put(snippetExecuted(snippet, { source: "Snippets Panel" }));
+  yield* put(snippetExecuted(snippet, { source: "Snippets Panel" }));
   const active = getActiveTerminal(state, windowId());
   if (active) mediatorPool.find(active.id)?.terminalApi.focus();
 }
@@ -150,14 +150,14 @@ const screenEvents: Record<SidepanelScreen, { event: string; properties?: Record
 
 function* sendSidepanelToggleAnalytics({ payload }: ReturnType<typeof toggleSidepanel>): Workflow {
   if (payload.windowId !== windowId()) return;
-  const { sidepanel }: RootState = yield select();
+  const { sidepanel }: RootState = yield* select();
   const properties = { terminalSidePanelToggledVia: payload.openedFrom };
   if (!sidepanel.visible) {
-    yield put(analytics("terminalSidePanelClosed", properties));
-    yield put(closeTerminalSidePanel(payload.windowId));
+    yield* put(analytics("terminalSidePanelClosed", properties));
+    yield* put(closeTerminalSidePanel(payload.windowId));
     return;
   }
   const screen = sidepanel.windows[payload.windowId]?.screen ?? sidepanel.screen;
   const { event, properties: ofScreen } = screenEvents[screen];
-  yield put(analytics(event, { ...properties, ...ofScreen }));
+  yield* put(analytics(event, { ...properties, ...ofScreen }));
 }

@@ -1,5 +1,5 @@
 import { buffers, type EventChannel, eventChannel, type Task } from "redux-saga";
-import { call, cancel, delay, fork, put, race, select, spawn, take, takeEvery } from "redux-saga/effects";
+import { call, cancel, delay, fork, put, race, select, spawn, take, takeEvery } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import { saveHostOS } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
@@ -13,7 +13,6 @@ import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTerminalTab } from "#shared/state/tab-record.ts";
-import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import {
   closeConnectionFlow,
   establishTerminalConnection,
@@ -67,12 +66,12 @@ const watchers = new Map<string, Task>();
 
 /** Has the terminals of workspaces do what the tabs of single terminals do by themselves. */
 export function* watchWorkspaceConnections(singletons: WindowSingletons): Workflow {
-  yield takeEvery(closeTerminalChannels, ({ payload }) => stopWatching(payload));
-  yield takeEvery(startOver, startOverConnection, singletons);
-  yield takeEvery(tryToConnect, ({ payload }) =>
+  yield* takeEvery(closeTerminalChannels, ({ payload }) => stopWatching(payload));
+  yield* takeEvery(startOver, startOverConnection, singletons);
+  yield* takeEvery(tryToConnect, ({ payload }) =>
     connectController(singletons, payload.connectionControllerId),
   );
-  yield takeEvery(reconnectTerminal, ({ payload }) => reconnect(singletons, payload));
+  yield* takeEvery(reconnectTerminal, ({ payload }) => reconnect(singletons, payload));
 }
 
 function* reconnect(
@@ -80,7 +79,7 @@ function* reconnect(
   { terminalId: id, connectionOrigin }: ReturnType<typeof reconnectTerminal>["payload"],
 ): Workflow {
   const controller = singletons.controllerMap.get(id);
-  const isInWorkspace = yield select(selectWorkspaceByTerminalId, id);
+  const isInWorkspace = yield* select(selectWorkspaceByTerminalId, id);
   if (!controller || !isInWorkspace || controller.mediator.isShellReady) return;
   controller.connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
   yield* prepareAndConnect(singletons, id, { isReconnect: true });
@@ -91,14 +90,14 @@ export function* watchConnectionController(singletons: WindowSingletons, id: str
   yield* stopWatching(id);
   const controller = singletons.controllerMap.get(id);
   if (!controller) return;
-  const task: Task = yield spawn(follow, singletons, controller);
+  const task = yield* spawn(follow, singletons, controller);
   watchers.set(id, task);
 }
 
 export function* stopWatching(id: string): Workflow {
   const task = watchers.get(id);
   watchers.delete(id);
-  if (task) yield cancel(task);
+  if (task) yield* cancel(task);
 }
 
 type Reaction = () => Workflow;
@@ -106,12 +105,12 @@ type Reaction = () => Workflow;
 /** A terminal in a tab of its own is followed by its tab; it can join or leave a workspace at any time. */
 function* follow(singletons: WindowSingletons, controller: ConnectionController): Workflow {
   const { id } = controller.mediator;
-  const events: EventChannel<Reaction> = yield call(listen, singletons, controller);
+  const events = yield* call(listen, singletons, controller);
   try {
     while (true) {
-      const react: Reaction = yield take(events);
+      const react = yield* take(events);
       // On its way between a tab and a workspace, it has neither.
-      if (!isTerminalTab(yield select(selectTabByTerminalId, id))) yield fork(safely, react);
+      if (!isTerminalTab(yield* select(selectTabByTerminalId, id))) yield* fork(safely, react);
     }
   } finally {
     events.close();
@@ -180,14 +179,14 @@ export function* showConnectionRequest(
     const endsFlow = (action: { type: string; payload?: unknown }) =>
       (finishConnectionFlow.match(action) || closeConnectionFlow.match(action)) &&
       action.payload === terminalId;
-    const { hasEnded } = yield race({ hasEnded: take(endsFlow), waited: delay(STEP_DELAY_MS) });
+    const { hasEnded } = yield* race({ hasEnded: take(endsFlow), waited: delay(STEP_DELAY_MS) });
     // Meanwhile the attempt may have been given up.
     if (hasEnded || !requests.find(request.requestId)) return;
   }
-  const terminal: TerminalRecord | undefined = yield select(getTerminal, terminalId);
+  const terminal = yield* select(getTerminal, terminalId);
   const flow = terminal?.connectionFlow;
   if (flow && !flow.isConnected) {
-    yield put(requestNewStep({ request: toPlainRequest(request), terminalId }));
+    yield* put(requestNewStep({ request: toPlainRequest(request), terminalId }));
   }
 }
 
@@ -217,9 +216,9 @@ function* handleHostOSDetected(controller: ConnectionController, os: string | un
   const { connection, mediator } = controller;
   const terminalId = mediator.id;
   const host = connection.host.clone({ os_name: os });
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   controller.updateConnection(connection.clone({ host }), terminalId, sshKnownHostsSelector(state));
-  yield put(saveHostOS({ host: withoutCredentials(controller.connection), os, terminalId }));
+  yield* put(saveHostOS({ host: withoutCredentials(controller.connection), os, terminalId }));
   return true;
 }
 
@@ -228,7 +227,7 @@ function* handleFingerprintRequest(
   request: ConnectionFlowRequest,
 ): Workflow<boolean> {
   const { requests } = controller;
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const connection = hopsOf(requests.requests).at(-1) ?? controller.connection;
   const newRecords: Action[] = [];
   const { isSettled, isRefused } = settleHostKey(request, {
@@ -236,9 +235,9 @@ function* handleFingerprintRequest(
     canEditHost: canEditVaultDataSelector(state, connection.host),
     dispatch: (action) => newRecords.push(action),
   });
-  for (const action of newRecords) yield put(action);
+  for (const action of newRecords) yield* put(action);
   // Why is in the log.
-  if (isRefused) yield call(() => requests.pushRequestAndNotify(makeFlowRequest("error")));
+  if (isRefused) yield* call(() => requests.pushRequestAndNotify(makeFlowRequest("error")));
   return isSettled;
 }
 
@@ -246,10 +245,10 @@ function* handleFingerprintRequest(
 function* moveToNextHop({ requests, mediator }: ConnectionController): Workflow {
   const terminalId = mediator.id;
   if (hopsOf(requests.requests).length > 1) {
-    yield put(finishHostChainConnection(terminalId));
-    yield delay(HOST_CHAIN_DELAY_MS);
+    yield* put(finishHostChainConnection(terminalId));
+    yield* delay(HOST_CHAIN_DELAY_MS);
   }
-  yield put(startHostChainConnection({ terminalId }));
+  yield* put(startHostChainConnection({ terminalId }));
 }
 
 // The session
@@ -262,24 +261,24 @@ function* applyShellIntegrationStatus(
   if (!isTerminalConnection || !connection.featureSet.includes("ShellIntegration")) return;
   if (type === "started") {
     const request = makeFlowRequest("setupShellIntegration", { status: "progress" });
-    yield call(() => controller.requests.pushRequestAndNotify(request));
+    yield* call(() => controller.requests.pushRequestAndNotify(request));
   }
-  if (type === "failed") yield put(failedShellIntegration(mediator.id));
+  if (type === "failed") yield* put(failedShellIntegration(mediator.id));
 }
 
 function* handleShellReady(controller: ConnectionController, setUp: SetUp): Workflow {
   const { connection, isTerminalConnection, mediator } = controller;
   const { id } = mediator;
   if (isTerminalConnection) {
-    const record: TerminalRecord | undefined = yield select(getTerminal, id);
+    const record = yield* select(getTerminal, id);
     if (record) {
       const { connectionFlow: _, ...terminal } = record;
-      yield put(singleTerminalSessionStarted({ terminal, connection, windowId: windowId() }));
+      yield* put(singleTerminalSessionStarted({ terminal, connection, windowId: windowId() }));
     }
-    yield put(preCreateHistory({ terminalId: id, connection }));
-    yield put(establishTerminalConnection(id));
+    yield* put(preCreateHistory({ terminalId: id, connection }));
+    yield* put(establishTerminalConnection(id));
   }
-  yield fork(closeFlow, id, setUp);
+  yield* fork(closeFlow, id, setUp);
   if (connection.featureSet.includes("ShellIntegration") && isTerminalConnection) {
     yield* waitForSetUp(() => setUp.status !== undefined && setUp.status.type !== "started");
   }
@@ -289,23 +288,23 @@ function* handleShellReady(controller: ConnectionController, setUp: SetUp): Work
 /** A shell that is still being set up is shown once that has ended, one way or the other. */
 function* closeFlow(id: string, setUp: SetUp): Workflow {
   yield* waitForSetUp(() => setUp.status?.type !== "started");
-  const terminal: TerminalRecord | undefined = yield select(getTerminal, id);
+  const terminal = yield* select(getTerminal, id);
   if (!terminal?.connectionFlow) {
     // It has joined the workspace while its own tab was connecting it.
-    if (terminal) yield put(updateTerminal({ id, changes: { connectionProcess: "succeeded" } }));
+    if (terminal) yield* put(updateTerminal({ id, changes: { connectionProcess: "succeeded" } }));
     return;
   }
-  yield put(finishConnectionFlow(id));
-  yield delay(FLOW_EXIT_MS);
-  const later: TerminalRecord | undefined = yield select(getTerminal, id);
-  if (later?.connectionFlow?.isConnected) yield put(closeConnectionFlow(id));
+  yield* put(finishConnectionFlow(id));
+  yield* delay(FLOW_EXIT_MS);
+  const later = yield* select(getTerminal, id);
+  if (later?.connectionFlow?.isConnected) yield* put(closeConnectionFlow(id));
 }
 
 const POLL_MS = 50;
 
 function* waitForSetUp(hasEnded: () => boolean): Workflow {
   const end = Date.now() + LONGEST_SET_UP_MS;
-  while (!hasEnded() && Date.now() < end) yield delay(POLL_MS);
+  while (!hasEnded() && Date.now() < end) yield* delay(POLL_MS);
 }
 
 /** What a failed attempt shows is its flow; a session that has dropped can be asked for again. */
@@ -313,22 +312,22 @@ function* handleDroppedSession(controller: ConnectionController, error: Connecti
   const { connection, requests, mediator } = controller;
   const { id } = mediator;
   if (error.isCancelError()) return;
-  const terminal: TerminalRecord | undefined = yield select(getTerminal, id);
+  const terminal = yield* select(getTerminal, id);
   const wasConnected = terminal?.connectionProcess === "succeeded";
   if (wasConnected) {
-    yield put(terminalDisconnect(id));
-    yield put(singleTerminalSessionFinished(connection));
+    yield* put(terminalDisconnect(id));
+    yield* put(singleTerminalSessionFinished(connection));
   } else {
-    yield put(preCreateHistory({ terminalId: id, connection, errorMessage: error.message }));
+    yield* put(preCreateHistory({ terminalId: id, connection, errorMessage: error.message }));
   }
   // What was refused must not be tried again together with others that have dropped.
   const mayReconnect = wasConnected || error.possibleToReconnect({ logs: requests.logs });
-  yield put(mayReconnect ? terminalError({ id }) : removeTerminalFromReconnectQueue({ id }));
+  yield* put(mayReconnect ? terminalError({ id }) : removeTerminalFromReconnectQueue({ id }));
 }
 
 /** Ended by the remote side, which closes the pane. What has failed before stays to be read. */
 function* handleEndedSession({ mediator }: ConnectionController): Workflow {
   const { id } = mediator;
-  const terminal: TerminalRecord | undefined = yield select(getTerminal, id);
-  if (terminal && terminal.connectionProcess !== "error") yield put(closeTerminal(id));
+  const terminal = yield* select(getTerminal, id);
+  if (terminal && terminal.connectionProcess !== "error") yield* put(closeTerminal(id));
 }

@@ -1,4 +1,4 @@
-import { select, take, takeEvery } from "redux-saga/effects";
+import { call, select, take, takeEvery } from "typed-redux-saga";
 import {
   deactivateHistory,
   deactivateHistoryByWindowId,
@@ -43,19 +43,19 @@ export function* watchHistories(): Workflow {
   /** By terminal: the local id of its entry, once the background has stored it. */
   const histories = new Map<string, Promise<number | undefined>>();
 
-  yield takeEvery(preCreateHistory, preCreateHistoryImpl, histories);
-  yield takeEvery(closeTerminal, ({ payload }) => tryDeactivateHistories(histories, [payload]));
-  yield takeEvery(finishSessionLogWriting, finishSessionLogWritingImpl, histories);
-  yield takeEvery(deactivateHistoryByWindowId, tryDeactivateHistoryByWindowIdImpl, histories);
+  yield* takeEvery(preCreateHistory, preCreateHistoryImpl, histories);
+  yield* takeEvery(closeTerminal, ({ payload }) => tryDeactivateHistories(histories, [payload]));
+  yield* takeEvery(finishSessionLogWriting, finishSessionLogWritingImpl, histories);
+  yield* takeEvery(deactivateHistoryByWindowId, tryDeactivateHistoryByWindowIdImpl, histories);
 
-  yield takeEvery(increaseTerminalFontSize, ({ payload }) => stepTerminalFontSize(payload, 1));
-  yield takeEvery(decreaseTerminalFontSize, ({ payload }) => stepTerminalFontSize(payload, -1));
-  yield takeEvery(resetTerminalFontSizeToDefault, handleResetTerminalFontSize);
-  yield takeEvery(setTerminalFontSize, handleSetTerminalFontSize);
-  yield takeEvery(setTerminalFontName, handleSetTerminalFontName);
-  yield takeEvery(setTerminalColorscheme, handleSetTerminalColorscheme);
-  yield takeEvery(setLocalTerminalFontSettingsAsDefault, handleSetLocalTerminalFontSettingsAsDefault);
-  yield takeEvery(openTerminalSearch, handleOpenTerminalSearch);
+  yield* takeEvery(increaseTerminalFontSize, ({ payload }) => stepTerminalFontSize(payload, 1));
+  yield* takeEvery(decreaseTerminalFontSize, ({ payload }) => stepTerminalFontSize(payload, -1));
+  yield* takeEvery(resetTerminalFontSizeToDefault, handleResetTerminalFontSize);
+  yield* takeEvery(setTerminalFontSize, handleSetTerminalFontSize);
+  yield* takeEvery(setTerminalFontName, handleSetTerminalFontName);
+  yield* takeEvery(setTerminalColorscheme, handleSetTerminalColorscheme);
+  yield* takeEvery(setLocalTerminalFontSettingsAsDefault, handleSetLocalTerminalFontSettingsAsDefault);
+  yield* takeEvery(openTerminalSearch, handleOpenTerminalSearch);
 }
 
 type Histories = Map<string, Promise<number | undefined>>;
@@ -68,7 +68,7 @@ function* preCreateHistoryImpl(
   if (errorMessage || unrecordedProtocols.has(connection.protocol))
     return decideSessionLog(connection, false);
   const known = histories.get(terminalId);
-  if (known) return decideSessionLog(connection, (yield known) !== undefined);
+  if (known) return decideSessionLog(connection, (yield* call(() => known)) !== undefined);
 
   const { promise, resolve } = Promise.withResolvers<number | undefined>();
   histories.set(terminalId, promise);
@@ -76,7 +76,7 @@ function* preCreateHistoryImpl(
   try {
     const history = History.createFromConnection(connection, new Date());
     // A terminal can be open before the records are.
-    while (!(yield select(isAuthorizedSelector))) yield take(setAuthorized.type);
+    while (!(yield* select(isAuthorizedSelector))) yield* take(setAuthorized.type);
     localId = yield* callRequest(pushHistory, { ...withoutSecrets(history), password: "" });
   } catch (error) {
     // The session goes on without its entry.
@@ -96,7 +96,7 @@ function decideSessionLog({ id, sessionLogData }: Connection, isRecorded: boolea
 function* tryDeactivateHistories(histories: Histories, terminalIds: readonly string[]): Workflow<number[]> {
   const pending = terminalIds.flatMap((id) => histories.get(id) ?? []);
   for (const id of terminalIds) histories.delete(id);
-  const ids: (number | undefined)[] = yield Promise.all(pending);
+  const ids = yield* call(() => Promise.all(pending));
   const localIds = ids.filter((id) => id !== undefined);
   try {
     if (localIds.length > 0) yield* callRequest(deactivateHistory, { localIds, prepareLog: true });
@@ -119,7 +119,7 @@ function* finishSessionLogWritingImpl(
   histories: Histories,
   { payload: terminalId }: ReturnType<typeof finishSessionLogWriting>,
 ): Workflow {
-  const localId: number | undefined = yield histories.get(terminalId);
+  const localId = yield* call(async () => histories.get(terminalId));
   if (localId !== undefined) yield* tryPrepareUpload([localId]);
 }
 

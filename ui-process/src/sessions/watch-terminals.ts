@@ -1,11 +1,11 @@
-import { call, put, select, takeEvery } from "redux-saga/effects";
+import { call, put, select, takeEvery } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { closeTerminal, reconnectTab } from "#shared/actions/terminal.ts";
 import { closeTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateTerminalTabId, isTabWithTerminal, isTerminalTab } from "#shared/state/tab-record.ts";
 import { generateTitleOfTab } from "#shared/state/tab-titles.ts";
-import { createTerminalObject, type TerminalRecord } from "#shared/state/terminal-record.ts";
+import { createTerminalObject } from "#shared/state/terminal-record.ts";
 import { terminalEmulationTypeSelector } from "#shared/state/terminal-settings.ts";
 import {
   addOrphanTerminal,
@@ -42,13 +42,13 @@ import type { WindowSingletons } from "./window-singletons.ts";
 
 /** Gives terminals what they connect with, and takes it back when they close. */
 export function* watchTerminals(singletons: WindowSingletons): Workflow {
-  yield takeEvery(openTerminalConnection, handleOpenTerminalConnection, singletons, new Set<string>());
-  yield takeEvery(addConnectionController, handleAddConnectionController, singletons);
-  yield takeEvery(disposeTerminalsInSingletons, handleDisposeTerminalsInSingletons, singletons);
-  yield takeEvery(reconnectTab, handleReconnectTab);
+  yield* takeEvery(openTerminalConnection, handleOpenTerminalConnection, singletons, new Set<string>());
+  yield* takeEvery(addConnectionController, handleAddConnectionController, singletons);
+  yield* takeEvery(disposeTerminalsInSingletons, handleDisposeTerminalsInSingletons, singletons);
+  yield* takeEvery(reconnectTab, handleReconnectTab);
   const closingTabs = new Set<string>();
-  yield takeEvery(closeTab, handleCloseTab, closingTabs);
-  yield takeEvery(closeTerminal, handleCloseTerminal, closingTabs);
+  yield* takeEvery(closeTab, handleCloseTab, closingTabs);
+  yield* takeEvery(closeTerminal, handleCloseTerminal, closingTabs);
 }
 
 type ActionOf<Maker extends (...args: never) => unknown> = ReturnType<Maker>;
@@ -62,7 +62,7 @@ function* handleOpenTerminalConnection(
   const { connection, title: given, targetTabPosition } = payload;
   // While the tab is on its way through all processes, the emulator can load.
   void mediatorPool.load();
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const colorScheme = colorSchemeSelector(state, connection.colorScheme);
   const titles = selectTabs(state, windowId())
     .filter(isTabWithTerminal)
@@ -84,7 +84,7 @@ function* handleOpenTerminalConnection(
     }),
   );
   titlesOnTheirWay.delete(title);
-  yield put(addConnectionController({ id, isTerminalConnection: true, connection }));
+  yield* put(addConnectionController({ id, isTerminalConnection: true, connection }));
 }
 
 function* handleAddConnectionController(
@@ -93,15 +93,15 @@ function* handleAddConnectionController(
 ): Workflow {
   const { id, connection, isTerminalConnection, connectionOrigin } = payload;
   const { controllerMap, connectionMap, mediatorPool, dispatch } = singletons;
-  const recordBefore: TerminalRecord | undefined = yield select(getTerminal, id);
-  yield call(() => mediatorPool.load());
-  const record: TerminalRecord | undefined = yield select(getTerminal, id);
+  const recordBefore = yield* select(getTerminal, id);
+  yield* call(() => mediatorPool.load());
+  const record = yield* select(getTerminal, id);
   // Meanwhile another request may have made it, or the terminal may have been closed.
   if (controllerMap.has(id) || (recordBefore && !record)) return;
 
   const { protocol } = connection;
   const osc52Enabled = protocol !== "stream" && protocol !== "session-log";
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const controller = new ConnectionController({
     mediator: mediatorPool.getOrCreateInstance(id, { osc52Enabled }),
     connection,
@@ -131,7 +131,7 @@ function* handleDisposeTerminalsInSingletons(
   const { connectionMap, controllerMap, mediatorPool, multiplayerAPI } = singletons;
   for (const { id, connectionId } of terminals) {
     const connection = connectionMap.get(id);
-    if (connection) yield put(singleTerminalSessionFinished(connection));
+    if (connection) yield* put(singleTerminalSessionFinished(connection));
     yield* stopWatching(id);
     controllerMap.get(id)?.disconnect();
     mediatorPool.disposeInstance(id);
@@ -139,29 +139,29 @@ function* handleDisposeTerminalsInSingletons(
     connectionMap.delete(id);
     connectionMap.delete(connectionId);
     multiplayerAPI.dispose(id);
-    yield put(clearConnectionSteps(connectionId));
+    yield* put(clearConnectionSteps(connectionId));
   }
 }
 
 /** What is connected stays as it is. */
 function* handleReconnectTab({ payload }: ActionOf<typeof reconnectTab>): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const failed = selectTerminalsByTabId(state, payload.tabId).filter(
     ({ connectionProcess }) => connectionProcess === "error",
   );
   for (const { id } of failed) {
-    yield put(reconnectTerminal({ terminalId: id, connectionOrigin: "Reconnect Context" }));
+    yield* put(reconnectTerminal({ terminalId: id, connectionOrigin: "Reconnect Context" }));
   }
 }
 
 /** The next tab has been found by now; first the sessions end, then their records go. */
 function* handleCloseTab(closingTabs: Set<string>, { payload: tabId }: ActionOf<typeof closeTab>): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const tab = selectTabById(state, tabId);
   if (!tab || closingTabs.has(tabId)) return;
   closingTabs.add(tabId);
   const terminals = selectTerminalsByTab(state, tab);
-  for (const { id } of terminals) yield put(closeTerminal(id));
+  for (const { id } of terminals) yield* put(closeTerminal(id));
   yield* putAccepted(removeTab(tabId));
   for (const { id } of terminals) yield* removeClosedTerminal(id);
   closingTabs.delete(tabId);
@@ -172,16 +172,16 @@ function* handleCloseTerminal(
   closingTabs: Set<string>,
   { payload: id }: ActionOf<typeof closeTerminal>,
 ): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const tab = selectTabByTerminalId(state, id);
   if (tab && closingTabs.has(tab.id)) return;
-  if (isTerminalTab(tab)) yield put(closeTab(tab.id));
+  if (isTerminalTab(tab)) yield* put(closeTab(tab.id));
   else yield* removeClosedTerminal(id);
 }
 
 function* removeClosedTerminal(terminalId: string): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const workspace = selectWorkspaceByTerminalId(state, terminalId);
-  if (workspace) yield put(removeWorkspaceTerminal({ workspaceId: workspace.id, terminalId }));
-  if (getTerminal(state, terminalId)) yield put(removeTerminal(terminalId));
+  if (workspace) yield* put(removeWorkspaceTerminal({ workspaceId: workspace.id, terminalId }));
+  if (getTerminal(state, terminalId)) yield* put(removeTerminal(terminalId));
 }

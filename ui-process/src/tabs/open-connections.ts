@@ -1,4 +1,4 @@
-import { call, put, select, take, takeEvery } from "redux-saga/effects";
+import { call, put, select, take, takeEvery } from "typed-redux-saga";
 import { openSshAddressFromDeepLink } from "#shared/actions/deep-links.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { openConnectionsInExistedWindow } from "#shared/actions/windows.ts";
@@ -27,29 +27,29 @@ const isForThisWindow = (payload: { windowId: number }) => payload.windowId === 
 export function* watchOpening({ dispatch }: Pick<WindowSingletons, "dispatch">): Workflow {
   const open = (fields: ConnectionInit, options: OpenOptions) => openConnection(dispatch, fields, options);
 
-  yield takeEvery(openLocalTerminal, function* ({ payload }): Workflow {
+  yield* takeEvery(openLocalTerminal, function* ({ payload }): Workflow {
     if (!isForThisWindow(payload)) return;
-    const shellPath: string | null = yield select(localTerminalPathSelector);
+    const shellPath = yield* select(localTerminalPathSelector);
     yield* open({ protocol: "local", shellPath }, payload);
   });
-  yield takeEvery(openSerialConnection, function* ({ payload }): Workflow {
+  yield* takeEvery(openSerialConnection, function* ({ payload }): Workflow {
     if (!isForThisWindow(payload)) return;
     yield* open({ protocol: "serial" }, { ...payload, connectionOrigin: payload.source });
   });
-  yield takeEvery(openSshAddressFromDeepLink, function* ({ payload }): Workflow {
+  yield* takeEvery(openSshAddressFromDeepLink, function* ({ payload }): Workflow {
     if (!isForThisWindow(payload)) return;
-    yield call(recordsAreLoaded);
+    yield* call(recordsAreLoaded);
     const { address, port, username } = payload;
     const identity = username ? { is_visible: false, username } : null;
     const host = new Host({ address, ssh_config: { port, identity } });
     yield* open({ protocol: "ssh", host, quick: true }, { connectionOrigin: "SSH Link" });
   });
-  yield takeEvery(openConnectionsInExistedWindow, function* ({ payload }): Workflow {
+  yield* takeEvery(openConnectionsInExistedWindow, function* ({ payload }): Workflow {
     if (!isForThisWindow(payload)) return;
-    yield call(recordsAreLoaded);
+    yield* call(recordsAreLoaded);
     for (const { connection, tabTitle: title, ...origin } of payload.connections) {
-      const tabId: string | undefined = yield select(findSharedSession, connection);
-      if (tabId) yield put(openTab(tabId));
+      const tabId = yield* select(findSharedSession, connection);
+      if (tabId) yield* put(openTab(tabId));
       else {
         const { delegate: _, abortController: __, analyticsHelper: ___, ...fields } = connection;
         yield* open(fields, { title, ...origin });
@@ -79,13 +79,13 @@ export function* openConnection(
   options: OpenOptions = {},
 ): Workflow {
   const { title, targetTabPosition, connectionOrigin, acquisitionChannel } = options;
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const connection = setUpConnection(new Connection(fields), state, dispatch);
   connection.analyticsHelper?.connectionInitiated({ connectionOrigin, acquisitionChannel });
-  yield put(openTerminalConnection({ connection, title, targetTabPosition }));
+  yield* put(openTerminalConnection({ connection, title, targetTabPosition }));
 }
 
 /** Settles once the window has the user's hosts, keys and known hosts. */
 function* recordsAreLoaded(): Workflow {
-  while (!(yield select(isAuthorizedSelector))) yield take(setAuthorized.type);
+  while (!(yield* select(isAuthorizedSelector))) yield* take(setAuthorized.type);
 }

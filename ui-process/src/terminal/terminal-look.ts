@@ -1,4 +1,4 @@
-import { put, select } from "redux-saga/effects";
+import { put, select } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import type {
   openTerminalSearch,
@@ -26,9 +26,9 @@ function* changeActiveTerminal(
   getChanges: (state: RootState, terminal: TerminalRecord) => Partial<TerminalRecord>,
 ): Workflow {
   if (ofWindowId !== windowId()) return;
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const terminal = getActiveTerminal(state, ofWindowId);
-  if (terminal) yield put(updateTerminal({ id: terminal.id, changes: getChanges(state, terminal) }));
+  if (terminal) yield* put(updateTerminal({ id: terminal.id, changes: getChanges(state, terminal) }));
 }
 
 const withinLimits = (fontSize: number) => Math.min(maxFontSize, Math.max(minFontSize, fontSize));
@@ -55,12 +55,12 @@ export const handleSetTerminalColorscheme = ({ payload }: ReturnType<typeof setT
 /** What the active terminal has for itself is from now on what all have. */
 export function* handleSetLocalTerminalFontSettingsAsDefault({ payload }: { payload: number }): Workflow {
   if (payload !== windowId()) return;
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const terminal = getActiveTerminal(state, payload);
   if (!terminal) return;
-  yield put(changeFontFamily(terminalFontNameSelector(state, terminal.id)));
-  yield put(changeFontSize(terminalFontSizeSelector(state, terminal.id)));
-  yield put(updateTerminal({ id: terminal.id, changes: { zoom: null, localFontFamily: null } }));
+  yield* put(changeFontFamily(terminalFontNameSelector(state, terminal.id)));
+  yield* put(changeFontSize(terminalFontSizeSelector(state, terminal.id)));
+  yield* put(updateTerminal({ id: terminal.id, changes: { zoom: null, localFontFamily: null } }));
 }
 
 const openedFromBySource: Record<string, string> = {
@@ -72,14 +72,14 @@ const openedFromBySource: Record<string, string> = {
 export function* handleOpenTerminalSearch({ payload }: ReturnType<typeof openTerminalSearch>): Workflow {
   const { windowId: ofWindowId, source } = payload;
   if (ofWindowId !== windowId()) return;
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   if (!getActiveTerminal(state, ofWindowId)) return;
   const { sidepanel } = state;
   const screen = sidepanel.windows[ofWindowId]?.screen ?? sidepanel.screen;
   if (screen !== "productivity") {
-    yield put(setSidepanelTab({ screen: "productivity", windowId: ofWindowId }));
+    yield* put(setSidepanelTab({ screen: "productivity", windowId: ofWindowId }));
   }
   if (!sidepanel.visible && source !== "Terminal Side Bar") {
-    yield put(toggleSidepanel({ windowId: ofWindowId, openedFrom: openedFromBySource[source] ?? "" }));
+    yield* put(toggleSidepanel({ windowId: ofWindowId, openedFrom: openedFromBySource[source] ?? "" }));
   }
 }

@@ -1,4 +1,4 @@
-import { put, select } from "redux-saga/effects";
+import { put, select } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { openTab } from "#shared/state/navigation.ts";
@@ -19,7 +19,7 @@ export function* openWorkspaceTemplateImpl(
   { template, workspaceMode, ...options }: Parameters<typeof openWorkspaceTemplate>[0],
 ): Workflow {
   const { connectionOrigin, workspaceOrigin = "Workspace Template", targetTabPosition } = options;
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const workspaceTemplate =
     typeof template === "number" ? workspaceTemplateByIdSelector(state, template) : template;
   if (!workspaceTemplate) {
@@ -45,16 +45,16 @@ export function* openWorkspaceTemplateImpl(
     targetTabPosition,
     workspaceOrigin,
   });
-  yield put(openTab(newTabId));
+  yield* put(openTab(newTabId));
   const [first] = opened;
-  if (first) yield put(activateTerminal(first.terminal.id));
+  if (first) yield* put(activateTerminal(first.terminal.id));
 
-  const current: RootState = yield select();
+  const current: RootState = yield* select();
   for (const { connection, terminal } of opened) {
     // One without a pane was not opened.
     if (!getTerminal(current, terminal.id)) continue;
     connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
-    yield put(
+    yield* put(
       addConnectionController({ id: terminal.id, isTerminalConnection: true, connection, connectionOrigin }),
     );
   }

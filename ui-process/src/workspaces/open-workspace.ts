@@ -1,4 +1,4 @@
-import { put, select } from "redux-saga/effects";
+import { put, select } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -46,7 +46,7 @@ export function* openWorkspaceTabWithTerminalsImpl({
     workspaceMode,
   });
   for (const terminal of terminals) {
-    if (workspace.orderedTerminalIds.includes(terminal.id)) yield put(addOrphanTerminal({ terminal }));
+    if (workspace.orderedTerminalIds.includes(terminal.id)) yield* put(addOrphanTerminal({ terminal }));
   }
   const { id: workspaceId, title, windowId } = workspace;
   yield* putAccepted(
@@ -60,7 +60,7 @@ export function* openWorkspaceConnectionImpl({
   connection,
   title,
 }: Payload<typeof openWorkspaceConnection>): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const tab = selectWorkspaceTabById(state, workspaceTabId);
   if (!tab) {
     logger.info("openWorkspaceConnectionImpl: Workspace tab was not found");
@@ -84,17 +84,17 @@ export function* openWorkspaceConnectionImpl({
     isActive: false,
     workspaceTerminalId: crypto.randomUUID(),
   };
-  yield put(addOrphanTerminal({ terminal }));
+  yield* put(addOrphanTerminal({ terminal }));
   yield* putAccepted(placeInLargestPane(workspace, terminal.id));
 
-  const placed: Workspace | undefined = yield select(selectWorkspaceById, workspace.id);
+  const placed = yield* select(selectWorkspaceById, workspace.id);
   if (!placed?.orderedTerminalIds.includes(terminal.id)) {
     // The workspace was closed meanwhile; nothing has connected yet.
-    yield put(removeTerminal(terminal.id));
+    yield* put(removeTerminal(terminal.id));
     return;
   }
-  yield put(activateTerminal(terminal.id));
-  yield put(addConnectionController({ id: terminal.id, isTerminalConnection: true, connection }));
+  yield* put(activateTerminal(terminal.id));
+  yield* put(addConnectionController({ id: terminal.id, isTerminalConnection: true, connection }));
 }
 
 function placeInLargestPane({ id, layout, orderedTerminalIds }: Workspace, terminalId: string) {

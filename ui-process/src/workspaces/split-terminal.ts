@@ -1,10 +1,9 @@
-import { put, select } from "redux-saga/effects";
+import { put, select } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { currentPathSelector, openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTerminalTab, type TabWithTerminal } from "#shared/state/tab-record.ts";
-import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import { activateTerminal, moveTerminalToNewTab, updateTab } from "#shared/state/terminals.ts";
 import {
   getTerminal,
@@ -41,7 +40,7 @@ type Split = Parameters<typeof splitTerminal>[0];
  */
 export function* splitTerminalImpl(singletons: TerminalObjects, split: Split): Workflow {
   const { terminalId, targetTerminalId } = split;
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   if (!getTerminal(state, terminalId) || terminalId === targetTerminalId) return;
   const targetTab = selectTabByTerminalId(state, targetTerminalId);
   if (!targetTab) {
@@ -54,28 +53,28 @@ export function* splitTerminalImpl(singletons: TerminalObjects, split: Split): W
   }
 
   yield* detachTerminal(singletons, terminalId);
-  const workspace: Workspace | undefined = yield select(selectWorkspaceByTab, targetTab);
+  const workspace = yield* select(selectWorkspaceByTab, targetTab);
   if (workspace) yield* addTerminalToExistingWorkspace(singletons, split, workspace);
   else yield* createWorkspaceFromSplit(singletons, split, targetTab);
   yield* giveTabIfLost(singletons, terminalId);
 
-  const tab: TabWithTerminal | undefined = yield select(selectTabByTerminalId, terminalId);
+  const tab = yield* select(selectTabByTerminalId, terminalId);
   if (!tab) return;
-  const path: string = yield select(currentPathSelector);
-  if (path !== tab.id) yield put(openTab(tab.id));
-  yield put(activateTerminal(terminalId));
+  const path = yield* select(currentPathSelector);
+  if (path !== tab.id) yield* put(openTab(tab.id));
+  yield* put(activateTerminal(terminalId));
   for (const id of [terminalId, targetTerminalId]) yield* askAnew(singletons, id);
 }
 
 /** What a terminal was asking in its own tab has gone with that: in the workspace, its connection begins anew. */
 function* askAnew({ mediatorPool }: TerminalObjects, terminalId: string): Workflow {
-  const terminal: TerminalRecord | undefined = yield select(getTerminal, terminalId);
+  const terminal = yield* select(getTerminal, terminalId);
   if (!terminal || terminal.connectionFlow || terminal.connectionEstablished) return;
   const { connectionProtocol, connectionProcess } = terminal;
   // A shell of this machine asks nothing and is there in a moment.
   if (connectionProtocol === "local" && connectionProcess === "connecting") return;
   if (mediatorPool.find(terminalId)?.isShellReady) return;
-  yield put(startOver({ connectionControllerId: terminalId, skipConnectionFailed: true }));
+  yield* put(startOver({ connectionControllerId: terminalId, skipConnectionFailed: true }));
 }
 
 function* createWorkspaceFromSplit(
@@ -84,7 +83,7 @@ function* createWorkspaceFromSplit(
   targetTab: TabWithTerminal,
 ): Workflow {
   // The target may have been closed while the terminal left its old place.
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const tab = selectTabByTerminalId(state, targetTerminalId);
   if (tab?.id !== targetTab.id || !isTerminalTab(tab)) return;
 
@@ -109,7 +108,7 @@ function* createWorkspaceFromSplit(
   );
   yield* rescueTerminals(singletons, workspace.id);
   yield* removeClosedTerminals(singletons, workspace.id);
-  yield put(workspaceFromSplitViewIsCreated({ workspace }));
+  yield* put(workspaceFromSplitViewIsCreated({ workspace }));
 }
 
 function* addTerminalToExistingWorkspace(
@@ -136,7 +135,7 @@ export function* moveWorkspaceTerminalToNewTabImpl(
   { workspaceId, ...move }: Parameters<typeof moveWorkspaceTerminalToNewTab>[0],
 ): Workflow {
   const { terminalId } = move;
-  const workspace: Workspace | undefined = yield select(selectWorkspaceById, workspaceId);
+  const workspace = yield* select(selectWorkspaceById, workspaceId);
   const isAlone = workspace?.orderedTerminalIds.length === 1;
   if (!workspace?.orderedTerminalIds.includes(terminalId) || isAlone) return;
 

@@ -1,4 +1,4 @@
-import { put, race, select, take, takeEvery } from "redux-saga/effects";
+import { put, race, select, take, takeEvery } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import { deleteWorkspaceTemplate, saveWorkspaceTemplate } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
@@ -71,17 +71,17 @@ const terminalChanges: Record<string, TerminalChangeType[]> = {
 
 /** Notices when a workspace of this window is no longer as its template has it. */
 export function* watchWorkspaceTemplateChanges(singletons: Singletons): Workflow {
-  yield takeEvery(Object.keys(workspaceChanges), function* ({ type, payload }: Action): Workflow {
+  yield* takeEvery(Object.keys(workspaceChanges), function* ({ type, payload }: Action): Workflow {
     const { workspaceId } = payload as { workspaceId: string };
     yield* recordChanges(workspaceId, [{ type: workspaceChanges[type]! }]);
   });
-  yield takeEvery(Object.keys(terminalChanges), function* ({ type, payload }: Action): Workflow {
+  yield* takeEvery(Object.keys(terminalChanges), function* ({ type, payload }: Action): Workflow {
     const { terminalId } = payload as { terminalId: string };
     for (const change of terminalChanges[type]!) yield* handleTerminalChange(singletons, terminalId, change);
   });
-  yield takeEvery(addWorkspace, ({ payload }) => detectAllChanges(singletons, payload.workspace.id));
-  yield takeEvery(saveWorkspaceTemplate.request, handleSavedTemplate, singletons);
-  yield takeEvery(deleteWorkspaceTemplate.request, handleDeletedTemplate);
+  yield* takeEvery(addWorkspace, ({ payload }) => detectAllChanges(singletons, payload.workspace.id));
+  yield* takeEvery(saveWorkspaceTemplate.request, handleSavedTemplate, singletons);
+  yield* takeEvery(deleteWorkspaceTemplate.request, handleDeletedTemplate);
 }
 
 function* handleTerminalChange(
@@ -89,7 +89,7 @@ function* handleTerminalChange(
   terminalId: string,
   type: TerminalChangeType,
 ): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const workspace = selectWorkspaceByTerminalId(state, terminalId);
   const terminal = getTerminal(state, terminalId);
   if (!workspace || !terminal || workspace.windowId !== windowId()) return;
@@ -106,13 +106,13 @@ function* handleTerminalChange(
 
 /** Keeps those of the changes that are still there, beside what was noticed before. */
 function* recordChanges(workspaceId: string, changes: WorkspaceChange[]): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const workspace = selectWorkspaceById(state, workspaceId);
   if (!workspace || workspace.windowId !== windowId()) return;
   if (!WorkspaceChangesResolver.canSaveWorkspace(workspace)) return;
   const unsavedChanges = resolveChanges(state, workspace, changes);
   if (deepEqual(unsavedChanges, workspace.unsavedChanges)) return;
-  yield put(
+  yield* put(
     unsavedChanges
       ? unsavedChangesDetected({ workspaceId, unsavedChanges })
       : unsavedChangesCleared({ workspaceId }),
@@ -143,7 +143,7 @@ function resolveChanges(
 }
 
 function* detectAllChanges(singletons: Singletons, workspaceId: string): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const workspace = selectWorkspaceById(state, workspaceId);
   if (workspace?.windowId !== windowId()) return;
   const types = new Set(Object.values(workspaceChanges));
@@ -165,7 +165,7 @@ function* awaitSuccess(
 ): Workflow<Action | undefined> {
   const isAnswer = (type: string) => (action: Action) =>
     action.type === type && action.meta?.requestId === meta?.requestId;
-  const { success } = yield race({
+  const { success } = yield* race({
     success: take(isAnswer(family.success.type)),
     failure: take(isAnswer(family.failure.type)),
   });
@@ -179,7 +179,7 @@ function* handleSavedTemplate(
 ): Workflow {
   const answer = yield* awaitSuccess(saveWorkspaceTemplate, request);
   const { local_id } = (answer?.payload ?? {}) as { local_id?: number };
-  const tab = selectTabById(yield select(), request.payload.tabId);
+  const tab = selectTabById(yield* select(), request.payload.tabId);
   if (local_id === undefined || !isWorkspaceTab(tab) || tab.windowId !== windowId()) return;
   const { workspaceId } = tab;
   yield* putAccepted(
@@ -193,10 +193,12 @@ function* handleSavedTemplate(
 function* handleDeletedTemplate(request: ReturnType<typeof deleteWorkspaceTemplate.request>): Workflow {
   const answer = yield* awaitSuccess(deleteWorkspaceTemplate, request);
   if (!answer) return;
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   for (const { id: workspaceId, templateId, windowId: owner } of Object.values(state.workspaces.all)) {
     if (templateId !== request.payload || owner !== windowId()) continue;
-    yield put(clearWorkspaceTemplateId({ workspaceId }));
-    yield put(unsavedChangesDetected({ workspaceId, unsavedChanges: { isNewWorkspace: true, changes: [] } }));
+    yield* put(clearWorkspaceTemplateId({ workspaceId }));
+    yield* put(
+      unsavedChangesDetected({ workspaceId, unsavedChanges: { isNewWorkspace: true, changes: [] } }),
+    );
   }
 }

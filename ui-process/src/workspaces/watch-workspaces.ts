@@ -1,5 +1,5 @@
 import type { Channel } from "redux-saga";
-import { actionChannel, call, select, take, takeEvery } from "redux-saga/effects";
+import { actionChannel, call, select, take, takeEvery } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -27,9 +27,9 @@ type Singletons = TerminalObjects & Pick<WindowSingletons, "dispatch">;
 
 /** Opens, grows and takes apart the workspaces of this window. */
 export function* watchWorkspaces(singletons: Singletons): Workflow {
-  yield takeEvery([removeTerminal.type, removeWorkspaceTerminal.type], tidyAfterClosing, singletons);
-  yield takeEvery(removeTab, function* (): Workflow {
-    const state: RootState = yield select();
+  yield* takeEvery([removeTerminal.type, removeWorkspaceTerminal.type], tidyAfterClosing, singletons);
+  yield* takeEvery(removeTab, function* (): Workflow {
+    const state: RootState = yield* select();
     for (const workspace of Object.values(state.workspaces.all)) {
       if (workspace.windowId === windowId()) yield* rescueTerminals(singletons, workspace.id);
     }
@@ -43,11 +43,11 @@ export function* watchWorkspaces(singletons: Singletons): Workflow {
     splitTerminal,
     moveWorkspaceTerminalToNewTab,
   ].map(({ type }) => type as string);
-  const channel: Channel<Action> = yield actionChannel(changes);
+  const channel: Channel<Action> = yield* actionChannel(changes);
   while (true) {
-    const action: Action = yield take(channel);
+    const action = yield* take(channel);
     try {
-      yield call(changeWorkspaces, singletons, action);
+      yield* call(changeWorkspaces, singletons, action);
     } catch (error) {
       logger.exception(`${action.type} has failed`, error);
     }
@@ -68,13 +68,13 @@ function* changeWorkspaces(singletons: Singletons, action: Action): Workflow {
 function* tidyAfterClosing(singletons: TerminalObjects, action: Action): Workflow {
   if (removeWorkspaceTerminal.match(action)) {
     const { workspaceId } = action.payload;
-    const state: RootState = yield select();
+    const state: RootState = yield* select();
     const isEmpty = !state.workspaces.all[workspaceId];
     if (isEmpty) yield* tidyWorkspace(singletons, { id: workspaceId });
     return;
   }
   const terminalId = action.payload as string;
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const tab = selectTabs(state, windowId())
     .filter(isTerminalTab)
     .find((each) => each.terminalId === terminalId);

@@ -1,9 +1,8 @@
-import { put, select } from "redux-saga/effects";
+import { put, select } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateTerminalTabId, isTerminalTab } from "#shared/state/tab-record.ts";
-import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import {
   closeConnectionFlow,
   generateWorkspaceTerminalId,
@@ -47,20 +46,20 @@ export function* joinWorkspace(
   for (const connection of connectionsOf(singletons, terminalId)) {
     connection.setAsWorkspaceConnection(templateId ?? null);
   }
-  yield put(generateWorkspaceTerminalId(terminalId));
+  yield* put(generateWorkspaceTerminalId(terminalId));
 }
 
 export function* leaveWorkspaceMode(singletons: TerminalObjects, terminalId: string): Workflow {
   for (const connection of connectionsOf(singletons, terminalId)) connection.setAsNotWorkspaceConnection();
-  yield put(removeWorkspaceTerminalId(terminalId));
+  yield* put(removeWorkspaceTerminalId(terminalId));
   // A tab of its own connects the terminal anew, and asks by itself.
-  const terminal: TerminalRecord | undefined = yield select(getTerminal, terminalId);
-  if (terminal?.connectionFlow) yield put(closeConnectionFlow(terminalId));
+  const terminal = yield* select(getTerminal, terminalId);
+  if (terminal?.connectionFlow) yield* put(closeConnectionFlow(terminalId));
 }
 
 /** Takes a terminal out of its tab or workspace. Its session goes on, but nothing shows it until it is placed anew. */
 export function* detachTerminal(singletons: TerminalObjects, terminalId: string): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const workspace = selectWorkspaceByTerminalId(state, terminalId);
   if (workspace) {
     yield* putAccepted(removeWorkspaceTerminal({ workspaceId: workspace.id, terminalId }));
@@ -73,7 +72,7 @@ export function* detachTerminal(singletons: TerminalObjects, terminalId: string)
 
 /** After a terminal has left: an empty workspace takes its tab along, a lone terminal needs no workspace. */
 export function* tidyWorkspace(singletons: TerminalObjects, { id }: Pick<Workspace, "id">): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const workspace = selectWorkspaceById(state, id);
   if (workspace) {
     if (workspace.orderedTerminalIds.length === 1) {
@@ -89,7 +88,7 @@ export function* transformWorkspaceTabIntoTerminalTab(
   workspace: Workspace,
   singletons: TerminalObjects,
 ): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const tab = selectWorkspaceTabByWorkspaceId(state, workspace.id);
   if (!tab) {
     logger.info(`Workspace tab "${workspace.title}" was not found`);
@@ -106,7 +105,7 @@ export function* transformWorkspaceTabIntoTerminalTab(
   // Its connection flow is that of a workspace.
   if (terminal?.connectionProcess !== "succeeded") return;
   const { workspaceId, ...fields } = tab;
-  yield put(
+  yield* put(
     updateTab({
       tab: {
         ...fields,
@@ -123,7 +122,7 @@ export function* transformWorkspaceTabIntoTerminalTab(
 
 /** After terminals have come: some may have been closed while they were on their way. */
 export function* removeClosedTerminals(singletons: TerminalObjects, workspaceId: string): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const closedIds = selectWorkspaceById(state, workspaceId)?.orderedTerminalIds.filter(
     (id) => !getTerminal(state, id),
   );
@@ -139,11 +138,11 @@ export function* removeClosedTerminals(singletons: TerminalObjects, workspaceId:
 export function* rescueTerminals(singletons: TerminalObjects, workspaceId: string): Workflow {
   const findLostWorkspace = (state: RootState) =>
     selectWorkspaceTabByWorkspaceId(state, workspaceId) ? undefined : selectWorkspaceById(state, workspaceId);
-  if (!(yield select(findLostWorkspace))) return;
+  if (!(yield* select(findLostWorkspace))) return;
   // The terminals go after the tab has gone.
   yield* awaitRelay();
   yield* awaitRelay();
-  const workspace: Workspace | undefined = yield select(findLostWorkspace);
+  const workspace = yield* select(findLostWorkspace);
   if (!workspace) return;
   yield* putAccepted(removeWorkspace({ workspaceId }));
   for (const terminalId of workspace.orderedTerminalIds) yield* giveTabIfLost(singletons, terminalId);
@@ -151,7 +150,7 @@ export function* rescueTerminals(singletons: TerminalObjects, workspaceId: strin
 
 /** A terminal whose new place went away while it was on its way there gets a tab of its own. */
 export function* giveTabIfLost(singletons: TerminalObjects, terminalId: string): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const terminal = getTerminal(state, terminalId);
   if (!terminal || selectTabByTerminalId(state, terminalId)) return;
   yield* leaveWorkspaceMode(singletons, terminalId);

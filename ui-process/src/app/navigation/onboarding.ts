@@ -1,4 +1,4 @@
-import { race, take } from "redux-saga/effects";
+import { race, take } from "typed-redux-saga";
 import {
   changePassword,
   confirmEmail,
@@ -33,7 +33,7 @@ export function* serveOnboarding(running: RunningOnboarding, request: Onboarding
   running.controller = controller;
   const show = () => onboardingFlow(from, controller.signal);
   try {
-    yield race({
+    yield* race({
       served: handleRequest(showOnboardingInWindow, show, request),
       aborted: take(shouldActionAbortSignUpFlow(windowId())),
     });

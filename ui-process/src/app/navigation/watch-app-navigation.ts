@@ -1,4 +1,4 @@
-import { all, delay, put, select, takeEvery, takeLatest } from "redux-saga/effects";
+import { all, delay, put, select, takeEvery, takeLatest } from "typed-redux-saga";
 import { logout, signedIn } from "#shared/actions/account.ts";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { Action } from "#shared/actions/create-action.ts";
@@ -24,7 +24,6 @@ import {
   showOnboardingInWindow,
 } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import type { TabRecord } from "#shared/state/tab-record.ts";
 import {
   activateTab,
   addNewTab,
@@ -47,101 +46,101 @@ const TAB_DRAWING_MS = 1;
 export function* watchAppNavigation(): Workflow {
   const onboarding: RunningOnboarding = {};
 
-  yield takeEvery(closeTab, ({ payload }) => handleCloseTab(payload));
-  yield takeEvery(removeTab, ({ payload }) => handleRemovedTab(payload));
-  yield takeEvery(openTab, ({ payload }) => handleOpenTab(payload));
-  yield takeEvery(setPath, ({ payload }) => handleLocalSetPath(payload));
-  yield takeEvery(logout.success, navigateToLoggedOutState);
-  yield takeEvery(signedIn, navigateToHostsTab);
+  yield* takeEvery(closeTab, ({ payload }) => handleCloseTab(payload));
+  yield* takeEvery(removeTab, ({ payload }) => handleRemovedTab(payload));
+  yield* takeEvery(openTab, ({ payload }) => handleOpenTab(payload));
+  yield* takeEvery(setPath, ({ payload }) => handleLocalSetPath(payload));
+  yield* takeEvery(logout.success, navigateToLoggedOutState);
+  yield* takeEvery(signedIn, navigateToHostsTab);
 
   // Relayed actions reach every window: each concerns only one.
-  yield takeEvery(addTerminalTab, function* ({ payload: { id, variant, terminal } }): Workflow {
+  yield* takeEvery(addTerminalTab, function* ({ payload: { id, variant, terminal } }): Workflow {
     if (terminal.windowId !== windowId()) return;
     if (variant === "animated") yield* openAnimatedTab(id);
-    else yield put(openTab(id));
+    else yield* put(openTab(id));
   });
-  yield takeEvery(addNewTab, function* ({ payload: tab }): Workflow {
+  yield* takeEvery(addNewTab, function* ({ payload: tab }): Workflow {
     if (tab.windowId === windowId()) yield* openAnimatedTab(tab.id);
   });
-  yield takeEvery(addTerminalToWorkspace, function* ({ payload }): Workflow {
-    const state: RootState = yield select();
+  yield* takeEvery(addTerminalToWorkspace, function* ({ payload }): Workflow {
+    const state: RootState = yield* select();
     const tab = selectTabByTerminalId(state, payload.targetTerminalId);
     if (tab?.windowId === windowId()) yield* openAnimatedTab(tab.id);
   });
-  yield takeEvery(openVaultsTab, function* ({ payload }): Workflow {
+  yield* takeEvery(openVaultsTab, function* ({ payload }): Workflow {
     if (payload.windowId !== windowId()) return;
-    const homePath: string = yield select((state: RootState) => state.navigation.homePath);
-    yield put(openTab(homePath));
+    const homePath = yield* select((state: RootState) => state.navigation.homePath);
+    yield* put(openTab(homePath));
   });
-  yield takeEvery(openSftpTab, function* ({ payload }): Workflow {
-    if (payload.windowId === windowId()) yield put(openTab(SFTP_TAB_ID));
+  yield* takeEvery(openSftpTab, function* ({ payload }): Workflow {
+    if (payload.windowId === windowId()) yield* put(openTab(SFTP_TAB_ID));
   });
-  yield takeEvery(openMultiplayerTerminalFromDeepLink, function* ({ payload }): Workflow {
+  yield* takeEvery(openMultiplayerTerminalFromDeepLink, function* ({ payload }): Workflow {
     if (payload.windowId !== windowId()) return;
     // Whoever follows an invitation needs no account.
     if (!wasWelcomeFlowSeen()) onboarding.controller?.abort();
     const { windowId: _, ...link } = payload;
-    yield put(openMultiplayerTerminal(link));
-    yield put(setAuthorized(true));
+    yield* put(openMultiplayerTerminal(link));
+    yield* put(setAuthorized(true));
   });
-  yield takeEvery(openKeychainAndEditMultikeyForm.type, function* ({ meta }: Action): Workflow {
+  yield* takeEvery(openKeychainAndEditMultikeyForm.type, function* ({ meta }: Action): Workflow {
     if (meta?.windowId !== windowId()) return;
-    yield put(openTab(KEYCHAIN_TAB_ID));
-    yield put(setTeamMultiKeyFormOpen(true));
+    yield* put(openTab(KEYCHAIN_TAB_ID));
+    yield* put(setTeamMultiKeyFormOpen(true));
   });
-  yield takeLatest(showOnboardingInWindow.request, serveOnboarding, onboarding);
+  yield* takeLatest(showOnboardingInWindow.request, serveOnboarding, onboarding);
 }
 
 function* handleOpenTab(path: string): Workflow {
-  yield put(setPath(path));
+  yield* put(setPath(path));
   if (isTabPath(path)) {
-    yield put(activateTab(path));
+    yield* put(activateTab(path));
   } else {
-    yield put(setActiveTabId(undefined));
-    yield put(deactivateWindowTerminals(windowId()));
+    yield* put(setActiveTabId(undefined));
+    yield* put(deactivateWindowTerminals(windowId()));
   }
   const event = primaryWindowAnalytics[path];
-  if (event) yield put(analytics(event));
+  if (event) yield* put(analytics(event));
 }
 
 export function* handleLocalSetPath(path: string): Workflow {
-  yield put(fanOutPath({ path, windowId: windowId() }));
+  yield* put(fanOutPath({ path, windowId: windowId() }));
 }
 
 function* handleCloseTab(tabId: string): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   if (!isTabPath(tabId) || tabId !== currentPathSelector(state)) return;
   const ids = selectTabs(state, windowId()).map(({ id }) => id);
   const next = selectActiveTabId(state, windowId()) && closestSiblingRight(ids, tabId);
   if (next) yield* handleOpenTab(next);
-  else yield put(openTab(HOSTS_TAB_ID));
+  else yield* put(openTab(HOSTS_TAB_ID));
 }
 
 /** A tab may go while it is shown: by itself, or since it was about to close when the window turned to it. */
 function* handleRemovedTab(tabId: string): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   if (tabId === currentPathSelector(state)) {
-    yield put(openTab(selectActiveTabId(state, windowId()) ?? HOSTS_TAB_ID));
+    yield* put(openTab(selectActiveTabId(state, windowId()) ?? HOSTS_TAB_ID));
   }
 }
 
 function* navigateToLoggedOutState(): Workflow {
-  yield put(deactivateWindowTerminals(windowId()));
-  const tabs: TabRecord[] = yield select((state: RootState) => selectTabs(state, windowId()));
-  yield put(openTab(HOSTS_TAB_ID));
-  yield all(tabs.map(({ id }) => put(closeTab(id))));
+  yield* put(deactivateWindowTerminals(windowId()));
+  const tabs = yield* select((state: RootState) => selectTabs(state, windowId()));
+  yield* put(openTab(HOSTS_TAB_ID));
+  yield* all(tabs.map(({ id }) => put(closeTab(id))));
 }
 
 /** What the user has begun in these dialogs goes on after he has signed in. */
 const dialogsThatKeepTheScreen = ["FreeFeatures", "ShareAndInvite"];
 
 function* navigateToHostsTab(): Workflow {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   const isDialogOpen = dialogsThatKeepTheScreen.some((name) => dialogsByNameSelector(state, name).length > 0);
-  if (!isDialogOpen && !isTabPath(currentPathSelector(state))) yield put(openTab(HOSTS_TAB_ID));
+  if (!isDialogOpen && !isTabPath(currentPathSelector(state))) yield* put(openTab(HOSTS_TAB_ID));
 }
 
 function* openAnimatedTab(tabId: string): Workflow {
-  yield delay(TAB_DRAWING_MS);
-  yield put(openTab(tabId));
+  yield* delay(TAB_DRAWING_MS);
+  yield* put(openTab(tabId));
 }

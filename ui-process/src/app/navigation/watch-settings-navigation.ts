@@ -1,4 +1,4 @@
-import { delay, put, select, takeEvery } from "redux-saga/effects";
+import { delay, put, select, takeEvery } from "typed-redux-saga";
 import { logout } from "#shared/actions/account.ts";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
@@ -25,22 +25,24 @@ const MIN_DELAY_BETWEEN_EVENTS_MS = 1000;
 
 /** The same for the settings window, whose pages are asked for from every window. */
 export function* watchSettingsNavigation(): Workflow {
-  const initial: RootState = yield select();
+  const initial: RootState = yield* select();
   const last = { path: currentPathSelector(initial), isOpen: isSettingsOpenedSelector(initial) };
 
-  yield takeEvery(setPath, ({ payload }) => handleLocalSetPath(payload));
-  yield takeEvery([navigateSettings, openSettingsWindow], ({ payload }) => handleSettingsNavigation(payload));
-  yield takeEvery(logout.success, function* (): Workflow {
-    yield put(setPath(ACCOUNT_PATH));
+  yield* takeEvery(setPath, ({ payload }) => handleLocalSetPath(payload));
+  yield* takeEvery([navigateSettings, openSettingsWindow], ({ payload }) =>
+    handleSettingsNavigation(payload),
+  );
+  yield* takeEvery(logout.success, function* (): Workflow {
+    yield* put(setPath(ACCOUNT_PATH));
   });
-  yield takeEvery([setPath, setSettingsOpenState], function* (): Workflow {
-    const state: RootState = yield select();
+  yield* takeEvery([setPath, setSettingsOpenState], function* (): Workflow {
+    const state: RootState = yield* select();
     const now = { path: currentPathSelector(state), isOpen: isSettingsOpenedSelector(state) };
     const hasChanged = now.path !== last.path || now.isOpen !== last.isOpen;
     Object.assign(last, now);
     if (!hasChanged || !now.isOpen) return;
     const event = settingsWindowAnalytics[now.path];
-    if (event) yield put(analytics(event));
+    if (event) yield* put(analytics(event));
     else yield* maybeSendKeyloomAnalytics(now.path);
   });
   // The window is made by the action that asks for it, and starts too late to see it.
@@ -48,26 +50,26 @@ export function* watchSettingsNavigation(): Workflow {
 }
 
 function* handleSettingsNavigation(path: string | undefined): Workflow {
-  const state: RootState = yield select();
-  if (isAuthorizedSelector(state)) yield put(setPath(settingsNavigationSelector(state).sanitizePath(path)));
+  const state: RootState = yield* select();
+  if (isAuthorizedSelector(state)) yield* put(setPath(settingsNavigationSelector(state).sanitizePath(path)));
 }
 
 function* maybeSendKeyloomAnalytics(path: string): Workflow {
   if (path !== "/keyloom" && path !== "/keyloom/setup") return;
   const { isSetupCompleted, defaultPasskeyType }: ReturnType<typeof keyloomDataSelector> =
-    yield select(keyloomDataSelector);
+    yield* select(keyloomDataSelector);
   const wizardID = crypto.randomUUID();
   if (!isSetupCompleted) {
     const setupKeyloomSource = path === "/keyloom/setup" ? "AttachKeyloom" : "SettingsScreen";
-    yield put(sendSetupKeyloomWizardPresented({ wizardID, setupKeyloomSource }));
+    yield* put(sendSetupKeyloomWizardPresented({ wizardID, setupKeyloomSource }));
     return;
   }
-  yield put(sendKeyloomDetailsScreenOpened({ wizardID }));
+  yield* put(sendKeyloomDetailsScreenOpened({ wizardID }));
   if (!defaultPasskeyType) return;
-  yield delay(MIN_DELAY_BETWEEN_EVENTS_MS);
+  yield* delay(MIN_DELAY_BETWEEN_EVENTS_MS);
   const properties = {
     keyloomDefaultPasskeyType: defaultPasskeyType,
     keyloomPasskeyType: defaultPasskeyType,
   };
-  yield put(analytics("keyloomIdPasskeysViewed", properties));
+  yield* put(analytics("keyloomIdPasskeysViewed", properties));
 }

@@ -1,4 +1,4 @@
-import { call, select, takeEvery } from "redux-saga/effects";
+import { call, select, takeEvery } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { isDarkModeSelector } from "#shared/state/ui.ts";
 
@@ -6,11 +6,11 @@ const darkThemeClasses = ["vellmar-dark-theme", "vellmar-app-dark-theme"];
 
 /** Keeps the page in the theme that the state names. */
 export function* watchUiChanges(): Workflow {
-  yield call(changeThemeImpl);
-  yield takeEvery("*", changeThemeImpl);
+  yield* call(changeThemeImpl);
+  yield* takeEvery("*", changeThemeImpl);
 }
 
 export function* changeThemeImpl(): Workflow {
-  const isDark: boolean = yield select(isDarkModeSelector);
+  const isDark = yield* select(isDarkModeSelector);
   for (const name of darkThemeClasses) document.body.classList.toggle(name, isDark);
 }

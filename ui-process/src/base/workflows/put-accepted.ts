@@ -1,5 +1,4 @@
-import type { Task } from "redux-saga";
-import { fork, join, put, take } from "redux-saga/effects";
+import { fork, join, put, take } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 
@@ -10,15 +9,15 @@ import type { Workflow } from "#shared/actions/requests.ts";
 export function* putAccepted(...actions: Action[]): Workflow {
   const last = actions.pop();
   if (!last) return;
-  for (const action of actions) yield put(action);
+  for (const action of actions) yield* put(action);
   const acceptanceId = crypto.randomUUID();
-  const accepted: Task = yield fork(awaitAcceptance, acceptanceId);
-  yield put({ ...last, meta: { ...last.meta, acceptanceId } });
-  yield join(accepted);
+  const accepted = yield* fork(awaitAcceptance, acceptanceId);
+  yield* put({ ...last, meta: { ...last.meta, acceptanceId } });
+  yield* join(accepted);
 }
 
 function* awaitAcceptance(acceptanceId: string): Workflow {
-  yield take(({ meta }: Action) => meta?.acceptanceId === acceptanceId);
+  yield* take(({ meta }: Action) => meta?.acceptanceId === acceptanceId);
 }
 
 /** Waits until this window's state has everything that was dispatched here before. */

@@ -1,5 +1,5 @@
 import type { Saga } from "redux-saga";
-import { takeEvery } from "redux-saga/effects";
+import { takeEvery } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { WorkflowRunner } from "#shared/actions/requests.ts";
 import type { Dispose } from "#shared/dispose.ts";
@@ -11,7 +11,7 @@ export function runCancelableSaga(
   handler: Saga<[Action]> | ((action: Action) => void),
 ): Dispose {
   const task = runner.run(function* () {
-    yield takeEvery(kind, handler as Saga<[Action]>);
+    yield* takeEvery(kind, handler as Saga<[Action]>);
   });
   return () => task.cancel();
 }

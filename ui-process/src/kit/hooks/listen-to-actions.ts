@@ -1,4 +1,4 @@
-import { takeEvery } from "redux-saga/effects";
+import { takeEvery } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { Workflow, WorkflowRunner } from "#shared/actions/requests.ts";
 import type { Dispose } from "#shared/dispose.ts";
@@ -10,7 +10,7 @@ export function listenToActions<Payload>(
   callback: (action: Action<Payload>) => void,
 ): Dispose {
   const task = runner.run(function* listen(): Workflow {
-    yield takeEvery(type, callback);
+    yield* takeEvery(type, callback);
   });
   return () => task.cancel();
 }

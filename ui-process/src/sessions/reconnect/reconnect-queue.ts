@@ -1,5 +1,5 @@
 import type { Task } from "redux-saga";
-import { cancelled, fork, put, select, takeEvery } from "redux-saga/effects";
+import { cancelled, fork, put, select, takeEvery } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { closeTerminal, terminalError } from "#shared/actions/terminal.ts";
 import {
@@ -29,49 +29,49 @@ export function* watchReconnectQueue(): Workflow {
 
   /** One countdown runs for all that wait. */
   function* countDown(): Workflow {
-    const { reconnect }: RootState = yield select();
+    const { reconnect }: RootState = yield* select();
     try {
       const outcome = yield* showReconnectHintFlow({
         payload: { id: crypto.randomUUID(), variant: "reconnect", createdAt: new Date() },
         timer: reconnect.timer || FIRST_WAIT_MS,
       });
       const origin = (outcome?.processed?.payload.data as { connectionOrigin?: string })?.connectionOrigin;
-      if (!origin) yield put(increaseReconnectTimer());
+      if (!origin) yield* put(increaseReconnectTimer());
       for (const { id } of yield* ownWaitingTerminals()) {
-        yield put(reconnectTerminal({ terminalId: id, connectionOrigin: origin ?? BY_ITSELF }));
+        yield* put(reconnectTerminal({ terminalId: id, connectionOrigin: origin ?? BY_ITSELF }));
       }
     } finally {
-      if (yield cancelled()) {
+      if (yield* cancelled()) {
         for (const { id } of yield* ownWaitingTerminals())
-          yield put(removeTerminalFromReconnectQueue({ id }));
+          yield* put(removeTerminalFromReconnectQueue({ id }));
       }
     }
   }
 
-  yield takeEvery(terminalError, function* ({ payload: { id } }): Workflow {
-    const state: RootState = yield select();
+  yield* takeEvery(terminalError, function* ({ payload: { id } }): Workflow {
+    const state: RootState = yield* select();
     // Whoever has never been connected reads why, and decides for himself.
     if (!autoreconnectSelector(state) || !getTerminal(state, id)?.connectionEstablished) return;
     // The notice takes itself back when nobody waits.
     if (!isQueued(state, id)) yield* putAccepted(addTerminalToReconnectQueue({ id }));
-    if (!countdown?.isRunning()) countdown = yield fork(countDown);
+    if (!countdown?.isRunning()) countdown = yield* fork(countDown);
   });
 
-  yield takeEvery([establishTerminalConnection, closeTerminal, removeTerminal], ({ payload }) =>
+  yield* takeEvery([establishTerminalConnection, closeTerminal, removeTerminal], ({ payload }) =>
     leaveQueue(payload),
   );
-  yield takeEvery(reconnectTerminal, function* ({ payload }): Workflow {
+  yield* takeEvery(reconnectTerminal, function* ({ payload }): Workflow {
     // One that is tried without the user stays until it is connected: its next wait is a longer one.
     if (payload.connectionOrigin !== BY_ITSELF) yield* leaveQueue(payload.terminalId);
   });
-  yield takeEvery(removeTerminalFromReconnectQueue, function* (): Workflow {
-    const { reconnect }: RootState = yield select();
+  yield* takeEvery(removeTerminalFromReconnectQueue, function* (): Workflow {
+    const { reconnect }: RootState = yield* select();
     if (reconnect.terminalReconnectQueue.length === 0 && reconnect.timer > 0)
-      yield put(resetReconnectTimer());
+      yield* put(resetReconnectTimer());
   });
-  yield takeEvery(closeAllDisconnectedTerminals, function* (): Workflow {
+  yield* takeEvery(closeAllDisconnectedTerminals, function* (): Workflow {
     // The notice takes itself back first; that they wait no more comes back from the main process only later.
-    for (const { id } of yield* ownWaitingTerminals()) yield put(closeTerminal(id));
+    for (const { id } of yield* ownWaitingTerminals()) yield* put(closeTerminal(id));
   });
 }
 
@@ -80,11 +80,11 @@ const isQueued = ({ reconnect }: RootState, id: string): boolean =>
 
 /** Other windows have terminals in the queue, too. */
 function* ownWaitingTerminals(): Workflow<TerminalRecord[]> {
-  const state: RootState = yield select();
+  const state: RootState = yield* select();
   return selectReconnectableTerminals(state).filter((terminal) => terminal.windowId === windowId());
 }
 
 function* leaveQueue(id: string): Workflow {
-  const state: RootState = yield select();
-  if (isQueued(state, id)) yield put(removeTerminalFromReconnectQueue({ id }));
+  const state: RootState = yield* select();
+  if (isQueued(state, id)) yield* put(removeTerminalFromReconnectQueue({ id }));
 }
