@@ -52,6 +52,22 @@ const schema = `
     at INTEGER NOT NULL
   ) STRICT;
   CREATE INDEX IF NOT EXISTS wrong_passwords_of ON wrong_passwords (account_id, at);
+  CREATE TABLE IF NOT EXISTS wrong_codes (
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    at INTEGER NOT NULL
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS spent_codes (
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    code_hash TEXT NOT NULL,
+    at INTEGER NOT NULL,
+    PRIMARY KEY (account_id, code_hash)
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS mail_pauses (
+    purpose TEXT NOT NULL,
+    email TEXT NOT NULL COLLATE NOCASE,
+    ends_at INTEGER NOT NULL,
+    PRIMARY KEY (purpose, email)
+  ) STRICT;
   CREATE TABLE IF NOT EXISTS mailed_codes (
     purpose TEXT NOT NULL,
     email TEXT NOT NULL COLLATE NOCASE,

@@ -1,6 +1,7 @@
+import type { Socket } from "node:net";
 import { join } from "node:path";
 import { parseArgs } from "node:util";
-import type { CloudServiceMessage } from "#shared/cloud/service-process.ts";
+import type { CloudServiceMessage, HandedConnection } from "#shared/cloud/service-process.ts";
 import { startCloudService } from "./start-cloud-service.ts";
 
 // Run by the program for itself, or alone for several devices: npm run cloud -- --data <folder> --port <port>
@@ -11,6 +12,8 @@ const { values } = parseArgs({
     port: { type: "string", default: "0" },
     /** What stands in the links of mails, behind a proxy. */
     address: { type: "string" },
+    /** The program listens there itself, and hands each connection over. */
+    "held-address": { type: "string" },
   },
 });
 if (!values.data) {
@@ -19,12 +22,17 @@ if (!values.data) {
 }
 
 const { data: folder } = values;
-const tell = (message: CloudServiceMessage) => process.send?.(message);
+const tell = (message: CloudServiceMessage) => process.send?.(message, () => {});
 const service = await startCloudService({
   folder,
   port: Number(values.port),
+  heldAddress: values["held-address"],
   publicAddress: values.address,
   onMail: (mail) => tell({ mail }),
+});
+process.on("message", ({ connection }: HandedConnection, socket?: Socket) => {
+  tell({ taken: connection });
+  if (socket) service.accept(socket);
 });
 if (process.send) tell({ address: service.address });
 else {

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { CloudMail as Mail } from "#shared/cloud/service-process.ts";
 import { Accounts } from "./accounts/accounts.ts";
 import { Passwords } from "./accounts/passwords.ts";
+import { SecondFactor } from "./accounts/second-factor.ts";
 import { Sessions } from "./accounts/sessions.ts";
 import { CloudDatabase } from "./database.ts";
 import { Mailbox } from "./mail/mailbox.ts";
@@ -24,6 +25,7 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
     accounts,
     sessions,
     passwords: new Passwords(database),
+    secondFactor: new SecondFactor(database, accounts),
     codes: new MailedCodes(database, mailbox),
     links: new MailedLinks(database, mailbox, accounts, sessions),
     records: new Records(database),

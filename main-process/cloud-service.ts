@@ -1,8 +1,14 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
+import { type AddressInfo, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
-import type { CloudMail, CloudServiceMessage, OwnCloudServiceModule } from "#shared/cloud/service-process.ts";
+import type {
+  CloudMail,
+  CloudServiceMessage,
+  HandedConnection,
+  OwnCloudServiceModule,
+} from "#shared/cloud/service-process.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { MainApplication } from "./application/main-application.ts";
 import { openExternalLink } from "./windows/open-external-link.ts";
@@ -10,43 +16,75 @@ import { openExternalLink } from "./windows/open-external-link.ts";
 const script = join(import.meta.dirname, "../cloud-service/main.ts");
 const STOP_PATIENCE_MS = 3000;
 
-/** Runs the cloud service for this program alone, from the moment when its address is first asked for. */
+/**
+ * Runs the cloud service for this program alone. The port is ours, not the service's: if it went with a service that
+ * has died, any other user of the machine could listen there and be sent the session's token.
+ */
 export class OwnCloudService implements OwnCloudServiceModule {
   readonly #app: MainApplication;
+  readonly #server = createServer({ pauseOnConnect: true }, (socket) => this.#pass(socket));
+  /** Connections that no service has confirmed yet, by number. They outlive a service that dies meanwhile. */
+  readonly #waiting = new Map<number, Socket>();
+  #lastNumber = 0;
+  #listening: Promise<unknown> | undefined;
   #process: ChildProcess | undefined;
-  #address: Promise<string> | undefined;
-  #ended: Promise<unknown> | undefined;
+  #isReady = false;
+  #isStopping = false;
 
   constructor(app: MainApplication) {
     this.#app = app;
     app.shell.beforeExit(() => this.#stop());
   }
 
-  async start(deadAddress?: string): Promise<string> {
-    const isDead = deadAddress !== undefined && (await this.#address?.catch(() => undefined)) === deadAddress;
-    if (isDead) await this.#ended;
-    this.#address ??= this.#start();
+  async start(): Promise<string> {
+    this.#listening ??= once(this.#server.listen(0, "127.0.0.1"), "listening");
+    await this.#listening;
     return this.#address;
   }
 
-  async #start(): Promise<string> {
+  get #address(): string {
+    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+  }
+
+  #pass(socket: Socket): void {
+    socket.on("error", () => socket.destroy());
+    if (this.#isStopping) return void socket.destroy();
+    const number = ++this.#lastNumber;
+    this.#waiting.set(number, socket);
+    this.#process ??= this.#startProcess();
+    if (this.#isReady) this.#handOver(number, socket);
+  }
+
+  #handOver(connection: number, socket: Socket): void {
+    // This fails only when the service has ended, and the next one then gets the connection.
+    this.#process?.send({ connection } satisfies HandedConnection, socket, { keepOpen: true }, () => {});
+  }
+
+  /** Closes our copy of the socket, and with it the connection unless a service has it. */
+  #release(number: number): void {
+    this.#waiting.get(number)?.destroy();
+    this.#waiting.delete(number);
+  }
+
+  #startProcess(): ChildProcess {
     const folder = join(this.#app.options.userDataPath, "cloud");
     // In a group of its own, an interrupt from the terminal reaches only us.
-    const child = fork(script, ["--data", folder], { detached: true });
-    this.#process = child;
-    this.#ended = once(child, "exit");
-    const address = new Promise<string>((resolve, reject) => {
-      child.on("message", (message: CloudServiceMessage) => {
-        if ("address" in message) resolve(message.address);
-        else void this.#showMail(message.mail);
-      });
-      child.on("error", reject);
-      child.on("exit", () => {
-        this.#address = undefined;
-        reject(new Error("The cloud service has ended before it could be reached."));
-      });
+    const child = fork(script, ["--data", folder, "--held-address", this.#address], { detached: true });
+    child.on("message", (message: CloudServiceMessage) => {
+      if ("taken" in message) return this.#release(message.taken);
+      if ("mail" in message) return void this.#showMail(message.mail);
+      this.#isReady = true;
+      for (const [number, socket] of this.#waiting) this.#handOver(number, socket);
     });
-    return address;
+    child.on("error", (error) => logger.exception("The cloud service has failed", error));
+    child.on("close", () => {
+      // One that has failed to start would only fail again.
+      const isRestarted = this.#isReady && !this.#isStopping && this.#waiting.size > 0;
+      this.#isReady = false;
+      this.#process = isRestarted ? this.#startProcess() : undefined;
+      if (!isRestarted) for (const number of this.#waiting.keys()) this.#release(number);
+    });
+    return child;
   }
 
   /** There is no other inbox for what the program's own service sends. */
@@ -63,11 +101,12 @@ export class OwnCloudService implements OwnCloudServiceModule {
   }
 
   async #stop(): Promise<void> {
+    this.#isStopping = true;
     const child = this.#process;
     if (!child || child.exitCode !== null || child.signalCode !== null) return;
     child.kill("SIGTERM");
     const patience = setTimeout(() => child.kill("SIGKILL"), STOP_PATIENCE_MS);
-    await this.#ended;
+    await once(child, "exit");
     clearTimeout(patience);
   }
 }

@@ -23,6 +23,7 @@ export function setPassword(
   { srp_salt, verifier, salts, personal_keyset, objects = [] }: NewPassword,
 ): string {
   return database.transaction(() => {
+    passwords.requireUnchanged(account);
     const keyset = replacePrivateKey(accounts.get(account.id), personal_keyset);
     accounts.change(account.id, { srp_salt, verifier, keyset, salt: salts.salt, hmac_salt: salts.hmac_salt });
     records.replace(account.id, objects);

@@ -6,12 +6,12 @@ import { type Account, timeText } from "./accounts.ts";
 
 /** Opens a session for whoever has proven the password. */
 export function signIn(
-  { accounts, passwords, sessions }: ServiceParts,
+  { accounts, passwords, secondFactor, sessions }: ServiceParts,
   account: Account,
   device: DeviceRecord,
   oneTimeCode: string | undefined,
 ): SignInAnswer {
-  passwords.requireOneTimeCode(account, oneTimeCode);
+  secondFactor.spendCode(account, oneTimeCode);
   if (account.deleted_at !== null) {
     const text = `The account was deleted on ${timeText(account.deleted_at).slice(0, 10)}. Its data will be removed.`;
     throw new Refused(CloudStatus.deletionScheduled, text);

@@ -1,16 +1,7 @@
-import { type SignUpErrorCode, USER_ALREADY_EXISTS } from "#shared/cloud/gateway.ts";
+import { USER_ALREADY_EXISTS } from "#shared/cloud/gateway.ts";
+import { GatewayRefused } from "../server/refused.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import type { SrpSpecs } from "./accounts.ts";
-
-export class SignUpRefused extends Error {
-  override name = "SignUpRefused";
-  readonly key: keyof typeof SignUpErrorCode;
-
-  constructor(key: keyof typeof SignUpErrorCode, message = "") {
-    super(message);
-    this.key = key;
-  }
-}
 
 export interface SignUpRequest {
   email: string;
@@ -19,9 +10,9 @@ export interface SignUpRequest {
 
 /** Asked before the user's device does the slow part, and once more when the account is made. */
 export function checkSignUp({ accounts, codes }: ServiceParts, { email, code }: SignUpRequest): void {
-  if (accounts.find(email)) throw new SignUpRefused("SIGNUP_USER_ALREADY_EXISTS", USER_ALREADY_EXISTS);
+  if (accounts.find(email)) throw new GatewayRefused("SIGNUP_USER_ALREADY_EXISTS", USER_ALREADY_EXISTS);
   if (code && !codes.isRight("sign-up", email, code)) {
-    throw new SignUpRefused("SIGNUP_EMAIL_VERIFICATION_FAILED");
+    throw new GatewayRefused("SIGNUP_EMAIL_VERIFICATION_FAILED");
   }
 }
 

@@ -3,6 +3,8 @@ import { createHmac, randomBytes } from "node:crypto";
 /** One-time codes of the usual authenticator apps (RFC 6238: SHA-1, six digits, a new one every 30 seconds). */
 
 const STEP_MS = 30_000;
+/** For how long `isCodeRight` takes one code. */
+export const CODE_LIFETIME_MS = 3 * STEP_MS;
 const DIGITS = 6;
 const alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
 
@@ -21,9 +23,12 @@ export function codeAt(secret: string, time: number): string {
   return String(number % 10 ** DIGITS).padStart(DIGITS, "0");
 }
 
+/** Apps show a code in two groups. */
+export const toDigits = (code: string) => code.replace(/\s/g, "");
+
 /** Clocks differ, and typing takes time: the neighbours count as well. */
 export function isCodeRight(secret: string, code: string, time: number): boolean {
-  return [0, -STEP_MS, STEP_MS].some((shift) => codeAt(secret, time + shift) === code.replace(/\s/g, ""));
+  return [0, -STEP_MS, STEP_MS].some((shift) => codeAt(secret, time + shift) === toDigits(code));
 }
 
 export function otpauthAddress(email: string, secret: string): string {

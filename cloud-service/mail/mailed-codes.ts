@@ -1,12 +1,11 @@
 import type { CloudDatabase } from "../database.ts";
 import { drawCode, hashToken } from "../secrets.ts";
-import { Refused } from "../server/refused.ts";
+import { MailPauses } from "./mail-pauses.ts";
 import type { Mailbox } from "./mailbox.ts";
 
 type Purpose = "sign-up" | "recovery";
 
 const LIFETIME_MS = 15 * 60 * 1000;
-const PAUSE_MS = 60 * 1000;
 const WRONG_TRIES = 5;
 
 const subjects: Record<Purpose, string> = {
@@ -18,35 +17,28 @@ const subjects: Record<Purpose, string> = {
 export class MailedCodes {
   readonly #database: CloudDatabase;
   readonly #mailbox: Mailbox;
+  readonly #pauses: MailPauses;
 
   constructor(database: CloudDatabase, mailbox: Mailbox) {
     this.#database = database;
     this.#mailbox = mailbox;
+    this.#pauses = new MailPauses(database);
   }
 
   /** Gives when the next one can be had. */
   send(purpose: Purpose, email: string): number {
     const now = Date.now();
-    const former = this.#database.get(
-      "SELECT sent_at FROM mailed_codes WHERE purpose = ? AND email = ?",
-      purpose,
-      email,
-    );
-    const next = (former?.sent_at ?? 0) + PAUSE_MS;
-    if (now < next) {
-      const seconds = Math.ceil((next - now) / 1000);
-      throw new Refused(429, `A new code can be sent in ${seconds} seconds.`);
-    }
     const code = drawCode();
-    this.#database.transaction(() => {
+    return this.#database.transaction(() => {
+      const next = this.#pauses.begin(purpose, email, "code");
       this.#database.run("DELETE FROM mailed_codes WHERE sent_at < ?", now - LIFETIME_MS);
       this.#database.run(
         "INSERT OR REPLACE INTO mailed_codes (purpose, email, code_hash, sent_at) VALUES (?, ?, ?, ?)",
         ...[purpose, email, hashToken(code), now],
       );
       this.#mailbox.send({ to: email, subject: subjects[purpose], text: `Your code is ${code}` });
+      return next;
     });
-    return now + PAUSE_MS;
   }
 
   /** A code can be checked before it is used, and dies of too many wrong ones. */
@@ -65,6 +57,7 @@ export class MailedCodes {
   }
 
   use(purpose: Purpose, email: string): void {
+    this.#pauses.end(purpose, email);
     this.#database.run("DELETE FROM mailed_codes WHERE purpose = ? AND email = ?", purpose, email);
   }
 }

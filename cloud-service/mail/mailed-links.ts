@@ -2,6 +2,7 @@ import type { Account, Accounts } from "../accounts/accounts.ts";
 import type { Sessions } from "../accounts/sessions.ts";
 import type { CloudDatabase } from "../database.ts";
 import { drawToken, hashToken } from "../secrets.ts";
+import { MailPauses } from "./mail-pauses.ts";
 import type { Mailbox } from "./mailbox.ts";
 
 export type LinkPurpose = "confirm-email" | "delete-account" | "reset-account";
@@ -40,6 +41,7 @@ export const linkTexts: Record<LinkPurpose, { title: string; text: string; butto
 export class MailedLinks {
   readonly #database: CloudDatabase;
   readonly #mailbox: Mailbox;
+  readonly #pauses: MailPauses;
   readonly #accounts: Accounts;
   readonly #sessions: Sessions;
   /** Where the pages are; known once the service listens. */
@@ -48,6 +50,7 @@ export class MailedLinks {
   constructor(database: CloudDatabase, mailbox: Mailbox, accounts: Accounts, sessions: Sessions) {
     this.#database = database;
     this.#mailbox = mailbox;
+    this.#pauses = new MailPauses(database);
     this.#accounts = accounts;
     this.#sessions = sessions;
   }
@@ -56,6 +59,7 @@ export class MailedLinks {
     const token = drawToken();
     const { title, text } = linkTexts[purpose];
     this.#database.transaction(() => {
+      this.#pauses.begin(purpose, email, "link");
       this.#database.run("DELETE FROM mailed_links WHERE sent_at < ?", Date.now() - LIFETIME_MS);
       this.#database.run(
         "INSERT INTO mailed_links VALUES (?, ?, ?, ?, ?)",
@@ -63,6 +67,11 @@ export class MailedLinks {
       );
       this.#mailbox.send({ to: email, subject: title, text, link: `${this.address}/mail/${token}` });
     });
+  }
+
+  /** For a change of the address: whoever reads the former one has no say in the account any more. */
+  revokeAll({ id }: Account): void {
+    this.#database.run("DELETE FROM mailed_links WHERE account_id = ?", id);
   }
 
   find(token: string): LinkPurpose | undefined {
@@ -75,19 +84,19 @@ export class MailedLinks {
       const link = this.#find(token);
       if (!link) return undefined;
       this.#database.run("DELETE FROM mailed_links WHERE token_hash = ?", hashToken(token));
-      this.#act(link.purpose, this.#accounts.get(link.account_id), link.email);
+      this.#pauses.end(link.purpose, link.email);
+      this.#act(link.purpose, this.#accounts.get(link.account_id));
       return link.purpose;
     });
   }
 
-  #act(purpose: LinkPurpose, account: Account, email: string): void {
+  #act(purpose: LinkPurpose, account: Account): void {
     if (purpose === "reset-account") {
       this.#accounts.remove(account.id);
     } else if (purpose === "delete-account") {
       this.#accounts.change(account.id, { deleted_at: Date.now() });
       this.#sessions.endAll(account);
-    } else if (account.email === email) {
-      // Else the address has changed since.
+    } else {
       this.#accounts.change(account.id, { is_email_confirmed: 1 });
     }
   }

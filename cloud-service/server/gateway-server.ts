@@ -1,4 +1,3 @@
-import type { WebSocket } from "ws";
 import { FromEncryptionKey } from "#native/libvellmar/crypto.ts";
 import { SRP_SALT_BYTES, SrpServerSession } from "#native/libvellmar/srp.ts";
 import {
@@ -12,33 +11,26 @@ import {
   verifierRequest,
 } from "#shared/cloud/gateway.ts";
 import { CloudStatus } from "#shared/cloud/operations.ts";
+import { emailAddress } from "#shared/cloud/records.ts";
 import { type Account, drawSrpSpecs } from "../accounts/accounts.ts";
 import { WRONG_PASSWORD } from "../accounts/passwords.ts";
 import { signIn } from "../accounts/sign-in.ts";
-import { checkSignUp, SignUpRefused, signUp } from "../accounts/sign-up.ts";
+import { checkSignUp, signUp } from "../accounts/sign-up.ts";
 import { drawSalt } from "../secrets.ts";
 import type { ServiceParts } from "../service-parts.ts";
+import type { ClientSocket } from "./client-socket.ts";
 import type { NextAnswers } from "./next-answers.ts";
-import { Refused } from "./refused.ts";
+import { GatewayRefused, Refused } from "./refused.ts";
 
 /** Takes the first frame, and answers it with what the second one must prove or bring. */
 type Exchange = (request: unknown) => { response: object; finish(request: unknown): object };
-
-class GatewayRefused extends Error {
-  override name = "GatewayRefused";
-  readonly key: GatewayErrorName;
-
-  constructor(key: GatewayErrorName, message = "") {
-    super(message);
-    this.key = key;
-  }
-}
 
 const keysByStatus: Record<number, GatewayErrorName> = {
   401: "INVALID_PROOF",
   403: "LOGIN_APPROVE_REQUIRED",
   408: "UNAUTHENTICATED",
   429: "THROTTLED",
+  500: "UNKNOWN",
   [CloudStatus.oneTimeCodeRequired]: "OTP_TOKEN_REQUIRED",
   [CloudStatus.deletionScheduled]: "DELETION_IS_SCHEDULED",
   [CloudStatus.accessBlocked]: "APP_OUTDATED",
@@ -61,6 +53,7 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
       response: { identifier, salt: srp_salt, publicData: toText(srp.getPublicValue()) },
       finish(request) {
         const { public_data, proof } = proofRequest.parse(request);
+        passwords.requireUnchanged(account);
         passwords.refuseAfterManyTries(account);
         const serverProof = srp.answerClientProof(toBytes(public_data), toBytes(proof));
         if (!serverProof) {
@@ -91,17 +84,18 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
       });
     },
     "security-token"(request) {
-      const { account } = sessions.find(gatewayRequests["security-token"].parse(request).token);
+      const { token } = gatewayRequests["security-token"].parse(request);
+      const { account } = sessions.find(token);
       if (account.encryption_schema === "v3") throw new GatewayRefused("NOT_MIGRATED");
       return provePassword(account, () => {
         passwords.forgetWrongTries(account);
-        return { token: passwords.issueSecurityToken(account) };
+        return { token: passwords.issueSecurityToken(sessions.find(token).account) };
       });
     },
     "sign-up"(request) {
       const fields = gatewayRequests["sign-up"].parse(request);
-      if (fields.firebase_token) throw new SignUpRefused("SIGNUP_INVALID_SSO_TOKEN");
-      const asked = { email: fields.email.trim(), code: fields.email_verification_code };
+      if (fields.firebase_token) throw new GatewayRefused("SIGNUP_INVALID_SSO_TOKEN");
+      const asked = { email: emailAddress.parse(fields.email), code: fields.email_verification_code };
       checkSignUp(parts, asked);
       const specs = drawSrpSpecs();
       return {
@@ -118,47 +112,39 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
 /** Serves the sign-in gateway: one exchange of two questions and two answers on each socket. */
 export function gatewayServer(parts: ServiceParts, nextAnswers: NextAnswers) {
   const exchanges = makeExchanges(parts);
-  return (socket: WebSocket, method: string): void => {
+  return (client: ClientSocket, method: string): void => {
+    const { socket } = client;
     const exchange = Object.hasOwn(exchanges, method) ? exchanges[method as GatewayMethod] : undefined;
     if (!exchange) return void socket.close();
     const next = nextAnswers.take(method);
-    const emit = (event: string, payload: unknown) => socket.send(JSON.stringify([event, payload]));
     let finish: ReturnType<Exchange>["finish"] | undefined;
-    socket.on("message", (data) => {
-      if (next === "silence") return;
-      try {
+    client.onFrame(
+      (frame) => {
+        if (next === "silence") return;
         if (typeof next === "number") throw new Refused(next, "Refused.");
-        const [event, payload] = gatewayFrame.parse(JSON.parse(String(data)));
+        const [event, payload] = gatewayFrame.parse(frame);
         if (event === "initialRequest" && !finish) {
           const started = exchange(payload);
           finish = started.finish;
-          emit("initialResponse", started.response);
+          client.send(["initialResponse", started.response]);
         } else if (event === "finalRequest" && finish) {
           const answer = finish(payload);
           if (next === "lost") return socket.terminate();
-          emit("finalResponse", answer);
+          client.send(["finalResponse", answer]);
           socket.close();
         }
-      } catch (error) {
-        emit("grpc-error-response", describe(error));
+      },
+      (refusal) => {
+        client.send(["grpc-error-response", describe(refusal)]);
         socket.close();
-      }
-    });
+      },
+    );
   };
 }
 
-function describe(error: unknown): { code: number; key: GatewayErrorName; message: string } {
-  const withCode = (key: GatewayErrorName, message = "") => ({
-    code: { ...GatewayErrorCode, ...SignUpErrorCode }[key],
-    key,
-    message,
-  });
-  if (error instanceof GatewayRefused || error instanceof SignUpRefused)
-    return withCode(error.key, error.message);
-  if (error instanceof Refused) {
-    const [text] = Object.values(error.body).flat();
-    return withCode(keysByStatus[error.status] ?? "INVALID_ARGUMENT", String(text));
-  }
-  if (!(error instanceof Error && error.name === "ZodError")) console.error("A sign-in has failed:", error);
-  return withCode("INVALID_ARGUMENT");
+function describe(refusal: Refused): { code: number; key: GatewayErrorName; message: string } {
+  const key =
+    refusal instanceof GatewayRefused ? refusal.key : (keysByStatus[refusal.status] ?? "INVALID_ARGUMENT");
+  const [text] = Object.values(refusal.body).flat();
+  return { code: { ...GatewayErrorCode, ...SignUpErrorCode }[key], key, message: String(text) };
 }

@@ -6,7 +6,7 @@ import { setPassword, specsOfHash } from "../accounts/new-password.ts";
 import { WRONG_PASSWORD } from "../accounts/passwords.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { describeKeys, signIn } from "../accounts/sign-in.ts";
-import { drawSecret, isCodeRight, otpauthAddress } from "../accounts/totp.ts";
+
 import type { ServiceParts } from "../service-parts.ts";
 import type { JsonText } from "../sync/records.ts";
 import { Refused } from "./refused.ts";
@@ -19,12 +19,12 @@ export type Handlers = {
 };
 
 export function makeHandlers(parts: ServiceParts): Handlers {
-  const { database, accounts, sessions, passwords, codes, links, records, history } = parts;
+  const { database, accounts, sessions, passwords, secondFactor, codes, links, records, history } = parts;
 
   /** The password was proven a moment ago; a protected account wants a code, too. */
   const confirm = ({ account }: Session, securityToken: string, oneTimeCode: string | undefined) => {
     passwords.requireSecurityToken(account, securityToken);
-    passwords.requireOneTimeCode(account, oneTimeCode);
+    secondFactor.requireCode(account, oneTimeCode);
   };
   const refuseTakenEmail = (email: string) => {
     if (accounts.find(email)) throw Refused.field("email", USER_ALREADY_EXISTS);
@@ -62,7 +62,10 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       const { id, email: former } = session.account;
       confirm(session, security_token, otp_token);
       if (email.toLowerCase() !== former.toLowerCase()) refuseTakenEmail(email);
-      accounts.change(id, { email, is_email_confirmed: 0 });
+      database.transaction(() => {
+        accounts.change(id, { email, is_email_confirmed: 0 });
+        links.revokeAll(session.account);
+      });
     },
 
     async login({ email, password, device, authy_token, firebase_token }) {
@@ -70,7 +73,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       const account = accounts.find(email);
       const isRight = account && (await passwords.isHashRight(account, password));
       if (!isRight) throw new Refused(401, WRONG_PASSWORD);
-      return signIn(parts, account, device, authy_token);
+      return signIn(parts, accounts.get(account.id), device, authy_token);
     },
     logout: (_, { deviceId }) => sessions.end(deviceId),
     async getSecurityToken({ password }, { account }) {
@@ -85,22 +88,14 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     registerUserAuthy() {
       throw new Refused(400, "Codes by Authy are not available.");
     },
-    registerUserTotp(_, { account }) {
-      const secret = drawSecret();
-      accounts.change(account.id, { new_totp_secret: secret });
-      return { secret, otpauth_url: otpauthAddress(account.email, secret) };
-    },
+    registerUserTotp: (_, { account }) => secondFactor.register(account),
     enableTwoFactorAuth({ security_token, otp_token }, { account }) {
       passwords.requireSecurityToken(account, security_token);
-      const { new_totp_secret: secret } = account;
-      if (!secret || !isCodeRight(secret, otp_token, Date.now())) {
-        throw Refused.field("otp_token", "The code is wrong.", 487);
-      }
-      accounts.change(account.id, { totp_secret: secret, new_totp_secret: null });
+      secondFactor.enable(account, otp_token);
     },
     disableTwoFactorAuth({ security_token, otp_token }, session) {
       confirm(session, security_token, otp_token);
-      accounts.change(session.account.id, { totp_secret: null });
+      secondFactor.disable(session.account);
     },
 
     // They count only once a change of the password brings them back.
@@ -123,7 +118,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       if (!(await passwords.isHashRight(session.account, old_password))) {
         throw Refused.field("old_password", "Wrong password.");
       }
-      passwords.requireOneTimeCode(session.account, authy_token);
+      secondFactor.requireCode(session.account, authy_token);
       const specs = await specsOfHash(new_password);
       const salts = { salt, hmac_salt };
       return { token: setPassword(parts, session, { ...specs, salts, personal_keyset, objects }), ...salts };
@@ -149,7 +144,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       if (!codes.isRight("recovery", account.email, security_token)) {
         throw Refused.field("security_token", "The code is wrong or has expired.");
       }
-      passwords.requireOneTimeCode(account, otp_token);
+      secondFactor.requireCode(account, otp_token);
       const specs = await specsOfHash(new_password);
       return database.transaction(() => {
         const salts = { salt, hmac_salt };

@@ -5,9 +5,11 @@ import {
   bookmarksAnswer,
   bookmarksBody,
   deviceRecord,
+  emailAddress as email,
   historyAnswer,
   historyBody,
   keyset,
+  listOf,
   pushBody,
   resealedRecord,
   salts,
@@ -44,18 +46,13 @@ const operation = <Body extends z.ZodType, Answer extends z.ZodType>(
 const nothing = z.unknown();
 /** SHA-256 of a password, in hexadecimal. */
 const passwordHash = z.string().regex(/^[0-9a-f]{64}$/);
-const email = z
-  .string()
-  .trim()
-  .max(254)
-  .regex(/^[^\s@]+@[^\s@]+$/, { error: "Enter a valid email address." });
 const code = z.string().trim().max(100);
 const securityToken = z.object({ token: z.string() });
 const oneTimeCode = z.object({ security_token: z.string(), otp_token: code });
 const newPassword = salts.extend({
   new_password: passwordHash,
   personal_keyset: sealedPrivateKey,
-  objects: z.array(resealedRecord),
+  objects: listOf(resealedRecord),
 });
 const serverTime = z.string();
 

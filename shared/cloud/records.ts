@@ -3,6 +3,28 @@ import { SyncSetName } from "../records/set-names.ts";
 
 export const serverId = z.int().positive();
 
+export const emailAddress = z
+  .string()
+  .trim()
+  .max(254, { abort: true })
+  .regex(/^[^\s\p{Cc}@]+@[^\s\p{Cc}@]+$/u, { error: "Enter a valid email address." });
+
+/** A list that may be very long. Its check ends at the first bad item: an issue for each would use up the memory. */
+export const listOf = <Item extends z.ZodType>(item: Item) =>
+  z.array(z.unknown()).transform((values, context) => {
+    const items: z.output<Item>[] = [];
+    for (const value of values) {
+      const checked = item.safeParse(value);
+      if (!checked.success) {
+        const { message, path } = checked.error.issues[0]!;
+        context.addIssue({ code: "custom", message, path: [items.length, ...path] });
+        return z.NEVER;
+      }
+      items.push(checked.data);
+    }
+    return items;
+  });
+
 /** By which device a request comes; a session lasts as long as the device is signed in. */
 export const deviceRecord = z.object({
   token: z.string().min(1).max(200),
@@ -74,8 +96,8 @@ export const userSettings = z.looseObject({
 const setNames = Object.values(SyncSetName);
 
 function eachSet<Content extends z.ZodType>(content: Content) {
-  return Object.fromEntries(setNames.map((name) => [name, z.array(content).optional()])) as {
-    [Name in SyncSetName]: z.ZodOptional<z.ZodArray<Content>>;
+  return Object.fromEntries(setNames.map((name) => [name, listOf(content).optional()])) as {
+    [Name in SyncSetName]: z.ZodOptional<ReturnType<typeof listOf<Content>>>;
   };
 }
 
@@ -122,8 +144,8 @@ const historyItem = z.looseObject({
 });
 
 export const historyBody = z.object({
-  historyconnection_set: z.array(historyItem),
-  delete_historyconnection_set: z.array(serverId),
+  historyconnection_set: listOf(historyItem),
+  delete_historyconnection_set: listOf(serverId),
   history_last_id: z.int().nullable(),
   revision: z.unknown(),
 });
@@ -143,8 +165,8 @@ export const historyAnswer = z.object({
 const bookmark = z.object({ log_id: serverId, bookmark_comment: z.string() });
 
 export const bookmarksBody = z.object({
-  create_and_update_bookmarks: z.array(bookmark),
-  remove_bookmarks: z.array(serverId),
+  create_and_update_bookmarks: listOf(bookmark),
+  remove_bookmarks: listOf(serverId),
 });
 export const bookmarksAnswer = z.object({ create_and_update_bookmarks: z.array(bookmark).optional() });
 

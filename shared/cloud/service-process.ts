@@ -1,5 +1,10 @@
 /** What the service tells the process that has started it. */
-export type CloudServiceMessage = { address: string } | { mail: CloudMail };
+export type CloudServiceMessage = { address: string } | { mail: CloudMail } | { taken: number };
+
+/** Goes to the service with an unread socket; the service confirms the number as `taken`. */
+export interface HandedConnection {
+  connection: number;
+}
 
 export interface CloudMail {
   to: string;
@@ -11,6 +16,6 @@ export interface CloudMail {
 
 /** What main does for the background process: it runs the service, and only once somebody needs it. */
 export interface OwnCloudServiceModule {
-  /** Gives its address. At `deadAddress` nobody has listened any more: a service that is about to end is awaited. */
-  start(deadAddress?: string): Promise<string>;
+  /** Gives its address, which stays the same until the program ends. */
+  start(): Promise<string>;
 }

@@ -31,7 +31,7 @@ export function makeFacade({ mainLink, store, runner, sepKeys }: BackgroundProce
   const isSSLVerificationFailedCallback = () => dispatchRequest(runner, getSslVerificationStatus, undefined);
   const ownService = mainLink.use<OwnCloudServiceModule>(CLOUD_SERVICE_MODULE);
   const addresses = new CloudAddresses({
-    startOwnService: (deadAddress) => ownService.start(deadAddress),
+    startOwnService: () => ownService.start(),
     makeSecureAgent: (host) =>
       createPinnedAgent({ host, pins: endpoints.cloudServicePins }, store, { keepAlive: true }),
   });

@@ -1,6 +1,9 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { existsSync } from "node:fs";
+import { once } from "node:events";
+import { existsSync, readFileSync } from "node:fs";
+import { get } from "node:http";
+import { createServer } from "node:net";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { processEnd } from "#testing/process-end.ts";
@@ -154,11 +157,22 @@ test(
         encoding: "utf8",
       }).trim();
     };
-    // A service that has died comes back with the next request, on another port.
+    // A service that has died comes back with the next request, and nobody else gets its port meanwhile.
     const pid = Number(findService());
+    const port = Number(/127\.0\.0\.1:(\d+)/.exec(readFileSync(`/proc/${pid}/cmdline`, "utf8"))![1]);
     process.kill(pid, "SIGKILL");
     await processEnd(pid);
+    const thief = createServer().listen(port, "127.0.0.1").unref();
+    await assert.rejects(once(thief, "listening"), { code: "EADDRINUSE" });
     await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+    // A connection that the dying service has not taken yet goes to the next one.
+    const hanging = Number(findService());
+    process.kill(hanging, "SIGSTOP");
+    const asked = get(`http://127.0.0.1:${port}/api/`, { agent: false });
+    await once(asked, "finish");
+    await device.ask("HAS_SYNCABLE_ENTITIES");
+    process.kill(hanging, "SIGKILL");
+    assert.equal((await once(asked, "response"))[0].statusCode, 404);
     findService();
     await device.program.quit();
     assert.throws(findService);

@@ -187,7 +187,7 @@ export class ApiClient extends EventEmitter<ApiEvents> {
       // A connection that was kept open shows only now that its other end is gone.
       if (code === "ECONNRESET" && isReading) return this.#reach(send, false);
       if (code !== "ECONNREFUSED") throw error;
-      this.addresses.forget(this.base_url);
+      this.addresses.forget();
       await this.locate();
       return send();
     }

@@ -4,8 +4,8 @@ import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { endpoints } from "#shared/endpoints.ts";
 
 export interface CloudAddressSources {
-  /** Starts the program's own service when it does not run, or has ended at that address. */
-  startOwnService(deadAddress?: string): Promise<string>;
+  /** Gives the address of the program's own service, which starts when it is first needed. */
+  startOwnService(): Promise<string>;
   /** For addresses with TLS, whose certificates must be known. */
   makeSecureAgent(host: string): Agent;
 }
@@ -15,7 +15,6 @@ export class CloudAddresses {
   readonly #sources: CloudAddressSources;
   readonly #agents = new Map<string, HttpAgent>();
   #address: Promise<string> | undefined;
-  #deadAddress: string | undefined;
 
   constructor(sources: CloudAddressSources) {
     this.#sources = sources;
@@ -31,10 +30,9 @@ export class CloudAddresses {
     return endpoints.signInGateway || (await this.getService());
   }
 
-  /** After a lost connection: a service that was started anew has another port. */
-  forget(deadAddress?: string): void {
+  /** After a lost connection: another service may have been named since. */
+  forget(): void {
     this.#address = undefined;
-    this.#deadAddress = deadAddress;
   }
 
   agentFor(address: string): HttpAgent {
@@ -51,7 +49,7 @@ export class CloudAddresses {
   async #find(): Promise<string> {
     try {
       const named = endpoints.namedCloudService || LocalStorage.getDeprecatedCustomBackendApiUrl();
-      const address = (named || (await this.#sources.startOwnService(this.#deadAddress))).replace(/\/+$/, "");
+      const address = (named || (await this.#sources.startOwnService())).replace(/\/+$/, "");
       endpoints.cloudService = address;
       return address;
     } catch (error) {

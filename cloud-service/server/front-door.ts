@@ -1,0 +1,73 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { Socket } from "node:net";
+import { WebSocketServer } from "ws";
+import { ClientSocket } from "./client-socket.ts";
+import { LARGE_BODY_BYTES } from "./read-json.ts";
+import { Refused, toRefusal } from "./refused.ts";
+import { send } from "./request-server.ts";
+
+export interface Routes {
+  /** Whatever it raises is answered as a refusal. */
+  answer(request: IncomingMessage, response: ServerResponse, url: URL): void | Promise<void>;
+  /** Who serves a WebSocket at this path, if anybody does. */
+  socketAt(path: string): ((client: ClientSocket) => void) | undefined;
+}
+
+const loopbackNames = ["127.0.0.1", "localhost", "[::1]"];
+
+/** Every request and socket comes in here: strangers' pages are kept out, and every failure is caught. */
+export function frontDoor(
+  routes: Routes,
+  publicAddress: string | undefined,
+): { server: Server; close(): void } {
+  const publicHost = publicAddress && new URL(publicAddress).host;
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGE_BODY_BYTES });
+
+  const server = createServer(async (request, response) => {
+    try {
+      await routes.answer(request, response, checkAddress(request, publicHost));
+    } catch (error) {
+      // The client has broken off: that is no failure of ours, and nobody waits for an answer.
+      if (error === request.errored) return;
+      const { status, body } = toRefusal(error);
+      if (response.headersSent) response.destroy();
+      else send(response, status, body);
+    }
+  });
+
+  server.on("upgrade", (request, connection: Socket, head) => {
+    connection.on("error", () => connection.destroy());
+    try {
+      const serve = routes.socketAt(checkAddress(request, publicHost).pathname);
+      if (!serve) throw new Refused(404, "Not found.");
+      sockets.handleUpgrade(request, connection, head, (socket) =>
+        serve(new ClientSocket(socket, connection)),
+      );
+    } catch (error) {
+      connection.end(`HTTP/1.1 ${toRefusal(error).status} Refused\r\n\r\n`, () => connection.destroy());
+    }
+  });
+
+  return {
+    server,
+    close() {
+      for (const client of sockets.clients) client.terminate();
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}
+
+/** Websites in the user's browser can reach the loopback address too, even under a host name of their own. */
+function checkAddress(
+  { headers: { host, origin }, url }: IncomingMessage,
+  publicHost: string | undefined,
+): URL {
+  const asked = URL.parse(`http://${host}`);
+  const isOurHost = asked && (loopbackNames.includes(asked.hostname) || asked.host === publicHost);
+  const from = origin === undefined ? host : URL.parse(origin)?.host;
+  if (!isOurHost || !from || (from !== host && from !== publicHost)) throw new Refused(403, "Forbidden.");
+  const address = URL.parse(url ?? "", asked.href);
+  if (!address) throw new Refused(400, "The address cannot be read.");
+  return address;
+}
