@@ -30,6 +30,8 @@ import { StorageIntegrityDetector } from "./storage/storage-integrity-detector.t
 import type { Store } from "./storage/store.ts";
 import { monitorStorage } from "./sync/storage-monitor.ts";
 import { serveSyncRequests } from "./sync/sync-requests.ts";
+import { serveTagRequests } from "./tags/tag-requests.ts";
+import { watchTags } from "./tags/watch-tags.ts";
 import { serveTemplateRequests } from "./workspaces/template-requests.ts";
 
 interface StartFacts extends Pick<Replica, "store" | "runner"> {
@@ -56,7 +58,9 @@ export async function startServices(facts: StartFacts): Promise<void> {
     serveHostRequests,
     serveKeychainRequests,
     serveKnownHostRequests,
+    serveTagRequests,
     serveTemplateRequests,
+    watchTags,
   ]) {
     runner.run(keepRunning(serve) as Saga, records);
   }

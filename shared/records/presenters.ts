@@ -1,5 +1,8 @@
+import type { GroupWithChildren } from "./group-with-children.ts";
+import type { Host } from "./host.ts";
 import type { Identity } from "./identity.ts";
 import { isSKKey } from "./key-types.ts";
+import type { KnownHost } from "./known-host.ts";
 import { firstLineWithRegularCharacters, type Snippet } from "./snippet.ts";
 import type { SnippetsPackage } from "./snippets-package.ts";
 import type { SshKey } from "./ssh-key.ts";
@@ -13,6 +16,28 @@ export interface EntityPresenter<Entity> {
   /** The name of the icon. */
   icon(entity: Entity): string;
 }
+
+export const HostPresenter: EntityPresenter<Host> = {
+  label: ({ displayLabel }) => displayLabel,
+  description: ({ description }) => description,
+  placeholder: () => "Enter IP or Hostname...",
+  icon: ({ os_name }) => os_name || "unknown",
+};
+
+export const groupPresenter: EntityPresenter<GroupWithChildren> = {
+  label: ({ label }) => label,
+  description: ({ children_hosts: { length } }) => `${length} ${length === 1 ? "Host" : "Hosts"}`,
+  placeholder: () => "Add a label...",
+  icon: () => "group",
+};
+
+export const KnownHostPresenter: EntityPresenter<KnownHost> = {
+  label: ({ hostnames }) => hostnames,
+  // Without its marker, a revoked key would look like a trusted one.
+  description: ({ marker }) => marker,
+  placeholder: () => "",
+  icon: () => "fingerprint",
+};
 
 export const identityPresenter: EntityPresenter<Identity> = {
   label: ({ displayLabel }) => displayLabel,

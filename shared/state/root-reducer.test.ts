@@ -53,7 +53,7 @@ test("signing out takes away what belongs to the account, and only that", () => 
     addLocalInAppMessage.success({ id: 1, is_seen: false }, "1"),
     changeTheme({ theme: "dark" }),
     setLayout({ tab: "hosts", layout: "list" }),
-    refreshTags(["a"]),
+    refreshTags([{ label: "a", canEdit: true }]),
     updateAvatars([{ id: 1, base64: "" }]),
   ]);
   const state = after([logout.success(undefined, "1")], before);

@@ -4,6 +4,7 @@ import { app } from "./app.ts";
 import { appUpdate } from "./app-update.ts";
 import { authorized } from "./authorized.ts";
 import { avatars } from "./avatars.ts";
+import { clouds } from "./clouds.ts";
 import { connectionFlow } from "./connection-flow.ts";
 import { customerExperience } from "./customer-experience.ts";
 import { dialogs } from "./dialogs.ts";
@@ -48,6 +49,7 @@ const replicatedSlices = {
   appUpdate,
   authorized,
   avatars,
+  clouds,
   connectionFlow,
   customerExperience,
   dialogs,

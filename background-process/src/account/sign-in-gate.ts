@@ -9,7 +9,6 @@ import { updateEntities } from "#shared/state/entities.ts";
 import { initInAppMessages } from "#shared/state/in-app-messages.ts";
 import { hydrateMultiKey } from "#shared/state/multi-key.ts";
 import { initPresenceEffect } from "#shared/state/presence.ts";
-import { refreshTags } from "#shared/state/tags-filter.ts";
 import { readRecordLists } from "../records/record-lists.ts";
 import type { Store } from "../storage/store.ts";
 import type { ApiFacade } from "./api-facade.ts";
@@ -34,7 +33,6 @@ export function* refreshStoreFromDatabase({ store }: ApiFacade): Workflow {
   }
   try {
     yield* put(updateEntities(readRecordLists(store as Store)));
-    yield* put(refreshTags(readTags(store)));
     const [keyPair = null] = yield* call(() => store.personalDeviceKeyPairRepository.getAll());
     yield* put(hydrateMultiKey(keyPair));
   } catch (error) {
@@ -45,6 +43,3 @@ export function* refreshStoreFromDatabase({ store }: ApiFacade): Workflow {
   yield* put(initInAppMessages.request());
   yield* put(initPresenceEffect.request());
 }
-
-export const readTags = ({ tagsRepository }: Pick<Store, "tagsRepository">): string[] =>
-  tagsRepository.getUniqueTags(() => true).map(({ label }) => label);

@@ -18,11 +18,9 @@ import {
   syncOnPushNotification,
   toggleSyncKeysAndIdentities,
 } from "#shared/state/sync.ts";
-import { refreshTags } from "#shared/state/tags-filter.ts";
 import { isTeamSelector, userSelector } from "#shared/state/user.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { LoggedOutError } from "../account/password-changes.ts";
-import { readTags } from "../account/sign-in-gate.ts";
 import { syncErrorReportContext } from "../api/sync-object-error.ts";
 import { readChangedLists } from "./changed-lists.ts";
 import { applySettings, pendingSettings } from "./settings-changes.ts";
@@ -60,7 +58,6 @@ function* serveSync(facade: ApiFacade): Workflow {
       const changed = facade.store.syncApiService.takeChanged();
       const lists = readChangedLists(facade.store as never, changed);
       if (lists) yield* put(updateEntities(lists));
-      if (changed.includes("tags")) yield* put(refreshTags(readTags(facade.store)));
     });
   }
 }

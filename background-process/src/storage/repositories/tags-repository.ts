@@ -1,19 +1,15 @@
-import { sameVault, type VaultConfig } from "#shared/records/vault.ts";
-import type { StoredReference } from "../reference.ts";
+import { PERSONAL_VAULT_TARGET_STATE, sameVault, type VaultConfig } from "#shared/records/vault.ts";
+import type { TagWithPermission } from "#shared/state/tags-filter.ts";
+import type { Reference, StoredReference } from "../reference.ts";
 import type { Fields, SyncModel } from "../sync-model.ts";
 import { EntityRepository } from "./entity-repository.ts";
-
-export interface UniqueTag {
-  label: string;
-  canEdit: boolean;
-}
 
 type TagFilter = (tag: Fields) => boolean;
 
 /** Labels that hosts carry. Every vault has tags of its own; to the user those with one label are one. */
 export class TagsRepository extends EntityRepository {
-  getUniqueTags(canEdit: TagFilter): UniqueTag[] {
-    const unique = new Map<string, UniqueTag>();
+  getUniqueTags(canEdit: TagFilter): TagWithPermission[] {
+    const unique = new Map<string, TagWithPermission>();
     for (const tag of this.getAll({ local_updated_at: true })) {
       const label = tag.label as string;
       unique.set(label, { label, canEdit: unique.get(label)?.canEdit || canEdit(tag) });
@@ -33,15 +29,21 @@ export class TagsRepository extends EntityRepository {
     return this.queryByLabel(label).find(({ attributes }) => sameVault(attributes, vault));
   }
 
-  /** Relabels the tags; without any a new one is made. */
+  /** Relabels the tags, or merges each into the one that has the new label in its vault. Without any, one is made. */
   upsertBy(
     { previousValue, newValue }: { previousValue: string; newValue: string },
     filter: TagFilter,
   ): void {
     const tags = this.#filter(previousValue, filter);
     this.database.transaction(() => {
-      for (const tag of tags) this.collection.save(tag, { label: newValue });
-      if (tags.length === 0) this.save({ local_id: null }, { label: newValue });
+      for (const tag of tags) {
+        const namesake = this.queryByLabel(newValue).find(({ attributes }) =>
+          sameVault(attributes, tag.attributes),
+        );
+        if (!namesake) this.collection.save(tag, { label: newValue });
+        else if (namesake !== tag) this.#merge(tag, namesake);
+      }
+      if (tags.length === 0) this.getOrCreateTag(newValue, PERSONAL_VAULT_TARGET_STATE);
     });
   }
 
@@ -58,6 +60,18 @@ export class TagsRepository extends EntityRepository {
     const tag = this.findByLabelInVault(label, vault)?.attributes;
     const created = tag ?? this.set({ local_id: null }, { label, ...vault }).attributes;
     return this.getAsRepositoryID(created)!;
+  }
+
+  /** A host that carries both tags keeps one link. */
+  #merge(tag: SyncModel, into: SyncModel): void {
+    const { taghosts } = this.collections;
+    const hostOf = ({ attributes }: SyncModel) => (attributes.host as Reference | null)?.local_id;
+    const tagged = new Set(taghosts.findReferring("tag", into.attributes).map(hostOf));
+    for (const link of taghosts.findReferring("tag", tag.attributes)) {
+      if (tagged.has(hostOf(link))) taghosts.destroy([link]);
+      else taghosts.save(link, { tag: this.getAsRepositoryID(into.attributes) });
+    }
+    this.deleteAllInArray([tag]);
   }
 
   #filter(label: string, filter: TagFilter): SyncModel[] {

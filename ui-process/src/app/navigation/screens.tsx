@@ -1,4 +1,4 @@
-import { type ComponentType, lazy, type ReactNode, Suspense } from "react";
+import { type ComponentType, lazy, memo, type ReactNode, Suspense, useState } from "react";
 import {
   HOSTS_TAB_ID,
   KEYCHAIN_TAB_ID,
@@ -7,6 +7,7 @@ import {
   SFTP_TAB_ID,
   SNIPPETS_TAB_ID,
 } from "#shared/state/navigation.ts";
+import { defineStyles } from "../../kit/define-styles.ts";
 import type { Icon } from "../../kit/icons/create-icon.tsx";
 import { EmptyScreenCard, EmptyScreenIcon, EmptyScreenWrapper } from "../../kit/layout/empty-screens.tsx";
 import {
@@ -25,12 +26,17 @@ export interface Screen {
   title: string;
   icon: Icon;
   /** What it shows. Until there is anything, an empty page stands there. */
-  Content: ComponentType;
+  Content: ComponentType<ScreenProps>;
+}
+
+export interface ScreenProps {
+  /** False while the screen is kept out of sight. */
+  onScreen: boolean;
 }
 
 interface ScreenDescription extends Omit<Screen, "Content"> {
   /** Fetches the screen when it is opened first. */
-  load?: () => Promise<ComponentType>;
+  load?: () => Promise<ComponentType<ScreenProps>>;
 }
 
 const describe = ({ path, title, icon, load }: ScreenDescription): Screen => {
@@ -42,7 +48,12 @@ const describe = ({ path, title, icon, load }: ScreenDescription): Screen => {
 
 /** The screens of the panel at the left, in its order. Whoever builds one gives it its `load`. */
 export const vaultScreens = [
-  { path: HOSTS_TAB_ID, title: "Hosts", icon: ServersIcon },
+  {
+    path: HOSTS_TAB_ID,
+    title: "Hosts",
+    icon: ServersIcon,
+    load: async () => (await import("../../hosts/hosts-screen.tsx")).HostsScreen,
+  },
   { path: KEYCHAIN_TAB_ID, title: "Keychain", icon: KeyIcon },
   { path: PF_TAB_ID, title: "Port Forwarding", icon: ForwardingIcon },
   { path: SNIPPETS_TAB_ID, title: "Snippets", icon: BracesIcon },
@@ -73,5 +84,32 @@ function EmptyScreen({ title, icon: ScreenIcon }: Pick<Screen, "title" | "icon">
 /** Shows the screen of a path; its place stays empty while it loads. */
 export function ScreenOfPath({ screens, path }: { screens: Screen[]; path: string }) {
   const screen = screens.find((each) => each.path === path);
-  return <Suspense>{screen && <screen.Content />}</Suspense>;
+  return <Suspense>{screen && <screen.Content onScreen />}</Suspense>;
 }
+
+const useStyles = defineStyles()({
+  screen: { position: "absolute", inset: 0 },
+  // Unlike `display: none`, this keeps sizes and scroll positions, so coming back needs no new layout.
+  hidden: { contentVisibility: "hidden" },
+});
+
+/** Shows the screen of a path, and keeps those visited before as they were: searched, opened and scrolled. */
+export function VisitedScreens({ screens, path }: { screens: Screen[]; path: string }) {
+  const [visited, setVisited] = useState<string[]>([]);
+  if (!visited.includes(path) && screens.some((screen) => screen.path === path))
+    setVisited([...visited, path]);
+  return screens
+    .filter((screen) => visited.includes(screen.path))
+    .map((screen) => <KeptScreen key={screen.path} screen={screen} onScreen={screen.path === path} />);
+}
+
+const KeptScreen = memo(function KeptScreen({ screen, onScreen }: ScreenProps & { screen: Screen }) {
+  const { classes, cx } = useStyles();
+  return (
+    <div inert={!onScreen} className={cx(classes.screen, !onScreen && classes.hidden)}>
+      <Suspense>
+        <screen.Content onScreen={onScreen} />
+      </Suspense>
+    </div>
+  );
+});

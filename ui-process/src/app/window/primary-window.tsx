@@ -3,7 +3,6 @@ import { useDispatch, useSelector } from "react-redux";
 import {
   currentPathSelector,
   isPotentialHomePath,
-  isTabPath,
   openSettingsWindow,
   openTab,
   SFTP_TAB_ID,
@@ -18,7 +17,7 @@ import { TabStrip } from "../../tabs/tab-strip.tsx";
 import { selectShownTerminal, selectThemeColorsState } from "../../tabs/theme-colors-state.ts";
 import { SlidersIcon, VaultsIcon } from "../navigation/navigation-icons.tsx";
 import { NavigationButton, NavigationPanel } from "../navigation/navigation-panel.tsx";
-import { ScreenOfPath, sftpScreen, vaultScreens } from "../navigation/screens.tsx";
+import { sftpScreen, VisitedScreens, vaultScreens } from "../navigation/screens.tsx";
 import { useNavigationShortcuts } from "../navigation/use-navigation-shortcuts.ts";
 import { StaticTab } from "../title-bar/static-tab.tsx";
 import { SystemControls } from "../title-bar/system-buttons.tsx";
@@ -62,7 +61,7 @@ export function PrimaryWindow() {
   return (
     <TerminalThemeColorsProvider colorScheme={colorScheme}>
       <WindowFrame themeColorsState={themeColorsState} titleRow={<TitleRow />} panel={panel}>
-        {!isTabPath(currentPath) && <ScreenOfPath screens={screens} path={currentPath} />}
+        <VisitedScreens screens={screens} path={currentPath} />
         <MainTabs />
       </WindowFrame>
     </TerminalThemeColorsProvider>

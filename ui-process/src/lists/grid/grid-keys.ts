@@ -1,0 +1,38 @@
+import { M_CMD, M_NONE, M_SHIFT_CMD, modifierKeys } from "../selection/modifier-keys.ts";
+import { Direction } from "../selection/selection-state.ts";
+
+export type GridCommand =
+  | Exclude<Direction, "NoDirection">
+  | "space"
+  | "selectAll"
+  | "undo"
+  | "redo"
+  | "clear"
+  | "enter"
+  | "edit"
+  | "tab";
+
+/** Keys that keep their meaning whatever is held with them, but for Alt. */
+const withAnyModifier: Record<string, GridCommand> = {
+  arrowright: Direction.Right,
+  arrowleft: Direction.Left,
+  arrowdown: Direction.Down,
+  arrowup: Direction.Up,
+  " ": "space",
+};
+
+const byModifiers: Record<number, Record<string, GridCommand>> = {
+  [M_NONE]: { escape: "clear", e: "edit", tab: "tab" },
+  [M_CMD]: { a: "selectAll", z: "undo" },
+  [M_SHIFT_CMD]: { z: "redo" },
+};
+
+/** What a key press asks of a grid, if anything. */
+export function commandOfKey(event: KeyboardEvent): GridCommand | undefined {
+  if (event.key === "Enter") return "enter";
+  if (event.altKey) return undefined;
+  // On a keyboard without Latin letters, a shortcut is known by the place of its key.
+  const isForeignLetter = /^[^\p{ASCII}]$/u.test(event.key);
+  const key = (isForeignLetter ? event.code.replace("Key", "") : event.key).toLowerCase();
+  return withAnyModifier[key] ?? byModifiers[modifierKeys(event)]?.[key];
+}

@@ -1,0 +1,47 @@
+import { type RefObject, useEffect, useEffectEvent } from "react";
+
+interface GridInput {
+  /** Tells whether the grid has a use for the key. */
+  handleKey(event: KeyboardEvent): boolean;
+  selectAll(): void;
+}
+
+/** Brings a grid its keys and the menu's "Select All": while it has the focus, or nothing at all has. */
+export function useGridInput(
+  gridRef: RefObject<HTMLElement | null>,
+  onScreen: boolean,
+  input: GridInput,
+): void {
+  const isMeant = () => {
+    const grid = gridRef.current;
+    return (
+      grid !== null && [grid, document.body].includes(document.activeElement as HTMLElement) && isOnTop(grid)
+    );
+  };
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (!event.key || !isMeant()) return;
+    const wasOnBody = document.activeElement === document.body;
+    if (wasOnBody && event.key === "Tab") return;
+    // Unless the key has sent the focus elsewhere, the following ones come here, too.
+    if (input.handleKey(event) && document.activeElement === document.body) {
+      gridRef.current?.focus({ preventScroll: true });
+    }
+  });
+  const onSelectAll = useEffectEvent(() => isMeant() && input.selectAll());
+
+  useEffect(() => {
+    if (!onScreen) return;
+    const listening = new AbortController();
+    const { signal } = listening;
+    document.addEventListener("keydown", onKeyDown, { signal });
+    addEventListener("vellmar:selectAll", onSelectAll, { signal });
+    return () => listening.abort();
+  }, [onScreen]);
+}
+
+/** A dialog or a panel that covers the grid keeps the keys from it, also when it has lost the focus. */
+function isOnTop(grid: HTMLElement): boolean {
+  if (document.activeElement === grid) return true;
+  const { left, top } = grid.getBoundingClientRect();
+  return grid.contains(document.elementFromPoint(left + 10, top + 10));
+}

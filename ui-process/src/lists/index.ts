@@ -1,0 +1,26 @@
+// What a screen that lists records is made of. `known-hosts/known-hosts-screen.tsx` is a short example.
+export * from "./empty-list-screen.tsx";
+export * from "./entities-context-menu.tsx";
+export * from "./fake-entity-layout-element.tsx";
+export * from "./filters/filter-entities.ts";
+export * from "./filters/filters.ts";
+export * from "./filters/host-filters.ts";
+export * from "./filters/hosts-by-text.ts";
+export * from "./filters/use-list-filters.ts";
+export type { DragBehaviour } from "./grid/drag-and-drop.tsx";
+export * from "./grid/entity-lists.ts";
+export * from "./grid/virtualized-entities.tsx";
+export * from "./header/compact-search.tsx";
+export * from "./header/filters-header.tsx";
+export * from "./header/group-path.tsx";
+export * from "./header/layout-switch.tsx";
+export * from "./header/sort.tsx";
+export * from "./items/base-item.tsx";
+export * from "./items/delayed-render.tsx";
+export * from "./items/grid-item.tsx";
+export * from "./items/grid-item-presenter.tsx";
+export type { ItemOptions } from "./items/item-props.ts";
+export type { Presenter } from "./items/presenter.ts";
+export * from "./list-screen.tsx";
+export * from "./selection/modifier-keys.ts";
+export * from "./tags/tags.tsx";
