@@ -1,0 +1,16 @@
+import { loadFromBridge } from "#page-bridge/load-from-bridge.ts";
+import { AUTH_MODULE } from "#shared/channels.ts";
+import type { SsoProvider } from "#shared/cloud/sign-on.ts";
+
+export class MacSingleSignInError extends Error {
+  override name = "MacSingleSignInError";
+}
+
+/** Asks for the system's own sign-in sheet. */
+export async function macSingleSignIn(provider: SsoProvider) {
+  try {
+    return await loadFromBridge(AUTH_MODULE).macSingleSignIn(provider);
+  } catch (error) {
+    throw new MacSingleSignInError((error as Error).message);
+  }
+}

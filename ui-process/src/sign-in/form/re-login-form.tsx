@@ -1,0 +1,63 @@
+import { useState } from "react";
+import { useWorkflows } from "../../base/window/common-providers.tsx";
+import { EmailField, PasswordField, RememberMe } from "../parts/fields.tsx";
+import { EnterpriseButton } from "../parts/provider-buttons.tsx";
+import { ErrorLine, Link, Note, SecondButton, Step, SubmitButton } from "../parts/step.tsx";
+import { toPlainApiError } from "../sign-in-errors.ts";
+import { FormBackButton } from "./form-back-button.tsx";
+import { runPasswordReset } from "./reset-password-dialogs.ts";
+import { useAuthFormContext } from "./use-authorization-form.ts";
+import { useSubmission } from "./use-submission.ts";
+
+/** For the user whose data is on this device and whose session has ended. */
+export function ReLoginForm({ email }: { email: string }) {
+  const runner = useWorkflows();
+  const { state, actions } = useAuthFormContext();
+  const { error, setError, isSubmitting, submit } = useSubmission("Log In");
+  const [isExpanded, setExpanded] = useState(email !== "");
+  const password = state.initialPassword ?? "";
+
+  const showStage = (isNowExpanded: boolean) => {
+    setError(undefined);
+    setExpanded(isNowExpanded);
+  };
+  const logIn = () => {
+    actions.resetSsoListener();
+    return submit(() => actions.handleSignIn({ username: email, password, rememberPassword: state.isRememberPassword }));
+  };
+  const signOn = () => {
+    setError(undefined);
+    actions.signInWithEnterpriseSso(email).catch((failure) => setError(toPlainApiError(failure)));
+  };
+
+  return (
+    <Step
+      title="Log In"
+      description={"Your session has expired.\nPlease log in to continue using Vellmar."}
+      onSubmit={isExpanded ? logIn : () => showStage(true)}
+    >
+      <EmailField value={email} autoFocus={!isExpanded} slotProps={{ htmlInput: { readOnly: true } }} />
+      {isExpanded && (
+        <>
+          <PasswordField required value={password} onChange={(text) => actions.updateForm(email, text)} />
+          <RememberMe checked={state.isRememberPassword} onChange={actions.setIsRememberPassword} />
+        </>
+      )}
+      <ErrorLine error={error} />
+      <SubmitButton disabled={isExpanded && !(email && password)} progress={isSubmitting}>
+        {isExpanded ? "Continue" : "Continue with email"}
+      </SubmitButton>
+      {isExpanded ? (
+        <Note>
+          <Link disabled={isSubmitting} onClick={() => runPasswordReset(runner, email)}>
+            Forgot password?
+          </Link>
+        </Note>
+      ) : (
+        <EnterpriseButton onClick={signOn} />
+      )}
+      <SecondButton onClick={actions.handleSignOut}>Log out</SecondButton>
+      {isExpanded && <FormBackButton onClick={() => showStage(false)} />}
+    </Step>
+  );
+}

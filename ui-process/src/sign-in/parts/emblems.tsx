@@ -1,0 +1,42 @@
+import {
+  mdiAccountGroup, mdiAlertCircleOutline, mdiCheckBold, mdiCloudLock, mdiConsole, mdiCreation, mdiEmailCheckOutline,
+  mdiEmailOutline, mdiFingerprint, mdiFormTextboxPassword, mdiLockReset, mdiLogoutVariant, mdiWifiOff,
+} from "@mdi/js";
+import { createIcon } from "../../kit/icons/create-icon.tsx";
+
+const tones = {
+  bright: ["#2091F6", "#21B568"],
+  magic: ["#2091F6", "#AF5FFF"],
+  danger: ["#F8AA4B", "#F25E61"],
+  quiet: ["#8D91A5", "#5A5E73"],
+};
+
+/** The picture at the top of a step: a sign on a coloured tile. */
+function createEmblem(name: string, path: string, tone: keyof typeof tones = "bright") {
+  const [from, to] = tones[tone];
+  return createIcon(name, { width: 64, height: 64, style: { flexShrink: 0 } }, (id) => (
+    <>
+      <linearGradient id={id("tile")} x2={1} y2={1}>
+        <stop stopColor={from} />
+        <stop offset={1} stopColor={to} />
+      </linearGradient>
+      <rect width={64} height={64} rx={20} fill={`url(#${id("tile")})`} opacity={0.2} />
+      <rect x={6} y={6} width={52} height={52} rx={15} fill={`url(#${id("tile")})`} />
+      <path d={path} fill="white" transform="translate(17 17) scale(1.25)" />
+    </>
+  ));
+}
+
+export const VaultEmblem = createEmblem("VaultEmblem", mdiCloudLock);
+export const SparklesEmblem = createEmblem("SparklesEmblem", mdiCreation, "magic");
+export const SharedTerminalEmblem = createEmblem("SharedTerminalEmblem", mdiConsole);
+export const TeamEmblem = createEmblem("TeamEmblem", mdiAccountGroup);
+export const EnvelopeEmblem = createEmblem("EnvelopeEmblem", mdiEmailOutline);
+export const SentMailEmblem = createEmblem("SentMailEmblem", mdiEmailCheckOutline);
+export const PasswordEmblem = createEmblem("PasswordEmblem", mdiFormTextboxPassword);
+export const ResetEmblem = createEmblem("ResetEmblem", mdiLockReset, "danger");
+export const DoneEmblem = createEmblem("DoneEmblem", mdiCheckBold);
+export const LogOutEmblem = createEmblem("LogOutEmblem", mdiLogoutVariant, "danger");
+export const BiometricEmblem = createEmblem("BiometricEmblem", mdiFingerprint);
+export const ErrorEmblem = createEmblem("ErrorEmblem", mdiAlertCircleOutline, "danger");
+export const OfflineEmblem = createEmblem("OfflineEmblem", mdiWifiOff, "quiet");
