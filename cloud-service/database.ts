@@ -68,6 +68,30 @@ const schema = `
     ends_at INTEGER NOT NULL,
     PRIMARY KEY (purpose, email)
   ) STRICT;
+  CREATE TABLE IF NOT EXISTS email_preferences (
+    account_id INTEGER PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+    preferences TEXT NOT NULL
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS sign_on_identities (
+    issuer TEXT NOT NULL,
+    subject TEXT NOT NULL,
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    PRIMARY KEY (issuer, subject)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS sign_on_identities_of ON sign_on_identities (account_id);
+  CREATE TABLE IF NOT EXISTS sign_on_tickets (
+    token_hash TEXT PRIMARY KEY,
+    is_enterprise INTEGER NOT NULL,
+    issuer TEXT NOT NULL,
+    subject TEXT NOT NULL,
+    email TEXT NOT NULL,
+    expires_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS solved_captchas (
+    token_hash TEXT PRIMARY KEY,
+    email TEXT NOT NULL COLLATE NOCASE,
+    expires_at INTEGER NOT NULL
+  ) STRICT;
   CREATE TABLE IF NOT EXISTS mailed_codes (
     purpose TEXT NOT NULL,
     email TEXT NOT NULL COLLATE NOCASE,

@@ -8,6 +8,9 @@ import { CloudDatabase } from "./database.ts";
 import { Mailbox } from "./mail/mailbox.ts";
 import { MailedCodes } from "./mail/mailed-codes.ts";
 import { MailedLinks } from "./mail/mailed-links.ts";
+import { Captchas } from "./accounts/captchas.ts";
+import { SignOnProviders } from "./sign-on/sign-on-providers.ts";
+import { Tickets } from "./sign-on/tickets.ts";
 import { History } from "./sync/history.ts";
 import { Records } from "./sync/records.ts";
 
@@ -26,6 +29,9 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
     sessions,
     passwords: new Passwords(database),
     secondFactor: new SecondFactor(database, accounts),
+    captchas: new Captchas(database),
+    signOnProviders: new SignOnProviders(join(folder, "sign-on.json")),
+    tickets: new Tickets(database, accounts),
     codes: new MailedCodes(database, mailbox),
     links: new MailedLinks(database, mailbox, accounts, sessions),
     records: new Records(database),

@@ -10,6 +10,8 @@ import { makeHandlers } from "./server/handlers.ts";
 import { type NextAnswer, NextAnswers } from "./server/next-answers.ts";
 import { requestServer } from "./server/request-server.ts";
 import { serveSyncSocket } from "./server/sync-socket-server.ts";
+import { accountSite } from "./sign-on/account-site.ts";
+import { ACCOUNT_SITE_PATH } from "#shared/cloud/sign-on.ts";
 import { openServiceParts } from "./service-parts.ts";
 
 export interface CloudServiceOptions {
@@ -47,13 +49,14 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
   const nextAnswers = new NextAnswers();
   const answer = requestServer(makeHandlers(parts), sessions, nextAnswers);
   const serveGateway = gatewayServer(parts, nextAnswers);
+  const serveAccountSite = accountSite(parts);
 
   const door = frontDoor(
     {
-      answer: (request, response, url) =>
-        url.pathname.startsWith(MAIL_PATH)
-          ? serveMailPage(links, request, response)
-          : answer(request, response, url),
+      answer(request, response, url) {
+        if (url.pathname.startsWith(MAIL_PATH)) return serveMailPage(links, request, response);
+        return (url.pathname.startsWith(`${ACCOUNT_SITE_PATH}/`) ? serveAccountSite : answer)(request, response, url);
+      },
       socketAt(path) {
         if (path === SYNC_SOCKET_PATH) return (client) => serveSyncSocket(client, parts, nextAnswers);
         if (!path.startsWith(GATEWAY_PATH)) return undefined;

@@ -1,3 +1,4 @@
+import { endpoints } from "#shared/endpoints.ts";
 import { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
 import type { Launch } from "#native/desktop-shell/launch.ts";
@@ -22,6 +23,7 @@ export async function start(launched: Launch): Promise<void> {
   if (process.env.VELLMAR_DEVELOPER_TOOLS) allowAllToggles();
 
   const shell = new DesktopShell(launched, getPagesFolder);
+  shell.pages.frameOrigin = URL.parse(endpoints.captchaMediator)?.origin;
   shell.beforeExit(() => logger.flush(REPORTS_PATIENCE_MS));
   shell.on("browserGone", (lastWords) => {
     console.error(`The browser that shows the windows has ended, so Vellmar ends, too.\n${lastWords}`);

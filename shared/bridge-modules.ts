@@ -1,10 +1,12 @@
 import type { ConnectionInNewWindow } from "./actions/windows.ts";
 import type {
+  AUTH_MODULE,
   CRASH_REPORTS_MODULE,
   SECURE_ENCLAVE_MODULE,
   UTILITY_PROCESSES_MODULE,
   WINDOWS_MODULE,
 } from "./channels.ts";
+import type { SsoProvider } from "./cloud/sign-on.ts";
 import type { FixedPage } from "./fixed-pages.ts";
 import type { CrashReport } from "./logger/crash-reporting.ts";
 import type { SecureEnclaveModule } from "./secure-enclave/secure-enclave-operations.ts";
@@ -41,10 +43,29 @@ export interface Windows {
   wasAppOpenedWithDeeplink(): boolean;
 }
 
+/** The outside services whose addresses are set. An address is empty where there is none. */
+export interface OutsideServices {
+  captchaMediator: string;
+  hasBreachCheck: boolean;
+  mobileAppPage: string;
+}
+
+export type NativeSignIn =
+  | { type: "success"; firebaseToken?: string; appleIdToken?: string }
+  | { type: "fallback" };
+
+export interface Auth {
+  getOutsideServices(): OutsideServices;
+  isCaptchaPageThere(): Promise<boolean>;
+  /** "fallback" means that the provider's own page has to be used. */
+  macSingleSignIn(provider: SsoProvider): NativeSignIn;
+}
+
 /** What Node does for pages, by the name under which main provides it and a page loads it from the bridge. */
 export interface BridgeModules {
   [UTILITY_PROCESSES_MODULE]: UtilityProcesses;
   [CRASH_REPORTS_MODULE]: CrashReports;
   [SECURE_ENCLAVE_MODULE]: SecureEnclaveModule;
   [WINDOWS_MODULE]: Windows;
+  [AUTH_MODULE]: Auth;
 }

@@ -18,9 +18,14 @@ export const endpoints = {
   signInGateway: address("VELLMAR_GATEWAY_URL", ""),
   realtime: address("VELLMAR_REALTIME_URL", cloudService),
   signalling: address("VELLMAR_SIGNALLING_URL", cloudService),
-  /** Where users manage their account and sign in by other services. */
-  accountSite: address("VELLMAR_ACCOUNT_SITE", `${cloudService}/account`),
-  productSite: address("VELLMAR_PRODUCT_SITE", `${cloudService}/about`),
+  /** Where users manage their account and sign in by other services. Empty where it lies under the cloud service. */
+  accountSite: address("VELLMAR_ACCOUNT_SITE", ""),
+  /** Without an address, there are no help pages, no terms and no mobile app. */
+  productSite: address("VELLMAR_PRODUCT_SITE", ""),
+  /** The page that runs a captcha in a frame of the window. */
+  captchaMediator: variables.RECAPTCHA_MEDIATOR_URL ?? "",
+  /** Gives the hashes of breached passwords by their first five digits. */
+  breachCheck: address("VELLMAR_BREACH_CHECK_URL", ""),
   /** Where users ask for features; the second one is for teams. */
   featurePortals: [
     address("VELLMAR_FEATURE_PORTAL", `${cloudService}/features`),

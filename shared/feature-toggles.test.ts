@@ -29,7 +29,7 @@ test("a forced variant of an experiment goes before the remote one", () => {
   const withTreatments = (treatments: Record<string, string>) =>
     ({ experiments: { treatments } }) as RootState;
   allowAllToggles();
-  assert.equal(signUpEmailVerificationTreatmentSelector(withTreatments({})), undefined);
+  assert.equal(signUpEmailVerificationTreatmentSelector(withTreatments({})), "email_verification");
   const state = withTreatments({ sign_up_email_verification: "baseline" });
   assert.equal(signUpEmailVerificationTreatmentSelector(state), "baseline");
   SignUpEmailVerificationToggle.update("disabled");

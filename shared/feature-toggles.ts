@@ -86,6 +86,6 @@ export const SignUpEmailVerificationToggle = new ExperimentToggle("sign_up_email
 
 export const experimentToggles = [SignUpEmailVerificationToggle];
 
-/** How sign-up verifies the e-mail address. */
-export const signUpEmailVerificationTreatmentSelector = ({ experiments }: RootState): string | undefined =>
-  SignUpEmailVerificationToggle.variant || experiments.treatments[SignUpEmailVerificationToggle.name];
+/** How sign-up verifies the e-mail address: by a mailed code, unless an experiment says otherwise. */
+export const signUpEmailVerificationTreatmentSelector = ({ experiments }: RootState): string =>
+  SignUpEmailVerificationToggle.variant || experiments.treatments[SignUpEmailVerificationToggle.name] || "email_verification";

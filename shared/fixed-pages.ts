@@ -4,6 +4,7 @@ const ofProduct = (path: string, title: string) => ({ site: endpoints.productSit
 
 /** The maker's pages to which the program leads, by the names under which they are asked for. */
 const fixedPages = {
+  Home: ofProduct("", "Learn More"),
   Support: ofProduct("support", "Support"),
   SupportForm: ofProduct("support/request", "Contact Support"),
   OtherTypeSupportForm: ofProduct("support/request/other", "Contact Support"),
@@ -12,12 +13,14 @@ const fixedPages = {
   Synchronization: ofProduct("documentation/synchronization", "Synchronization"),
   MultiKeyMigration: ofProduct("documentation/multikey-migration", "Migration Guide"),
   NewEncryption: ofProduct("documentation/encryption", "Encryption"),
+  BreachCheck: ofProduct("documentation/breach-check", "Breach Check"),
   Authy: ofProduct("documentation/authy", "Authy"),
   Changelog: ofProduct("changelog", "Changelog"),
   Beta: ofProduct("beta", "Beta"),
   SuggestNewTheme: ofProduct("suggest-theme", "Suggest a Theme"),
   TermsOfUse: ofProduct("terms", "Terms of Service"),
   PrivacyPolicy: ofProduct("privacy", "Privacy Policy"),
+  MobileApp: ofProduct("mobile", "Mobile App"),
   AppStore: ofProduct("mobile/ios", "App Store"),
   GoogleStore: ofProduct("mobile/android", "Google Play"),
   ManageTeam: { site: endpoints.accountSite, path: "team", title: "Manage Team" },
@@ -27,8 +30,8 @@ export type FixedPage = keyof typeof fixedPages;
 
 export const isFixedPage = (name: string): name is FixedPage => Object.hasOwn(fixedPages, name);
 
-/** For the main process, which alone knows the addresses of this installation. */
+/** For the main process, which alone knows the addresses of this installation. `url` is empty without the site. */
 export function linkToFixedPage(page: FixedPage): { title: string; url: string } {
   const { site, path, title } = fixedPages[page];
-  return { title, url: `${site}/${path}` };
+  return { title, url: site && `${site}/${path}` };
 }

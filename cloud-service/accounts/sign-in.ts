@@ -3,13 +3,35 @@ import type { DeviceRecord, SignInAnswer } from "#shared/cloud/records.ts";
 import { Refused } from "../server/refused.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import { type Account, timeText } from "./accounts.ts";
+import { WRONG_PASSWORD } from "./passwords.ts";
+import { SIGN_ON_EXPIRED, type Ticket } from "../sign-on/tickets.ts";
+
+interface Names {
+  email: string;
+  firebase_token?: string;
+  domain_sso_token?: string;
+}
+
+/** Whose password has to be proven. A ticket of a sign-on stands for the address, and for nothing more. */
+export function identify(
+  { accounts, tickets }: ServiceParts,
+  { email, firebase_token, domain_sso_token }: Names,
+): { account: Account; ticket?: Ticket } {
+  const token = domain_sso_token || firebase_token;
+  const ticket = token ? tickets.find(token, Boolean(domain_sso_token)) : undefined;
+  if (token && !ticket) throw new Refused(401, SIGN_ON_EXPIRED);
+  const account = ticket ? tickets.findAccount(ticket) : accounts.find(email);
+  if (!account) throw new Refused(401, WRONG_PASSWORD);
+  return { account, ticket };
+}
 
 /** Opens a session for whoever has proven the password. */
 export function signIn(
-  { accounts, passwords, secondFactor, sessions }: ServiceParts,
+  { accounts, passwords, secondFactor, sessions, tickets }: ServiceParts,
   account: Account,
   device: DeviceRecord,
   oneTimeCode: string | undefined,
+  ticket?: Ticket,
 ): SignInAnswer {
   secondFactor.spendCode(account, oneTimeCode);
   if (account.deleted_at !== null) {
@@ -17,6 +39,7 @@ export function signIn(
     throw new Refused(CloudStatus.deletionScheduled, text);
   }
   passwords.forgetWrongTries(account);
+  if (ticket) tickets.redeem(ticket, account);
   const token = sessions.start(account, device);
   return { credentials: { token, ...describeKeys(account) }, bulk_account: accounts.describe(account) };
 }

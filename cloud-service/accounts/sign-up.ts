@@ -1,11 +1,30 @@
-import { USER_ALREADY_EXISTS } from "#shared/cloud/gateway.ts";
+import type { z } from "zod";
+import { type gatewayRequests, USER_ALREADY_EXISTS } from "#shared/cloud/gateway.ts";
+import { emailAddress } from "#shared/cloud/records.ts";
 import { GatewayRefused } from "../server/refused.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import type { SrpSpecs } from "./accounts.ts";
 
 export interface SignUpRequest {
   email: string;
-  code: string | undefined;
+  code?: string;
+  /** A provider has vouched for the address. */
+  isVouchedFor?: boolean;
+}
+
+/** Who wants an account: somebody whom a provider has named, or who has passed the captcha for an address. */
+export async function readSignUp(
+  { captchas, tickets }: ServiceParts,
+  fields: z.infer<(typeof gatewayRequests)["sign-up"]>,
+): Promise<SignUpRequest> {
+  if (fields.firebase_token) {
+    const ticket = tickets.find(fields.firebase_token, false);
+    if (!ticket) throw new GatewayRefused("SIGNUP_INVALID_SSO_TOKEN");
+    return { email: tickets.detectAction(ticket).email, isVouchedFor: true };
+  }
+  const email = emailAddress.parse(fields.email);
+  if (!(await captchas.isPassed(email, fields.recaptcha))) throw new GatewayRefused("SIGNUP_INVALID_RECAPTCHA");
+  return { email, code: fields.email_verification_code };
 }
 
 /** Asked before the user's device does the slow part, and once more when the account is made. */
@@ -19,7 +38,7 @@ export function checkSignUp({ accounts, codes }: ServiceParts, { email, code }: 
 export function signUp(parts: ServiceParts, request: SignUpRequest, specs: SrpSpecs, verifier: string): void {
   checkSignUp(parts, request);
   parts.database.transaction(() => {
-    parts.accounts.create(request.email, Boolean(request.code), specs, verifier);
+    parts.accounts.create(request.email, Boolean(request.code || request.isVouchedFor), specs, verifier);
     parts.codes.use("sign-up", request.email);
   });
 }

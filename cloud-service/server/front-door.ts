@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { WebSocketServer } from "ws";
+import { CALLBACK_PATH } from "../sign-on/account-site.ts";
 import { ClientSocket } from "./client-socket.ts";
 import { LARGE_BODY_BYTES } from "./read-json.ts";
 import { Refused, toRefusal } from "./refused.ts";
@@ -65,7 +66,8 @@ function checkAddress(
 ): URL {
   const asked = URL.parse(`http://${host}`);
   const isOurHost = asked && (loopbackNames.includes(asked.hostname) || asked.host === publicHost);
-  const from = origin === undefined ? host : URL.parse(origin)?.host;
+  // A provider may send the user back with a form of its own page; the secret `state` in it is what counts there.
+  const from = origin === undefined || url === CALLBACK_PATH ? host : URL.parse(origin)?.host;
   if (!isOurHost || !from || (from !== host && from !== publicHost)) throw new Refused(403, "Forbidden.");
   const address = URL.parse(url ?? "", asked.href);
   if (!address) throw new Refused(400, "The address cannot be read.");

@@ -11,19 +11,23 @@ import {
   verifierRequest,
 } from "#shared/cloud/gateway.ts";
 import { CloudStatus } from "#shared/cloud/operations.ts";
-import { emailAddress } from "#shared/cloud/records.ts";
 import { type Account, drawSrpSpecs } from "../accounts/accounts.ts";
 import { WRONG_PASSWORD } from "../accounts/passwords.ts";
-import { signIn } from "../accounts/sign-in.ts";
-import { checkSignUp, signUp } from "../accounts/sign-up.ts";
+import { identify, signIn } from "../accounts/sign-in.ts";
+import { checkSignUp, readSignUp, signUp } from "../accounts/sign-up.ts";
 import { drawSalt } from "../secrets.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import type { ClientSocket } from "./client-socket.ts";
 import type { NextAnswers } from "./next-answers.ts";
 import { GatewayRefused, Refused } from "./refused.ts";
 
-/** Takes the first frame, and answers it with what the second one must prove or bring. */
-type Exchange = (request: unknown) => { response: object; finish(request: unknown): object };
+/** The answer to the first frame, and what takes the second one. */
+interface Started {
+  response: object;
+  finish(request: unknown): object;
+}
+
+type Exchange = (request: unknown) => Started | Promise<Started>;
 
 const keysByStatus: Record<number, GatewayErrorName> = {
   401: "INVALID_PROOF",
@@ -46,7 +50,7 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
   const provePassword = (
     account: Account,
     accept: () => { token: string; rest?: object },
-  ): ReturnType<Exchange> => {
+  ): Started => {
     const { identifier, srp_salt, verifier } = account;
     const srp = new SrpServerSession({ identifier, salt: toBytes(srp_salt), verifier: toBytes(verifier) });
     return {
@@ -71,14 +75,11 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
 
   return {
     login_v2(request) {
-      const { email, device, otp_token, firebase_token, domain_sso_token } =
-        gatewayRequests.login_v2.parse(request);
-      if (firebase_token || domain_sso_token) throw new GatewayRefused("INVALID_ARGUMENT");
-      const account = accounts.find(email);
-      if (!account) throw new GatewayRefused("INVALID_PROOF", WRONG_PASSWORD);
+      const { device, otp_token, ...names } = gatewayRequests.login_v2.parse(request);
+      const { account, ticket } = identify(parts, names);
       if (account.encryption_schema === "v3") throw new GatewayRefused("NOT_MIGRATED");
       return provePassword(account, () => {
-        const { credentials, bulk_account } = signIn(parts, accounts.get(account.id), device, otp_token);
+        const { credentials, bulk_account } = signIn(parts, accounts.get(account.id), device, otp_token, ticket);
         const { token, ...keys } = credentials;
         return { token, rest: { credentials: keys, bulk_account } };
       });
@@ -92,10 +93,8 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
         return { token: passwords.issueSecurityToken(sessions.find(token).account) };
       });
     },
-    "sign-up"(request) {
-      const fields = gatewayRequests["sign-up"].parse(request);
-      if (fields.firebase_token) throw new GatewayRefused("SIGNUP_INVALID_SSO_TOKEN");
-      const asked = { email: emailAddress.parse(fields.email), code: fields.email_verification_code };
+    async "sign-up"(request) {
+      const asked = await readSignUp(parts, gatewayRequests["sign-up"].parse(request));
       checkSignUp(parts, asked);
       const specs = drawSrpSpecs();
       return {
@@ -117,14 +116,16 @@ export function gatewayServer(parts: ServiceParts, nextAnswers: NextAnswers) {
     const exchange = Object.hasOwn(exchanges, method) ? exchanges[method as GatewayMethod] : undefined;
     if (!exchange) return void socket.close();
     const next = nextAnswers.take(method);
-    let finish: ReturnType<Exchange>["finish"] | undefined;
+    let isBegun = false;
+    let finish: Started["finish"] | undefined;
     client.onFrame(
-      (frame) => {
+      async (frame) => {
         if (next === "silence") return;
         if (typeof next === "number") throw new Refused(next, "Refused.");
         const [event, payload] = gatewayFrame.parse(frame);
-        if (event === "initialRequest" && !finish) {
-          const started = exchange(payload);
+        if (event === "initialRequest" && !isBegun) {
+          isBegun = true;
+          const started = await exchange(payload);
           finish = started.finish;
           client.send(["initialResponse", started.response]);
         } else if (event === "finalRequest" && finish) {

@@ -1,14 +1,15 @@
 import { USER_ALREADY_EXISTS } from "#shared/cloud/gateway.ts";
-import type { AnswerOf, BodyOf, OperationName } from "#shared/cloud/operations.ts";
+import { type AnswerOf, type BodyOf, MISSING_FIELD, type OperationName } from "#shared/cloud/operations.ts";
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { drawSalts, drawSrpSpecs, timeText } from "../accounts/accounts.ts";
 import { setPassword, specsOfHash } from "../accounts/new-password.ts";
 import { WRONG_PASSWORD } from "../accounts/passwords.ts";
 import type { Session } from "../accounts/sessions.ts";
-import { describeKeys, signIn } from "../accounts/sign-in.ts";
+import { describeKeys, identify, signIn } from "../accounts/sign-in.ts";
 
 import type { ServiceParts } from "../service-parts.ts";
 import type { JsonText } from "../sync/records.ts";
+import { SIGN_ON_EXPIRED } from "../sign-on/tickets.ts";
 import { Refused } from "./refused.ts";
 
 type Answer<Name extends OperationName> = AnswerOf<Name> | JsonText;
@@ -20,6 +21,7 @@ export type Handlers = {
 
 export function makeHandlers(parts: ServiceParts): Handlers {
   const { database, accounts, sessions, passwords, secondFactor, codes, links, records, history } = parts;
+  const { captchas, signOnProviders, tickets } = parts;
 
   /** The password was proven a moment ago; a protected account wants a code, too. */
   const confirm = ({ account }: Session, securityToken: string, oneTimeCode: string | undefined) => {
@@ -42,14 +44,29 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       return settings;
     },
     setFullName({ firstName, lastName }, { account }) {
-      if (!firstName) throw Refused.field("firstName", "This field is required.");
+      if (!firstName && !lastName) throw Refused.field("firstName", MISSING_FIELD);
       accounts.change(account.id, { full_name: `${firstName} ${lastName}`.trim() });
     },
+    setEmailPreferences(preferences, { account }) {
+      database.run("INSERT OR REPLACE INTO email_preferences VALUES (?, ?)", account.id, JSON.stringify(preferences));
+    },
 
-    // No domain has a sign-on of its own here.
-    isEnterpriseEmail: () => ({ is_enterprise: false }),
-    checkEmailAvailable: ({ email }) => refuseTakenEmail(email),
-    sendEmailCode({ email }) {
+    getSignOnProviders: () => ({ providers: signOnProviders.list() }),
+    detectSsoAction({ firebase_token = "" }) {
+      const ticket = tickets.find(firebase_token, false);
+      if (!ticket) throw Refused.field("firebase_token", SIGN_ON_EXPIRED);
+      return { ...tickets.detectAction(ticket), firebase_token };
+    },
+    // An enterprise's sign-on can only log in, so a newcomer has to be led to the sign-up by e-mail.
+    isEnterpriseEmail: ({ email }) => ({
+      is_enterprise: Boolean(signOnProviders.findEnterprise(email) && accounts.find(email)),
+    }),
+    async checkEmailAvailable({ email, recaptcha }) {
+      await captchas.require(email, recaptcha);
+      refuseTakenEmail(email);
+    },
+    async sendEmailCode({ email, recaptcha }) {
+      await captchas.require(email, recaptcha);
       refuseTakenEmail(email);
       codes.send("sign-up", email);
     },
@@ -68,12 +85,10 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       });
     },
 
-    async login({ email, password, device, authy_token, firebase_token }) {
-      if (firebase_token) throw Refused.field("firebase_token", "This sign-in is not available.");
-      const account = accounts.find(email);
-      const isRight = account && (await passwords.isHashRight(account, password));
-      if (!isRight) throw new Refused(401, WRONG_PASSWORD);
-      return signIn(parts, accounts.get(account.id), device, authy_token);
+    async login({ password, device, authy_token, ...names }) {
+      const { account, ticket } = identify(parts, names);
+      if (!(await passwords.isHashRight(account, password))) throw new Refused(401, WRONG_PASSWORD);
+      return signIn(parts, accounts.get(account.id), device, authy_token, ticket);
     },
     logout: (_, { deviceId }) => sessions.end(deviceId),
     async getSecurityToken({ password }, { account }) {

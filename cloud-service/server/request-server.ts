@@ -47,6 +47,11 @@ export function requireSession(sessions: Sessions, authorization: string | undef
 }
 
 async function readBody(request: IncomingMessage, limit: number): Promise<unknown> {
+  const bytes = await readBytes(request, limit);
+  return bytes.length === 0 ? undefined : readJson(bytes);
+}
+
+export async function readBytes(request: IncomingMessage, limit: number): Promise<Buffer> {
   const chunks: Buffer[] = [];
   let length = 0;
   for await (const chunk of request.iterator({ destroyOnReturn: false })) {
@@ -54,7 +59,7 @@ async function readBody(request: IncomingMessage, limit: number): Promise<unknow
     if (length > limit) throw tooLarge();
     chunks.push(chunk);
   }
-  return length === 0 ? undefined : readJson(Buffer.concat(chunks));
+  return Buffer.concat(chunks);
 }
 
 export function send(response: ServerResponse, status: number, answer: unknown): void {

@@ -6,7 +6,7 @@ import { analytics } from "#shared/actions/analytics.ts";
 import { type ConnectionInNewWindow, openConnectionsInExistedWindow } from "#shared/actions/windows.ts";
 import type { BootData } from "#shared/boot-data.ts";
 import type { CrashReports } from "#shared/bridge-modules.ts";
-import { CRASH_REPORTS_MODULE, SECURE_ENCLAVE_MODULE, WINDOWS_MODULE } from "#shared/channels.ts";
+import { AUTH_MODULE, CRASH_REPORTS_MODULE, SECURE_ENCLAVE_MODULE, WINDOWS_MODULE } from "#shared/channels.ts";
 import { deviceSettings } from "#shared/device-settings/device-settings.ts";
 import type { CollectedEnvironment } from "#shared/environment/environment.ts";
 import type { Link } from "#shared/link/link.ts";
@@ -22,6 +22,7 @@ import { AppWindow, type WindowServices } from "../windows/app-window.ts";
 import { placeByFocusedWindow } from "../windows/placement.ts";
 import { minimumPrimarySize, primaryWindowOptions } from "../windows/primary-window-options.ts";
 import { WindowStateKeeper } from "../windows/window-state-keeper.ts";
+import { authForPage } from "../sign-in/auth-for-page.ts";
 import { windowsForPage } from "../windows/windows-for-page.ts";
 import { createMainStore } from "./main-store.ts";
 
@@ -99,6 +100,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
       keep: (report) => crashReporting.keep(report),
     } satisfies CrashReports);
     link.provide(SECURE_ENCLAVE_MODULE, secureEnclave);
+    link.provide(AUTH_MODULE, authForPage);
     link.provide(WINDOWS_MODULE, windowsForPage(this, windowId));
     const deviceSettings = this.#settingsFile.share(link, windowId !== backgroundProcessId);
     return { windowId, environment: this.options.environment, deviceSettings };

@@ -1,9 +1,9 @@
 import { call, put, takeEvery } from "typed-redux-saga";
-import { logout, signInWithEnterpriseSso, signInWithSso } from "#shared/actions/account.ts";
+import { logout } from "#shared/actions/account.ts";
 import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { windowTitleChanged } from "#shared/actions/windows.ts";
 import { endpoints } from "#shared/endpoints.ts";
-import { isFixedPage, linkToFixedPage } from "#shared/fixed-pages.ts";
+import { isFixedPage } from "#shared/fixed-pages.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
 import {
   redirectTo,
@@ -12,7 +12,8 @@ import {
   showOnboardingInWindow,
   showPrimaryWindowForAnAction,
 } from "#shared/state/navigation.ts";
-import { openExternalLink } from "../windows/open-external-link.ts";
+import { signInByBrowser } from "../sign-in/sign-in-by-browser.ts";
+import { openFixedPage } from "../windows/open-fixed-page.ts";
 import type { MainApplication } from "./main-application.ts";
 
 const productName = "Vellmar";
@@ -50,27 +51,11 @@ export const windowRequests: ((app: MainApplication) => Workflow)[] = [
 
   function* openFixedPages(app) {
     yield* takeEvery(redirectTo.type, ({ payload: page }: ReturnType<typeof redirectTo>) => {
-      if (isFixedPage(page)) return openExternalLink(app, linkToFixedPage(page));
+      if (isFixedPage(page)) return openFixedPage(app, page);
     });
   },
 
-  function* signInByBrowser(app) {
-    yield* takeEvery(signInWithSso.type, ({ payload }: ReturnType<typeof signInWithSso>) => {
-      const { provider, requestId } = payload;
-      const query = new URLSearchParams({ provider, requestId });
-      const url = `${endpoints.accountSite}/sso?${query}`;
-      return openExternalLink(app, { title: "Sign in with SSO", url });
-    });
-    yield* takeEvery(
-      signInWithEnterpriseSso.type,
-      ({ payload }: ReturnType<typeof signInWithEnterpriseSso>) => {
-        const { email, requestId: request } = payload;
-        const fragment = new URLSearchParams({ method: "desktop-sign-in", email, request });
-        const url = `${endpoints.accountSite}/enterprise-domain#${fragment}`;
-        return openExternalLink(app, { title: "Sign in with Enterprise SSO", url });
-      },
-    );
-  },
+  signInByBrowser,
 
   function* leavePortals({ shell }) {
     yield* takeEvery(logout.success.type, function* () {

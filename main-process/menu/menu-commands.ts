@@ -6,10 +6,9 @@ import {
   resetTerminalFontSizeToDefault,
   selectAll,
 } from "#shared/actions/terminal.ts";
-import { endpoints } from "#shared/endpoints.ts";
 import { toggleSidepanel } from "#shared/state/sidepanel.ts";
 import type { MainApplication } from "../application/main-application.ts";
-import { openExternalLink } from "../windows/open-external-link.ts";
+import { openFixedPage } from "../windows/open-fixed-page.ts";
 
 type Command = (app: MainApplication, choice: MenuChoice) => void;
 
@@ -31,7 +30,7 @@ export const menuCommands: Record<string, Command> = {
   "increase-font-size": ({ store }, { windowId }) => store.dispatch(increaseTerminalFontSize(windowId)),
   "decrease-font-size": ({ store }, { windowId }) => store.dispatch(decreaseTerminalFontSize(windowId)),
   "reset-font-size": ({ store }, { windowId }) => store.dispatch(resetTerminalFontSizeToDefault(windowId)),
-  "learn-more": (app) => void openExternalLink(app, { title: "Learn More", url: endpoints.productSite }),
+  "learn-more": (app, { windowId }) => void openFixedPage(app, "Home", windowId),
   quit: ({ shell }) => void shell.quit(),
 };
 

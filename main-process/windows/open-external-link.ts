@@ -1,4 +1,5 @@
 import { openWithSystem } from "#native/desktop-shell/opener.ts";
+import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import type { ExternalLink } from "#shared/bridge-modules.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -7,24 +8,28 @@ import type { MainApplication } from "../application/main-application.ts";
 const websiteSize = { width: 1280, height: 800 };
 const websiteSchemes = ["http:", "https:"];
 
-/** Leaves the program: for a website a window of its own or the user's browser, for an address the mail program. */
-export async function openExternalLink(app: MainApplication, link: ExternalLink): Promise<void> {
-  if (app.isClosing) return;
+/**
+ * Leaves the program: for a website a window of its own or the user's browser, for an address the mail program. Gives
+ * the window, where it is one of ours.
+ */
+export async function openExternalLink(app: MainApplication, link: ExternalLink): Promise<ShellWindow | undefined> {
+  if (app.isClosing) return undefined;
   const scheme = URL.parse(link.url)?.protocol;
   try {
     const isWebsite = scheme && websiteSchemes.includes(scheme);
     // Anything else could start any program of the user's with whatever a server or a record holds.
     if (!isWebsite && scheme !== "mailto:") throw new Error("The scheme is not allowed");
-    if (isWebsite && showsWebsitesItself()) openWebsiteWindow(app, link);
-    else await openWithSystem(link.url);
+    if (isWebsite && showsWebsitesItself()) return openWebsiteWindow(app, link);
+    await openWithSystem(link.url);
   } catch (error) {
     const { message } = error as Error;
     logger.exception(`Cannot open a URL with the '${scheme ?? "unknown"}' protocol: ${message}`);
   }
+  return undefined;
 }
 
-export function openWebsiteWindow({ shell }: MainApplication, { title, url }: ExternalLink): void {
-  shell.openWebsite({ url, title: title || "Website", bounds: websiteSize });
+export function openWebsiteWindow({ shell }: MainApplication, { title, url }: ExternalLink): ShellWindow {
+  return shell.openWebsite({ url, title: title || "Website", bounds: websiteSize });
 }
 
 function showsWebsitesItself(): boolean {

@@ -7,9 +7,9 @@ import type { FileChoice } from "#native/desktop-shell/file-choice.ts";
 import type { ConnectionInNewWindow } from "#shared/actions/windows.ts";
 import type { Windows } from "#shared/bridge-modules.ts";
 import { endpoints } from "#shared/endpoints.ts";
-import { linkToFixedPage } from "#shared/fixed-pages.ts";
 import type { MainApplication } from "../application/main-application.ts";
 import { openExternalLink } from "./open-external-link.ts";
+import { openFixedPage } from "./open-fixed-page.ts";
 
 /** Bytes. */
 const LONGEST_KEY_FILE = 1_000_000;
@@ -21,8 +21,8 @@ const connectionList = z.array(
 /** What the page of one window may ask for. */
 export function windowsForPage(app: MainApplication, windowId: number): Windows {
   return {
-    openExternalLink: (link) => openExternalLink(app, link),
-    openFixedPage: (page) => openExternalLink(app, linkToFixedPage(page)),
+    openExternalLink: async (link) => void (await openExternalLink(app, link)),
+    openFixedPage: (page) => openFixedPage(app, page, windowId),
     getSupportAddress: () => endpoints.supportEmail,
     async saveToFile(proposedName, data) {
       const choice: FileChoice = {

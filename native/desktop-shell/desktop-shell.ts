@@ -31,6 +31,8 @@ export class DesktopShell extends EventEmitter<{
   pageGone: [window: ShellWindow, crash: PageCrash];
   /** The browser has ended by itself, and every window with it. */
   browserGone: [lastWords: string];
+  /** A link in a frame of one of our pages asks for a new window, which it does not get. */
+  frameLinkOpened: [url: string];
   beforeQuit: [];
   willQuit: [event: QuitEvent];
   quit: [];
@@ -184,6 +186,10 @@ export class DesktopShell extends EventEmitter<{
     });
     browser.on("strangeWindow", (targetId) => {
       browser.send("Target.closeTarget", { targetId }).catch(() => {});
+    });
+    browser.on("frameLinkOpened", (url) => this.emit("frameLinkOpened", url));
+    browser.on("navigationRequested", (targetId, url) => {
+      this.#windowsByTarget.get(targetId)?.emit("navigationRequested", url);
     });
     browser.on("pageCrashed", (targetId, crash) => {
       const window = this.#windowsByTarget.get(targetId);

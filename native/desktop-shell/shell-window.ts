@@ -23,6 +23,8 @@ export class ShellWindow extends EventEmitter<{
   moved: [place: WindowPlace];
   crashed: [crash: PageCrash];
   menuChosen: [choice: MenuChoice];
+  /** The website in this window wants to go to this address. */
+  navigationRequested: [url: string];
 }> {
   readonly id: number;
   readonly closed: Promise<void>;

@@ -1,3 +1,5 @@
+import type { BodyOf } from "../cloud/operations.ts";
+import type { SsoProvider } from "../cloud/sign-on.ts";
 import { createAction } from "./create-action.ts";
 import { createRequest } from "./create-request.ts";
 
@@ -46,6 +48,10 @@ export const updateUserFullName = createRequest<
   unknown,
   AccountFailure
 >("UPDATE_USER_FULL_NAME");
+
+export const setEmailPreferences = createRequest<BodyOf<"setEmailPreferences">, unknown, AccountFailure>("SET_EMAIL_PREFERENCES");
+/** Takes the first five digits of a password's SHA-1, and gives the breached hashes that begin so, as `SUFFIX:COUNT` lines. */
+export const getBreachedHashes = createRequest<string, string, AccountFailure>("GET_BREACHED_HASHES");
 
 export const login = createRequest<
   {
@@ -200,9 +206,25 @@ export const logoutDevice = createRequest<UserDevice, unknown>("LOGOUT_DEVICE");
 export const modifyTeam = createRequest<{ name?: string; two_factor_auth?: boolean }, unknown>("MODIFY_TEAM");
 export const inviteTeamMember = createRequest<{ email: string; role: string }, unknown>("INVITE_TEAM_MEMBER");
 
+/** Both wait until the user is back from the provider, and fail with null when the attempt is abandoned. */
+export const signInWithFirebaseSso = createRequest<
+  { provider: SsoProvider; windowId: number },
+  { firebaseToken: string },
+  AccountFailure | null
+>("SIGN_IN_WITH_FIREBASE_SSO");
+export const signInWithWorkOsSso = createRequest<
+  { email: string; windowId: number },
+  { accessToken: string },
+  AccountFailure | null
+>("SIGN_IN_WITH_WORK_OS_SSO");
+/** Abandons the sign-on that is under way. */
+export const resetSsoAuthorization = createAction("RESET_SSO_AUTHORIZATION");
+/** From the background process when it stops waiting, from main when the provider's window has been closed. */
+export const ssoAttemptEnded = createAction<{ requestId: string }>("SSO_ATTEMPT_ENDED");
+
 /** Sign-ins that end in the browser: main opens the page, the link that it sends back continues them. */
-export const signInWithSso = createAction<{ provider: string; requestId: string }>("SIGN_IN_WITH_SSO");
-export const signInWithEnterpriseSso = createAction<{ email: string; requestId: string }>(
+export const signInWithSso = createAction<{ provider: string; requestId: string; accountSite: string }>("SIGN_IN_WITH_SSO");
+export const signInWithEnterpriseSso = createAction<{ email: string; requestId: string; accountSite: string }>(
   "SIGN_IN_WITH_ENTERPRISE_SSO",
 );
 export const continueSso = createAction<{ email: string; firebaseToken: string; requestId: string }>(
@@ -224,7 +246,6 @@ export const generateInvitationLink = createRequest<unknown, unknown>("GENERATE_
 export const grantAccessToVaults = createRequest<unknown, unknown>("GRANT_ACCESS_TO_VAULTS");
 export const rejectAccessToVaults = createRequest<unknown, unknown>("REJECT_ACCESS_TO_VAULTS");
 export const getOnlySharedEntities = createRequest<unknown, unknown>("GET_ONLY_SHARED_ENTITIES");
-export const setEmailPreferences = createRequest<unknown, unknown>("SET_EMAIL_PREFERENCES");
 export const closeCreateIdentityDialog = createAction<unknown>("CLOSE_CREATE_IDENTITY_DIALOG");
 export const linkIdentity = createRequest<unknown, unknown>("LINK_IDENTITY");
 export const unlinkIdentity = createRequest<unknown, unknown>("UNLINK_IDENTITY");

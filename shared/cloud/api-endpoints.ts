@@ -98,6 +98,7 @@ export const ApiEndpoints = {
   // The rest
   productboardJwt: "/api/v4/user/productboard/jwt/",
   sendFeedback: "/api/v4.1/nps/survey/",
+  signOnProviders: "/api/v4.1/auth/sso/providers/",
   detectSsoAction: "/api/v4.1/auth/sso/firebase/detect_action/",
   checkEmail: "/api/v4.1/auth/sso/domain/check_email/",
   shellAssist: "/api/v4/terminal/shell-assist/",

@@ -54,6 +54,7 @@ const newPassword = salts.extend({
   personal_keyset: sealedPrivateKey,
   objects: listOf(resealedRecord),
 });
+const checkedEmail = z.object({ email, recaptcha: z.string().optional() });
 const serverTime = z.string();
 
 /** Every call of the service that this program makes and the service answers. */
@@ -73,18 +74,37 @@ export const operations = {
     z.object({ firstName: z.string().trim().max(100), lastName: z.string().trim().max(100) }),
     nothing,
   ),
+  setEmailPreferences: operation(
+    "PUT",
+    ApiEndpoints.setEmailPreferences,
+    z.object({
+      monthlyNewsletter: z.boolean(),
+      vellmarAcademy: z.boolean(),
+      vaultsUpdate: z.enum(["Weekly", "Daily", "No Updates"]),
+    }),
+    nothing,
+  ),
 
+  /** Among "google", "apple" and "enterprise". */
+  getSignOnProviders: operation("GET", ApiEndpoints.signOnProviders, nothing, z.object({ providers: z.array(z.string()) }), { isOpen: true }),
+  detectSsoAction: operation(
+    "POST",
+    ApiEndpoints.detectSsoAction,
+    z.object({ firebase_token: z.string().optional(), apple_id_token: z.string().optional() }),
+    z.object({ action: z.string(), email: z.string(), firebase_token: z.string() }),
+    { isOpen: true },
+  ),
   isEnterpriseEmail: operation(
     "GET",
     ApiEndpoints.checkEmail,
-    z.object({ email }),
+    checkedEmail,
     z.object({ is_enterprise: z.boolean() }),
     { isOpen: true },
   ),
-  checkEmailAvailable: operation("GET", ApiEndpoints.emailAvailable, z.object({ email }), nothing, {
+  checkEmailAvailable: operation("GET", ApiEndpoints.emailAvailable, checkedEmail, nothing, {
     isOpen: true,
   }),
-  sendEmailCode: operation("POST", ApiEndpoints.emailCode, z.object({ email }), nothing, { isOpen: true }),
+  sendEmailCode: operation("POST", ApiEndpoints.emailCode, checkedEmail, nothing, { isOpen: true }),
   checkEmailCode: operation("POST", ApiEndpoints.emailCodeCheck, z.object({ email, code }), nothing, {
     isOpen: true,
   }),
@@ -105,6 +125,7 @@ export const operations = {
       device: deviceRecord,
       authy_token: code.optional(),
       firebase_token: z.string().optional(),
+      domain_sso_token: z.string().optional(),
     }),
     signInAnswer,
     { isOpen: true, provesPassword: true },
@@ -227,6 +248,10 @@ export interface Refusal {
   detail?: string;
   [field: string]: string | string[] | undefined;
 }
+
+/** The two refusals by which a client knows that it has to bring a captcha. */
+export const MISSING_FIELD = "This field is required.";
+export const INVALID_CAPTCHA = "Invalid reCAPTCHA";
 
 /** Statuses of the service's own. */
 export const CloudStatus = {

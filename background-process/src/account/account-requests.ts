@@ -14,6 +14,8 @@ import { applySettings, pendingSettings } from "../sync/settings-changes.ts";
 import { toAuthFailure, toChangePasswordFailure } from "./account-failure.ts";
 import type { ApiFacade } from "./api-facade.ts";
 import type { LoginFields } from "./auth-service.ts";
+import { fetchBreachedHashes } from "./breached-hashes.ts";
+import { serveSignOn } from "./sign-on.ts";
 import { storeAccount } from "./user-profile.ts";
 
 /** Unless told otherwise, an account request fails with a message that the user can act on. */
@@ -34,7 +36,15 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
   const logIn = async (
     fields: LoginFields & { rememberPassword: boolean; isReLogin?: boolean; authMethod?: string },
   ) => {
+    const formerToken = api.api_token;
     const response = await auth.login(fields);
+    const storedId = facade.settings.getDeprecatedUserId();
+    // An enterprise's sign-on may name anybody, and another account would take the place of this device's data.
+    if (fields.isReLogin && storedId && storedId !== response.bulk_account.account.user_id) {
+      api.updateApiToken(formerToken);
+      await attemptAsync(() => api.logout(response.credentials.token));
+      throw { status: 400, message: "This is another account than the one on this device. Log out first." };
+    }
     await facade.afterLogin({ isReLogin: false, ...fields, response });
   };
 
@@ -47,18 +57,25 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
       await logIn({ username: email, password, rememberPassword: true, authMethod });
     },
   );
+  yield* serve(requests.ssoSignUp, async ({ email, password, firebaseToken, rememberPassword = true, authMethod }) => {
+    await auth.signUp({ email: "", password, firebase_token: firebaseToken });
+    await logIn({ username: email, password, firebaseToken, rememberPassword, authMethod });
+  });
+  yield* serve(requests.detectSsoAction, (tokens) => api.detectSsoAction(tokens));
+  yield* serveSignOn(api);
+  yield* serve(requests.getBreachedHashes, fetchBreachedHashes);
   yield* serve(requests.logout, (payload) => logOut(facade, payload ?? {}));
   yield* serve(requests.refreshUserProfile, () => refreshProfile(facade));
 
   yield* serve(
     requests.queryWhetherUserEnterpriseSso,
-    async ({ email }) => (await api.isEnterpriseEmail(email)).is_enterprise,
+    async ({ email, recaptcha }) => (await api.isEnterpriseEmail(email, recaptcha)).is_enterprise,
   );
-  yield* serve(requests.queryWhetherEmailIsAvailable, async ({ email }) => {
-    await api.checkEmailAvailable(email);
+  yield* serve(requests.queryWhetherEmailIsAvailable, async ({ email, recaptcha }) => {
+    await api.checkEmailAvailable(email, recaptcha);
   });
-  yield* serve(requests.sendEmailVerificationCode, async ({ email }) => {
-    await api.sendEmailCode(email);
+  yield* serve(requests.sendEmailVerificationCode, async ({ email, recaptcha }) => {
+    await api.sendEmailCode(email, recaptcha);
   });
   yield* serve(requests.queryWhetherEmailVerificationCodeIsValid, async ({ email, code }) => {
     await api.checkEmailCode(email, code);
@@ -85,6 +102,7 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
     await api.deleteAccount({ security_token: token, otp_token: authyToken });
   });
   yield* serve(requests.updateUserFullName, (name) => refreshed(api.setFullName(name)));
+  yield* serve(requests.setEmailPreferences, (preferences) => api.setEmailPreferences(preferences));
   yield* serve(requests.confirmEmail, () => api.confirmEmail());
   yield* serve(requests.resetPassword, (email) => api.resetPassword(email));
   yield* serve(requests.sendVerificationCode, () => api.sendVerificationCode());

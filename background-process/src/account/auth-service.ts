@@ -100,9 +100,9 @@ export class AuthService {
       accessToken,
     } = fields;
     const email = firebase_token || accessToken ? "" : username.trim();
-    const common = { email, firebase_token, authy_token, device: describeDevice() };
+    const common = { email, firebase_token, authy_token, domain_sso_token: accessToken, device: describeDevice() };
     const answer = await unlessNotMigrated(
-      () => gRPCApi.login({ ...common, password, domain_sso_token: accessToken }),
+      () => gRPCApi.login({ ...common, password }),
       () => api.login({ ...common, password: generateHash(password) }),
     );
     api.updateApiToken(answer.credentials.token);

@@ -21,10 +21,13 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
   updateSettings = (settings: BodyOf<"updateSettings">, signal?: AbortSignal) =>
     this.#call("updateSettings", settings, signal);
   setFullName = (name: BodyOf<"setFullName">) => this.#call("setFullName", name);
+  setEmailPreferences = (body: BodyOf<"setEmailPreferences">) => this.#call("setEmailPreferences", body);
 
-  isEnterpriseEmail = (email: string) => this.#call("isEnterpriseEmail", { email });
-  checkEmailAvailable = (email: string) => this.#call("checkEmailAvailable", { email });
-  sendEmailCode = (email: string) => this.#call("sendEmailCode", { email });
+  getSignOnProviders = () => this.#call("getSignOnProviders");
+  detectSsoAction = (tokens: BodyOf<"detectSsoAction">) => this.#call("detectSsoAction", tokens);
+  isEnterpriseEmail = (email: string, recaptcha?: string) => this.#call("isEnterpriseEmail", { email, recaptcha });
+  checkEmailAvailable = (email: string, recaptcha?: string) => this.#call("checkEmailAvailable", { email, recaptcha });
+  sendEmailCode = (email: string, recaptcha?: string) => this.#call("sendEmailCode", { email, recaptcha });
   checkEmailCode = (email: string, code: string) => this.#call("checkEmailCode", { email, code });
   confirmEmail = () => this.#call("confirmEmail");
   changeEmail = (body: BodyOf<"changeEmail">) => this.#call("changeEmail", body);

@@ -31,17 +31,17 @@ export class BrowserPage {
   /** Set once the page shows something that isn't ours. */
   isForeign = false;
   readonly #pipe: DebuggingPipe;
-  readonly #sessionId: string;
+  readonly sessionId: string;
 
   constructor(pipe: DebuggingPipe, targetId: string, sessionId: string) {
     this.#pipe = pipe;
     this.targetId = targetId;
-    this.#sessionId = sessionId;
+    this.sessionId = sessionId;
   }
 
   /** Speaks the browser's debugging protocol to the page. */
   send<Result = unknown>(method: string, params: object = {}): Promise<Result> {
-    return this.#pipe.send<Result>(method, params, this.#sessionId);
+    return this.#pipe.send<Result>(method, params, this.sessionId);
   }
 
   /** Runs an expression in the page, as if the user had clicked there. */

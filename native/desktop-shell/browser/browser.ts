@@ -13,6 +13,8 @@ interface TargetInfo {
   type: string;
   url: string;
   openerId?: string;
+  /** The same as `openerId`, unless a frame within that page has opened the window. */
+  openerFrameId?: string;
 }
 
 /** How a page's process ended: "clean-exit", "abnormal-exit", "killed", "crashed" and the like. */
@@ -59,6 +61,10 @@ export class Browser extends EventEmitter<{
   pageCrashed: [targetId: string, crash: PageCrash];
   /** A page has opened a window that nobody here asked for. */
   strangeWindow: [targetId: string];
+  /** A frame within one of our pages has opened this address in such a window. */
+  frameLinkOpened: [url: string];
+  /** Only websites tell of it, and also for addresses that the browser cannot open. */
+  navigationRequested: [targetId: string, url: string];
 }> {
   /** The window with which it started. */
   readonly firstPage: Promise<BrowserPage>;
@@ -132,6 +138,11 @@ export class Browser extends EventEmitter<{
       ({ targetId, status, errorCode }: { targetId: string; status: string; errorCode: number }) =>
         this.emit("pageCrashed", targetId, { reason: reasons[status] ?? status, exitCode: errorCode }),
     );
+    this.#pipe.on("Page.frameRequestedNavigation", ({ url }: { url: string }, sessionId) => {
+      for (const page of this.#pages.values()) {
+        if (page.sessionId === sessionId) this.emit("navigationRequested", page.targetId, url);
+      }
+    });
     this.#pipe.send("Target.setDiscoverTargets", { discover: true }).catch(() => {});
   }
 
@@ -212,13 +223,18 @@ export class Browser extends EventEmitter<{
     );
   }
 
-  #notice({ targetId, type, url, openerId }: TargetInfo): void {
+  #notice({ targetId, type, url, openerId, openerFrameId }: TargetInfo): void {
     if (type !== "page" || this.#adopted.has(targetId)) return;
     const awaited = this.#awaited.get(url);
     if (!awaited) {
       // Our own windows are told of before they have their address.
       const isForeign = openerId && this.#pages.get(openerId)?.isForeign;
-      if (isForeign || (url && url !== "about:blank")) this.emit("strangeWindow", targetId);
+      if (!isForeign && (!url || url === "about:blank")) return;
+      this.emit("strangeWindow", targetId);
+      if (isForeign !== false || !openerFrameId || openerFrameId === openerId) return;
+      // The window is told of again and again until it has closed.
+      this.#adopted.add(targetId);
+      this.emit("frameLinkOpened", url);
       return;
     }
     void this.#adopt(targetId, url, awaited);

@@ -28,7 +28,7 @@ const contentTypes: Record<string, string> = {
   ".wasm": "application/wasm",
 };
 
-const contentPolicy = (nonce: string) =>
+const contentPolicy = (nonce: string, frameOrigin: string | undefined) =>
   [
     "default-src 'none'",
     "script-src 'self' 'wasm-unsafe-eval'",
@@ -38,6 +38,7 @@ const contentPolicy = (nonce: string) =>
     "font-src 'self' data:",
     "connect-src 'self'",
     "worker-src 'self' blob:",
+    ...(frameOrigin ? [`frame-src ${frameOrigin}`] : []),
     "base-uri 'none'",
     "form-action 'none'",
     "frame-ancestors 'none'",
@@ -52,6 +53,8 @@ export type UpgradeHandler = (name: string, request: IncomingMessage, socket: So
  */
 export class PageServer {
   readonly origin: string;
+  /** The one foreign site that our pages may show in a frame. */
+  frameOrigin: string | undefined;
   readonly #host: string;
   readonly #key = randomBytes(32).toString("base64url");
   readonly #held: HeldServer;
@@ -133,7 +136,7 @@ export class PageServer {
       return;
     }
     const nonce = randomBytes(16).toString("base64");
-    response.setHeader("content-security-policy", contentPolicy(nonce));
+    response.setHeader("content-security-policy", contentPolicy(nonce, this.frameOrigin));
     response.setHeader("cache-control", "no-store");
     response.end(content.toString().replaceAll(NONCE_PLACEHOLDER, nonce));
   }

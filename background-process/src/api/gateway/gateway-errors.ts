@@ -4,6 +4,7 @@ import {
   SignUpErrorCode as signUpCodes,
   USER_ALREADY_EXISTS,
 } from "#shared/cloud/gateway.ts";
+import { INVALID_CAPTCHA } from "#shared/cloud/operations.ts";
 import { registerIpcError } from "#shared/codec/errors.ts";
 import { SafeToLogError } from "#shared/errors.ts";
 
@@ -45,7 +46,7 @@ const refusals: Partial<Record<Name, { status: number; message?: string }>> = {
 };
 
 const signUpTexts: Partial<Record<string, string>> = {
-  SIGNUP_INVALID_RECAPTCHA: "Invalid reCAPTCHA",
+  SIGNUP_INVALID_RECAPTCHA: INVALID_CAPTCHA,
   SIGNUP_INVALID_SSO_TOKEN: "Invalid SSO token",
   SIGNUP_USER_ALREADY_EXISTS: USER_ALREADY_EXISTS,
   SIGNUP_INTEGRITY_CHECK_FAILED: "Integrity check failed",

@@ -16,10 +16,19 @@ export interface RegisteredDialog {
 export const dialogRegistry: Record<string, RegisteredDialog> = {
   BlockAccess: { load: async () => (await import("../../sign-in/block-access.tsx")).BlockAccess },
   ConfirmOpenLink: { load: async () => (await import("./confirm-open-link.tsx")).ConfirmOpenLink },
+  CreateAccountDialog: {
+    load: async () => (await import("../../sign-in/create-account/account-dialogs.tsx")).CreateAccountDialog,
+    animated: true,
+  },
+  FreeFeatures: {
+    load: async () => (await import("../../sign-in/create-account/account-dialogs.tsx")).FreeFeatures,
+    animated: true,
+  },
+  LogOut: { load: async () => (await import("../../sign-in/log-out/log-out.tsx")).LogOut, animated: true },
   RecordsUnreachable: {
     load: async () => (await import("./records-unreachable.tsx")).RecordsUnreachable,
   },
-  SignInScreen: { load: async () => (await import("../../sign-in/sign-in-screen.tsx")).SignInScreen },
+  SignInScreen: { load: async () => (await import("../../sign-in/sign-in-screen.tsx")).SignInScreen, animated: true },
 };
 
 /** A dialog that cannot be shown counts as cancelled; why is reported here. */

@@ -1,0 +1,16 @@
+import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
+import { type FixedPage, linkToFixedPage } from "#shared/fixed-pages.ts";
+import type { MainApplication } from "../application/main-application.ts";
+import { openExternalLink } from "./open-external-link.ts";
+
+/** Shows one of the maker's pages, or says over the asking window that there is none. */
+export async function openFixedPage(
+  app: MainApplication,
+  page: FixedPage,
+  windowId = app.shell.focusedWindow?.id,
+): Promise<void> {
+  const { title, url } = linkToFixedPage(page);
+  if (url) return void (await openExternalLink(app, { title, url }));
+  const detail = "This installation has no such page.";
+  await showMessageBox(app.shell, { type: "info", title, message: title, detail, buttons: ["OK"] }, { windowId });
+}
