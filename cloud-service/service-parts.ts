@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { CloudMail as Mail } from "#shared/cloud/service-process.ts";
 import { Accounts } from "./accounts/accounts.ts";
+import { Captchas } from "./accounts/captchas.ts";
 import { Passwords } from "./accounts/passwords.ts";
 import { SecondFactor } from "./accounts/second-factor.ts";
 import { Sessions } from "./accounts/sessions.ts";
@@ -8,7 +9,6 @@ import { CloudDatabase } from "./database.ts";
 import { Mailbox } from "./mail/mailbox.ts";
 import { MailedCodes } from "./mail/mailed-codes.ts";
 import { MailedLinks } from "./mail/mailed-links.ts";
-import { Captchas } from "./accounts/captchas.ts";
 import { SignOnProviders } from "./sign-on/sign-on-providers.ts";
 import { Tickets } from "./sign-on/tickets.ts";
 import { History } from "./sync/history.ts";

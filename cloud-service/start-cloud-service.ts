@@ -2,6 +2,7 @@ import { once } from "node:events";
 import type { AddressInfo, Socket } from "node:net";
 import { GATEWAY_PATH, SYNC_SOCKET_PATH } from "#shared/cloud/api-endpoints.ts";
 import type { CloudMail as Mail } from "#shared/cloud/service-process.ts";
+import { ACCOUNT_SITE_PATH } from "#shared/cloud/sign-on.ts";
 import type { Account } from "./accounts/accounts.ts";
 import { MAIL_PATH, serveMailPage } from "./mail/mail-pages.ts";
 import { frontDoor } from "./server/front-door.ts";
@@ -10,9 +11,8 @@ import { makeHandlers } from "./server/handlers.ts";
 import { type NextAnswer, NextAnswers } from "./server/next-answers.ts";
 import { requestServer } from "./server/request-server.ts";
 import { serveSyncSocket } from "./server/sync-socket-server.ts";
-import { accountSite } from "./sign-on/account-site.ts";
-import { ACCOUNT_SITE_PATH } from "#shared/cloud/sign-on.ts";
 import { openServiceParts } from "./service-parts.ts";
+import { accountSite } from "./sign-on/account-site.ts";
 
 export interface CloudServiceOptions {
   /** A folder of the service's own. */
@@ -55,7 +55,11 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
     {
       answer(request, response, url) {
         if (url.pathname.startsWith(MAIL_PATH)) return serveMailPage(links, request, response);
-        return (url.pathname.startsWith(`${ACCOUNT_SITE_PATH}/`) ? serveAccountSite : answer)(request, response, url);
+        return (url.pathname.startsWith(`${ACCOUNT_SITE_PATH}/`) ? serveAccountSite : answer)(
+          request,
+          response,
+          url,
+        );
       },
       socketAt(path) {
         if (path === SYNC_SOCKET_PATH) return (client) => serveSyncSocket(client, parts, nextAnswers);

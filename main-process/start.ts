@@ -1,7 +1,7 @@
-import { endpoints } from "#shared/endpoints.ts";
 import { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
 import type { Launch } from "#native/desktop-shell/launch.ts";
+import { endpoints } from "#shared/endpoints.ts";
 import { provideEnvironment } from "#shared/environment/environment.ts";
 import { allowAllToggles } from "#shared/feature-toggles.ts";
 import { logger } from "#shared/logger/logger.ts";

@@ -51,8 +51,7 @@ export interface OutsideServices {
 }
 
 export type NativeSignIn =
-  | { type: "success"; firebaseToken?: string; appleIdToken?: string }
-  | { type: "fallback" };
+  { type: "success"; firebaseToken?: string; appleIdToken?: string } | { type: "fallback" };
 
 export interface Auth {
   getOutsideServices(): OutsideServices;

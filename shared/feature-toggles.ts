@@ -88,4 +88,6 @@ export const experimentToggles = [SignUpEmailVerificationToggle];
 
 /** How sign-up verifies the e-mail address: by a mailed code, unless an experiment says otherwise. */
 export const signUpEmailVerificationTreatmentSelector = ({ experiments }: RootState): string =>
-  SignUpEmailVerificationToggle.variant || experiments.treatments[SignUpEmailVerificationToggle.name] || "email_verification";
+  SignUpEmailVerificationToggle.variant ||
+  experiments.treatments[SignUpEmailVerificationToggle.name] ||
+  "email_verification";

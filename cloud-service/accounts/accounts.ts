@@ -115,7 +115,9 @@ export class Accounts {
         registered_at: timeText(account.registered_at),
         now: timeText(),
         full_name: account.full_name,
-        has_sso: Boolean(this.#database.get("SELECT 1 FROM sign_on_identities WHERE account_id = ?", account.id)),
+        has_sso: Boolean(
+          this.#database.get("SELECT 1 FROM sign_on_identities WHERE account_id = ?", account.id),
+        ),
       },
       team: null,
     };

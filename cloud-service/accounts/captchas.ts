@@ -27,7 +27,8 @@ export class Captchas {
     if (!token) return false;
     this.#database.run("DELETE FROM solved_captchas WHERE expires_at < ?", Date.now());
     const hash = hashToken(token);
-    if (this.#database.get("SELECT 1 FROM solved_captchas WHERE token_hash = ? AND email = ?", hash, email)) return true;
+    if (this.#database.get("SELECT 1 FROM solved_captchas WHERE token_hash = ? AND email = ?", hash, email))
+      return true;
 
     const response = await fetch(this.#verifyUrl, {
       method: "POST",
@@ -35,7 +36,12 @@ export class Captchas {
       signal: AbortSignal.timeout(PATIENCE_MS),
     });
     if (Object(await response.json()).success !== true) return false;
-    this.#database.run("INSERT OR REPLACE INTO solved_captchas VALUES (?, ?, ?)", hash, email, Date.now() + COUNTS_MS);
+    this.#database.run(
+      "INSERT OR REPLACE INTO solved_captchas VALUES (?, ?, ?)",
+      hash,
+      email,
+      Date.now() + COUNTS_MS,
+    );
     return true;
   }
 }

@@ -2,9 +2,9 @@ import { CloudStatus } from "#shared/cloud/operations.ts";
 import type { DeviceRecord, SignInAnswer } from "#shared/cloud/records.ts";
 import { Refused } from "../server/refused.ts";
 import type { ServiceParts } from "../service-parts.ts";
+import { SIGN_ON_EXPIRED, type Ticket } from "../sign-on/tickets.ts";
 import { type Account, timeText } from "./accounts.ts";
 import { WRONG_PASSWORD } from "./passwords.ts";
-import { SIGN_ON_EXPIRED, type Ticket } from "../sign-on/tickets.ts";
 
 interface Names {
   email: string;

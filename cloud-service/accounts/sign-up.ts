@@ -23,7 +23,8 @@ export async function readSignUp(
     return { email: tickets.detectAction(ticket).email, isVouchedFor: true };
   }
   const email = emailAddress.parse(fields.email);
-  if (!(await captchas.isPassed(email, fields.recaptcha))) throw new GatewayRefused("SIGNUP_INVALID_RECAPTCHA");
+  if (!(await captchas.isPassed(email, fields.recaptcha)))
+    throw new GatewayRefused("SIGNUP_INVALID_RECAPTCHA");
   return { email, code: fields.email_verification_code };
 }
 

@@ -4,15 +4,18 @@ import { linkTexts, type MailedLinks } from "./mailed-links.ts";
 
 export const MAIL_PATH = "/mail/";
 
-const unknown = { title: "This link does not work", content: "<p>It was used already, or it is too old.</p>" };
+const unknown = {
+  title: "This link does not work",
+  content: "<p>It was used already, or it is too old.</p>",
+};
 
 /** The pages behind the links in mails. Opening one changes nothing: mail programs look into links, too. */
 export function serveMailPage(links: MailedLinks, request: IncomingMessage, response: ServerResponse): void {
   const token = (request.url ?? "").slice(MAIL_PATH.length);
   const isFollowed = request.method === "POST";
   const purpose = isFollowed ? links.follow(token) : links.find(token);
-  if (!purpose) return sendPage(response, 404, unknown);
-  const { title, text, button, done } = linkTexts[purpose];
+  const { title, text, button, done } = linkTexts[purpose ?? "confirm-email"];
   const question = `<p>${text}</p><form method="post"><button>${button}</button></form>`;
-  sendPage(response, 200, { title, content: isFollowed ? `<p>${done}</p>` : question });
+  if (!purpose) sendPage(response, 404, unknown);
+  else sendPage(response, 200, { title, content: isFollowed ? `<p>${done}</p>` : question });
 }

@@ -47,10 +47,7 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
   const { accounts, passwords, sessions } = parts;
 
   /** Goes on with `accept` once the client has proven the password; the token that gives is sealed for it alone. */
-  const provePassword = (
-    account: Account,
-    accept: () => { token: string; rest?: object },
-  ): Started => {
+  const provePassword = (account: Account, accept: () => { token: string; rest?: object }): Started => {
     const { identifier, srp_salt, verifier } = account;
     const srp = new SrpServerSession({ identifier, salt: toBytes(srp_salt), verifier: toBytes(verifier) });
     return {
@@ -79,7 +76,13 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
       const { account, ticket } = identify(parts, names);
       if (account.encryption_schema === "v3") throw new GatewayRefused("NOT_MIGRATED");
       return provePassword(account, () => {
-        const { credentials, bulk_account } = signIn(parts, accounts.get(account.id), device, otp_token, ticket);
+        const { credentials, bulk_account } = signIn(
+          parts,
+          accounts.get(account.id),
+          device,
+          otp_token,
+          ticket,
+        );
         const { token, ...keys } = credentials;
         return { token, rest: { credentials: keys, bulk_account } };
       });

@@ -8,8 +8,8 @@ import type { Session } from "../accounts/sessions.ts";
 import { describeKeys, identify, signIn } from "../accounts/sign-in.ts";
 
 import type { ServiceParts } from "../service-parts.ts";
-import type { JsonText } from "../sync/records.ts";
 import { SIGN_ON_EXPIRED } from "../sign-on/tickets.ts";
+import type { JsonText } from "../sync/records.ts";
 import { Refused } from "./refused.ts";
 
 type Answer<Name extends OperationName> = AnswerOf<Name> | JsonText;
@@ -48,7 +48,11 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       accounts.change(account.id, { full_name: `${firstName} ${lastName}`.trim() });
     },
     setEmailPreferences(preferences, { account }) {
-      database.run("INSERT OR REPLACE INTO email_preferences VALUES (?, ?)", account.id, JSON.stringify(preferences));
+      database.run(
+        "INSERT OR REPLACE INTO email_preferences VALUES (?, ?)",
+        account.id,
+        JSON.stringify(preferences),
+      );
     },
 
     getSignOnProviders: () => ({ providers: signOnProviders.list() }),

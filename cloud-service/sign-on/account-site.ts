@@ -1,7 +1,12 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { ACCOUNT_SITE_PATH, CONTINUE_ENTERPRISE_SSO_LINK, CONTINUE_SSO_LINK, SIGN_ON_MS } from "#shared/cloud/sign-on.ts";
-import { readForm, type SitePage, sendPage } from "../server/site-page.ts";
+import {
+  ACCOUNT_SITE_PATH,
+  CONTINUE_ENTERPRISE_SSO_LINK,
+  CONTINUE_SSO_LINK,
+  SIGN_ON_MS,
+} from "#shared/cloud/sign-on.ts";
 import { Refused } from "../server/refused.ts";
+import { readForm, type SitePage, sendPage } from "../server/site-page.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import type { ProviderVisit } from "./provider-visit.ts";
 import { enterprisePage, failurePage, returnPage } from "./sign-on-pages.ts";
@@ -12,7 +17,8 @@ export const CALLBACK_PATH = `${ACCOUNT_SITE_PATH}/callback`;
 /** Anybody can begin one, so the oldest make room. */
 const MOST_ATTEMPTS = 10_000;
 const LONGEST_REQUEST_ID = 100;
-const NO_ACCOUNT = "There is no account with this address yet. Sign up with your email first, then use this sign-in.";
+const NO_ACCOUNT =
+  "There is no account with this address yet. Sign up with your email first, then use this sign-in.";
 
 interface Attempt {
   visit: ProviderVisit;
@@ -27,7 +33,8 @@ export function accountSite({ accounts, links, signOnProviders, tickets }: Servi
   const attempts = new Map<string, Attempt>();
 
   async function begin(provider: Provider, requestId: string, extra: Record<string, string>): Promise<URL> {
-    if (!requestId || requestId.length > LONGEST_REQUEST_ID) throw new Refused(400, "Start signing in from Vellmar.");
+    if (!requestId || requestId.length > LONGEST_REQUEST_ID)
+      throw new Refused(400, "Start signing in from Vellmar.");
     // Most services have no provider, and start sooner without its library.
     const { beginVisit } = await import("./provider-visit.ts");
     const visit = await beginVisit(provider, links.address + CALLBACK_PATH, extra);
@@ -45,7 +52,11 @@ export function accountSite({ accounts, links, signOnProviders, tickets }: Servi
     const provider = signOnProviders.find(name);
     if (!provider) throw new Refused(404, "This service doesn't offer that sign-in.");
     // Apple tells the address only in a form post.
-    return begin(provider, fields.get("requestId") ?? "", name === "apple" ? { response_mode: "form_post" } : {});
+    return begin(
+      provider,
+      fields.get("requestId") ?? "",
+      name === "apple" ? { response_mode: "form_post" } : {},
+    );
   }
 
   async function beginWithEnterprise(fields: URLSearchParams): Promise<URL | SitePage> {
@@ -61,7 +72,8 @@ export function accountSite({ accounts, links, signOnProviders, tickets }: Servi
     const state = answer.get("state") ?? "";
     const attempt = attempts.get(state);
     attempts.delete(state);
-    if (!attempt || attempt.expiresAt < Date.now()) throw new Refused(400, "This sign-in is unknown or too old.");
+    if (!attempt || attempt.expiresAt < Date.now())
+      throw new Refused(400, "This sign-in is unknown or too old.");
     const { requestId, isEnterprise } = attempt;
     const identity = await attempt.visit.finish(answer);
     if (isEnterprise && !tickets.findAccount(identity)) throw new Refused(403, NO_ACCOUNT);
@@ -84,13 +96,18 @@ export function accountSite({ accounts, links, signOnProviders, tickets }: Servi
       const serve = pages.get(url.pathname);
       if (!serve) throw new Refused(404, "There is no such page.");
       const outcome = await serve(request.method === "POST" ? await readForm(request) : url.searchParams);
-      if (outcome instanceof URL) response.writeHead(303, { location: outcome.href, "cache-control": "no-store" }).end();
+      if (outcome instanceof URL)
+        response.writeHead(303, { location: outcome.href, "cache-control": "no-store" }).end();
       else sendPage(response, 200, outcome);
     } catch (error) {
       if (error instanceof Refused) return sendPage(response, error.status, failurePage(error.message));
       // Only its message: the error itself carries what the provider has sent.
       console.error("A sign-on has failed:", Object(error).message);
-      sendPage(response, 502, failurePage("Your provider could not be reached, or has not confirmed who you are."));
+      sendPage(
+        response,
+        502,
+        failurePage("Your provider could not be reached, or has not confirmed who you are."),
+      );
     }
   };
 }

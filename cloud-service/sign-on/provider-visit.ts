@@ -21,7 +21,9 @@ export async function beginVisit(
 ): Promise<ProviderVisit> {
   const issuer = new URL(provider.issuer);
   const execute = issuer.protocol === "http:" ? [openid.allowInsecureRequests] : [];
-  const client = await openid.discovery(issuer, provider.clientId, provider.clientSecret, undefined, { execute });
+  const client = await openid.discovery(issuer, provider.clientId, provider.clientSecret, undefined, {
+    execute,
+  });
   const checks = {
     expectedState: openid.randomState(),
     expectedNonce: openid.randomNonce(),
@@ -38,7 +40,11 @@ export async function beginVisit(
   });
 
   async function finish(answer: URLSearchParams): Promise<Identity> {
-    const tokens = await openid.authorizationCodeGrant(client, new URL(`${redirectAddress}?${answer}`), checks);
+    const tokens = await openid.authorizationCodeGrant(
+      client,
+      new URL(`${redirectAddress}?${answer}`),
+      checks,
+    );
     const claims = tokens.claims()!;
     const told = claims.email ? claims : await openid.fetchUserInfo(client, tokens.access_token, claims.sub);
     const { data: email } = emailAddress.safeParse(told.email);

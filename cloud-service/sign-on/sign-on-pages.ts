@@ -10,7 +10,10 @@ if (known.has("request")) {
   if (form.email.value) form.submit();
 }`;
 
-export const enterprisePage = ({ email, request }: { email: string; request: string }, problem?: string): SitePage => ({
+export const enterprisePage = (
+  { email, request }: { email: string; request: string },
+  problem?: string,
+): SitePage => ({
   title: "Sign in with your company",
   content: `<p${problem ? ' role="alert"' : ""}>${problem ?? "Enter your work email."}</p>
 <form method="post"><input type="hidden" name="request" value="${escapeHtml(request)}">

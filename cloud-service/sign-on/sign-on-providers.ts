@@ -34,7 +34,10 @@ export class SignOnProviders {
 
   list(): string[] {
     const all = this.#read();
-    return [...SSO_PROVIDERS.filter((name) => all[name]), ...(all.enterprises.length > 0 ? ["enterprise"] : [])];
+    return [
+      ...SSO_PROVIDERS.filter((name) => all[name]),
+      ...(all.enterprises.length > 0 ? ["enterprise"] : []),
+    ];
   }
 
   find(name: string): Provider | undefined {

@@ -56,7 +56,12 @@ export class Tickets {
 
   /** Only once the password is proven: from now on the identity leads to this account, and the ticket is spent. */
   redeem({ issuer, subject, token_hash }: Ticket, account: Account): void {
-    this.#database.run("INSERT OR IGNORE INTO sign_on_identities VALUES (?, ?, ?)", issuer, subject, account.id);
+    this.#database.run(
+      "INSERT OR IGNORE INTO sign_on_identities VALUES (?, ?, ?)",
+      issuer,
+      subject,
+      account.id,
+    );
     this.#database.run("DELETE FROM sign_on_tickets WHERE token_hash = ?", token_hash);
   }
 

@@ -6,7 +6,12 @@ import { analytics } from "#shared/actions/analytics.ts";
 import { type ConnectionInNewWindow, openConnectionsInExistedWindow } from "#shared/actions/windows.ts";
 import type { BootData } from "#shared/boot-data.ts";
 import type { CrashReports } from "#shared/bridge-modules.ts";
-import { AUTH_MODULE, CRASH_REPORTS_MODULE, SECURE_ENCLAVE_MODULE, WINDOWS_MODULE } from "#shared/channels.ts";
+import {
+  AUTH_MODULE,
+  CRASH_REPORTS_MODULE,
+  SECURE_ENCLAVE_MODULE,
+  WINDOWS_MODULE,
+} from "#shared/channels.ts";
 import { deviceSettings } from "#shared/device-settings/device-settings.ts";
 import type { CollectedEnvironment } from "#shared/environment/environment.ts";
 import type { Link } from "#shared/link/link.ts";
@@ -17,12 +22,12 @@ import { backgroundProcessId } from "#shared/window-ids.ts";
 import { tryHandleDeeplink } from "../links/handle-deeplink.ts";
 import { ActionRetranslator } from "../relay/action-retranslator.ts";
 import { secureEnclave } from "../secure-enclave/secure-enclave.ts";
+import { authForPage } from "../sign-in/auth-for-page.ts";
 import { NodeProcessOrchestrator } from "../utility-processes/node-process-orchestrator.ts";
 import { AppWindow, type WindowServices } from "../windows/app-window.ts";
 import { placeByFocusedWindow } from "../windows/placement.ts";
 import { minimumPrimarySize, primaryWindowOptions } from "../windows/primary-window-options.ts";
 import { WindowStateKeeper } from "../windows/window-state-keeper.ts";
-import { authForPage } from "../sign-in/auth-for-page.ts";
 import { windowsForPage } from "../windows/windows-for-page.ts";
 import { createMainStore } from "./main-store.ts";
 

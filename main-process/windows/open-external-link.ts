@@ -12,7 +12,10 @@ const websiteSchemes = ["http:", "https:"];
  * Leaves the program: for a website a window of its own or the user's browser, for an address the mail program. Gives
  * the window, where it is one of ours.
  */
-export async function openExternalLink(app: MainApplication, link: ExternalLink): Promise<ShellWindow | undefined> {
+export async function openExternalLink(
+  app: MainApplication,
+  link: ExternalLink,
+): Promise<ShellWindow | undefined> {
   if (app.isClosing) return undefined;
   const scheme = URL.parse(link.url)?.protocol;
   try {

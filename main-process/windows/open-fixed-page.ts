@@ -12,5 +12,9 @@ export async function openFixedPage(
   const { title, url } = linkToFixedPage(page);
   if (url) return void (await openExternalLink(app, { title, url }));
   const detail = "This installation has no such page.";
-  await showMessageBox(app.shell, { type: "info", title, message: title, detail, buttons: ["OK"] }, { windowId });
+  await showMessageBox(
+    app.shell,
+    { type: "info", title, message: title, detail, buttons: ["OK"] },
+    { windowId },
+  );
 }

@@ -49,7 +49,9 @@ export const updateUserFullName = createRequest<
   AccountFailure
 >("UPDATE_USER_FULL_NAME");
 
-export const setEmailPreferences = createRequest<BodyOf<"setEmailPreferences">, unknown, AccountFailure>("SET_EMAIL_PREFERENCES");
+export const setEmailPreferences = createRequest<BodyOf<"setEmailPreferences">, unknown, AccountFailure>(
+  "SET_EMAIL_PREFERENCES",
+);
 /** Takes the first five digits of a password's SHA-1, and gives the breached hashes that begin so, as `SUFFIX:COUNT` lines. */
 export const getBreachedHashes = createRequest<string, string, AccountFailure>("GET_BREACHED_HASHES");
 
@@ -223,10 +225,14 @@ export const resetSsoAuthorization = createAction("RESET_SSO_AUTHORIZATION");
 export const ssoAttemptEnded = createAction<{ requestId: string }>("SSO_ATTEMPT_ENDED");
 
 /** Sign-ins that end in the browser: main opens the page, the link that it sends back continues them. */
-export const signInWithSso = createAction<{ provider: string; requestId: string; accountSite: string }>("SIGN_IN_WITH_SSO");
-export const signInWithEnterpriseSso = createAction<{ email: string; requestId: string; accountSite: string }>(
-  "SIGN_IN_WITH_ENTERPRISE_SSO",
+export const signInWithSso = createAction<{ provider: string; requestId: string; accountSite: string }>(
+  "SIGN_IN_WITH_SSO",
 );
+export const signInWithEnterpriseSso = createAction<{
+  email: string;
+  requestId: string;
+  accountSite: string;
+}>("SIGN_IN_WITH_ENTERPRISE_SSO");
 export const continueSso = createAction<{ email: string; firebaseToken: string; requestId: string }>(
   "CONTINUE_SSO",
 );

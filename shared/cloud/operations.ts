@@ -86,7 +86,13 @@ export const operations = {
   ),
 
   /** Among "google", "apple" and "enterprise". */
-  getSignOnProviders: operation("GET", ApiEndpoints.signOnProviders, nothing, z.object({ providers: z.array(z.string()) }), { isOpen: true }),
+  getSignOnProviders: operation(
+    "GET",
+    ApiEndpoints.signOnProviders,
+    nothing,
+    z.object({ providers: z.array(z.string()) }),
+    { isOpen: true },
+  ),
   detectSsoAction: operation(
     "POST",
     ApiEndpoints.detectSsoAction,

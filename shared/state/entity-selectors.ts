@@ -45,7 +45,9 @@ export const hardwareKeysSelector = recordsOf("hardwareKeys", (all) =>
   all.map((each) => new HardwareKey(each)),
 );
 /** The biometric keys, which exist on this device alone. */
-export const sepKeysSelector = createSelector(hardwareKeysSelector, (keys) => keys.filter((key) => key.isSep()));
+export const sepKeysSelector = createSelector(hardwareKeysSelector, (keys) =>
+  keys.filter((key) => key.isSep()),
+);
 export const allSnippetsSelector = recordsOf("snippets", (all) => all.map((each) => new Snippet(each)));
 export const allSnippetsPackagesSelector = recordsOf("snippetsPackages", (all) =>
   all.map((each) => new SnippetsPackage(each)),

@@ -109,8 +109,8 @@ test("whoever cannot be signed in is told why, and can go on", patience, async (
     env: { VELLMAR_GATEWAY_URL: falseGateway.address },
   });
   const submit = async ({ page }: Device, typed: string, message: string | RegExp) => {
-    await page.getByLabel("Password", { exact: true }).fill(typed);
-    await page.getByRole("button", { name: "Log in" }).click();
+    await page.getByLabel(/^Password/).fill(typed);
+    await page.getByRole("button", { name: "Continue" }).click();
     await page.getByText(message).waitFor();
   };
   await submit(misled, password, /went wrong/);
@@ -121,8 +121,9 @@ test("whoever cannot be signed in is told why, and can go on", patience, async (
     await submit(device, `wrong ${attempt}`, /(wrong|incorrect).*password/i);
   await submit(device, password, /Too many/);
   await device.page.getByRole("button", { name: "Log out" }).click();
-  await device.page.getByRole("button", { name: "Remove and log out" }).click();
-  await device.page.getByRole("dialog").waitFor({ state: "detached" });
+  const confirmation = device.page.getByRole("dialog").filter({ hasText: "Confirm logout" });
+  await confirmation.getByRole("button", { name: "Log out" }).click();
+  await device.page.getByText("Your session has expired").waitFor({ state: "detached" });
   await device.ask("SAVE_HOST", { host: { label: "web", address: "192.0.2.1" } });
   await device.showsHosts("web");
 });

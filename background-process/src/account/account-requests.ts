@@ -57,10 +57,13 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
       await logIn({ username: email, password, rememberPassword: true, authMethod });
     },
   );
-  yield* serve(requests.ssoSignUp, async ({ email, password, firebaseToken, rememberPassword = true, authMethod }) => {
-    await auth.signUp({ email: "", password, firebase_token: firebaseToken });
-    await logIn({ username: email, password, firebaseToken, rememberPassword, authMethod });
-  });
+  yield* serve(
+    requests.ssoSignUp,
+    async ({ email, password, firebaseToken, rememberPassword = true, authMethod }) => {
+      await auth.signUp({ email: "", password, firebase_token: firebaseToken });
+      await logIn({ username: email, password, firebaseToken, rememberPassword, authMethod });
+    },
+  );
   yield* serve(requests.detectSsoAction, (tokens) => api.detectSsoAction(tokens));
   yield* serveSignOn(api);
   yield* serve(requests.getBreachedHashes, fetchBreachedHashes);

@@ -100,7 +100,13 @@ export class AuthService {
       accessToken,
     } = fields;
     const email = firebase_token || accessToken ? "" : username.trim();
-    const common = { email, firebase_token, authy_token, domain_sso_token: accessToken, device: describeDevice() };
+    const common = {
+      email,
+      firebase_token,
+      authy_token,
+      domain_sso_token: accessToken,
+      device: describeDevice(),
+    };
     const answer = await unlessNotMigrated(
       () => gRPCApi.login({ ...common, password }),
       () => api.login({ ...common, password: generateHash(password) }),

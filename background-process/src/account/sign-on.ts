@@ -25,7 +25,11 @@ const abandoningTypes: string[] = [
 export function* serveSignOn(api: CloudApi): Workflow {
   yield* serveRequests(account.signInWithFirebaseSso, function* ({ provider }) {
     const open: Attempt["open"] = (where) => account.signInWithSso({ provider, ...where });
-    const link = yield* signOn<{ firebaseToken: string }>(api, { way: provider, open, linkBack: account.continueSso });
+    const link = yield* signOn<{ firebaseToken: string }>(api, {
+      way: provider,
+      open,
+      linkBack: account.continueSso,
+    });
     return { firebaseToken: link.firebaseToken };
   });
   yield* serveRequests(account.signInWithWorkOsSso, function* ({ email }) {
@@ -51,7 +55,9 @@ function* signOn<Link>(api: CloudApi, attempt: Attempt): Workflow<Link> {
 
   const { link } = yield* race({
     link: call(visitProvider),
-    abandoned: take((action: Action) => abandoningTypes.includes(action.type) || isOurs(action, account.ssoAttemptEnded)),
+    abandoned: take(
+      (action: Action) => abandoningTypes.includes(action.type) || isOurs(action, account.ssoAttemptEnded),
+    ),
     tooLate: delay(SIGN_ON_MS),
   });
   yield* put(account.ssoAttemptEnded({ requestId }));

@@ -31,8 +31,8 @@ async function leaveAccount(t: TestContext, service: CloudService, rememberPassw
 }
 
 async function logInOnScreen({ page }: Device): Promise<void> {
-  await page.getByLabel("Password", { exact: true }).fill(password);
-  await page.getByRole("button", { name: "Log in" }).click();
+  await page.getByLabel(/^Password/).fill(password);
+  await page.getByRole("button", { name: "Continue" }).click();
   await page.getByRole("dialog").waitFor({ state: "detached" });
 }
 
@@ -81,11 +81,7 @@ test(
     assert.equal(await device.isSigningIn(), true);
     const emailField = device.page.getByLabel("Email");
     assert.equal(await emailField.inputValue(), email);
-    const warning = device.page.getByText(`Another account takes the place of ${email}`);
-    assert.equal(await warning.count(), 0);
-    await emailField.fill("bob@example.com");
-    await warning.waitFor();
-    await emailField.fill(email);
+    assert.equal(await emailField.isEditable(), false);
     await logInOnScreen(device);
     await settled(device);
     await device.showsHosts("web");
@@ -111,7 +107,7 @@ test(
       failures.map(({ status }) => status),
       [401, 401, 401],
     );
-    await device.page.getByRole("button", { name: "Log in" }).waitFor();
+    await device.page.getByRole("button", { name: "Continue" }).waitFor();
     assert.equal(await device.page.getByRole("dialog").count(), 1);
     await logInOnScreen(device);
     await settled(device);

@@ -25,8 +25,10 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
 
   getSignOnProviders = () => this.#call("getSignOnProviders");
   detectSsoAction = (tokens: BodyOf<"detectSsoAction">) => this.#call("detectSsoAction", tokens);
-  isEnterpriseEmail = (email: string, recaptcha?: string) => this.#call("isEnterpriseEmail", { email, recaptcha });
-  checkEmailAvailable = (email: string, recaptcha?: string) => this.#call("checkEmailAvailable", { email, recaptcha });
+  isEnterpriseEmail = (email: string, recaptcha?: string) =>
+    this.#call("isEnterpriseEmail", { email, recaptcha });
+  checkEmailAvailable = (email: string, recaptcha?: string) =>
+    this.#call("checkEmailAvailable", { email, recaptcha });
   sendEmailCode = (email: string, recaptcha?: string) => this.#call("sendEmailCode", { email, recaptcha });
   checkEmailCode = (email: string, code: string) => this.#call("checkEmailCode", { email, code });
   confirmEmail = () => this.#call("confirmEmail");

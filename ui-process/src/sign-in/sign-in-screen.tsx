@@ -1,6 +1,6 @@
 import type { DialogProps } from "../base/dialogs/dialog.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
-import { TransitionScreenHOC, type TransitionScreenChildProps } from "../kit/dialogs/transition-screen.tsx";
+import { type TransitionScreenChildProps, TransitionScreenHOC } from "../kit/dialogs/transition-screen.tsx";
 import { AuthorizationForm } from "./form/authorization-form.tsx";
 
 const useStyles = defineStyles()({
@@ -32,7 +32,13 @@ interface SignInScreenProps extends DialogProps<void> {
 }
 
 /** Stands over the whole window until the user has logged in again, or has logged out. */
-export function SignInScreen({ initEmail, dialogState, closeDialog, onDialogOpened, onDialogClosed }: SignInScreenProps) {
+export function SignInScreen({
+  initEmail,
+  dialogState,
+  closeDialog,
+  onDialogOpened,
+  onDialogClosed,
+}: SignInScreenProps) {
   return (
     <TransitionScreenHOC
       isOpen={dialogState !== "closing"}
@@ -63,10 +69,20 @@ function SignInCard({ initEmail, onLoggedIn, ...transition }: SignInCardProps) {
     >
       <div
         ref={transition.contentRef}
-        className={cx(classes.card, !transition.opacity && classes.hidden, !transition.translate && classes.lowered)}
+        className={cx(
+          classes.card,
+          !transition.opacity && classes.hidden,
+          !transition.translate && classes.lowered,
+        )}
         onTransitionEnd={transition.onTransitionEndContent}
       >
-        <AuthorizationForm isReLogin defaultAuthorizationType="re-login" from="Settings" initialEmail={initEmail} onLoggedIn={onLoggedIn} />
+        <AuthorizationForm
+          isReLogin
+          defaultAuthorizationType="re-login"
+          from="Settings"
+          initialEmail={initEmail}
+          onLoggedIn={onLoggedIn}
+        />
       </div>
     </div>
   );

@@ -28,7 +28,10 @@ export const dialogRegistry: Record<string, RegisteredDialog> = {
   RecordsUnreachable: {
     load: async () => (await import("./records-unreachable.tsx")).RecordsUnreachable,
   },
-  SignInScreen: { load: async () => (await import("../../sign-in/sign-in-screen.tsx")).SignInScreen, animated: true },
+  SignInScreen: {
+    load: async () => (await import("../../sign-in/sign-in-screen.tsx")).SignInScreen,
+    animated: true,
+  },
 };
 
 /** A dialog that cannot be shown counts as cancelled; why is reported here. */

@@ -17,21 +17,24 @@ const features = {
   aiForAutocomplete: {
     picture: SparklesEmblem,
     title: "Use AI in terminal",
-    description: "Type your request in the terminal and generate a command, bypassing window switching and online searches.",
+    description:
+      "Type your request in the terminal and generate a command, bypassing window switching and online searches.",
     action: "Enable AI",
     formVariant: "aiPower",
   },
   terminalSharing: {
     picture: SharedTerminalEmblem,
     title: "Terminal multiplayer",
-    description: "Send a link to your teammates and troubleshoot issues together in the same terminal session",
+    description:
+      "Send a link to your teammates and troubleshoot issues together in the same terminal session",
     action: "Enable multiplayer",
     formVariant: "terminalSharing",
   },
   backUpAndSync: {
     picture: VaultEmblem,
     title: "Set up your cloud vault",
-    description: "Backup, sync all your data in an encrypted cloud vault and access it from\nyour mobile and desktop",
+    description:
+      "Backup, sync all your data in an encrypted cloud vault and access it from\nyour mobile and desktop",
     action: "Set up",
     formVariant: "backUpAndSync",
   },
@@ -48,7 +51,12 @@ interface FeatureProps {
   from?: string;
 }
 
-function AccountWizard({ steps, variant, from, ...dialog }: AccountDialogProps & FeatureProps & { steps: readonly WizardStep[] }) {
+function AccountWizard({
+  steps,
+  variant,
+  from,
+  ...dialog
+}: AccountDialogProps & FeatureProps & { steps: readonly WizardStep[] }) {
   const { currentStep, forward, backward, to } = useWizard(steps);
   const { formVariant, ...page } = features[variant];
   const turnBack = () => dialog.closeDialog({ authorized: false });
@@ -66,8 +74,12 @@ function AccountWizard({ steps, variant, from, ...dialog }: AccountDialogProps &
           onSignIn={() => to("success-sign-in")}
         />
       )}
-      {currentStep === "success-sign-up" && <SuccessStep type="sign-up" variant={variant} onComplete={complete} />}
-      {currentStep === "success-sign-in" && <SuccessStep type="sign-in" variant={variant} onComplete={complete} />}
+      {currentStep === "success-sign-up" && (
+        <SuccessStep type="sign-up" variant={variant} onComplete={complete} />
+      )}
+      {currentStep === "success-sign-in" && (
+        <SuccessStep type="sign-in" variant={variant} onComplete={complete} />
+      )}
     </div>
   );
 }

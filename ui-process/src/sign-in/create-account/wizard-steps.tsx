@@ -16,7 +16,8 @@ const useStyles = defineStyles()({
   page: { width: 460, animation: "kit-fade-in 300ms", "& > header": { margin: 0 } },
 });
 
-interface WizardPageProps extends Pick<Parameters<typeof Step>[0], "picture" | "title" | "description" | "children"> {
+interface WizardPageProps
+  extends Pick<Parameters<typeof Step>[0], "picture" | "title" | "description" | "children"> {
   start?: ReactNode;
   /** The label of the button that leads on. */
   action: string;
@@ -47,7 +48,13 @@ interface AuthorizationStepProps {
   createAccountScreenType?: string;
 }
 
-export function AuthorizationStep({ variant, onBack, onSignUp, onSignIn, createAccountScreenType }: AuthorizationStepProps) {
+export function AuthorizationStep({
+  variant,
+  onBack,
+  onSignUp,
+  onSignIn,
+  createAccountScreenType,
+}: AuthorizationStepProps) {
   const form = (
     <AuthorizationForm
       defaultAuthorizationType="signup-welcome"
@@ -60,7 +67,13 @@ export function AuthorizationStep({ variant, onBack, onSignUp, onSignIn, createA
       onLoggedIn={onSignIn}
     />
   );
-  return <DialogPanel size={size} content={form} slotProps={{ content: { className: useStyles().classes.form } }} />;
+  return (
+    <DialogPanel
+      size={size}
+      content={form}
+      slotProps={{ content: { className: useStyles().classes.form } }}
+    />
+  );
 }
 
 const gains = {
@@ -79,7 +92,14 @@ interface SuccessStepProps {
 
 export function SuccessStep({ type, variant, onComplete }: SuccessStepProps) {
   if (type === "sign-in") {
-    return <WizardPage picture={DoneEmblem} title={`You've ${gains[variant]}`} action="Done" onAction={onComplete} />;
+    return (
+      <WizardPage
+        picture={DoneEmblem}
+        title={`You've ${gains[variant]}`}
+        action="Done"
+        onAction={onComplete}
+      />
+    );
   }
   return (
     <WizardPage action="Continue" onAction={onComplete}>

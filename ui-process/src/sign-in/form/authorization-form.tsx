@@ -1,5 +1,5 @@
 import { defineStyles } from "../../kit/define-styles.ts";
-import { InFormWelcomeFlow, type InFormFlowOptions } from "../in-form-flow/in-form-welcome-flow.tsx";
+import { type InFormFlowOptions, InFormWelcomeFlow } from "../in-form-flow/in-form-welcome-flow.tsx";
 import { OTPToken } from "../one-time-code/otp-token.tsx";
 import { Note, Step } from "../parts/step.tsx";
 import { useOutsideServices } from "../use-outside-services.ts";
@@ -8,7 +8,11 @@ import { EmailForm } from "./email-form.tsx";
 import { FormBackButton } from "./form-back-button.tsx";
 import { ReLoginForm } from "./re-login-form.tsx";
 import { SsoScreens } from "./sso-screens.tsx";
-import { AuthFormContextProvider, type AuthorizationOptions, useAuthorizationForm } from "./use-authorization-form.ts";
+import {
+  AuthFormContextProvider,
+  type AuthorizationOptions,
+  useAuthorizationForm,
+} from "./use-authorization-form.ts";
 
 const useStyles = defineStyles()({
   frame: { display: "flex", flexDirection: "column", alignItems: "center", gap: 10, width: "100%" },
@@ -58,7 +62,9 @@ export function AuthorizationForm(props: AuthorizationOptions & InFormFlowOption
                 <OTPToken submitCallback={actions.submitOTPToken} />
               </>
             )}
-            {(screen === "sso" || screen === "otp-token") && <FormBackButton onClick={actions.resetSsoData} />}
+            {(screen === "sso" || screen === "otp-token") && (
+              <FormBackButton onClick={actions.resetSsoData} />
+            )}
           </div>
           {state.showRecaptchaPolicy && hasCaptcha && <Note small>Sign-ups are protected by a captcha.</Note>}
         </div>

@@ -68,7 +68,10 @@ export function EmailForm({ isReLogin }: { isReLogin: boolean }) {
       return { label: "Sign up with email", progress, isEnabled, run: captcha.submit };
     }
     if (states.isLogInWithEmail(state)) {
-      const [progress, isEnabled] = [states.isLoggingInWithEmail(state), states.isLogInWithEmailEnabled(state)];
+      const [progress, isEnabled] = [
+        states.isLoggingInWithEmail(state),
+        states.isLogInWithEmailEnabled(state),
+      ];
       return { label: "Continue with email", progress, isEnabled, run: logIn };
     }
     return {
@@ -87,7 +90,8 @@ export function EmailForm({ isReLogin }: { isReLogin: boolean }) {
       <EmailField value={email} onChange={(data) => send({ type: "CHANGE_EMAIL", data })} />
       {isSignUp && isUserAlreadyExists(error) && (
         <FormWarning>
-          There is an account with this email already. <Link onClick={actions.openSignIn}>Log in instead</Link>
+          There is an account with this email already.{" "}
+          <Link onClick={actions.openSignIn}>Log in instead</Link>
         </FormWarning>
       )}
       {isAsked && (

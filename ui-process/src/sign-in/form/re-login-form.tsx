@@ -23,7 +23,9 @@ export function ReLoginForm({ email }: { email: string }) {
   };
   const logIn = () => {
     actions.resetSsoListener();
-    return submit(() => actions.handleSignIn({ username: email, password, rememberPassword: state.isRememberPassword }));
+    return submit(() =>
+      actions.handleSignIn({ username: email, password, rememberPassword: state.isRememberPassword }),
+    );
   };
   const signOn = () => {
     setError(undefined);

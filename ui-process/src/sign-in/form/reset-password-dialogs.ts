@@ -6,7 +6,13 @@ import { isPlainApiError } from "../sign-in-errors.ts";
 
 /** Asks for the address, has the link mailed and says so. Rejects when the user cancels or the service refuses. */
 export async function askForResetLink(runner: WorkflowRunner, title: string, value: string): Promise<void> {
-  const email = await promisifiedInputDialog({ title, value, text: "Email", titleButton: "Reset", dark: true });
+  const email = await promisifiedInputDialog({
+    title,
+    value,
+    text: "Email",
+    titleButton: "Reset",
+    dark: true,
+  });
   await dispatchRequest(runner, resetPassword, email);
   const text = "Your reset link has been sent to your email";
   await promisifiedAlertDialog({ title: "Success", text, dark: true }).catch(UserCancelDialogueError.swallow);

@@ -1,14 +1,27 @@
 import { assertEvent, assign, type SnapshotFrom, setup } from "xstate";
 import type { WorkflowRunner } from "#shared/actions/requests.ts";
 import {
-  type AccountEvent, accountActors, checkedEmail, type FormCallbacks, type SignOnWay, type SsoResult, toLoginParams,
+  type AccountEvent,
+  accountActors,
+  checkedEmail,
+  type FormCallbacks,
+  type SignOnWay,
+  type SsoResult,
+  toLoginParams,
 } from "../account-steps.ts";
 import { readFailure } from "../captcha/captcha-refusal.ts";
 import {
-  type EmailCodes, isEmailVerificationRequestTimeoutPassed, mayResendCode, noEmailCodes, noteCodeSent, turnToAddress,
+  type EmailCodes,
+  isEmailVerificationRequestTimeoutPassed,
+  mayResendCode,
+  noEmailCodes,
+  noteCodeSent,
+  turnToAddress,
 } from "../email-codes.ts";
 import {
-  isEmailCodeExpiredError, isVerificationCodeDidNotPassError, type SignInFlowError,
+  isEmailCodeExpiredError,
+  isVerificationCodeDidNotPassError,
+  type SignInFlowError,
 } from "../sign-in-errors.ts";
 import type { LoginParams } from "./authorization-state.ts";
 
@@ -48,7 +61,10 @@ const back = (target: string) => ({ target, actions: "clearOutcome" }) as const;
 
 /** In the tabbed form, a step that is left leads back to the form. */
 const orTabbedForm = (target: string, tabbed = "#idle") =>
-  [{ guard: "isTabbed", target: tabbed, ...keep }, { target, ...keep }] as const;
+  [
+    { guard: "isTabbed", target: tabbed, ...keep },
+    { target, ...keep },
+  ] as const;
 
 const signOnEvents = {
   SIGN_IN_WITH_SSO: { target: "#signingInWithSso", reenter: true },
@@ -128,7 +144,9 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
       CHANGE_EMAIL: { actions: assign({ email: ({ event }) => event.data }) },
       CHANGE_PASSWORD: { actions: assign({ password: ({ event }) => event.data }) },
       CHANGE_OTP_TOKEN: { actions: assign({ otpToken: ({ event }) => event.data }) },
-      CHANGE_EMAIL_VERIFICATION_CODE: { actions: assign({ emailVerificationCode: ({ event }) => event.data }) },
+      CHANGE_EMAIL_VERIFICATION_CODE: {
+        actions: assign({ emailVerificationCode: ({ event }) => event.data }),
+      },
       CHANGE_CAPTCHA: { actions: assign({ recaptchaToken: ({ event }) => event.data }) },
       CAPTCHA_FAILED: { actions: assign({ error: ({ event }) => event.data }) },
       CHANGE_SSO_DATA: { actions: assign({ ssoData: ({ event }) => event.data }) },
@@ -245,7 +263,10 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
           forgotPassword: {
             id: "forgotPassword",
             on: {
-              FORGOT_PASSWORD: { guard: ({ event }) => event.data !== undefined, target: "#resettingPassword" },
+              FORGOT_PASSWORD: {
+                guard: ({ event }) => event.data !== undefined,
+                target: "#resettingPassword",
+              },
               BACK: back("#backToPassword"),
             },
           },
@@ -297,7 +318,10 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
           src: "queryAvailable",
           input: ({ context }) => checkedEmail(context),
           onDone: [
-            { guard: ({ context }) => !context.isSignUpEmailVerificationExperimentOn, ...back("#signUpPassword") },
+            {
+              guard: ({ context }) => !context.isSignUpEmailVerificationExperimentOn,
+              ...back("#signUpPassword"),
+            },
             {
               guard: ({ context }) => isEmailVerificationRequestTimeoutPassed(context),
               target: "sendEmailVerificationCode",

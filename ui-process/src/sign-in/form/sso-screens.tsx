@@ -7,7 +7,11 @@ import { redirectToSynchronization } from "../../base/desktop/external-links.ts"
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { HelperText } from "../../kit/forms/helper-text.tsx";
 import { createPathIcon } from "../../kit/icons/create-icon.tsx";
-import { capitalize, replaceCaseSensitiveAccordingly, ENCRYPTION_PASSWORD_DISPLAY as term } from "../encryption-password.ts";
+import {
+  capitalize,
+  replaceCaseSensitiveAccordingly,
+  ENCRYPTION_PASSWORD_DISPLAY as term,
+} from "../encryption-password.ts";
 import { FeatureCard } from "../parts/feature-card.tsx";
 import { PasswordField, RememberMe } from "../parts/fields.tsx";
 import { ErrorLine, Link, Note, Step, SubmitButton } from "../parts/step.tsx";
@@ -42,8 +46,8 @@ function SsoInfo() {
         title={`Save your ${term} somewhere safe`}
         description={
           <>
-            Due to our advanced end-to-end encryption, we cannot access your {term}. If you lose it, we are unable to
-            restore your account data. <Link onClick={redirectToSynchronization}>Learn more.</Link>
+            Due to our advanced end-to-end encryption, we cannot access your {term}. If you lose it, we are
+            unable to restore your account data. <Link onClick={redirectToSynchronization}>Learn more.</Link>
           </>
         }
       />
@@ -62,7 +66,13 @@ function SsoSignUp() {
 
   const signUp = async () => {
     const { authMethod } = state;
-    await dispatchRequest(runner, ssoSignUp, { firebaseToken, password, email, rememberPassword: true, authMethod });
+    await dispatchRequest(runner, ssoSignUp, {
+      firebaseToken,
+      password,
+      email,
+      rememberPassword: true,
+      authMethod,
+    });
     actions.handleSignUp(email);
   };
   return (

@@ -1,7 +1,11 @@
 import { createContext, useContext, useReducer, useRef } from "react";
 import { useDispatch } from "react-redux";
 import {
-  detectSsoAction, login, resetSsoAuthorization, signInWithFirebaseSso, signInWithWorkOsSso,
+  detectSsoAction,
+  login,
+  resetSsoAuthorization,
+  signInWithFirebaseSso,
+  signInWithWorkOsSso,
 } from "#shared/actions/account.ts";
 import { showDialog } from "#shared/actions/dialogs.ts";
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
@@ -13,7 +17,12 @@ import type { SsoResult } from "../account-steps.ts";
 import { isAccessBlockedError, isOneTimeCodeError } from "../sign-in-errors.ts";
 import { useReport } from "../use-report.ts";
 import {
-  type AuthorizationState, type AuthorizationType, authorizationForm, describeForm, getAuthMethod, type LoginParams,
+  type AuthorizationState,
+  type AuthorizationType,
+  authorizationForm,
+  describeForm,
+  getAuthMethod,
+  type LoginParams,
 } from "./authorization-state.ts";
 import { macSingleSignIn } from "./mac-single-sign-in.ts";
 
@@ -70,7 +79,10 @@ export function useAuthorizationForm(options: AuthorizationOptions) {
   }
 
   /** Gives whether there is a result; not when the user has abandoned the attempt. */
-  async function signOn<Result>(ask: () => Promise<Result>, take: (result: Result) => void): Promise<boolean> {
+  async function signOn<Result>(
+    ask: () => Promise<Result>,
+    take: (result: Result) => void,
+  ): Promise<boolean> {
     const count = ++signOnCount.current;
     try {
       const result = await ask();
@@ -92,7 +104,8 @@ export function useAuthorizationForm(options: AuthorizationOptions) {
         if (action === "sign-up" && state.isWelcomeFlow) return setType("sso-signup");
         if (action === "sign-up") setType("sso-info");
         else setType(action === "link" ? "sso-link" : "sso-login");
-        const opened = action === "sign-up" ? "encryptionPasswordInfoScreenOpened" : "enterPasswordScreenOpened";
+        const opened =
+          action === "sign-up" ? "encryptionPasswordInfoScreenOpened" : "enterPasswordScreenOpened";
         report(opened, { authMethod: getAuthMethod(provider), from });
         options.onSsoDisplayed?.();
       },
@@ -163,7 +176,11 @@ export function showBlockedAccess(runner: WorkflowRunner): void {
 }
 
 /** The result of a sign-on as the machines keep it; nothing while the form has none. */
-export function readSsoResult({ authorizationType, ssoData, accessToken }: AuthorizationState): SsoResult | undefined {
+export function readSsoResult({
+  authorizationType,
+  ssoData,
+  accessToken,
+}: AuthorizationState): SsoResult | undefined {
   const isSsoLogin = authorizationType === "sso-login" || authorizationType === "sso-link";
   const isSsoSignUp = authorizationType === "sso-signup";
   if (!isSsoLogin && !isSsoSignUp) return undefined;

@@ -9,7 +9,10 @@ interface MachineStage {
 }
 
 /** Tells the machine of a step-by-step flow what the form logic has learnt, before a wrong step is painted. */
-export function useFormHandOver({ isWaitingForSso, hasLogInAnswered }: MachineStage, send: SendAccountEvent): void {
+export function useFormHandOver(
+  { isWaitingForSso, hasLogInAnswered }: MachineStage,
+  send: SendAccountEvent,
+): void {
   const { state } = useAuthFormContext();
 
   useLayoutEffect(() => {

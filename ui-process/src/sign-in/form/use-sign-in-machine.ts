@@ -1,7 +1,12 @@
 import { useActor } from "@xstate/react";
 import { useEffect, useRef, useState } from "react";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
-import { type SignInEvent, type SignInOptions, type SignInState, signInFlowMachine } from "./sign-in-flow-machine.ts";
+import {
+  type SignInEvent,
+  type SignInOptions,
+  type SignInState,
+  signInFlowMachine,
+} from "./sign-in-flow-machine.ts";
 import { useAuthFormContext } from "./use-authorization-form.ts";
 
 export interface SignInMachine {

@@ -43,7 +43,11 @@ export function EmailPanel({ state, send, variant, isSignUp }: VariantProps) {
   const isBusy = states.isCheckingUserEmail(state) || states.isSendingEmailVerificationCode(state);
 
   return (
-    <Step picture={variant.emailPicture} {...(isSignUp ? variant.signUp : variant.logIn)} onSubmit={captcha.submit}>
+    <Step
+      picture={variant.emailPicture}
+      {...(isSignUp ? variant.signUp : variant.logIn)}
+      onSubmit={captcha.submit}
+    >
       <EmailField
         value={email}
         error={Boolean(error)}
@@ -71,13 +75,21 @@ export function EmailCodePanel({ state, send }: SignInMachine) {
   useReportOpened("verifyYourEmailScreenOpened");
   const isUndelivered = isEmailDeliveryError(error);
   const setCode = (data: string) => send({ type: "CHANGE_EMAIL_VERIFICATION_CODE", data });
-  const paste = () => windowClipboard.readText().then((text) => setCode(text.trim()), () => {});
+  const paste = () =>
+    windowClipboard.readText().then(
+      (text) => setCode(text.trim()),
+      () => {},
+    );
 
   return (
     <Step
       picture={EnvelopeEmblem}
       title="Check your email"
-      description={<>Enter the 8-character code from the inbox sent to <Address email={email} /></>}
+      description={
+        <>
+          Enter the 8-character code from the inbox sent to <Address email={email} />
+        </>
+      }
       onSubmit={() => {
         send({ type: "CHECK_IF_EMAIL_VERIFICATION_CODE_IS_VALID" });
         report("verificationCodeSubmitted");

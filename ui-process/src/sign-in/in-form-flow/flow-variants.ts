@@ -1,4 +1,10 @@
-import { EnvelopeEmblem, SharedTerminalEmblem, SparklesEmblem, TeamEmblem, VaultEmblem } from "../parts/emblems.tsx";
+import {
+  EnvelopeEmblem,
+  SharedTerminalEmblem,
+  SparklesEmblem,
+  TeamEmblem,
+  VaultEmblem,
+} from "../parts/emblems.tsx";
 
 const unlock = {
   title: "Unlock your vault",
@@ -22,7 +28,8 @@ export const flowVariants = {
     emailPicture: VaultEmblem,
     signUp: {
       title: "Set up your vault",
-      description: "Back up your connections and credentials in an encrypted cloud\nvault and access them on all your devices",
+      description:
+        "Back up your connections and credentials in an encrypted cloud\nvault and access them on all your devices",
     },
     logIn: unlock,
   },
@@ -38,7 +45,8 @@ export const flowVariants = {
     emailPicture: VaultEmblem,
     signUp: {
       title: "Create account to set up your cloud vault",
-      description: "Backup, sync all your data in an encrypted cloud vault and access it from your mobile and desktop",
+      description:
+        "Backup, sync all your data in an encrypted cloud vault and access it from your mobile and desktop",
     },
     logIn: unlock,
   },
@@ -47,7 +55,8 @@ export const flowVariants = {
     emailPicture: EnvelopeEmblem,
     signUp: {
       title: "Create account\nto set up your team vault",
-      description: "Backup, sync all your data in an encrypted cloud vault and access it from \nyour mobile and desktop",
+      description:
+        "Backup, sync all your data in an encrypted cloud vault and access it from \nyour mobile and desktop",
     },
     logIn: unlock,
   },

@@ -37,7 +37,11 @@ export function ResetLinkSentPanel({ state, send }: SignInMachine) {
     <Step
       picture={SentMailEmblem}
       title="Look for an email in your inbox"
-      description={<>An email with instructions has been sent to <Address email={state.context.email} /></>}
+      description={
+        <>
+          An email with instructions has been sent to <Address email={state.context.email} />
+        </>
+      }
       onSubmit={() => send({ type: "BACK" })}
     >
       <SubmitButton autoFocus>Go to Log in</SubmitButton>

@@ -28,20 +28,33 @@ const useStyles = defineStyles()({
 });
 
 const emailStates = [
-  "welcomeFlow.signUpEmail", "welcomeFlow.logInEmail", "welcomeFlow.checkingEmailError",
-  "queryingWhetherUserEsso", "queryWhetherEmailAvailable", "sendEmailVerificationCode",
+  "welcomeFlow.signUpEmail",
+  "welcomeFlow.logInEmail",
+  "welcomeFlow.checkingEmailError",
+  "queryingWhetherUserEsso",
+  "queryWhetherEmailAvailable",
+  "sendEmailVerificationCode",
 ];
 const codeStates = [
-  "welcomeFlow.signUpEmailVerification", "queryWhetherEmailVerificationCodeIsValid", "resendEmailVerificationCode",
+  "welcomeFlow.signUpEmailVerification",
+  "queryWhetherEmailVerificationCodeIsValid",
+  "resendEmailVerificationCode",
 ];
 const signingUpStates = ["signingUp", "welcomeFlow.signingWithSso", "signedUp"];
 const loggedInStates = ["loggedInWithEmail", "loggedInWithSso"];
 const loggingInStates = ["loggingInWithEmail", "welcomeFlow.loggingWithSso", ...loggedInStates];
 /** What has been sent here cannot be taken back. */
-const statesWithoutBack = [...signingUpStates, ...loggingInStates, "otpFlow.loginOtpRequest", "otpFlow.loginOtpSuccess"];
+const statesWithoutBack = [
+  ...signingUpStates,
+  ...loggingInStates,
+  "otpFlow.loginOtpRequest",
+  "otpFlow.loginOtpSuccess",
+];
 
 /** `AuthorizationForm` as one question after the other. */
-export function InFormWelcomeFlow(props: InFormFlowOptions & { isReLogin: boolean; isSignUpStartScreen: boolean }) {
+export function InFormWelcomeFlow(
+  props: InFormFlowOptions & { isReLogin: boolean; isSignUpStartScreen: boolean },
+) {
   const { flowVariant = "vaults", backButtonLabel = "Back", onBackButtonClick, isReLogin } = props;
   const { classes } = useStyles();
   const { actions } = useAuthFormContext();
@@ -70,11 +83,17 @@ export function InFormWelcomeFlow(props: InFormFlowOptions & { isReLogin: boolea
     [isWaitingForSso(state), <WaitingForSso key="waiting" way={ssoProvider} spinnerSize={40} />],
     [is(...emailStates), <EmailPanel key="email" {...machine} variant={variant} isSignUp={isSignUpFlow} />],
     [is(...codeStates), <EmailCodePanel key="code" {...machine} />],
-    [is("welcomeFlow.signUpPassword", ...signingUpStates), <SignUpPasswordPanel key="new-password" {...machine} />],
+    [
+      is("welcomeFlow.signUpPassword", ...signingUpStates),
+      <SignUpPasswordPanel key="new-password" {...machine} />,
+    ],
     [isLoggingIn && !isDeviceAsked, <LogInPasswordPanel key="password" {...machine} isReLogin={isReLogin} />],
     [isDeviceAsked, <DevicePanel key="device" {...machine} />],
     [is("otpFlow"), <OneTimeCodePanel key="one-time-code" {...machine} isReLogin={isReLogin} />],
-    [is("welcomeFlow.forgotPassword", "resettingPassword"), <ForgotPasswordPanel key="forgot" {...machine} />],
+    [
+      is("welcomeFlow.forgotPassword", "resettingPassword"),
+      <ForgotPasswordPanel key="forgot" {...machine} />,
+    ],
     [is("welcomeFlow.resetPasswordSuccess"), <ResetLinkSentPanel key="sent" {...machine} />],
   ] as const;
 

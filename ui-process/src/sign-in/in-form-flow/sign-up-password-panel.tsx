@@ -14,7 +14,11 @@ export function SignUpPasswordPanel({ state, send }: SignInMachine) {
   const { email, password, error, ssoData, showRecaptcha } = state.context;
   const { isPasswordValidForSignUp, ...strength } = usePasswordStrength(password, { email });
   useReportOpened("setPasswordScreenOpened", { authMethod: getAuthMethod(ssoData?.provider) });
-  const captcha = useCaptcha({ isRequired: showRecaptcha && !ssoData, send, onSubmit: () => send(signUpEvent(ssoData)) });
+  const captcha = useCaptcha({
+    isRequired: showRecaptcha && !ssoData,
+    send,
+    onSubmit: () => send(signUpEvent(ssoData)),
+  });
   const isEnabled = isWelcomeFlowSignUpEnabled(state, isPasswordValidForSignUp);
   const isBusy = captcha.isSolving || !isIn(state, "welcomeFlow.signUpPassword");
 

@@ -49,7 +49,8 @@ export function StartPanel({
       {isSignUp && <PolicySection separator="dot" />}
       {isSignUp && showLoginButton && (
         <Note>
-          Already using Vellmar? <Link onClick={() => send({ type: "GO_TO_LOG_IN_START_SCREEN" })}>Log In</Link>
+          Already using Vellmar?{" "}
+          <Link onClick={() => send({ type: "GO_TO_LOG_IN_START_SCREEN" })}>Log In</Link>
         </Note>
       )}
       {!isSignUp && (

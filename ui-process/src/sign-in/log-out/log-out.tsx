@@ -36,7 +36,12 @@ export function LogOut(props: DialogProps<void>) {
   const content = (
     <>
       <StepLayer in={screen === "mainScreen"}>
-        <LogoutMainScreen leftButtonTitle="Cancel" isLoggingOut={isLoggingOut} onBack={props.closeDialog} onLogOut={confirm} />
+        <LogoutMainScreen
+          leftButtonTitle="Cancel"
+          isLoggingOut={isLoggingOut}
+          onBack={props.closeDialog}
+          onLogOut={confirm}
+        />
       </StepLayer>
       <StepLayer in={screen === "keepBiometricKeys"}>
         <KeepBiometricKeysScreen

@@ -42,7 +42,11 @@ function Layout({ left, isDisabled, isLoggingOut, onLogOut, children }: LayoutPr
   );
 }
 
-export function LogoutMainScreen({ leftButtonTitle, onBack, ...props }: ScreenProps & { leftButtonTitle: string }) {
+export function LogoutMainScreen({
+  leftButtonTitle,
+  onBack,
+  ...props
+}: ScreenProps & { leftButtonTitle: string }) {
   const left = (
     <Button variant="ghost" autoFocus onClick={() => onBack()}>
       {leftButtonTitle}
@@ -53,7 +57,9 @@ export function LogoutMainScreen({ leftButtonTitle, onBack, ...props }: ScreenPr
       <Step
         picture={LogOutEmblem}
         title="Confirm logout"
-        description={"Logging out will erase all local information on this device.\nLog in again to access your cloud vault."}
+        description={
+          "Logging out will erase all local information on this device.\nLog in again to access your cloud vault."
+        }
       />
     </Layout>
   );
@@ -61,7 +67,11 @@ export function LogoutMainScreen({ leftButtonTitle, onBack, ...props }: ScreenPr
 
 const choices = [
   { keep: false, title: "Delete biometric keys", description: "Delete your biometric keys irreversibly." },
-  { keep: true, title: "Keep biometric keys", description: "Preserve your biometric keys on this device after logout." },
+  {
+    keep: true,
+    title: "Keep biometric keys",
+    description: "Preserve your biometric keys on this device after logout.",
+  },
 ];
 
 interface KeepKeysProps extends ScreenProps {
@@ -73,7 +83,11 @@ interface KeepKeysProps extends ScreenProps {
 export function KeepBiometricKeysScreen({ keepKeys, setKeepKeys, sepKeys, onBack, ...props }: KeepKeysProps) {
   const { classes, cx } = useStyles();
   return (
-    <Layout {...props} left={<Button onClick={() => onBack()}>Back</Button>} isDisabled={keepKeys === undefined}>
+    <Layout
+      {...props}
+      left={<Button onClick={() => onBack()}>Back</Button>}
+      isDisabled={keepKeys === undefined}
+    >
       <Step
         picture={BiometricEmblem}
         title="Keep biometric keys?"

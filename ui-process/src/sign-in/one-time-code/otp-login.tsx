@@ -21,7 +21,13 @@ export function OtpLogin(props: OtpLoginProps) {
   return (
     <Step picture={PasswordEmblem} title={title} description={description} onSubmit={props.onSubmit}>
       {showAuthyPhone && <Note>+{authyPhone}</Note>}
-      <VerificationCode fullWidth autoFocus value={otpToken} error={Boolean(error)} onChange={props.onInputChange} />
+      <VerificationCode
+        fullWidth
+        autoFocus
+        value={otpToken}
+        error={Boolean(error)}
+        onChange={props.onInputChange}
+      />
       <ErrorLine error={error} />
       <SubmitButton progress={props.inProgressButton} disabled={!otpToken}>
         Continue

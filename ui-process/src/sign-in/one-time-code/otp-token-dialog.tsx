@@ -16,7 +16,12 @@ function CodeDialog({ submitCallback, onOk, onClose }: CodeDialogProps) {
   };
   return (
     <>
-      <Bar title="Enter verification code" color="primary" endAdornment="close" onEndAdornmentClick={onClose} />
+      <Bar
+        title="Enter verification code"
+        color="primary"
+        endAdornment="close"
+        onEndAdornmentClick={onClose}
+      />
       <Margin top={25} right={30} bottom={30} left={30}>
         <OTPToken submitCallback={submit} />
       </Margin>

@@ -18,13 +18,23 @@ interface DeviceConfirmationProps {
 }
 
 /** For a log-in that the service wants confirmed through a link in a mail. */
-export function DeviceConfirmation({ email, isLoggingIn, isLoggedIn, onRetry, ...header }: DeviceConfirmationProps) {
+export function DeviceConfirmation({
+  email,
+  isLoggingIn,
+  isLoggedIn,
+  onRetry,
+  ...header
+}: DeviceConfirmationProps) {
   const [askedAt, setAskedAt] = useState(Date.now);
   const isWaiting = useTimer(askedAt, IP_CONFIRMATION_ATTEMPT_DELAY) > 0;
   return (
     <Step
       {...header}
-      description={<>For extra security, a verification email has been sent to <Address email={email} /></>}
+      description={
+        <>
+          For extra security, a verification email has been sent to <Address email={email} />
+        </>
+      }
       onSubmit={() => {
         setAskedAt(Date.now());
         onRetry();

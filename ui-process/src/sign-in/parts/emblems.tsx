@@ -1,6 +1,17 @@
 import {
-  mdiAccountGroup, mdiAlertCircleOutline, mdiCheckBold, mdiCloudLock, mdiConsole, mdiCreation, mdiEmailCheckOutline,
-  mdiEmailOutline, mdiFingerprint, mdiFormTextboxPassword, mdiLockReset, mdiLogoutVariant, mdiWifiOff,
+  mdiAccountGroup,
+  mdiAlertCircleOutline,
+  mdiCheckBold,
+  mdiCloudLock,
+  mdiConsole,
+  mdiCreation,
+  mdiEmailCheckOutline,
+  mdiEmailOutline,
+  mdiFingerprint,
+  mdiFormTextboxPassword,
+  mdiLockReset,
+  mdiLogoutVariant,
+  mdiWifiOff,
 } from "@mdi/js";
 import { createIcon } from "../../kit/icons/create-icon.tsx";
 

@@ -11,7 +11,13 @@ interface FieldProps extends Omit<InputFieldProps, "onChange"> {
 }
 
 const useStyles = defineStyles()({
-  remember: { display: "flex", alignItems: "center", alignSelf: "flex-start", gap: 8, "& > span": { padding: 0 } },
+  remember: {
+    display: "flex",
+    alignItems: "center",
+    alignSelf: "flex-start",
+    gap: 8,
+    "& > span": { padding: 0 },
+  },
   box: {
     display: "flex",
     alignItems: "center",
@@ -33,7 +39,9 @@ function FirstField({ onChange, autoFocus = true, ...props }: FieldProps) {
   useEffect(() => {
     if (autoFocus && !props.disabled) input.current?.focus();
   }, [autoFocus, props.disabled]);
-  return <InputField fullWidth inputRef={input} onChange={({ target }) => onChange?.(target.value)} {...props} />;
+  return (
+    <InputField fullWidth inputRef={input} onChange={({ target }) => onChange?.(target.value)} {...props} />
+  );
 }
 
 export function EmailField(props: FieldProps) {
@@ -55,7 +63,11 @@ export function RememberMe({ checked, onChange }: { checked: boolean; onChange(c
 }
 
 /** Stands in the place of the password field. */
-export function TooManyFailedLoginAttemptsErrorContent({ error }: { error: { message: string } | undefined }) {
+export function TooManyFailedLoginAttemptsErrorContent({
+  error,
+}: {
+  error: { message: string } | undefined;
+}) {
   const { classes } = useStyles();
   if (!error) return null;
   return (

@@ -14,7 +14,14 @@ interface ForgotPasswordProps {
   onSubmit(email: string): void;
 }
 
-export function ForgotPassword({ picture, email, error, progress, clearError, onSubmit }: ForgotPasswordProps) {
+export function ForgotPassword({
+  picture,
+  email,
+  error,
+  progress,
+  clearError,
+  onSubmit,
+}: ForgotPasswordProps) {
   const [typed, setTyped] = useState(email);
   return (
     <Step

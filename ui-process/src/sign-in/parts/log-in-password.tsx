@@ -1,11 +1,11 @@
+import { useRef } from "react";
+import type { Icon } from "../../kit/icons/create-icon.tsx";
 import type { SendAccountEvent, SsoResult } from "../account-steps.ts";
 import { ENCRYPTION_PASSWORD_DISPLAY } from "../encryption-password.ts";
-import type { Icon } from "../../kit/icons/create-icon.tsx";
 import { requestTimeoutError, type SignInFlowError, unauthorizedError } from "../sign-in-errors.ts";
 import { useReport } from "../use-report.ts";
 import { PasswordField, TooManyFailedLoginAttemptsErrorContent } from "./fields.tsx";
 import { Address, ErrorLine, Link, Note, Step, SubmitButton } from "./step.tsx";
-import { useRef } from "react";
 
 interface LogInPasswordProps {
   picture?: Icon;
@@ -17,7 +17,14 @@ interface LogInPasswordProps {
 }
 
 /** The password step of a log-in, in both step-by-step flows. */
-export function LogInPassword({ picture, context, progress, isReLogin, send, onForgotPassword }: LogInPasswordProps) {
+export function LogInPassword({
+  picture,
+  context,
+  progress,
+  isReLogin,
+  send,
+  onForgotPassword,
+}: LogInPasswordProps) {
   const report = useReport();
   const { email, password, error, ssoData } = context;
   // Kept, or the field would come back while the step fades out.

@@ -9,7 +9,10 @@ interface PolicySectionProps {
   lead?: ReactNode;
 }
 
-export function PolicySection({ separator = "and", lead = "By continuing, you agree to the " }: PolicySectionProps) {
+export function PolicySection({
+  separator = "and",
+  lead = "By continuing, you agree to the ",
+}: PolicySectionProps) {
   return (
     <Note small>
       {lead}

@@ -39,7 +39,12 @@ interface ProviderButtonProps {
   className?: string;
 }
 
-function SsoButton({ icon, prefix = "", name, ...props }: ProviderButtonProps & { icon: ReactNode; name: string }) {
+function SsoButton({
+  icon,
+  prefix = "",
+  name,
+  ...props
+}: ProviderButtonProps & { icon: ReactNode; name: string }) {
   return (
     <Button fullWidth leftIcon={icon} {...props}>
       {prefix + name}
@@ -47,8 +52,12 @@ function SsoButton({ icon, prefix = "", name, ...props }: ProviderButtonProps & 
   );
 }
 
-export const GoogleButton = (props: ProviderButtonProps) => <SsoButton icon={<GoogleIcon />} name="Google" {...props} />;
-export const AppleButton = (props: ProviderButtonProps) => <SsoButton icon={<AppleIcon />} name="Apple" {...props} />;
+export const GoogleButton = (props: ProviderButtonProps) => (
+  <SsoButton icon={<GoogleIcon />} name="Google" {...props} />
+);
+export const AppleButton = (props: ProviderButtonProps) => (
+  <SsoButton icon={<AppleIcon />} name="Apple" {...props} />
+);
 export const EnterpriseButton = (props: ProviderButtonProps) => (
   <SsoButton icon={<EnterpriseIcon />} name="Continue with SAML SSO" {...props} />
 );
@@ -62,9 +71,16 @@ interface ProviderButtonsProps {
 
 export function ProviderButtons({ ways, prefix, send }: ProviderButtonsProps) {
   return ways.map((way) => {
-    if (way === "enterprise") return <EnterpriseButton key={way} onClick={() => send({ type: "SIGN_IN_WITH_ESSO" })} />;
+    if (way === "enterprise")
+      return <EnterpriseButton key={way} onClick={() => send({ type: "SIGN_IN_WITH_ESSO" })} />;
     const ProviderButton = way === "google" ? GoogleButton : AppleButton;
-    return <ProviderButton key={way} prefix={prefix} onClick={() => send({ type: "SIGN_IN_WITH_SSO", data: way })} />;
+    return (
+      <ProviderButton
+        key={way}
+        prefix={prefix}
+        onClick={() => send({ type: "SIGN_IN_WITH_SSO", data: way })}
+      />
+    );
   });
 }
 

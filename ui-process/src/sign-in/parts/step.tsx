@@ -123,7 +123,9 @@ export function ResetWarning() {
 export function ErrorLine({ error }: { error: { message?: string } | null | undefined }) {
   const { classes, cx } = useStyles();
   const className = cx(classes.error, !error && classes.noError);
-  return <ErrorWarning fullWidth enter={Boolean(error)} errorMessage={error?.message} className={className} />;
+  return (
+    <ErrorWarning fullWidth enter={Boolean(error)} errorMessage={error?.message} className={className} />
+  );
 }
 
 export function SubmitButton(props: ButtonProps) {

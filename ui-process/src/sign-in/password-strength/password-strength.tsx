@@ -6,7 +6,10 @@ import { FormTooltip, FormWarning } from "../../kit/forms/helper-text.tsx";
 import { CircularProgress } from "../../kit/layout/circular-progress.tsx";
 import { Collapse } from "../../kit/layout/movements.tsx";
 import { Typography } from "../../kit/text/typography.tsx";
-import { replaceCaseSensitiveAccordingly, ENCRYPTION_PASSWORD_DISPLAY as term } from "../encryption-password.ts";
+import {
+  replaceCaseSensitiveAccordingly,
+  ENCRYPTION_PASSWORD_DISPLAY as term,
+} from "../encryption-password.ts";
 import { useOutsideServices } from "../use-outside-services.ts";
 import type { StrengthState } from "./use-password-strength.ts";
 
@@ -98,7 +101,9 @@ function Feedback({ level, warning, suggestions, status, checkHIBP, alwaysLight 
         </FormTooltip>
       </Line>
       <Line when={status === "stolen"}>
-        <FormWarning>This {term} has previously appeared in a data breach and should never be used!</FormWarning>
+        <FormWarning>
+          This {term} has previously appeared in a data breach and should never be used!
+        </FormWarning>
       </Line>
       <Line when={status === "not-stolen"}>
         <FormTooltip>This {term} hasn't appeared in a data breach</FormTooltip>
