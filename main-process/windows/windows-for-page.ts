@@ -15,7 +15,7 @@ import { openFixedPage } from "./open-fixed-page.ts";
 const LONGEST_KEY_FILE = 1_000_000;
 
 const connectionList = z.array(
-  z.looseObject({ connection: z.looseObject({ id: z.string(), protocol: z.string() }) }),
+  z.looseObject({ connection: z.looseObject({ id: z.string(), protocol: z.string().nullable() }) }),
 );
 
 /** What the page of one window may ask for. */

@@ -10,6 +10,7 @@ import {
   type WindowSingletons,
   WindowSingletonsProvider,
 } from "../sessions/window-singletons.ts";
+import { watchEnterHosts } from "../tabs/enter-hosts.ts";
 import { watchOpening } from "../tabs/open-connections.ts";
 import { watchWorkspaceTemplateChanges } from "../workspaces/watch-workspace-template-changes.ts";
 import { watchWorkspaces } from "../workspaces/watch-workspaces.ts";
@@ -25,6 +26,7 @@ const connectionWorkflows = {
   watchHistories,
   watchReconnectQueue,
   watchOpening,
+  watchEnterHosts,
   watchWorkspaces,
   watchWorkspaceTemplateChanges,
   restoreTerminals,
