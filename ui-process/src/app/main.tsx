@@ -1,4 +1,5 @@
 import type { Workflow } from "#shared/actions/requests.ts";
+import { ServiceProvidersContext } from "../services/service-providers-context.ts";
 import { watchReconnectQueue } from "../sessions/reconnect/reconnect-queue.ts";
 import { restoreTerminals } from "../sessions/restore-terminals.ts";
 import { watchSessions } from "../sessions/session-workflows.ts";
@@ -42,7 +43,9 @@ openWindow(({ store }) => {
   return {
     view: (
       <WindowSingletonsProvider value={singletons}>
-        <PrimaryWindow />
+        <ServiceProvidersContext value={singletons.serviceProviders}>
+          <PrimaryWindow />
+        </ServiceProvidersContext>
       </WindowSingletonsProvider>
     ),
     workflows: { watchAppNavigation, ...withSingletons(singletons) },

@@ -4,14 +4,11 @@ import { convertErrorTypeToFailureReason } from "#shared/analytics/connection-pr
 import { Connection, type ConnectionAnalytics } from "#shared/connecting/connection.ts";
 import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
 import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
-import { getFeatureSet } from "#shared/connecting/feature-set.ts";
-import { buildPerHostKeyloomContexts } from "#shared/connecting/keyloom-contexts.ts";
 import type { Host } from "#shared/records/host.ts";
-import { keyloomConnectionDataSelector } from "#shared/state/keyloom.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { pqcKexEnabledSelector } from "#shared/state/terminal-settings.ts";
 import { setUpConnection } from "../services/set-up-connection.ts";
 import { ConnectionFlowDelegate, type FlowHandlers, type FlowOrigin } from "./connection-flow-delegate.ts";
+import { prepareAttempt } from "./prepare-attempt.ts";
 
 /** Joins a connection with the view that shows its flow, which can come later and be built anew. */
 export interface ConnectContext extends FlowOrigin {
@@ -73,21 +70,16 @@ function useConnectionWithFeatureSet(
   const store = useStore<RootState>();
   useEffect(() => {
     const state = store.getState();
-    const featureSet = getFeatureSet({
-      enableShellIntegration: false,
-      pqcKexEnabled: pqcKexEnabledSelector(state),
-    });
-    const fields = { host, protocol: "ssh", featureSet } as const;
-    const connection = setUpConnection(new Connection(fields), state, store.dispatch, analytics.type);
+    const connection = setUpConnection(
+      new Connection({ host, protocol: "ssh" }),
+      state,
+      store.dispatch,
+      analytics.type,
+    );
     const { analyticsHelper } = connection;
     analyticsHelper?.connectionInitiated({ connectionOrigin: analytics.connectionOrigin });
     setConnection(
-      connection.clone({
-        perHostKeyloomContexts: buildPerHostKeyloomContexts(
-          connection.host.connectionPath,
-          keyloomConnectionDataSelector(state),
-          connection.host,
-        ),
+      prepareAttempt(state, connection).clone({
         delegate: createFlowDelegateWithAnalytics({
           connectContext,
           host,

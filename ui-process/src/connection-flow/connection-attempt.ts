@@ -12,17 +12,11 @@ import {
 } from "#shared/connecting/connection-flow-steps.ts";
 import { LOG_SEVERITY_MARKS } from "#shared/connecting/connection-logger.ts";
 import { HOST_CHAIN_DELAY_MS, STEP_DELAY_MS } from "#shared/connecting/constants.ts";
-import {
-  buildPerHostKeyloomContexts,
-  preservePerHostKeyloomContexts,
-} from "#shared/connecting/keyloom-contexts.ts";
 import { getNecessaryConnectionStep } from "#shared/connecting/necessary-step.ts";
 import type { ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
 import { withConnectionPath } from "#shared/records/connection-path.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import type { PasskeyRecord } from "#shared/records/passkey-types.ts";
-import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
-import { keyloomConnectionDataSelector } from "#shared/state/keyloom.ts";
 import type { ConnectionProcess } from "#shared/state/terminal-record.ts";
 import { processAfterRequest } from "#shared/state/terminals.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
@@ -39,6 +33,7 @@ import {
 } from "./connection-flow-requests.ts";
 import { resolveCurrentStep } from "./current-step.ts";
 import { initConnectionSteps } from "./flow-steps-state.ts";
+import { prepareAttempt } from "./prepare-attempt.ts";
 import { settleHostKey } from "./settle-host-key.ts";
 import { takeAnswers } from "./take-answers.ts";
 
@@ -69,6 +64,8 @@ interface AttemptInit {
   store: Pick<Store<UiState>, "getState" | "dispatch">;
   /** Whoever connects asks for missing fields by itself. */
   disableLocalSteps?: boolean;
+  /** Replaces `prepareAttempt`, for a connection that needs more, such as shell integration. */
+  prepare?: typeof prepareAttempt;
   onConnectionUpdate?: (connection: Connection) => void;
   onProcessUpdate?: (process: ConnectionProcess) => void;
 }
@@ -135,20 +132,8 @@ export class ConnectionAttempt {
     connector: Connector,
     { shouldPreserveKeyloomContext = false } = {},
   ): Promise<void> => {
-    const { store, disableLocalSteps, onProcessUpdate } = this.#init;
-    const state = store.getState();
-    const fresh = buildPerHostKeyloomContexts(
-      given.host.connectionPath,
-      keyloomConnectionDataSelector(state),
-      given.host,
-    );
-    const connection = given.clone({
-      // A key that was accepted a moment ago must not be asked for again.
-      sshKnownHosts: sshKnownHostsSelector(state),
-      perHostKeyloomContexts: shouldPreserveKeyloomContext
-        ? preservePerHostKeyloomContexts(fresh, given.perHostKeyloomContexts)
-        : fresh,
-    });
+    const { store, disableLocalSteps, onProcessUpdate, prepare = prepareAttempt } = this.#init;
+    const connection = prepare(store.getState(), given, { shouldPreserveKeyloomContext });
     this.setConnection(connection, { shouldNotifyUpdate: false });
     const step = getNecessaryConnectionStep(connection, { disableLocalSteps });
     if (step) return void this.requests.pushRequestAndNotify(makeFlowRequest(step));

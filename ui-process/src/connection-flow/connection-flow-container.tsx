@@ -5,11 +5,13 @@ import type { ConnectionProcess } from "#shared/state/terminal-record.ts";
 import { updateTerminal } from "#shared/state/terminals.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import { type AttemptState, ConnectionAttempt } from "./connection-attempt.ts";
+import type { prepareAttempt } from "./prepare-attempt.ts";
 
 interface ConnectionFlowContainerProps {
   connection: Connection;
   /** Whoever connects asks for missing fields by itself. */
   disableLocalSteps?: boolean;
+  prepare?: typeof prepareAttempt;
   /** The terminal whose tab shows how the connection stands; none outside a terminal. */
   terminalId?: string;
   onConnectionUpdate?: (terminalId: string, connection: Connection) => void;
@@ -20,6 +22,7 @@ interface ConnectionFlowContainerProps {
 export function ConnectionFlowContainer({
   connection,
   disableLocalSteps,
+  prepare,
   terminalId,
   onConnectionUpdate,
   children,
@@ -31,6 +34,7 @@ export function ConnectionFlowContainer({
       connection,
       store,
       disableLocalSteps,
+      prepare,
       onConnectionUpdate: (updated) => terminalId && onConnectionUpdate?.(terminalId, updated),
       onProcessUpdate: (connectionProcess) => {
         if (!terminalId || connectionProcess === reported) return;

@@ -2,7 +2,7 @@ import { type Ref, useState } from "react";
 import { defaultFinishStep } from "#shared/connecting/connection-flow-steps.ts";
 import { updateHostKeyloomContext } from "#shared/connecting/keyloom-contexts.ts";
 import { hasOpenedDialogsSelector } from "#shared/state/dialogs.ts";
-import { useSelectorWithWindowId } from "../kit/window-parts/use-selector-with-window-id.ts";
+import { useSelectorWithWindowId } from "../base/window/use-selector-with-window-id.ts";
 import { AnimatedConnectionFlow } from "./animated-connection-flow.tsx";
 import type { AttemptState, ConnectionAttempt, StartOverOptions } from "./connection-attempt.ts";
 import { FlowPanel } from "./flow-panel.tsx";

@@ -79,4 +79,3 @@ export * from "./theme.ts";
 export * from "./window-parts/blocking-cover.tsx";
 export * from "./window-parts/inside-entity.tsx";
 export * from "./window-parts/route.tsx";
-export * from "./window-parts/use-selector-with-window-id.ts";

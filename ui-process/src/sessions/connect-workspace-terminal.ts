@@ -1,15 +1,7 @@
 import { call, delay, put, select } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { STEP_DELAY_MS } from "#shared/connecting/constants.ts";
-import { getFeatureSet } from "#shared/connecting/feature-set.ts";
-import {
-  buildPerHostKeyloomContexts,
-  preservePerHostKeyloomContexts,
-} from "#shared/connecting/keyloom-contexts.ts";
 import { getNecessaryConnectionStep } from "#shared/connecting/necessary-step.ts";
-import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
-import { keyloomConnectionDataSelector } from "#shared/state/keyloom.ts";
-import { pqcKexEnabledSelector } from "#shared/state/terminal-settings.ts";
 import { initConnection } from "#shared/state/terminals.ts";
 import { selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
@@ -17,7 +9,7 @@ import { putAccepted } from "../base/workflows/put-accepted.ts";
 import { makeFlowRequest } from "../connection-flow/connection-flow-requests.ts";
 import { initConnectionSteps } from "../connection-flow/flow-steps-state.ts";
 import type { startOver } from "./connection-actions.ts";
-import { wantsShellIntegration } from "./start-connection.ts";
+import { prepareSessionAttempt } from "./session-steps.ts";
 import { watchConnectionController } from "./watch-controller.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
@@ -30,13 +22,7 @@ export function* prepareAndConnect(
   const controller = singletons.controllerMap.get(id);
   const state: UiState = yield* select();
   if (!controller || !selectWorkspaceByTerminalId(state, id)) return;
-  const { connection, isTerminalConnection } = controller;
-  const featureSet = getFeatureSet({
-    enableShellIntegration: isTerminalConnection && wantsShellIntegration(state, connection),
-    pqcKexEnabled: pqcKexEnabledSelector(state),
-  });
-  controller.updateConnection(connection.clone({ featureSet }), id, sshKnownHostsSelector(state));
-  yield* put(initConnectionSteps(connection.id));
+  yield* put(initConnectionSteps(controller.connection.id));
   yield* putAccepted(initConnection(id));
   yield* connectController(singletons, id, { isReconnect });
 }
@@ -68,11 +54,11 @@ export function* connectController(
   }
 
   const state: UiState = yield* select();
-  const { host, perHostKeyloomContexts: former } = connection;
-  const fresh = buildPerHostKeyloomContexts(host.connectionPath, keyloomConnectionDataSelector(state), host);
-  const isKept = isStartOver && shouldPreserveKeyloomContext;
-  const perHostKeyloomContexts = isKept ? preservePerHostKeyloomContexts(fresh, former) : fresh;
-  controller.updateConnection(connection.clone({ perHostKeyloomContexts }), id, sshKnownHostsSelector(state));
+  const prepared = prepareSessionAttempt(state, connection, {
+    shouldPreserveKeyloomContext: isStartOver && shouldPreserveKeyloomContext,
+    ...(!controller.isTerminalConnection && { enableShellIntegration: false }),
+  });
+  controller.updateConnection(prepared, id, prepared.sshKnownHosts);
   // What was aborted cannot connect again as it is.
   if (isReconnect || mediator.currentConnection || connection.signal.aborted) {
     yield* call(() => controller.reconnect({ skipConnectionFailed }));

@@ -2,26 +2,12 @@ import type { Store } from "@reduxjs/toolkit";
 import { saveHostOS } from "#shared/actions/entities.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
-import { getFeatureSet } from "#shared/connecting/feature-set.ts";
-import {
-  AUTOCOMPLETE_ACTIVATION_STATE,
-  pqcKexEnabledSelector,
-  selectAutocompleteDisabledUntilTimestamp,
-  terminalEmulationTypeSelector,
-} from "#shared/state/terminal-settings.ts";
+import { terminalEmulationTypeSelector } from "#shared/state/terminal-settings.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import type { ConnectionAttempt, Connector } from "../connection-flow/connection-attempt.ts";
 import { ConnectionFlowDelegate, type FlowOrigin } from "../connection-flow/connection-flow-delegate.ts";
 import { finishSessionLogWriting } from "./connection-actions.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
-
-/** What a shell is asked for in order to suggest commands, and to know what runs in it. */
-export function wantsShellIntegration(state: UiState, { protocol }: Pick<Connection, "protocol">): boolean {
-  const disabledUntil = selectAutocompleteDisabledUntilTimestamp(state);
-  const isAutocompleteOn =
-    disabledUntil !== AUTOCOMPLETE_ACTIVATION_STATE.DISABLED && disabledUntil <= Date.now();
-  return protocol === "local" || isAutocompleteOn;
-}
 
 /** Gives the connector that opens a shell in a terminal; a session that is still there makes way. */
 export function createStartConnection(
@@ -52,10 +38,6 @@ export function createStartConnection(
     const started = mediator.startConnection(
       connection.clone({
         abortController: new AbortController(),
-        featureSet: getFeatureSet({
-          enableShellIntegration: wantsShellIntegration(state, connection),
-          pqcKexEnabled: pqcKexEnabledSelector(state),
-        }),
         delegate,
       }),
       { termString: terminalEmulationTypeSelector(state) },

@@ -1,23 +1,11 @@
 import { useEffect, useRef, useState } from "react";
 import { useStore } from "react-redux";
-import { terminalError } from "#shared/actions/terminal.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
-import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
-import {
-  establishTerminalConnection,
-  reconnectTerminal,
-  updateTerminal,
-  updateTerminalTab,
-} from "#shared/state/terminals.ts";
-import {
-  colorSchemeSelector,
-  getTerminal,
-  selectTabByTerminalId,
-} from "#shared/state/terminals-selectors.ts";
+import { reconnectTerminal, updateTerminal, updateTerminalTab } from "#shared/state/terminals.ts";
+import { colorSchemeSelector, selectTabByTerminalId } from "#shared/state/terminals-selectors.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
-import { windowId } from "../base/window/window-identity.ts";
 import type {
   AttemptState,
   ConnectionAttempt,
@@ -28,7 +16,8 @@ import { ConnectionFlowContainer } from "../connection-flow/connection-flow-cont
 import { ConnectionFlowScreen } from "../connection-flow/connection-flow-screen.tsx";
 import { showsConnectionFlow } from "../connection-flow/shows-connection-flow.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
-import { preCreateHistory, singleTerminalSessionStarted } from "./connection-actions.ts";
+import { preCreateHistory } from "./connection-actions.ts";
+import { attemptFailed, prepareSessionAttempt, sessionStarted } from "./session-steps.ts";
 import { snippetExecuted } from "./snippet-analytics.ts";
 import { createStartConnection } from "./start-connection.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
@@ -61,6 +50,7 @@ export function TerminalConnection({ connection, ...props }: TerminalConnectionP
   return (
     <ConnectionFlowContainer
       connection={connection}
+      prepare={prepareSessionAttempt}
       terminalId={props.mediator.id}
       onConnectionUpdate={update}
     >
@@ -106,14 +96,14 @@ function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trac
   const { connectionMap, controllerMap } = useWindowSingletons();
   const { id } = mediator;
   const [connector] = useState<Connector>(() => createStartConnection(mediator, attempt, store));
-  /** While it is on, the next end of an attempt is one for the history. */
+  /** While true, the outcome of the current attempt has yet to be passed on to the history. */
   const tracking = useRef(trackActivity);
 
-  const endTracking = (errorMessage?: string) => {
-    if (!tracking.current) return;
+  /** Describes the attempt at its end. Only its first outcome goes to the history. */
+  const endAttempt = () => {
+    const recordsHistory = tracking.current;
     tracking.current = false;
-    const { connection } = attempt.getState();
-    store.dispatch(preCreateHistory({ terminalId: id, connection, errorMessage }));
+    return { terminalId: id, connection: attempt.getState().connection, recordsHistory };
   };
 
   useEffect(() => {
@@ -125,21 +115,21 @@ function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trac
         mediator.onDisconnect((reason) => {
           // The user still reads why it has failed.
           if (attempt.getState().flow.isConnectionError) return;
-          if (reason) endTracking(reason);
+          if (reason) {
+            const { recordsHistory, ...session } = endAttempt();
+            if (recordsHistory) store.dispatch(preCreateHistory({ ...session, errorMessage: reason }));
+          }
           onCloseRequest();
         }),
       )
       .add(
         mediator.onError((error) => {
           if (error.isCancelError()) return;
-          const { logs, flow } = attempt.getState();
-          // What was refused must not be tried again together with others that have dropped.
-          store.dispatch(
-            error.possibleToReconnect({ logs })
-              ? terminalError({ id })
-              : removeTerminalFromReconnectQueue({ id }),
-          );
-          if (!flow.isConnected) endTracking(error.message);
+          const { logs, flow, connection } = attempt.getState();
+          const session = flow.isConnected
+            ? { terminalId: id, connection, recordsHistory: false }
+            : endAttempt();
+          for (const action of attemptFailed(session, error, logs)) store.dispatch(action);
         }),
       )
       .add(
@@ -153,17 +143,12 @@ function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trac
           // What it has taken to connect is there for the next time, also when the terminal stands in a workspace by then.
           connectionMap.set(id, connection);
           controllerMap.get(id)?.adopt(connection);
-          const terminal = getTerminal(store.getState(), id);
-          if (terminal) {
-            store.dispatch(singleTerminalSessionStarted({ terminal, connection, windowId: windowId() }));
-          }
+          for (const action of sessionStarted(store.getState(), endAttempt())) store.dispatch(action);
           const { startupSnippet } = connection;
           if (startupSnippet) {
             mediator.execSnippet(startupSnippet.script);
             store.dispatch(snippetExecuted(startupSnippet, { source: "Startup", connection }));
           }
-          endTracking();
-          store.dispatch(establishTerminalConnection(id));
           store.dispatch(updateTerminal({ id, changes: { connectionProcess: "succeeded" } }));
         }),
       )

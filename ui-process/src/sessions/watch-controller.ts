@@ -3,26 +3,23 @@ import { call, cancel, delay, fork, put, race, select, spawn, take, takeEvery } 
 import type { Action } from "#shared/actions/create-action.ts";
 import { saveHostOS } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
-import { closeTerminal, terminalError, tryToConnect } from "#shared/actions/terminal.ts";
+import { closeTerminal, tryToConnect } from "#shared/actions/terminal.ts";
 import type { ConnectionError } from "#shared/connecting/connection-error.ts";
 import { HOST_CHAIN_DELAY_MS, REQUEST_THRESHOLD, STEP_DELAY_MS } from "#shared/connecting/constants.ts";
 import type { ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { PasskeyRecord } from "#shared/records/passkey-types.ts";
 import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
-import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTerminalTab } from "#shared/state/tab-record.ts";
 import {
   closeConnectionFlow,
-  establishTerminalConnection,
   failedShellIntegration,
   finishConnectionFlow,
   finishHostChainConnection,
   reconnectTerminal,
   requestNewStep,
   startHostChainConnection,
-  terminalDisconnect,
   updateTerminal,
 } from "#shared/state/terminals.ts";
 import {
@@ -32,7 +29,6 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
-import { windowId } from "../base/window/window-identity.ts";
 import {
   type ConnectionFlowRequest,
   hopsOf,
@@ -41,14 +37,9 @@ import {
 } from "../connection-flow/connection-flow-requests.ts";
 import { settleHostKey } from "../connection-flow/settle-host-key.ts";
 import { connectController, prepareAndConnect, startOverConnection } from "./connect-workspace-terminal.ts";
-import {
-  closeTerminalChannels,
-  preCreateHistory,
-  singleTerminalSessionFinished,
-  singleTerminalSessionStarted,
-  startOver,
-} from "./connection-actions.ts";
+import { closeTerminalChannels, startOver } from "./connection-actions.ts";
 import type { ConnectionController } from "./connection-controller.ts";
+import { attemptFailed, sessionDropped, sessionStarted } from "./session-steps.ts";
 import {
   broadcastToSplitViewTerminals,
   handleReconnectHotkey,
@@ -270,13 +261,8 @@ function* handleShellReady(controller: ConnectionController, setUp: SetUp): Work
   const { connection, isTerminalConnection, mediator } = controller;
   const { id } = mediator;
   if (isTerminalConnection) {
-    const record = yield* select(getTerminal, id);
-    if (record) {
-      const { connectionFlow: _, ...terminal } = record;
-      yield* put(singleTerminalSessionStarted({ terminal, connection, windowId: windowId() }));
-    }
-    yield* put(preCreateHistory({ terminalId: id, connection }));
-    yield* put(establishTerminalConnection(id));
+    const state: RootState = yield* select();
+    for (const action of sessionStarted(state, { terminalId: id, connection })) yield* put(action);
   }
   yield* fork(closeFlow, id, setUp);
   if (connection.featureSet.includes("ShellIntegration") && isTerminalConnection) {
@@ -313,16 +299,11 @@ function* handleDroppedSession(controller: ConnectionController, error: Connecti
   const { id } = mediator;
   if (error.isCancelError()) return;
   const terminal = yield* select(getTerminal, id);
-  const wasConnected = terminal?.connectionProcess === "succeeded";
-  if (wasConnected) {
-    yield* put(terminalDisconnect(id));
-    yield* put(singleTerminalSessionFinished(connection));
-  } else {
-    yield* put(preCreateHistory({ terminalId: id, connection, errorMessage: error.message }));
-  }
-  // What was refused must not be tried again together with others that have dropped.
-  const mayReconnect = wasConnected || error.possibleToReconnect({ logs: requests.logs });
-  yield* put(mayReconnect ? terminalError({ id }) : removeTerminalFromReconnectQueue({ id }));
+  const actions =
+    terminal?.connectionProcess === "succeeded"
+      ? sessionDropped(id, connection)
+      : attemptFailed({ terminalId: id, connection }, error, requests.logs);
+  for (const action of actions) yield* put(action);
 }
 
 /** Ended by the remote side, which closes the pane. What has failed before stays to be read. */

@@ -105,6 +105,31 @@ test(
   },
 );
 
+test(
+  'after "Start over" in a workspace, the shell reports its directory',
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t, ["KbdInteractiveAuthentication no"]);
+    const program = await startProgram(t);
+    const page = await program.window(3);
+    await openWorkspace(page);
+
+    await openInWorkspace(page, { address: "127.0.0.1", ssh_config: { port: sshd.port } as never });
+    await answer(page, "Who do you want to log in as?", user.name);
+    await answer(page, /can not be established/);
+    await startOverAtPassword(page);
+    await answer(page, "Who do you want to log in as?", user.name);
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+    await untilFlowsAreGone(page);
+    await runInTerminal(page, "cd /usr/share");
+    await page.waitForFunction(() =>
+      Object.values(storeForUi.store.getState().terminals.all).some(({ cwd }) => cwd === "/usr/share"),
+    );
+  },
+);
+
 test("what is typed in a broadcasting workspace reaches all its terminals, and nothing else does", async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);

@@ -2,12 +2,12 @@ import { useEffect } from "react";
 import { useDispatch } from "react-redux";
 import { closeTerminalSearch } from "#shared/state/terminals.ts";
 import { isSearchFocusedSelector } from "#shared/state/terminals-selectors.ts";
+import { useSelectorWithWindowId } from "../base/window/use-selector-with-window-id.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import { useSidePanelColors } from "../kit/colors/side-panel-colors.ts";
 import type { TerminalColors } from "../kit/colors/terminal-theme-colors.tsx";
 import { themeColors } from "../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
-import { useSelectorWithWindowId } from "../kit/window-parts/use-selector-with-window-id.ts";
 import { TerminalSearch } from "../terminal/search/terminal-search.tsx";
 
 const useStyles = defineStyles()({

@@ -15,6 +15,7 @@ import { Emitter } from "../base/events/emitter.ts";
 import { type Stream, Subject } from "../base/events/event-stream.ts";
 import { shortcutsBinder } from "../base/shortcuts/shortcuts-binder.ts";
 import { denyBrowser } from "../base/window/deny-browser.ts";
+import { throttle } from "../kit/hooks/throttle.ts";
 import { AutoFitAddon } from "./addons/auto-fit-addon.ts";
 import { CursorAddon } from "./addons/cursor-addon.ts";
 import { ForwardKeyboardEventAddon } from "./addons/forward-keyboard-event-addon.ts";
@@ -22,7 +23,6 @@ import { HighlightAddon } from "./addons/highlight-addon.ts";
 import { Osc52ClipboardAddon } from "./addons/osc52-clipboard-addon.ts";
 import { ScrollbarAddon } from "./addons/scrollbar-addon.ts";
 import { ShellIntegrationBridgeAddon } from "./addons/shell-integration-bridge-addon.ts";
-import { atMostEvery } from "./at-most-every.ts";
 import { playBell } from "./bell.ts";
 import { type CellSize, onOutgoingData, setTerminalIsMac } from "./emulator-internals.ts";
 import { allowEmulatorStyles } from "./emulator-styles.ts";
@@ -342,9 +342,10 @@ export class TerminalApi {
       },
       { signal },
     );
-    const tellOfWheel = atMostEvery(WHEEL_INTERVAL_MS, (event: WheelEvent) => {
+    const tellOfWheel = throttle((event: WheelEvent) => {
       requestAnimationFrame(() => this.#scrolled.fire(event));
-    });
+    }, WHEEL_INTERVAL_MS);
+    signal.addEventListener("abort", tellOfWheel.cancel);
     listen("wheel", tellOfWheel, { signal, passive: true });
     // What the browser pastes, by the middle button or a key of its own, is no safer than what we paste.
     listen("paste", (event) => this.#pasting.takeBrowserPaste(event), { signal, capture: true });

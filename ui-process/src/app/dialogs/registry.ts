@@ -1,19 +1,7 @@
-import type { ComponentType } from "react";
-import { UserCancelDialogueError } from "#shared/errors.ts";
-import { logger } from "#shared/logger/logger.ts";
-
-export interface RegisteredDialog {
-  /** Takes the props of the request and those of `DialogProps`. */
-  // biome-ignore lint/suspicious/noExplicitAny: each dialog has props of its own
-  load: () => Promise<ComponentType<any>>;
-  /** Fades in and out by itself and tells when it stands and when it has gone, as `useFadeIn` does. */
-  animated?: boolean;
-  /** Draws its own `KitDialog` instead of standing in a modal of the window. */
-  kit?: boolean;
-}
+import { type DialogRegistry, loadRegisteredDialog } from "../../base/dialogs/registered-dialog.ts";
 
 /** The dialogs that any process can ask for by name. Whoever builds one adds its line. */
-export const dialogRegistry: Record<string, RegisteredDialog> = {
+export const dialogRegistry: DialogRegistry = {
   BlockAccess: { load: async () => (await import("../../sign-in/block-access.tsx")).BlockAccess },
   ConfirmOpenLink: { load: async () => (await import("./confirm-open-link.tsx")).ConfirmOpenLink },
   CreateAccountDialog: {
@@ -34,14 +22,4 @@ export const dialogRegistry: Record<string, RegisteredDialog> = {
   },
 };
 
-/** A dialog that cannot be shown counts as cancelled; why is reported here. */
-export async function loadDialog(name: string): Promise<Awaited<ReturnType<RegisteredDialog["load"]>>> {
-  try {
-    const dialog = dialogRegistry[name];
-    if (!dialog) throw new Error("There is no dialog of this name.");
-    return await dialog.load();
-  } catch (error) {
-    logger.exception(`The dialog "${name}" cannot be shown`, error);
-    throw new UserCancelDialogueError();
-  }
-}
+export const loadDialog = (name: string) => loadRegisteredDialog(dialogRegistry, name);

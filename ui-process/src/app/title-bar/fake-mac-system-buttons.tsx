@@ -1,8 +1,8 @@
+import { useSelectorWithWindowId } from "../../base/window/use-selector-with-window-id.ts";
 import { currentTabIsTerminalInBlurredWindowSelector } from "../../base/window/window-focus-selectors.ts";
 import { adaptiveTerminalColorsTokens } from "../../kit/colors/adaptive-colors.ts";
 import { themeColors } from "../../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
-import { useSelectorWithWindowId } from "../../kit/window-parts/use-selector-with-window-id.ts";
 import { useTerminalTabsContext } from "./terminal-tabs-context.ts";
 
 const defaultButtons = ["red", "yellow", "green"];

@@ -1,10 +1,10 @@
 import { hasOpenedDialogsSelector } from "#shared/state/dialogs.ts";
+import { useSelectorWithWindowId } from "../../base/window/use-selector-with-window-id.ts";
 import type { ThemeColorsState } from "../../kit/colors/adaptive-colors.ts";
 import { buildColor } from "../../kit/colors/build-color.ts";
 import { themeColors, useTerminalThemeColorsContext } from "../../kit/colors/terminal-theme-colors.tsx";
 import { cx, defineStyles } from "../../kit/define-styles.ts";
 import { inDark } from "../../kit/shared-rules.ts";
-import { useSelectorWithWindowId } from "../../kit/window-parts/use-selector-with-window-id.ts";
 import { useTerminalTabsContext } from "./terminal-tabs-context.ts";
 
 /** Colours of the window's own buttons. */

@@ -4,10 +4,10 @@ import { destroyDialog, dialogOpened, showDialogImpl } from "#shared/actions/dia
 import { UserCancelDialogueError } from "#shared/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { DialogEntry } from "#shared/state/dialogs.ts";
-import { dialogRegistry, loadDialog, type RegisteredDialog } from "../../app/dialogs/registry.ts";
 import { ModalWrapper } from "../../kit/dialogs/dialog-frames.tsx";
 import { dialogHost } from "./dialog-host.ts";
 import { ErrorBoundary } from "./error-boundary.tsx";
+import { type DialogRegistry, loadRegisteredDialog, type RegisteredDialog } from "./registered-dialog.ts";
 
 /** What every dialog that was asked for by name gets beside the props of its request. */
 export interface DialogProps<Result = unknown> {
@@ -32,12 +32,14 @@ export interface DialogProps<Result = unknown> {
 const LONGEST_EXIT_MS = 1000;
 
 /** Shows one entry of the open dialogs and gives its request exactly one answer. */
-export function Dialog({ entry }: { entry: DialogEntry }) {
+export function Dialog({ entry, registry }: { entry: DialogEntry; registry: DialogRegistry }) {
   const { name, state, props, requestMeta, options } = entry;
   const requestId = requestMeta.requestId ?? "";
   const dispatch = useDispatch();
-  const { animated, kit }: Partial<RegisteredDialog> = dialogRegistry[name] ?? {};
-  const [Content] = useState(() => lazy(async () => ({ default: await loadDialog(name) })));
+  const { animated, kit }: Partial<RegisteredDialog> = registry[name] ?? {};
+  const [Content] = useState(() =>
+    lazy(async () => ({ default: await loadRegisteredDialog(registry, name) })),
+  );
   const decision = useRef({ isCancelled: false, result: undefined as unknown });
   const hasEnded = useRef(false);
   // The exit begins in this window alone: another that shows the same dialog must not answer in its place.

@@ -2,8 +2,8 @@ import type { Dispose } from "#shared/dispose.ts";
 import { isAllowedAction } from "#shared/shortcuts/available-actions.ts";
 import { getShortcutOfEvent, type KeyPress, mapShortcutToKeyBindingFormat } from "#shared/shortcuts/keys.ts";
 import type { ShortcutEntry, ShortcutScheme } from "#shared/shortcuts/scheme.ts";
+import { shortcutEvents } from "../../kit/menus/shortcut-events.ts";
 import { bindKeys } from "./bind-keys.ts";
-import { shortcutEvents } from "./shortcut-events.ts";
 
 type Callback = (...args: never[]) => void;
 

@@ -7,7 +7,7 @@ import { FormInputField, type InputFieldProps } from "../../kit/forms/input-fiel
 import { TextFieldDropdown } from "../../kit/forms/text-field-dropdown.tsx";
 import { MenuItem } from "../../kit/menus/menu-item.tsx";
 import { ButtonRowSelector } from "../../kit/selectors/button-row-selector.tsx";
-import { useWindowSingletons } from "../../sessions/window-singletons.ts";
+import { useServiceProviders } from "../../services/service-providers-context.ts";
 import { useContinueKey } from "../controls/use-continue-key.ts";
 import type { FlowPageProps } from "../page-props.ts";
 import { useStepValues } from "../use-step-values.ts";
@@ -79,7 +79,7 @@ export function SerialOptionsStep({
 }
 
 function useSerialPorts(): { path: string }[] {
-  const { serviceProviders } = useWindowSingletons();
+  const serviceProviders = useServiceProviders();
   const [ports, setPorts] = useState<{ path: string }[]>([]);
   useEffect(() => {
     let isShown = true;

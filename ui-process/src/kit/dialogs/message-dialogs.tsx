@@ -1,14 +1,12 @@
 import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
-import { logout } from "#shared/actions/account.ts";
-import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { Button, type ButtonColor, type ButtonProps, type ButtonVariant } from "../buttons/button.tsx";
 import { defineStyles } from "../define-styles.ts";
 import { InputField, type InputFieldProps } from "../forms/input-field.tsx";
-import { listenToActions } from "../hooks/listen-to-actions.ts";
 import { ErrorWarning } from "../layout/hint.tsx";
 import { scrollingArea } from "../shared-rules.ts";
 import { Typography } from "../text/typography.tsx";
 import { Bar, type BarColor } from "./bar.tsx";
+import { useDismissal } from "./dismissal.ts";
 
 export interface ActionButton extends ButtonProps {
   label: ReactNode;
@@ -137,7 +135,7 @@ export function ConfirmDialog({
   blockKeyboardInput = true,
   ...messageProps
 }: ConfirmDialogProps) {
-  useCloseOnLogout(onClose);
+  useDismissal(onClose);
   const confirmButton = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (!noAutoFocus) confirmButton.current?.focus({ preventScroll: true });
@@ -177,14 +175,6 @@ export function ConfirmDialog({
       onKeyDown={dialogKeys(onClose, blockKeyboardInput)}
     />
   );
-}
-
-/** A question about an account's data has no answer any more once the account has gone. */
-function useCloseOnLogout(onClose: () => void): void {
-  const runner = useWorkflows();
-  const latestOnClose = useRef(onClose);
-  latestOnClose.current = onClose;
-  useEffect(() => listenToActions(runner, logout.success.type, () => latestOnClose.current()), [runner]);
 }
 
 export interface AlertDialogProps extends Pick<MessageDialogProps, "title" | "text" | "children" | "dark"> {

@@ -1,13 +1,18 @@
-/** Runs `work` at most once in `wait` milliseconds, and always once more after the last call. */
+/** Runs `work` at most once in `wait` milliseconds: the first call of a burst at once, the last one at its end. */
 export function throttle<Arguments extends unknown[]>(work: (...args: Arguments) => void, wait: number) {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let latest: Arguments;
+  let postponed: Arguments | undefined;
   const run = (...args: Arguments) => {
-    latest = args;
-    timer ??= setTimeout(() => {
+    if (timer !== undefined) {
+      postponed = args;
+      return;
+    }
+    postponed = undefined;
+    timer = setTimeout(() => {
       timer = undefined;
-      work(...latest);
+      if (postponed) run(...postponed);
     }, wait);
+    work(...args);
   };
   run.cancel = () => {
     clearTimeout(timer);

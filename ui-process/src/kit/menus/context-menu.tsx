@@ -1,11 +1,11 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
-import { shortcutEvents } from "../../base/shortcuts/shortcut-events.ts";
 import { defineStyles } from "../define-styles.ts";
 import { DownArrowIcon } from "../icons/interface-icons.tsx";
 import { FooterMenu } from "./footer-menu.tsx";
 import { Menu, type MenuProps } from "./menu.tsx";
 import { MenuItem, MenuItemWithInfo, MenuSeparator } from "./menu-item.tsx";
 import { getMenuItemId, type MenuItemRecord, splitMenuItems } from "./menu-item-record.ts";
+import { shortcutEvents } from "./shortcut-events.ts";
 
 interface LevelClasses {
   nestingLevel: number;

@@ -1,6 +1,6 @@
 import "../page/kit-page.tsx";
-import { shortcutEvents } from "../../base/shortcuts/shortcut-events.ts";
 import * as kit from "../index.ts";
+import { shortcutEvents } from "../menus/shortcut-events.ts";
 import { show, takeEvents } from "./scenes.tsx";
 
 /** What tests can reach on the page. */

@@ -1,13 +1,12 @@
 import { useEffect } from "react";
 import { useDispatch } from "react-redux";
-import { terminalError } from "#shared/actions/terminal.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { OUTPUT_NOTICE_INTERVAL_MS } from "#shared/connecting/constants.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
-import { reconnectTerminal, terminalDisconnect } from "#shared/state/terminals.ts";
+import { reconnectTerminal } from "#shared/state/terminals.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { throttle } from "../../kit/hooks/throttle.ts";
-import { singleTerminalSessionFinished } from "../connection-actions.ts";
+import { sessionDropped } from "../session-steps.ts";
 import type { TerminalMediator } from "../terminal-mediator.ts";
 import { isReconnectKey } from "./reconnect-key.ts";
 
@@ -40,9 +39,7 @@ export function ReconnectHotkey({
         mediator.onError((error) => {
           if (hasFailed || error.isCancelError()) return;
           hasFailed = true;
-          dispatch(terminalError({ id }));
-          dispatch(terminalDisconnect(id));
-          if (singleTerminalConnection) dispatch(singleTerminalSessionFinished(singleTerminalConnection));
+          for (const action of sessionDropped(id, singleTerminalConnection)) dispatch(action);
         }),
       )
       .add(

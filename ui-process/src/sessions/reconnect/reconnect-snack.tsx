@@ -6,8 +6,8 @@ import type { SnackNotification } from "#shared/state/snacks.ts";
 import { reconnectHint } from "#shared/undo.ts";
 import { Countdown } from "../../base/snacks/countdown.tsx";
 import { Snack, useRemainingTime } from "../../base/snacks/snack.tsx";
+import { useSelectorWithWindowId } from "../../base/window/use-selector-with-window-id.ts";
 import { Button } from "../../kit/buttons/button.tsx";
-import { useSelectorWithWindowId } from "../../kit/window-parts/use-selector-with-window-id.ts";
 import { isReconnectKey } from "./reconnect-key.ts";
 import {
   closeAllDisconnectedTerminals,

@@ -6,9 +6,9 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { shortcutSelector } from "#shared/state/shortcuts.ts";
 import { closeTerminalSearch, setSearchQuery } from "#shared/state/terminals.ts";
 import { isSearchFocusedSelector, searchQuerySelector } from "#shared/state/terminals-selectors.ts";
+import { useSelectorWithWindowId } from "../../base/window/use-selector-with-window-id.ts";
 import { windowId } from "../../base/window/window-identity.ts";
 import { type TerminalColors, useThemeColors } from "../../kit/colors/terminal-theme-colors.tsx";
-import { useSelectorWithWindowId } from "../../kit/window-parts/use-selector-with-window-id.ts";
 import { exitFromSearch, findNextMatch, findPrevMatch } from "./search-actions.ts";
 import { TerminalSearchField } from "./terminal-search-field.tsx";
 

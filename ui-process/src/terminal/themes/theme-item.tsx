@@ -1,13 +1,13 @@
 import { mdiAccountMultiple, mdiStar } from "@mdi/js";
 import { type ReactNode, useEffect, useRef } from "react";
 import { getActiveTerminal } from "#shared/state/terminals-selectors.ts";
+import { useSelectorWithWindowId } from "../../base/window/use-selector-with-window-id.ts";
 import { sidePanelTokens } from "../../kit/colors/side-panel-colors.ts";
 import type { ThemeData } from "../../kit/colors/theme-data.ts";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { createPathIcon } from "../../kit/icons/create-icon.tsx";
 import { focusRing, inDark } from "../../kit/shared-rules.ts";
 import { Typography } from "../../kit/text/typography.tsx";
-import { useSelectorWithWindowId } from "../../kit/window-parts/use-selector-with-window-id.ts";
 import { ThemePreview } from "./theme-preview.tsx";
 
 const UsageIcon = createPathIcon("UsageIcon", mdiAccountMultiple, 12);

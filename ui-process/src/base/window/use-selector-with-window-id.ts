@@ -1,6 +1,6 @@
 import { useSelector } from "react-redux";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { windowId } from "../../base/window/window-identity.ts";
+import { windowId } from "./window-identity.ts";
 
 /** Reads the state with a selector that needs to know in which window it is asked. */
 export function useSelectorWithWindowId<Result>(

@@ -1,0 +1,84 @@
+// The steps of a terminal's session. A terminal in its own tab is connected by React components, one in a workspace
+// by workflows; both use these functions, so a feature that follows sessions only has to hook in here.
+import type { Action } from "#shared/actions/create-action.ts";
+import { terminalError } from "#shared/actions/terminal.ts";
+import type { Connection } from "#shared/connecting/connection.ts";
+import type { ConnectionError } from "#shared/connecting/connection-error.ts";
+import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import {
+  AUTOCOMPLETE_ACTIVATION_STATE,
+  selectAutocompleteDisabledUntilTimestamp,
+} from "#shared/state/terminal-settings.ts";
+import { establishTerminalConnection, terminalDisconnect } from "#shared/state/terminals.ts";
+import { getTerminal } from "#shared/state/terminals-selectors.ts";
+import { windowId } from "../base/window/window-identity.ts";
+import { type PrepareOptions, prepareAttempt } from "../connection-flow/prepare-attempt.ts";
+import {
+  preCreateHistory,
+  singleTerminalSessionFinished,
+  singleTerminalSessionStarted,
+} from "./connection-actions.ts";
+
+interface Session {
+  terminalId: string;
+  connection: Connection;
+  /** Whether this step is passed on to the connection history. */
+  recordsHistory?: boolean;
+}
+
+/** Prepares an attempt to open a shell. Unless the caller decides, the settings choose shell integration. */
+export function prepareSessionAttempt(
+  state: RootState,
+  connection: Connection,
+  { enableShellIntegration = wantsShellIntegration(state, connection), ...options }: PrepareOptions = {},
+): Connection {
+  return prepareAttempt(state, connection, { ...options, enableShellIntegration });
+}
+
+/** A local shell always gets shell integration; a remote one only while autocomplete is on. */
+function wantsShellIntegration(state: RootState, { protocol }: Connection): boolean {
+  const disabledUntil = selectAutocompleteDisabledUntilTimestamp(state);
+  const isAutocompleteOn =
+    disabledUntil !== AUTOCOMPLETE_ACTIVATION_STATE.DISABLED && disabledUntil <= Date.now();
+  return protocol === "local" || isAutocompleteOn;
+}
+
+/** The actions to dispatch when the shell is ready. */
+export function sessionStarted(
+  state: RootState,
+  { terminalId, connection, recordsHistory = true }: Session,
+): Action[] {
+  const actions: Action[] = [];
+  const record = getTerminal(state, terminalId);
+  if (record) {
+    const { connectionFlow: _, ...terminal } = record;
+    actions.push(singleTerminalSessionStarted({ terminal, connection, windowId: windowId() }));
+  }
+  if (recordsHistory) actions.push(preCreateHistory({ terminalId, connection }));
+  return [...actions, establishTerminalConnection(terminalId)];
+}
+
+/** The actions to dispatch when an attempt fails. `logs` is the attempt's connection log. */
+export function attemptFailed(
+  { terminalId: id, connection, recordsHistory = true }: Session,
+  error: ConnectionError,
+  logs: readonly string[],
+): Action[] {
+  return [
+    ...(recordsHistory
+      ? [preCreateHistory({ terminalId: id, connection, errorMessage: error.message })]
+      : []),
+    // A refused login must not be retried automatically along with the sessions that dropped.
+    error.possibleToReconnect({ logs }) ? terminalError({ id }) : removeTerminalFromReconnectQueue({ id }),
+  ];
+}
+
+/** The actions to dispatch when a running session loses its connection. */
+export function sessionDropped(terminalId: string, connection: Connection | undefined): Action[] {
+  return [
+    terminalDisconnect(terminalId),
+    ...(connection ? [singleTerminalSessionFinished(connection)] : []),
+    terminalError({ id: terminalId }),
+  ];
+}
