@@ -4,7 +4,7 @@ import { readFamilyMember } from "#shared/actions/create-request.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import type { Replica } from "#shared/relay/create-replica.ts";
 
-/** Keeps what windows ask for before anybody here can answer it. The given function hands it to those who can. */
+/** Buffers requests that arrive before their handlers are running. The returned function releases them. */
 export function holdRequests({ store, runner }: Pick<Replica, "store" | "runner">): () => void {
   const held: Action[] = [];
   const holding = runner.run(function* (): Workflow {

@@ -16,7 +16,7 @@ import { persistState } from "./persisted-state/persist-state.ts";
 import { publishShortcuts } from "./shortcuts/publish-shortcuts.ts";
 
 startCrashReporting("background", getEnvironment().userDataPath);
-// The service's certificate is checked here: a developer must be able to do without.
+// This process checks the service's certificate, and a developer must be able to turn that off.
 if (process.env.VELLMAR_DEVELOPER_TOOLS) allowAllToggles();
 logger.info("main has started");
 const mainLink = new Link(processChannel(process));

@@ -36,13 +36,13 @@ import { serveTemplateRequests } from "./workspaces/template-requests.ts";
 
 interface StartFacts extends Pick<Replica, "store" | "runner"> {
   mainLink: Link;
-  /** False in a process that takes the place of a dead one: the sessions of the windows go on. */
+  /** False in a restarted background process, where the windows' sessions are still running. */
   isProgramStart: boolean;
-  /** Hands over what windows have asked for meanwhile. */
+  /** Releases the requests that windows have sent in the meantime. */
   releaseRequests: () => void;
 }
 
-/** Opens the user's records and account, and answers from then on what windows ask of them. */
+/** Opens the user's records and account, then starts serving the windows' requests. */
 export async function startServices(facts: StartFacts): Promise<void> {
   const { mainLink, store, runner, releaseRequests } = facts;
   const sepKeys = new SepKeyService(mainLink.use<SecureEnclaveModule>(SECURE_ENCLAVE_MODULE));
@@ -65,7 +65,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
     runner.run(keepRunning(serve) as Saga, records);
   }
   for (const serve of [serveAccountRequests, serveSyncRequests]) runner.run(keepRunning(serve), facade);
-  // There is no service for either: events end here, and nobody takes part in an experiment.
+  // Neither analytics nor experiments have a service: events are discarded, and the user is in no experiment.
   const { dispatch } = store;
   const experiments = { dispatch, getDeviceToken, getStoredExperiments, setStoredExperiments };
   runner.run(keepRunning(watchExperiments), new ExperimentsManager(experiments));
@@ -77,7 +77,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
   runner.run(continueStartup, { facade, sepKeys, askToSignIn });
 }
 
-/** While the key of this device cannot be had, nothing is opened, made or deleted. */
+/** While this device's key is unavailable, nothing is opened, created or deleted. */
 async function openRecords(
   facade: ApiFacade,
   { store, runner, isProgramStart }: Omit<StartFacts, "mainLink" | "releaseRequests">,

@@ -14,7 +14,7 @@ const logIn = (device: Device, fields: object = {}) =>
 const statusOfLogIn = async (device: Device, fields: object = {}) =>
   (await device.failure("LOGIN", { username: email, password, rememberPassword: true, ...fields })).status;
 
-/** An account with one host, and a second device that has nothing yet. */
+/** Starts two devices: one with an account and a host, and one that is still empty. */
 async function startTwo(t: TestContext) {
   const service = await startTestCloud(t);
   const [here, there] = await Promise.all([startDevice(t, service), startDevice(t, service)]);
@@ -27,7 +27,7 @@ async function startTwo(t: TestContext) {
 }
 
 test(
-  "a lost password is replaced with a mailed code, and the new address has the old password",
+  "a lost password is reset with a mailed code, and a changed e-mail address keeps the password",
   patience,
   async (t) => {
     const { here, there, readCode } = await startTwo(t);
@@ -58,43 +58,47 @@ test(
   },
 );
 
-test("a second factor is asked for while it is on, and a deleted account says so", patience, async (t) => {
-  const { service, here, there } = await startTwo(t);
-  const { secret } = await here.ask<{ secret: string }>("OTP_REGISTER_PROVIDER_TOTP");
-  const code = () => codeAt(secret, Date.now());
-  const confirm = async () => ({
-    security_token: await here.ask("SECURITY_TOKEN", password),
-    otp_token: code(),
-  });
-  await here.ask("ENABLE_2FA", await confirm());
-  const isOn = () => here.page.evaluate(() => storeForUi.store.getState().user.account.two_factor_auth);
-  assert.equal(await isOn(), true);
-  assert.deepEqual(
-    [await statusOfLogIn(there), await statusOfLogIn(there, { authyToken: "000000" })],
-    [487, 487],
-  );
-  await logIn(there, { authyToken: code() });
-  await there.showsHosts("web");
-  await there.ask("LOGOUT");
-  await here.ask("DISABLE_2FA", await confirm());
-  assert.equal(await isOn(), false);
-  await logIn(there);
+test(
+  "a second factor is required while it is enabled, and a deleted account is reported as such",
+  patience,
+  async (t) => {
+    const { service, here, there } = await startTwo(t);
+    const { secret } = await here.ask<{ secret: string }>("OTP_REGISTER_PROVIDER_TOTP");
+    const code = () => codeAt(secret, Date.now());
+    const confirm = async () => ({
+      security_token: await here.ask("SECURITY_TOKEN", password),
+      otp_token: code(),
+    });
+    await here.ask("ENABLE_2FA", await confirm());
+    const isOn = () => here.page.evaluate(() => storeForUi.store.getState().user.account.two_factor_auth);
+    assert.equal(await isOn(), true);
+    assert.deepEqual(
+      [await statusOfLogIn(there), await statusOfLogIn(there, { authyToken: "000000" })],
+      [487, 487],
+    );
+    await logIn(there, { authyToken: code() });
+    await there.showsHosts("web");
+    await there.ask("LOGOUT");
+    await here.ask("DISABLE_2FA", await confirm());
+    assert.equal(await isOn(), false);
+    await logIn(there);
 
-  const openLink = (method: string) => fetch(service.readMails()[0]!.link!, { method });
-  await here.ask("CONFIRM_EMAIL");
-  await openLink("POST");
-  const { account } = await here.ask<UserProfile>("REFRESH_USER_PROFILE");
-  assert.equal(account.is_email_confirmed, true);
-  await here.ask("DELETE_ACCOUNT", { password });
-  // A mail program that looks behind the link deletes nothing.
-  await openLink("GET");
-  await there.ask("REFRESH_USER_PROFILE");
-  await openLink("POST");
-  await there.ask("LOGOUT");
-  assert.equal(await statusOfLogIn(there), 488);
-});
+    const openLink = (method: string) => fetch(service.readMails()[0]!.link!, { method });
+    await here.ask("CONFIRM_EMAIL");
+    await openLink("POST");
+    const { account } = await here.ask<UserProfile>("REFRESH_USER_PROFILE");
+    assert.equal(account.is_email_confirmed, true);
+    await here.ask("DELETE_ACCOUNT", { password });
+    // A mail client that only previews the link must not delete the account.
+    await openLink("GET");
+    await there.ask("REFRESH_USER_PROFILE");
+    await openLink("POST");
+    await there.ask("LOGOUT");
+    assert.equal(await statusOfLogIn(there), 488);
+  },
+);
 
-test("whoever cannot be signed in is told why, and can go on", patience, async (t) => {
+test("a user who cannot be signed in is told why and can continue", patience, async (t) => {
   const service = await startTestCloud(t);
   const falseGateway = await startFalseGateway(t, service);
   const first = await startDevice(t, service);

@@ -7,7 +7,7 @@ type Failure = Omit<AccountFailure, "code">;
 
 const UNEXPECTED = { status: 0, message: "Something went wrong, try again." };
 
-/** What the user is told of a failure, in words that fit for him. */
+/** Turns an error into a status and a message for the user. */
 export function toAuthFailure(error: unknown): Failure {
   if (error instanceof SSLVerificationError || error instanceof GRPCResponseError) {
     return { status: error.status, message: error.message };
@@ -22,12 +22,12 @@ export function toAuthFailure(error: unknown): Failure {
     logger.exception(error.message, error);
     return UNEXPECTED;
   }
-  // A request that this one has made in turn has found the words already.
+  // A nested request has already mapped its error.
   if (!(error instanceof Error) && typeof Object(error).status === "number") return error as Failure;
   return { status: 0, message: "" };
 }
 
-/** The first text in the service's answer, whichever field it is about. */
+/** The first string in the service's response, whichever field it is about. */
 function findMessage(body: unknown): string {
   if (typeof body === "string") return body;
   if (typeof body !== "object" || body === null) return "";
@@ -40,7 +40,7 @@ function findMessage(body: unknown): string {
 
 const firstOf = (value: unknown) => (Array.isArray(value) ? value[0] : value) as string | undefined;
 
-/** A new password can fail on several fields, of which the user sees one. */
+/** A password change can fail on several fields; the user is shown one message. */
 export function toChangePasswordFailure(error: unknown): Failure {
   const { status, responseJSON } = { status: 0, responseJSON: undefined, ...Object(error) };
   const body = Object(responseJSON);
@@ -51,7 +51,7 @@ export function toChangePasswordFailure(error: unknown): Failure {
     429: body.detail,
     487: firstOf(body.otp_token),
   };
-  // The sign-in gateway has no fields, only a text.
+  // The sign-in gateway reports a plain message, without fields.
   const own = error instanceof GRPCResponseError ? error.message : undefined;
   return { status, message: own || messages[status] || "Unknown error" };
 }

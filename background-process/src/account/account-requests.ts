@@ -22,11 +22,11 @@ import { storeAccount } from "./user-profile.ts";
 const serve: typeof serveRequests = (family, handler, toFailure = toAuthFailure) =>
   serveRequests(family, handler, toFailure);
 
-/** Answers what windows ask for the account. */
+/** Serves the windows' account requests. */
 export function* serveAccountRequests(facade: ApiFacade): Workflow {
   const { api, auth, passwordChanges, securityTokenCache } = facade;
 
-  /** The windows show the account as it is now. Should that fail, the change still counts. */
+  /** Refreshes the user profile after a change. The change counts even if the refresh fails. */
   const refreshed = async <Result>(change: Promise<Result>): Promise<Result> => {
     const result = await change;
     await attemptAsync(() => auth.updateUserProfile());
@@ -166,7 +166,7 @@ function* requireUser(): Workflow<RootState> {
   return state;
 }
 
-/** Moves the account to the newer encryption, then sends everything again in its form. */
+/** Migrates the account to the newer encryption, then uploads all records again in the new format. */
 function* migrateAccount(facade: ApiFacade, password: string): Workflow<void> {
   const state = yield* requireUser();
   const rememberStatus = facade.credentialsStorage.passwordRememberStatus();

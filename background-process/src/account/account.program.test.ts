@@ -18,7 +18,7 @@ function readAll(folder: string): string {
     .join("\n");
 }
 
-test("an account is there after a restart, and nobody on the way learns its secrets", patience, async (t) => {
+test("an account survives a restart, and its secrets never cross the network", patience, async (t) => {
   const cloudFolder = temporaryFolder(t);
   const service = await startTestCloud(t, cloudFolder);
   const wire = await recordTraffic(t, service);

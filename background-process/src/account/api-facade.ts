@@ -34,7 +34,7 @@ export interface ApiFacadeParts {
   settings: SettingsCollection;
   storeParts: Omit<StoreParts<SyncApiService>, "makeSyncApiService">;
   sessionLogsPath: string;
-  /** Biometric keys, which lie in this device's hardware. */
+  /** Biometric keys, which are stored in this device's hardware. */
   sepKeys: Pick<SepKeyService, "removeKey">;
   dispatch(action: Action): unknown;
 }
@@ -43,14 +43,14 @@ type FacadeEvents = Record<"BLOCK_ACCESS" | "UNAUTHORIZED_401" | "FORBIDDEN_403"
 
 interface RestoredUser {
   isRestored: boolean;
-  /** Without an account, the program is as free to use as with one. */
+  /** True for a user who works without an account. */
   isFreeUser: boolean;
 }
 
-/** How long a log-out waits for the service, which is told if it can be. */
+/** How long a logout waits for the service to acknowledge it. */
 const FAREWELL_MS = 3000;
 
-/** Everything that the background process has for the account and its data, built once. */
+/** The background process's single entry point to the account and its data. */
 export class ApiFacade extends EventEmitter<FacadeEvents> {
   readonly api: CloudApi;
   readonly gRPCApi: GRPCApi;
@@ -65,7 +65,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
   readonly passwordChanges: PasswordChanges;
   readonly dispatch: ApiFacadeParts["dispatch"];
   readonly sepKeys: ApiFacadeParts["sepKeys"];
-  /** Syncs wait for it: records must not be sealed with keys that are being replaced. */
+  /** Syncs wait for this, so that no record is encrypted with keys that are being replaced. */
   #accountChange: Promise<unknown> = Promise.resolve();
   #historySync: Promise<unknown> = Promise.resolve();
 
@@ -92,7 +92,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     this.passwordChanges = new PasswordChanges(this);
 
     api.on(ApiEventNames.UNAUTHORIZED, () => this.auth.authorized && this.emit("UNAUTHORIZED_401"));
-    // The refresh that a 403 asks for would ask for itself without end.
+    // A 403 triggers a profile refresh. If the refresh gets a 403 too, it must not trigger another.
     api.on(
       ApiEventNames.FORBIDDEN,
       (path) => path !== ApiEndpoints.bulkAccount && this.emit("FORBIDDEN_403"),
@@ -100,7 +100,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     api.on(ApiEventNames.BLOCK_ACCESS, () => this.emit("BLOCK_ACCESS"));
   }
 
-  /** Opens the stored records. Fails while the key of this device cannot be had. */
+  /** Opens the stored records. Fails while this device's key is unavailable. */
   async init({ isProgramStart }: { isProgramStart: boolean }): Promise<void> {
     await this.localData.open();
     if (isProgramStart) await this.store.historyRepository.deactivateAllHistoryElements();
@@ -152,7 +152,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     }
   }
 
-  /** Lets the program know, and waits for none of what follows. */
+  /** Announces the sign-in without waiting for the work that follows it. */
   signedIn(_profile: AccountRecord, shouldSkipSync = false): void {
     this.dispatch(signedIn(undefined));
     void this.api.getDevices().then(
@@ -162,10 +162,10 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     if (!shouldSkipSync) this.dispatch(sync.request("does-not-block-ui"));
   }
 
-  /** Leaves nothing of the account on this device, and lets nothing that is under way bring any of it back. */
+  /** Erases the account from this device, and keeps running operations from writing any of it back. */
   async logout(): Promise<void> {
     this.api.endSession();
-    // It would still store the keys of a new password.
+    // A running account change would otherwise store the keys of a new password after the logout.
     await this.#accountChange;
     const { api_token: token } = this.api;
     this.securityTokenCache.clearSessionState();
@@ -180,14 +180,14 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     return this.auth.getSecurityToken(password, this.#encryptionSchema);
   }
 
-  /** By what the service will check a new password. */
+  /** The salt and verifier with which the service will check a new password. */
   async getSrpSpecs(password: string): Promise<{ srp_salt: string; verifier: string }> {
     const { identifier, salt } = await this.api.getSrpSalt();
     const { verifier } = await new SrpHandshake().generateVerifier({ identifier, salt, password });
     return { srp_salt: salt, verifier };
   }
 
-  /** Gives the settings that have changed for all devices. */
+  /** Resolves to the account-wide settings that have changed. */
   async sync(profile: UserProfile, changes?: Partial<UserSettings>) {
     await this.#accountChange;
     return this.synchronization.sync(profile, changes);
@@ -204,7 +204,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     return this.synchronization.sync(profile, changes);
   }
 
-  /** One at a time: two would send the same connections. */
+  /** Runs one at a time, because two runs would upload the same connections. */
   syncHistory(profile: UserProfile): Promise<void> {
     const run = async () => {
       await this.#accountChange;
@@ -215,7 +215,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     return running;
   }
 
-  /** Nothing while the keys of the user's vaults cannot be had. */
+  /** Resolves to undefined while the keys of the user's vaults are unavailable. */
   async getAccessibleVaultKeyIds(profile: UserProfile): Promise<Set<number | null> | undefined> {
     const vaults = await this.synchronization.getVaultRoles(profile);
     return vaults && "roles" in vaults ? new Set(vaults.roles?.keys()) : undefined;
@@ -230,7 +230,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     this.dispatch(sync.request("does-not-block-ui"));
   }
 
-  /** Moves the account to the newer encryption, once nothing waits that the older one has to send. */
+  /** Migrates the account to the newer encryption, after pending changes have been sent with the older one. */
   migrateToNewCrypto(
     profile: AccountRecord,
     srp: { security_token: string; verifier: string; salt: string },
@@ -288,7 +288,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     return LocalStorage.getItem("encryptionSchema") === "v5" ? "v5" : "v3";
   }
 
-  /** Another account than the one whose records are here must not get them. */
+  /** Erases the local records if they belong to a different account than the one that is signing in. */
   async #forgetOtherUser({ bulk_account }: SignInAnswer): Promise<void> {
     const storedId = this.settings.getDeprecatedUserId();
     if (!storedId || storedId === bulk_account.account.user_id) return;
@@ -304,7 +304,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     await this.store.clearAll();
   }
 
-  /** Else what was deleted could still be read in the file. */
+  /** Without this, deleted records could still be read from the database file. */
   #compactDatabase(): void {
     const compacted = attempt(() => {
       const { connection } = this.store.database;

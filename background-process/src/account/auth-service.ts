@@ -27,7 +27,7 @@ export interface LoginFields {
   password: string;
   firebaseToken?: string;
   authyToken?: string;
-  /** Of an enterprise's own sign-on. */
+  /** The token from an enterprise's single sign-on. */
   accessToken?: string;
 }
 
@@ -49,7 +49,7 @@ export interface AuthServiceParts {
   dispatch(action: Action): unknown;
 }
 
-/** Signs the user up, in and out, and keeps what belongs to the session. */
+/** Signs the user up, in and out, and stores the session's credentials. */
 export class AuthService {
   readonly #parts: AuthServiceParts;
 
@@ -69,13 +69,13 @@ export class AuthService {
       : byHash();
   }
 
-  /** Raises for a wrong password, and sees to it that this device has all keys of the account. */
+  /** Throws for a wrong password, and makes sure that this device has all keys of the account. */
   async validatePassword(userId: number, password: string, schema: EncryptionSchema): Promise<void> {
     const { api, credentialsStorage, keyManager, settings } = this.#parts;
     try {
       await this.getSecurityToken(password, schema);
     } catch (error) {
-      // A code is only asked for once the password was right.
+      // The service only asks for a one-time code (487) after it has accepted the password.
       if (Object(error).status !== 487) throw error;
     }
     const salts = credentialsStorage.getSalts();
@@ -120,7 +120,7 @@ export class AuthService {
     const { password, rememberPassword, isReLogin, response, authMethod } = login;
     const session = api.sessionSignal;
     const { credentials, bulk_account: user } = response;
-    // Whoever signs in by an enterprise types no name.
+    // With enterprise sign-on the user types no name.
     const username = login.username.trim() || user.account.email;
     const { user_id: userId } = user.account;
     credentialsStorage.deleteAllCredentials();
@@ -161,7 +161,7 @@ export class AuthService {
     await settings.generateData();
   }
 
-  /** What a new password means for the account's keys, and the cryptor with which its records are sealed anew. */
+  /** The account's key data for a new password, and the cryptor with which to re-encrypt its records. */
   async getDataFromNewPassword(newPassword: string, isRecovery = false) {
     const { api, keyManager } = this.#parts;
     const specs = await api.regenerateSpecs();
@@ -189,7 +189,7 @@ export class AuthService {
     await this.#applyNewPassword(newPassword, token, cryptospec);
   }
 
-  /** Gives the account's records as the service has them now. */
+  /** Resolves to the account's records as the service has them now. */
   async recoverAccount(body: BodyOf<"accountRecovery">, newPassword: string) {
     const { token, personal_keyset, terminal_objects, ...salts } =
       await this.#parts.api.accountRecovery(body);
@@ -210,7 +210,7 @@ export class AuthService {
     this.#parts.api.updateApiToken(LOGGED_OUT);
   }
 
-  /** Whether there is a session, ended or not. */
+  /** Whether there is a session token, even an expired one. */
   get authorized(): boolean {
     const { api_token: token } = this.#parts.api;
     return token !== "" && token !== LOGGED_OUT;

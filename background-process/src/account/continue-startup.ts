@@ -19,7 +19,7 @@ interface StartUp {
   askToSignIn: () => Promise<unknown>;
 }
 
-/** Once the records are open: brings back the user, or finds out who it is. */
+/** Runs once the records are open: restores the remembered user or asks who is using the program. */
 export function* continueStartup({ facade, sepKeys, askToSignIn }: StartUp): Workflow {
   const { settings, store } = facade;
   const lastSync = settings.getDeprecatedLastSync();
@@ -47,7 +47,7 @@ export function* continueStartup({ facade, sepKeys, askToSignIn }: StartUp): Wor
   if (isRestored && !isFreeUser) yield* signInRememberedUser(facade);
 }
 
-/** However it ends, the program can be used afterwards. */
+/** The program is usable afterwards, however the welcome flow ends. */
 function* showWelcomeScreen(): Workflow {
   logger.info("Show onboarding");
   try {
@@ -61,7 +61,7 @@ function* showWelcomeScreen(): Workflow {
   }
 }
 
-/** What fails here is left to the next sync: the user works on with what this device has. */
+/** Failures here are left to the next sync; meanwhile the user works with the local data. */
 function* signInRememberedUser(facade: ApiFacade): Workflow {
   const { auth, api } = facade;
   const profile = yield* call(() => attemptAsync(() => auth.updateUserProfile()));

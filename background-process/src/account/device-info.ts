@@ -5,7 +5,7 @@ import { getEnvironment } from "#shared/environment/environment.ts";
 
 const TOKEN = "deviceToken";
 
-/** Tells this device from the user's others, for as long as its settings last. */
+/** Identifies this device among the user's devices. The token lasts as long as the device settings. */
 export function getDeviceToken(): string {
   const stored = LocalStorage.getItem(TOKEN);
   if (stored) return stored;

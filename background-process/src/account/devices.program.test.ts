@@ -47,13 +47,13 @@ test("a second device logs in to a server with what it has received", {
   assert.deepEqual([entry!.label, entry!.username], ["server", user.name]);
 });
 
-test("logging out during a sync leaves nothing to whoever signs in next", patience, async (t) => {
+test("logging out during a sync leaves no data for the next user", patience, async (t) => {
   const service = await startTestCloud(t);
   const device = await startDevice(t, service);
   await settled(device);
   await device.ask("EMAIL_SIGN_UP", { email, password });
   await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
-  // Each save starts a sync, of which the last one waits for an answer.
+  // Each save starts a sync, and the last one is left waiting for its response.
   const silences = Array.from({ length: 20 }, () => "silence" as const);
   service.answerNext("sync", ...silences);
   await Promise.all(
@@ -62,11 +62,11 @@ test("logging out during a sync leaves nothing to whoever signs in next", patien
   while (service.countWaiting("sync") === silences.length) await device.page.waitForTimeout(10);
   await device.ask("LOGOUT");
   const { userDataPath } = device.program;
-  // The shown state is stored a moment later.
+  // The application state is written to disk with a short delay.
   while (readFileSync(join(userDataPath, "application-state"), "latin1").includes(email)) {
     await device.page.waitForTimeout(50);
   }
-  // The program holds its own file locked.
+  // The running program locks its database, so the test reads a copy.
   const copy = temporaryFolder(t);
   cpSync(join(userDataPath, "store"), copy, { recursive: true });
   const files = readdirSync(copy).map((name) => readFileSync(join(copy, name), "latin1"));

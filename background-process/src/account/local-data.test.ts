@@ -26,7 +26,7 @@ async function makeDevice(t: TestContext) {
   return { store, settings, open };
 }
 
-test("a start reads everything, wherever the last one has ended on the way to the local key", async (t) => {
+test("a start reads all data, wherever the last run stopped in the migration to the local key", async (t) => {
   t.after(crashReporting.start(() => {}));
   const legacy = await legacyLocalCryptor();
   const local = new LocalCryptoSystem(await createLocalKey());
@@ -45,7 +45,7 @@ test("a start reads everything, wherever the last one has ended on the way to th
       await open();
       const labels = store.getHosts().map(({ label }) => label);
       assert.deepEqual(labels, ["before", "meanwhile"], `${isMoved}, ${hasUser}`);
-      // What a user's own password may have sealed waits for that.
+      // Data that may be encrypted with the user's password is only migrated once that password is known.
       assert.equal(LocalStorage.getLocalKeyIsReady(), isMoved || !hasUser);
     }
   }

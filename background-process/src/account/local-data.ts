@@ -21,7 +21,7 @@ import { MigrationLog } from "../encryption/migration-log.ts";
 import type { SettingsCollection } from "../storage/settings-collection.ts";
 import type { Store } from "../storage/store.ts";
 
-/** Opens what this device keeps under its own key, and moves older installations to that. */
+/** Opens the data that is encrypted with this device's key, and migrates older installations to that key. */
 export class LocalData {
   readonly #store: Store;
   readonly #settings: SettingsCollection;
@@ -35,7 +35,7 @@ export class LocalData {
     this.#credentials = credentials;
   }
 
-  /** Fails while the key of this device cannot be had; then nothing is opened, made or deleted. */
+  /** Fails while this device's key is unavailable; nothing is then opened, created or deleted. */
   async open(): Promise<void> {
     await mkdir(getEnvironment().sessionLogsPath, { recursive: true, mode: 0o700 });
     await migrateKeychainFromWebsiteToMAS();
@@ -48,7 +48,7 @@ export class LocalData {
     if (!this.#migrations.hasKeyStoreCleanupMigration()) await this.#cleanUpKeychain();
   }
 
-  /** Some package formats hide the entry of an older build from a newer one. */
+  /** In some package formats a newer build cannot see the key store entry of an older one. */
   async tryToMigrateSnapLocalKey(): Promise<void> {
     logger.info(`Migrating ${LOCAL_KEY_ACCOUNT} on Snapcraft`);
     if (getEnvironment().installSource !== "Snapcraft") {
@@ -60,7 +60,7 @@ export class LocalData {
     }
   }
 
-  /** Seals everything with the key of this device that is still sealed as `current` can read it. */
+  /** Re-encrypts everything that `current` can decrypt with this device's key. */
   async tryToMigrateToLocalCryptoSystem(current: Cryptor): Promise<void> {
     if (LocalStorage.getLocalKeyIsReady()) return;
     if (!this.#localCryptoSystem) {
@@ -85,13 +85,13 @@ export class LocalData {
     logger.info("init store with RNCryptor", { localKeyIsReady: false, isNewKey, hasUserInfo });
     const legacy = await legacyLocalCryptor();
     logger.setCryptoContext({ initial: legacy.cryptoName, generatedLocalSystem: isNewKey });
-    // A run that has ended on the way to the local key can have left texts of both kinds.
+    // An interrupted migration to the local key can leave cipher texts of both kinds.
     await this.#store.initWithCryptor(isNewKey ? legacy : new MigrationCryptor(legacy, localCryptoSystem));
-    // What a user's own password has sealed can only be read once he has typed it.
+    // Data encrypted with the user's password can only be read after they have typed it.
     if (!hasUserInfo) await this.tryToMigrateToLocalCryptoSystem(legacy);
   }
 
-  /** Whether everything is sealed with the local key already: the last run has ended before it could say so. */
+  /** Whether everything is already encrypted with the local key, because the last run ended before recording that. */
   async #openMoved(localCryptoSystem: LocalCryptoSystem): Promise<boolean> {
     try {
       await this.#store.initWithCryptor(localCryptoSystem);
@@ -107,7 +107,7 @@ export class LocalData {
     logger.setCryptoContext({ migratedToLocalSystem: true });
   }
 
-  /** Credentials once lay beside the settings. */
+  /** Older versions stored credentials next to the settings. */
   async #migrateSecureData(): Promise<void> {
     logger.info("ApiFacade: Migrating secure data");
     try {
@@ -132,7 +132,7 @@ export class LocalData {
     }
   }
 
-  /** Once, the key store held the credentials, too; now it holds the key of this device alone. */
+  /** Older versions also kept the credentials in the key store; now it only holds this device's key. */
   async #cleanUpKeychain(): Promise<void> {
     if (!(await isKeychainUsable())) return;
     logger.info("ApiFacade: Migrating keychain");
@@ -156,7 +156,7 @@ async function getLocalKey(): Promise<{ key: string; isNew: boolean }> {
   const localKey = await readLocalKey();
   if (localKey.status === "found") return { key: localKey.key, isNew: false };
   if (localKey.status === "unreachable") throw localKey.reason;
-  // Records that were sealed with a lost key would be lost for good under a new one.
+  // Creating a new key would make the records encrypted with the missing one unreadable for good.
   if (LocalStorage.getLocalKeyIsReady()) throw new Error("The key of this device is missing");
   return { key: await createLocalKey(), isNew: true };
 }

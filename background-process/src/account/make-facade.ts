@@ -24,7 +24,7 @@ interface BackgroundProcess {
   sepKeys: SepKeyService;
 }
 
-/** The facade of the real program. */
+/** Builds the facade with the real program's dependencies. */
 export function makeFacade({ mainLink, store, runner, sepKeys }: BackgroundProcess): ApiFacade {
   const { userDataPath, sessionLogsPath } = getEnvironment();
   const databasePath = join(userDataPath, "store", "records.sqlite");

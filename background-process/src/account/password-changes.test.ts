@@ -20,7 +20,7 @@ async function openAccount(t: TestContext, schema: (typeof schemas)[number]) {
   await here.facade.store.setHost(makeHost("host"));
   await here.sync();
   await there.sync();
-  // It still waits to be sent when the keys are replaced.
+  // This host is still unsent when the keys are replaced.
   await here.facade.store.setHost(makeHost("unsent"));
   return { service, here, there };
 }
@@ -48,7 +48,7 @@ async function changePassword({ facade }: TestDevice, authyToken?: string): Prom
     : facade.passwordChanges.changePassword({ oldPassword: password, newPassword, authyToken }));
 }
 
-/** The other device still has the old session and old keys; signed in anew it reads everything. */
+/** The other device still has the old session and keys; after signing in again it can read everything. */
 async function assertTakenOver(here: TestDevice, there: TestDevice): Promise<void> {
   assert.equal(await statusOf(there.signIn()), 401, "the old password has ended");
   await there.signIn({ password: newPassword });
@@ -82,7 +82,7 @@ for (const schema of schemas) {
     },
   );
 
-  test(`a mailed code opens the account to a new password, in schema ${schema}`, patience, async (t) => {
+  test(`a mailed code lets the user set a new password, in schema ${schema}`, patience, async (t) => {
     const { service, here, there } = await openAccount(t, schema);
     await here.facade.api.sendVerificationCode();
     assert.equal(await statusOf(here.facade.api.sendVerificationCode()), 429);

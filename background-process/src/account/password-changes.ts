@@ -14,7 +14,7 @@ export class LoggedOutError extends Error {
 
 type Objects = BodyOf<"changePassword">["objects"];
 
-/** Gives the account a new password: its keys and records are sealed anew, and every other device has to sign in. */
+/** Changes the account's password. Keys and records are re-encrypted, and every other device has to sign in again. */
 export class PasswordChanges {
   readonly #facade: ApiFacade;
 
@@ -22,7 +22,7 @@ export class PasswordChanges {
     this.#facade = facade;
   }
 
-  /** For accounts of the older encryption. */
+  /** For accounts that use the older encryption. */
   changePassword(fields: { oldPassword: string; newPassword: string; authyToken?: string }): Promise<void> {
     const { auth } = this.#facade;
     const { oldPassword, newPassword, authyToken } = fields;
@@ -42,7 +42,7 @@ export class PasswordChanges {
     });
   }
 
-  /** For accounts of the newer one, whose records have keys that don't depend on the password. */
+  /** For accounts that use the newer encryption, whose record keys don't depend on the password. */
   changePasswordWithSecurityToken(
     oldPassword: string,
     newPassword: string,
@@ -68,7 +68,7 @@ export class PasswordChanges {
     });
   }
 
-  /** With a code from the account's mail in place of the old password. */
+  /** Uses a mailed code instead of the old password. */
   recoverAccount(fields: {
     verificationCode: string;
     newPassword: string;
@@ -102,7 +102,7 @@ export class PasswordChanges {
     return this.#facade.changeAccount(work);
   }
 
-  /** What waits here would be sealed with keys that nobody has any more. */
+  /** Uploads pending changes first, or they would later be encrypted with keys that nobody has any more. */
   async #sendEverything(): Promise<AccountRecord> {
     const { api, synchronization, syncKeyManager, settings } = this.#facade;
     const profile = await api.bulkAccount();

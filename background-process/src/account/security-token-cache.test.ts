@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { SecurityTokenCache } from "./security-token-cache.ts";
 
-test("the password is asked for once in a session, for a while", async (t) => {
+test("the password is asked for once, then cached for a while within the session", async (t) => {
   t.mock.timers.enable({ apis: ["Date"] });
   let session = "first";
   const asked: string[] = [];

@@ -4,15 +4,15 @@ export interface SecurityToken {
 
 export interface SecurityTokenSource {
   retrieveToken(password: string): Promise<SecurityToken>;
-  /** The session that a token belongs to; empty or none before a sign-in. */
+  /** The session that a token belongs to; empty or null before sign-in. */
   getSessionKey(): string | null;
   lifetimeMs?: number;
 }
 
-/** A minute less than the service lets them live. */
+/** One minute less than the token's lifetime on the service. */
 const DEFAULT_LIFETIME_MS = 9 * 60 * 1000;
 
-/** Keeps the last proof of the password for a while, so that a series of changes asks for it once. */
+/** Caches the last security token for a while, so that a series of changes asks for the password only once. */
 export class SecurityTokenCache {
   readonly #source: SecurityTokenSource;
   #entry: { answer: SecurityToken; sessionKey: string; expiresAt: number } | undefined;
@@ -37,7 +37,7 @@ export class SecurityTokenCache {
     return answer;
   }
 
-  /** A token of another session, or one that is too old, is gone. */
+  /** Returns null if the token has expired or belongs to another session. */
   getTokenFromCache(): SecurityToken | null {
     const { answer, sessionKey, expiresAt = 0 } = this.#entry ?? {};
     if (answer && sessionKey === this.#source.getSessionKey() && Date.now() < expiresAt) return answer;

@@ -14,7 +14,7 @@ import type { Store } from "../storage/store.ts";
 import type { ApiFacade } from "./api-facade.ts";
 import { userProfileFromSettings } from "./user-profile.ts";
 
-/** Lets the user work: at once, or after he has signed in. */
+/** Unlocks the program, either at once or after the user has signed in. */
 export function* signInGate(facade: ApiFacade, isSignedIn: boolean): Workflow {
   if (!isSignedIn) {
     const initEmail = facade.settings.getDeprecatedUserStr() ?? "";
@@ -26,7 +26,7 @@ export function* signInGate(facade: ApiFacade, isSignedIn: boolean): Workflow {
   yield* put(setAuthorized(true));
 }
 
-/** Shows the windows everything that is stored. */
+/** Publishes all stored data to the windows. */
 export function* refreshStoreFromDatabase({ store }: ApiFacade): Workflow {
   if (!LocalStorage.getLocalKeyIsReady()) {
     logger.exception("The store is being refreshed before the local key is ready");

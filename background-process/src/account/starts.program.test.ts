@@ -18,7 +18,7 @@ const patience = { timeout: 120_000 };
 const saveHost = (device: Device, label: string) =>
   device.ask("SAVE_HOST", { host: { label, address: "192.0.2.1" } });
 
-/** Runs the program once with an account, and gives the folder that it leaves behind. */
+/** Runs the program once with an account and returns its data folder. */
 async function leaveAccount(t: TestContext, service: CloudService, rememberPassword = true): Promise<string> {
   const device = await startDevice(t, service);
   await settled(device);
@@ -36,7 +36,7 @@ async function logInOnScreen({ page }: Device): Promise<void> {
   await page.getByRole("dialog").waitFor({ state: "detached" });
 }
 
-test("without an account the program is open, and no service runs", patience, async (t) => {
+test("without an account the program is usable, and no cloud service is started", patience, async (t) => {
   const device = await startDevice(t, undefined);
   await settled(device);
   assert.equal(await device.isSigningIn(), false);
@@ -54,7 +54,7 @@ test("without an account the program is open, and no service runs", patience, as
   await again.showsHosts("web");
 });
 
-test("a remembered user is back, also while the service is away", patience, async (t) => {
+test("a remembered user is restored, even while the service is unreachable", patience, async (t) => {
   const service = await startTestCloud(t);
   const userDataPath = await leaveAccount(t, service);
   await service.close();
@@ -70,23 +70,19 @@ test("a remembered user is back, also while the service is away", patience, asyn
   assert.equal((await device.failure("SYNC", "does-not-block-ui")).reason, "LoggedOutError");
 });
 
-test(
-  "a user who is not remembered is asked to log in, with what he had on the device",
-  patience,
-  async (t) => {
-    const service = await startTestCloud(t);
-    const userDataPath = await leaveAccount(t, service, false);
-    const device = await startDevice(t, service, { userDataPath });
-    await settled(device);
-    assert.equal(await device.isSigningIn(), true);
-    const emailField = device.page.getByLabel("Email");
-    assert.equal(await emailField.inputValue(), email);
-    assert.equal(await emailField.isEditable(), false);
-    await logInOnScreen(device);
-    await settled(device);
-    await device.showsHosts("web");
-  },
-);
+test("a user who is not remembered is asked to log in and keeps their local data", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const userDataPath = await leaveAccount(t, service, false);
+  const device = await startDevice(t, service, { userDataPath });
+  await settled(device);
+  assert.equal(await device.isSigningIn(), true);
+  const emailField = device.page.getByLabel("Email");
+  assert.equal(await emailField.inputValue(), email);
+  assert.equal(await emailField.isEditable(), false);
+  await logInOnScreen(device);
+  await settled(device);
+  await device.showsHosts("web");
+});
 
 test(
   "a user whose session was ended elsewhere is asked once, however many requests fail",
@@ -119,7 +115,7 @@ test(
   },
 );
 
-test("whoever is blocked is told, and can go on with what the device has", patience, async (t) => {
+test("a blocked user is told so and can continue with the local data", patience, async (t) => {
   const service = await startTestCloud(t);
   const device = await startDevice(t, service);
   await settled(device);

@@ -9,7 +9,7 @@ import { email, password, TestDevice } from "./test-account.ts";
 const BOB = 1000;
 const inTeamVault = { is_shared: true, encrypted_with: null };
 
-/** The service has no teams yet: what it will say of one is added to its answers. */
+/** Adds team data to the service's responses. */
 function joinTeam({ facade }: TestDevice, server: InMemoryKeyServer, userId: number, isOwner: boolean): void {
   const { api } = facade;
   const { bulkAccount } = api;
@@ -35,7 +35,7 @@ async function startOwner(test: Parameters<typeof startTestCloud>[0]) {
   return { service, server, device, userId };
 }
 
-test("records of a team's vault are sealed with its key, and read with it elsewhere", async (t) => {
+test("records of a team vault are encrypted with its key and can be read on another device", async (t) => {
   const { service, server, device, userId } = await startOwner(t);
   await (device.facade.store as Store).setHost(makeHost("shared").clone(inTeamVault));
   await device.sync();

@@ -16,11 +16,11 @@ export const password = "correct horse";
 type Test = Pick<TestContext, "after">;
 
 /**
- * A device of a test, with a folder of its own. All devices of a test share the process and so its settings: none
- * remembers the password, and each says who it is before it signs in.
+ * A simulated device with its own folder. All devices of a test share one process and therefore its settings, so
+ * none remembers the password and each sets its identity before it signs in.
  */
 export class TestDevice {
-  /** For the workflows of the background process, which a test starts itself. */
+  /** Runs the background workflows that a test starts. */
   readonly runner = createSagaMiddleware();
   readonly state = configureStore({
     reducer: rootReducer,

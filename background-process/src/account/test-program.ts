@@ -6,7 +6,7 @@ import type { Page } from "playwright-core";
 import { type Program, type ProgramOptions, startProgram } from "#testing/program.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
 
-/** What a request has failed with. */
+/** The failure payload of a request. */
 export interface RequestFailure {
   status: number;
   message: string;
@@ -17,9 +17,9 @@ export interface RequestFailure {
 export interface Device {
   program: Program;
   page: Page;
-  /** Asks as a view does. Fails with what the request has failed with. */
+  /** Sends a request as a view would. Rejects with the request's failure. */
   ask<Result = unknown>(name: string, payload?: unknown): Promise<Result>;
-  /** What the request fails with; it must fail. */
+  /** Resolves to the request's failure; the request must fail. */
   failure(name: string, payload?: unknown): Promise<RequestFailure>;
   /** Waits until the windows show these hosts, and no others. */
   showsHosts(...labels: string[]): Promise<void>;
@@ -62,7 +62,7 @@ export async function startDevice(
   return device;
 }
 
-/** Settles once the program can be used, or the user has been asked to sign in. */
+/** Resolves once the program is usable or the user has been asked to sign in. */
 export async function settled({ page }: Device): Promise<void> {
   await page.waitForFunction(() => {
     const { authorized, dialogs } = storeForUi.store.getState();
@@ -70,7 +70,7 @@ export async function settled({ page }: Device): Promise<void> {
   });
 }
 
-/** Stands before the service and keeps every byte that passes. */
+/** A proxy in front of the service that records every byte. */
 export async function recordTraffic(t: TestContext, { address }: { address: string }) {
   const chunks: Buffer[] = [];
   const server = createServer((client) => {

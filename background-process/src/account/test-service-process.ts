@@ -7,7 +7,7 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 
 const script = join(import.meta.dirname, "../../../cloud-service/main.ts");
 
-/** The service in a process of its own, which can be killed at any moment and comes back with what it has kept. */
+/** Runs the service in its own process, so that a test can kill it at any moment and restart it on the same data. */
 export class ServiceProcess {
   address = "";
   readonly #folder: string;

@@ -13,7 +13,7 @@ import { ServiceProcess } from "./test-service-process.ts";
 
 const patience = { timeout: 120_000 };
 
-/** Until nobody has anything to say; then all must hold the same. */
+/** Syncs until no device has changes left; all devices must then hold the same records. */
 async function settle(...devices: TestDevice[]): Promise<void> {
   for (let round = 0; round < 3; round++) for (const device of devices) await device.sync();
   const [first, ...others] = devices.map(({ facade }) => describeRecords(facade.store));
@@ -44,7 +44,7 @@ for (const isSocket of [false, true]) {
         const store = device.facade.store as Store;
         if (draw(3)) await actAtRandom(store, draw, { isInTeam: false });
         else if (draw(5) === 0) service.answerNext(isSocket ? "sync-socket" : "sync", "lost");
-        // Nobody waits for the answer: the next change comes while it is under way, and the next sync cancels it.
+        // The sync is not awaited: the next change happens while it runs, and the next sync cancels it.
         const running = device.sync().catch((error) => error);
         if (draw(2)) await delay(draw(20));
         if (draw(2)) await running;
@@ -55,7 +55,7 @@ for (const isSocket of [false, true]) {
   );
 }
 
-test("a service that is killed at any moment loses nothing and doubles nothing", patience, async (t) => {
+test("a service that is killed at any moment neither loses nor duplicates records", patience, async (t) => {
   const service = await ServiceProcess.start(t);
   const here = await TestDevice.start(t, "here", service);
   await here.signUp();
@@ -81,27 +81,31 @@ test("a service that is killed at any moment loses nothing and doubles nothing",
   assert.deepEqual([labelsOf(here), labelsOf(there)], [expected.sort(), expected.sort()]);
 });
 
-test("a refused push pulls, repairs and sends what waits once more", patience, async (t) => {
-  const service = await startTestCloud(t);
-  const here = await TestDevice.start(t, "here", service);
-  await here.signUp();
-  const store = here.facade.store as Store;
-  const [edited, deleted] = [makeHost("edited"), makeHost("deleted")];
-  for (const host of [edited, deleted]) await store.setHost(host);
-  await here.sync();
-  edited.label = "edited since";
-  await store.setHost(edited);
-  await store.deleteHosts([deleted]);
-  await store.setHost(makeHost("new"));
-  service.answerNext("sync", 400);
-  await here.sync();
-  const there = await TestDevice.start(t, "there", service);
-  await there.signIn();
-  await settle(here, there);
-  assert.deepEqual(labelsOf(there), ["edited since", "new"]);
-});
+test(
+  "after a refused push the device pulls, repairs and sends its pending changes again",
+  patience,
+  async (t) => {
+    const service = await startTestCloud(t);
+    const here = await TestDevice.start(t, "here", service);
+    await here.signUp();
+    const store = here.facade.store as Store;
+    const [edited, deleted] = [makeHost("edited"), makeHost("deleted")];
+    for (const host of [edited, deleted]) await store.setHost(host);
+    await here.sync();
+    edited.label = "edited since";
+    await store.setHost(edited);
+    await store.deleteHosts([deleted]);
+    await store.setHost(makeHost("new"));
+    service.answerNext("sync", 400);
+    await here.sync();
+    const there = await TestDevice.start(t, "there", service);
+    await there.signIn();
+    await settle(here, there);
+    assert.deepEqual(labelsOf(there), ["edited since", "new"]);
+  },
+);
 
-test("a newer sync takes the place of the one before", patience, async (t) => {
+test("a newer sync replaces the running one", patience, async (t) => {
   const service = await startTestCloud(t);
   const here = await TestDevice.start(t, "here", service);
   await here.signUp();
@@ -113,7 +117,7 @@ test("a newer sync takes the place of the one before", patience, async (t) => {
   assert.ok((await first) instanceof CancelledSyncError);
 });
 
-test("what the user sets for all his devices reaches them, and the latest counts", patience, async (t) => {
+test("account-wide settings reach all devices, and the latest change wins", patience, async (t) => {
   const service = await startTestCloud(t);
   const [here, there] = [
     await TestDevice.start(t, "here", service),

@@ -2,7 +2,7 @@ import { setUserProfile } from "#shared/actions/account.ts";
 import type { AccountRecord } from "#shared/cloud/records.ts";
 import type { SettingsCollection } from "../storage/settings-collection.ts";
 
-/** The account as it was last known, for a start without the service. */
+/** The last known profile, for starting while the service is unreachable. */
 export function userProfileFromSettings(settings: SettingsCollection) {
   const { isTeam, isOwner, teamOwnerId, teamOwnerEmail } = settings.getDeprecatedUserTeamStatus();
   return setUserProfile({
@@ -23,7 +23,7 @@ export function userProfileFromSettings(settings: SettingsCollection) {
   });
 }
 
-/** Keeps what a start without the service has to know of the account. */
+/** Stores what the program needs to know about the account to start offline. */
 export async function storeAccount(
   settings: SettingsCollection,
   { account, team }: AccountRecord,

@@ -14,7 +14,7 @@ import { serveAccountRequests } from "./account-requests.ts";
 import { email, TestDevice } from "./test-account.ts";
 import { watchSession } from "./watch-session.ts";
 
-/** A device with the background's workflows, and all that they have asked for. */
+/** Starts a device with the background workflows, and records the actions that they dispatch. */
 async function startWatched(t: TestContext) {
   const service = await startTestCloud(t);
   const device = await TestDevice.start(t, "here", service);
@@ -25,7 +25,7 @@ async function startWatched(t: TestContext) {
   });
   watchSession(runner, facade);
   for (const serve of [serveAccountRequests, serveSyncRequests]) runner.run(keepRunning(serve), facade);
-  // A workflow that fails while it starts is left alone.
+  // A workflow that fails during its start is not restarted, so let the start pass.
   await new Promise((resolve) => setTimeout(resolve, 1));
   const requestsOf = ({ request }: { request: { type: string } }) =>
     requests.filter(({ type }) => type === request.type);
@@ -37,7 +37,7 @@ async function startWatched(t: TestContext) {
   return { service, device, facade, state, runner, requestsOf, statusOf };
 }
 
-test("a blocked account is told once at a time, and a refused refresh asks for no other", async (t) => {
+test("a blocked account shows one notice at a time, and a refused refresh does not trigger another", async (t) => {
   const { service, device, facade, state, requestsOf, statusOf } = await startWatched(t);
   await device.signUp();
   await device.sync();
@@ -64,7 +64,7 @@ test("a blocked account is told once at a time, and a refused refresh asks for n
   );
 });
 
-test("a log-in that breaks off leaves nobody signed in, and the next one works", async (t) => {
+test("an interrupted login leaves nobody signed in, and the next one works", async (t) => {
   const { service, device, facade, state, statusOf } = await startWatched(t);
   service.answerNext("setKeyPair", 500);
   assert.equal(await statusOf(device.signUp()), 500);
@@ -72,7 +72,7 @@ test("a log-in that breaks off leaves nobody signed in, and the next one works",
   assert.deepEqual([username, account.user_id ?? null, facade.isLoggedOut()], ["", null, true]);
   assert.equal(facade.credentialsStorage.getRNCryptorSet(), null);
 
-  // Whoever comes by an enterprise has typed no name.
+  // With enterprise sign-on the user has typed no name.
   const response = await facade.auth.login({ username: email, password: "correct horse" });
   const login = { username: "", password: "correct horse", rememberPassword: true, isReLogin: false };
   await facade.afterLogin({ ...login, response });
@@ -80,7 +80,7 @@ test("a log-in that breaks off leaves nobody signed in, and the next one works",
   assert.equal(state.getState().user.username, email);
   assert.equal(facade.credentialsStorage.passwordRememberStatus(), "remembered");
 
-  // In another window, while this one waits for the keys.
+  // The user logs out in another window while this one waits for the keys.
   await facade.logout();
   const interrupted = statusOf(device.signIn());
   while (!facade.credentialsStorage.getRNCryptorSet()) await new Promise(setImmediate);
@@ -90,7 +90,7 @@ test("a log-in that breaks off leaves nobody signed in, and the next one works",
   assert.deepEqual([facade.isLoggedOut(), facade.credentialsStorage.getRNCryptorSet()], [true, null]);
 });
 
-test("the switch for keys stays where the service has it, and a failed workflow serves the next request", async (t) => {
+test("the key sync switch follows the service, and a failed workflow still serves the next request", async (t) => {
   const { service, device, facade, state, runner, statusOf } = await startWatched(t);
   await device.signUp();
   await dispatchRequest(runner, sync, "does-not-block-ui");

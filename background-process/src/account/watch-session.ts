@@ -13,7 +13,7 @@ import type { ApiFacade } from "./api-facade.ts";
 import { refreshStoreFromDatabase, signInGate } from "./sign-in-gate.ts";
 import { userProfileFromSettings } from "./user-profile.ts";
 
-/** Runs a workflow unless it runs already: who comes meanwhile waits for the same end. */
+/** Starts a workflow unless it is already running; later callers wait for the same run. */
 function oneAtATime(runner: WorkflowRunner, workflow: () => Workflow): () => Promise<unknown> {
   let running: Task | undefined;
   return () => {
@@ -23,8 +23,8 @@ function oneAtATime(runner: WorkflowRunner, workflow: () => Workflow): () => Pro
 }
 
 /**
- * Answers for the whole program what the service says of the session, and keeps the windows in step with it. Gives the
- * one way to ask the user to sign in: however many requests find the session ended, he is asked once.
+ * Reacts to what the service reports about the session, and keeps the windows up to date. Returns the function that
+ * asks the user to sign in: however many requests find the session expired, the user is asked only once.
  */
 export function watchSession(runner: WorkflowRunner, facade: ApiFacade): () => Promise<unknown> {
   const askToSignIn = oneAtATime(runner, () => signInGate(facade, false));
@@ -55,13 +55,13 @@ function* showBlockedAccess({ store }: ApiFacade): Workflow {
   try {
     yield* callShowDialog({ dialog: "BlockAccess", target: "all-windows", props });
   } catch {
-    // Whoever closes it is told again by the next request.
+    // If the user closes the dialog, the next request shows it again.
   }
 }
 
 function* handleSignedIn(facade: ApiFacade): Workflow {
   yield* put(closeAllDialogsByName("SignInScreen"));
-  // The gate that has asked for it shows everything anew itself.
+  // The sign-in gate that asked for this sign-in publishes the data itself.
   const isOpen = yield* select(isAuthorizedSelector);
   if (!isOpen) return;
   yield* reported(function* (): Workflow {
@@ -80,7 +80,7 @@ function* handleLoggedOut(facade: ApiFacade): Workflow {
   });
 }
 
-/** The next sign-in or log-out must be answered, too. */
+/** Logs a failure instead of throwing it, so that the next sign-in or logout is still handled. */
 function* reported(work: () => Workflow): Workflow {
   try {
     yield* work();
@@ -89,7 +89,7 @@ function* reported(work: () => Workflow): Workflow {
   }
 }
 
-/** An older version has kept the user's name alone; his id comes with the next profile. */
+/** An older version stored only the user's name; the id is taken from the next profile. */
 export function* backfillDeprecatedUserId({ settings }: ApiFacade): Workflow {
   if (!settings.getDeprecatedUserStr() || settings.getDeprecatedUserId()) return;
   const action: Action = yield* take(

@@ -22,7 +22,7 @@ const host = {
   ssh_config: { identity: { username: "root", password: "secret" } },
 };
 
-test("a connection's events tell how it is set up, and nothing that belongs to the user", () => {
+test("connection events describe the set-up and contain no personal data", () => {
   const ssh = buildConnectionAnalyticsProperties({ type: "SSH", host, teamStatus, history: 0 });
   assert.partialDeepStrictEqual(ssh, {
     addressType: "IPv4",
@@ -44,7 +44,7 @@ test("a connection's events tell how it is set up, and nothing that belongs to t
   assert.deepEqual([local.addressType, local.isSharedEntity], [undefined, "no"]);
 });
 
-test("events of all processes leave with what is known of the program and its user", async (t) => {
+test("events from all processes carry the system and user properties", async (t) => {
   const events: [name: string, properties: Record<string, unknown>][] = [];
   const users: string[] = [];
   const client: AnalyticsClient = {
@@ -92,7 +92,7 @@ test("events of all processes leave with what is known of the program and its us
   assert.deepEqual(users, ["5", "Team 9"]);
 });
 
-test("an answer to the survey is told as far as each side may know it", () => {
+test("a survey answer is reported to each receiver only as far as allowed", () => {
   const interactedAt = new Date("2026-01-02T03:04:05.678Z");
   const rating = { action: "rated", interacted_at: "2026-01-02T03:04:05" };
   const answer = { score: 4, comment: "", email: "a@b", interactedAt, appVersion: "1" };

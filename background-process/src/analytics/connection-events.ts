@@ -23,7 +23,7 @@ import type { Init } from "#shared/records/base-entity.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import type { MergedSshConfig } from "#shared/records/merged-ssh-config.ts";
 
-/** What a connection tells of itself with each of its events. */
+/** The data that a connection passes with each of its events. */
 export interface ConnectionAnalyticsInput {
   /** The protocol's display name. */
   type?: string | null;
@@ -55,14 +55,14 @@ export interface ConnectionAnalyticsInput {
 
 type Properties = Record<string, unknown>;
 
-/** By the name of the event: the part of a connection's properties that it carries. */
+/** By event name: picks the connection properties that the event carries. */
 export const connectionEvents: Record<string, (properties: Properties) => Properties> = {
   connectionInitiated: toConnectionInitiatedProperties,
   connectionEstablished: toConnectionEstablishedProperties,
   connectionFailed: toConnectionFailedProperties,
 };
 
-/** Everything that events tell of a connection: never a name, an address or a secret. */
+/** All properties that events report about a connection. They never include a name, an address or a secret. */
 export function buildConnectionAnalyticsProperties(input: ConnectionAnalyticsInput): ConnectionProperties {
   const properties: ConnectionProperties = createEmptyConnectionAnalyticsProperties(input);
   applyConnectionEventProperties(properties, input);
@@ -104,7 +104,7 @@ export function buildConnectionAnalyticsProperties(input: ConnectionAnalyticsInp
   });
 }
 
-/** Takes over what the event itself tells; what it doesn't keeps its value. */
+/** Copies the event's own properties; those that it lacks keep their value. */
 export function applyConnectionEventProperties(
   properties: Properties,
   input: ConnectionAnalyticsInput,
@@ -120,7 +120,7 @@ export function applyConnectionEventProperties(
   if (isKeyloomKey !== undefined) properties.isKeyloomKey = toYesOrNo(isKeyloomKey);
 }
 
-/** Tells of each setting whether it is set, and whether a group brought it. */
+/** Reports for each setting whether it is set and whether it was inherited from a group. */
 export function applyConfigSourceProperties(properties: Properties, config: MergedSshConfig): void {
   const tell = convertSourcedFlagToYesOrNo;
   Object.assign(properties, {

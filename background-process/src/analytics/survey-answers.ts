@@ -2,7 +2,7 @@ import { assertExhaustiveSwitch } from "#shared/analytics/flags.ts";
 import { toBackendTimeFormat } from "#shared/records/server-time.ts";
 import type { SurveyInteraction } from "#shared/state/customer-experience.ts";
 
-/** What product analytics hear of an answer; the user's own words only where that is allowed. */
+/** The analytics properties of an answer. The user's comment is included only where that is allowed. */
 export function mapSurveyInteractionToAnalytics(interaction: SurveyInteraction, includeContact = false) {
   const { action, score: csat, email, comment } = interaction;
   switch (action) {
@@ -25,7 +25,7 @@ export function mapSurveyInteractionToAnalytics(interaction: SurveyInteraction, 
   }
 }
 
-/** What the cloud service keeps of an answer; it knows every kind of answer as a rating. */
+/** The answer as the cloud service stores it, which treats every kind of answer as a rating. */
 export function mapSurveyInteractionToFeedback({ action, score, comment, interactedAt }: SurveyInteraction) {
   const rating = { action: "rated", interacted_at: toBackendTimeFormat(interactedAt) };
   switch (action) {

@@ -3,7 +3,7 @@ import { getInstallSourceDisplayName } from "#shared/analytics/names.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { type AnalyticsVault, countSharedVaults } from "./names.ts";
 
-/** How many records of each kind are stored. The record store answers, without reading the records. */
+/** How many records of each kind are stored. The store counts them without reading them. */
 export interface RecordCounts {
   hosts: number;
   groups: number;
@@ -22,7 +22,7 @@ export interface Installation {
   osArch: string;
 }
 
-/** What is known of the account and its data at one moment. */
+/** A snapshot of facts about the account and its data. */
 export interface SystemFacts {
   counts: RecordCounts;
   isSignedIn: boolean;
@@ -30,7 +30,7 @@ export interface SystemFacts {
   isKeyloomSetUpCompleted: boolean;
 }
 
-/** What every event carries beside its own properties. */
+/** The properties that are added to every event. */
 export function getSystemAnalyticsProperties(
   { appVersion, installSource, osArch }: Installation,
   { counts, isSignedIn, vaults, isKeyloomSetUpCompleted }: SystemFacts,

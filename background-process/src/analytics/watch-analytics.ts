@@ -21,7 +21,7 @@ import {
 import { getSystemAnalyticsProperties, type SystemFacts } from "./system-properties.ts";
 import { identifyUser, removeTeamGroup, setTeamGroup } from "./user-groups.ts";
 
-/** Reports the events that any process asks for. Without a service they end here. */
+/** Sends the analytics events of all processes. Without a client they are discarded. */
 export function* watchAnalytics(
   client: AnalyticsClient | undefined,
   readFacts: () => Promise<SystemFacts>,
@@ -58,7 +58,7 @@ export function* watchAnalytics(
   yield* reportSystemAnalyticsProperties();
 }
 
-/** Hands on what an action brings, unless it is what the last one brought. */
+/** Calls the handler with an action's payload, unless it equals the previous payload. */
 export function* trackOnPayloadChange<Payload>(
   pattern: string,
   handler: (payload: Payload) => void,

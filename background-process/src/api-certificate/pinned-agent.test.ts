@@ -16,7 +16,7 @@ import { createPinnedAgent } from "./pinned-agent.ts";
 
 interface Chain {
   key: string;
-  /** The server's certificate and the one above it. */
+  /** The server's certificate and that of its issuer. */
   cert: string;
   root: string;
   middle: string;
@@ -75,7 +75,7 @@ async function serve(t: TestContext, { key, cert }: Chain, onRequest: () => void
   return server;
 }
 
-test("a cloud service without a pinned key gets no request until it has one again", async (t) => {
+test("no request is sent to a cloud service whose certificate lacks a pinned key", async (t) => {
   const folder = temporaryFolder(t);
   const known = makeChain(folder, "known");
   const strange = makeChain(folder, "strange");

@@ -8,7 +8,7 @@ import { apiCertificateChecked } from "#shared/state/api-certificate.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 
 export interface PinnedServer {
-  /** Name of the cloud service's host; those below it are meant too. */
+  /** The cloud service's host name; its subdomains are covered too. */
   host: string;
   /** SHA-256 digests, in lower-case hexadecimal, of the public keys that its chain may carry. */
   pins: readonly string[];
@@ -20,19 +20,19 @@ interface StateAccess {
 }
 
 /**
- * Makes the TLS connections to the cloud service, for requests and sockets alike: one agent serves them all. A
- * connection whose certificates are not those that the program knows ends before a request is sent.
+ * The one agent for all TLS connections to the cloud service, requests and sockets alike. A connection whose
+ * certificate chain has no pinned key is closed before a request is sent.
  */
 export function createPinnedAgent(
   { host, pins }: PinnedServer,
   { getState, dispatch }: StateAccess,
   options: AgentOptions = {},
 ): Agent {
-  // The state follows a moment later, too late for two connections at once.
+  // The store is updated with a delay, too late for two simultaneous connections.
   let hasFailed = getState().apiCertificate.failed;
   return new Agent({
     ...options,
-    // A resumed session shows no certificate.
+    // A resumed TLS session presents no certificate to check.
     maxCachedSessions: 0,
     checkServerIdentity(hostname, certificate) {
       const nameError = checkServerIdentity(hostname, certificate);

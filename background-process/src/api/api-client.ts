@@ -12,7 +12,7 @@ export interface RequestOptions {
   token?: string;
   tokenType?: TokenKind;
   options?: { method?: string; body?: string; signal?: AbortSignal };
-  /** A wrong password typed into a dialog is no reason to doubt the session. */
+  /** Turn this off where an error does not mean an expired session, as with a wrong password in a dialog. */
   shouldEmitErrorEvents?: boolean;
 }
 
@@ -37,17 +37,17 @@ export interface ApiClientFields {
   silenceMs?: number;
 }
 
-/** Gives the whole program's answer to one status: the request's own path says what it was about. */
+/** Events for the HTTP statuses that concern the whole program. Each carries the path of the request. */
 type ApiEvents = Record<keyof typeof ApiEventNames, [path: string]>;
 
 const parseJson = ({ body }: CloudResponse): unknown => JSON.parse(body.toString());
 
 /**
- * Sends requests to the cloud service. Every failure is an `HttpError`, with the status 0 when no readable answer came,
- * or an `SSLVerificationError`.
+ * Sends requests to the cloud service. Every failure is an `SSLVerificationError` or an `HttpError`, whose status
+ * is 0 when no readable response came.
  */
 export class ApiClient extends EventEmitter<ApiEvents> {
-  /** As it was for the last request; empty before the first. */
+  /** The address used for the last request; empty before the first. */
   base_url = "";
   api_token: string;
   readonly client_version: string;
@@ -123,7 +123,7 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     return this.base_url.replace(/^http/, "ws");
   }
 
-  /** Aborted when the user logs out: whatever is under way then must not reach the next user. */
+  /** Aborted on logout, so that responses in flight never reach the next user. */
   get sessionSignal(): AbortSignal {
     return this.#session.signal;
   }
@@ -133,7 +133,7 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     this.#session = new AbortController();
   }
 
-  /** Learns where the service is, for whoever connects by other means. */
+  /** Resolves the service's address, for callers that open their own connection. */
   async locate(): Promise<void> {
     this.base_url = await this.addresses.getService();
   }
@@ -163,7 +163,7 @@ export class ApiClient extends EventEmitter<ApiEvents> {
       const parsed = attempt(() => (expectsResponseBody(status) ? parse(response) : (undefined as Answer)));
       if (status < 200 || status > 299) {
         const event = eventsByStatus[status];
-        // What an ended session is told says nothing about the one that has followed it.
+        // An error for an earlier session's token says nothing about the current session.
         if (event && shouldEmitErrorEvents && usedToken === this.api_token) this.emit(event, path);
         throw new HttpError({ status, statusText, responseJSON: parsed.ok ? parsed.value : undefined });
       }
@@ -177,14 +177,17 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     }
   }
 
-  /** Where nobody listens any more, nobody has heard the request either: it goes to where the service is now. */
+  /**
+   * A refused connection means that the request was never received, so it is safe to resend to the service's new
+   * address.
+   */
   async #reach(send: () => Promise<CloudResponse>, isReading: boolean): Promise<CloudResponse> {
     await this.locate();
     try {
       return await send();
     } catch (error) {
       const { code } = Object(error);
-      // A connection that was kept open shows only now that its other end is gone.
+      // A kept-alive connection only reveals on use that the other end has gone.
       if (code === "ECONNRESET" && isReading) return this.#reach(send, false);
       if (code !== "ECONNREFUSED") throw error;
       this.addresses.forget();
@@ -201,7 +204,7 @@ function withBody(method: string, body: unknown, { options, ...rest }: RequestOp
 
 export const expectsResponseBody = (status: number) => status !== 204 && status !== 205;
 
-/** Leaves out what has no value. */
+/** Parameters without a value are left out. */
 export function withQueryString(path: string, params: Record<string, unknown>): string {
   const given = Object.entries(params).filter(([, value]) => value !== null && value !== undefined);
   const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));

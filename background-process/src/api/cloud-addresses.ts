@@ -6,11 +6,11 @@ import { endpoints } from "#shared/endpoints.ts";
 export interface CloudAddressSources {
   /** Gives the address of the program's own service, which starts when it is first needed. */
   startOwnService(): Promise<string>;
-  /** For addresses with TLS, whose certificates must be known. */
+  /** Creates the agent for TLS addresses, which checks the pinned certificates. */
   makeSecureAgent(host: string): Agent;
 }
 
-/** Where the cloud service is now: one that was named, or else the program's own. */
+/** Finds the cloud service's address: the configured one, or else that of the program's own service. */
 export class CloudAddresses {
   readonly #sources: CloudAddressSources;
   readonly #agents = new Map<string, HttpAgent>();
@@ -20,7 +20,7 @@ export class CloudAddresses {
     this.#sources = sources;
   }
 
-  /** Without a closing slash. */
+  /** Has no trailing slash. */
   getService(): Promise<string> {
     this.#address ??= this.#find();
     return this.#address;

@@ -27,7 +27,7 @@ const failureOf = (promise: Promise<unknown>) =>
     (error) => error as HttpError,
   );
 
-test("whoever proves the password gets a session, and nobody else does", async (t) => {
+test("only a client that proves the password gets a session", async (t) => {
   const { service, api, gateway } = await signedUp(t);
   const taken = await failureOf(gateway.signUp({ email: email.toUpperCase(), password }));
   assert.deepEqual([taken.status, taken.message], [400, "User already exists."]);
@@ -57,7 +57,7 @@ test("without the password an account can only be given up", async (t) => {
   const page = await fetch(link!);
   assert.deepEqual([to, page.status], [email, 200]);
   await gateway.login({ email, password, device });
-  // A website in the user's browser could send the form, too.
+  // Any website in the user's browser could post this form too.
   const foreign = { method: "POST", headers: { origin: "https://example.com" } };
   assert.equal((await fetch(link!, foreign)).status, 403);
   assert.equal((await fetch(link!, { method: "POST" })).status, 200);
@@ -77,7 +77,7 @@ test("an account of the older kind signs in with the password's hash", async (t)
   assert.deepEqual([wrong.status, right.bulk_account.account.email, events], [401, email, []]);
 });
 
-test("each status reaches whoever answers it for the whole program", async (t) => {
+test("each HTTP status is emitted as its program-wide event", async (t) => {
   const { service, api } = await signedUp(t);
   const events: string[] = [];
   for (const name of Object.values(ApiEventNames)) api.on(name, () => events.push(name));
@@ -88,7 +88,7 @@ test("each status reaches whoever answers it for the whole program", async (t) =
   assert.deepEqual(events, ["FORBIDDEN", "BLOCK_ACCESS", "UNAUTHORIZED", "UNAUTHORIZED"]);
 });
 
-test("a service that is silent, gone or answers rubbish fails like a lost connection", async (t) => {
+test("a service that is silent, gone or sends rubbish fails like a lost connection", async (t) => {
   const { service, api, gateway } = await signedUp(t);
   const impatient = connectToCloud(service, { silenceMs: 100 });
   service.answerNext("isEnterpriseEmail", "silence");
@@ -116,7 +116,7 @@ test("a service that is silent, gone or answers rubbish fails like a lost connec
   );
 });
 
-test("logging out ends what is under way", { timeout: 30_000 }, async (t) => {
+test("logging out aborts running requests", { timeout: 30_000 }, async (t) => {
   const { service, api } = await signedUp(t);
   service.answerNext("isEnterpriseEmail", "silence");
   const failure = failureOf(api.isEnterpriseEmail(email));
@@ -126,7 +126,7 @@ test("logging out ends what is under way", { timeout: 30_000 }, async (t) => {
   assert.deepEqual(await api.isEnterpriseEmail(email), { is_enterprise: false });
 });
 
-test("a gateway that does not know the verifier cannot pass for the service", async (t) => {
+test("a gateway that does not know the verifier cannot impersonate the service", async (t) => {
   const { service } = await signedUp(t);
   const { gateway } = connectToCloud(await startFalseGateway(t, service));
   const failure = await failureOf(gateway.login({ email, password, device }));
@@ -134,7 +134,7 @@ test("a gateway that does not know the verifier cannot pass for the service", as
   assert.ok(!(failure instanceof GRPCResponseError));
 });
 
-test("queries leave out what has no value", () => {
+test("query strings leave out parameters without a value", () => {
   assert.equal(withQueryString("/a/", { page: 2, q: null }), "/a/?page=2");
   assert.equal(withQueryString("/a/", { q: undefined }), "/a/");
   assert.equal(ApiClient.prototype.makeAuthorizationHeader("", "device"), "DeviceToken ");

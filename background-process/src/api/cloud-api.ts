@@ -13,7 +13,7 @@ import type { HistoryApi, HistorySyncRequest, HistorySyncResponse } from "../his
 import { SyncWebSocketRunner } from "../sync/sync-web-socket-runner.ts";
 import { ApiClient, withQueryString } from "./api-client.ts";
 
-/** The calls that the cloud service answers. What it sends is checked here, and typed from there on. */
+/** The cloud service's operations. Responses are validated here and typed from here on. */
 export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
   bulkAccount = () => this.#call("bulkAccount");
   getUserProfile = () => this.#call("getUserProfile");
@@ -35,7 +35,7 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
   changeEmail = (body: BodyOf<"changeEmail">) => this.#call("changeEmail", body);
 
   login = (body: BodyOf<"login">) => this.#call("login", body);
-  /** With the token of the session that ends: the client may have another by then. */
+  /** Takes the ending session's token explicitly, because the client may have a new one by then. */
   logout = (token: string) =>
     this.delete(ApiEndpoints.deviceLogout, undefined, { token, shouldEmitErrorEvents: false });
   getSecurityToken = (password: string) => this.#call("getSecurityToken", { password });
@@ -63,7 +63,7 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
   logoutDevice = (id: number) => this.#call("logoutDevice", { id });
   getStaleEncryptionDevices = () => this.#call("getStaleEncryptionDevices");
 
-  /** Everything, or what has changed since. */
+  /** Fetches all records, or only those changed since the given time. */
   getDataSync = (query: BodyOf<"getDataSync">, signal?: AbortSignal) =>
     this.#call("getDataSync", query, signal);
   sync = (body: PushBody, signal?: AbortSignal) => this.#call("sync", body, signal);
@@ -95,7 +95,7 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
     }
   }
 
-  // The keys of a team. Nobody has one yet, so the service does not know these.
+  // Calls for the keys of a team.
 
   async getMemberPublicKey(userId: number) {
     const path = withQueryString(ApiEndpoints.teamPublicKeys, { user_id: userId });
@@ -138,7 +138,7 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
   }
 }
 
-/** An answer that makes no sense counts as none. */
+/** An invalid response is treated like no response. */
 function check<Answer>({ answer: schema }: { answer: Operation["answer"] }, answer: unknown): Answer {
   const checked = schema.safeParse(answer);
   if (checked.success) return checked.data as Answer;

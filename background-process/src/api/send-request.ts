@@ -8,7 +8,7 @@ export interface CloudRequest {
   body?: string;
   agent: Agent;
   signal: AbortSignal;
-  /** So long without a byte in either direction, and the connection counts as lost. */
+  /** The connection counts as lost when no byte has passed in either direction for this long. */
   silenceMs: number;
 }
 
@@ -18,7 +18,7 @@ export interface CloudResponse {
   body: Buffer;
 }
 
-/** Fails when no whole answer comes. */
+/** Fails unless a complete response arrives. */
 export async function sendRequest({
   url,
   body,
@@ -27,7 +27,7 @@ export async function sendRequest({
 }: CloudRequest): Promise<CloudResponse> {
   const send = url.startsWith("https:") ? requestHttps : requestHttp;
   const headers = { ...options.headers };
-  // Node leaves it out where a body is unusual, as with DELETE.
+  // Node omits this header for methods that rarely have a body, such as DELETE.
   if (body !== undefined) headers["content-length"] = String(Buffer.byteLength(body));
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
     const request = send(url, { ...options, headers }, resolve);

@@ -1,6 +1,6 @@
 import { SafeToLogError, SyncTransportError } from "#shared/errors.ts";
 
-/** What the service says of the records for which it has refused a push. */
+/** The service's details about the records for which it refused a push. */
 export abstract class SyncObjectError extends SafeToLogError {
   readonly objectSet: string;
   readonly extra: Record<string, unknown> | undefined;
@@ -35,7 +35,7 @@ export function toSyncObjectError({
   return sets.length > 0 ? new SyncSetValidationError(sets.join(":")) : undefined;
 }
 
-/** Lets a crash report tell which records a sync has failed on. */
+/** Context for a crash report: the records on which a sync failed. */
 export function syncErrorReportContext(error: unknown) {
   const cause = error instanceof SyncTransportError ? toSyncObjectError(error) : undefined;
   return cause && { tags: { object_set: cause.objectSet }, extra: cause.extra };

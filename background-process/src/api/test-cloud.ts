@@ -14,7 +14,7 @@ import { GRPCApi } from "./gateway/grpc-api.ts";
 
 type Test = Pick<TestContext, "after">;
 
-/** The real service in this process, on a folder that goes with the test. */
+/** Starts the real service in this process, on a temporary folder. */
 export async function startTestCloud(test: Test, folder = temporaryFolder(test)): Promise<CloudService> {
   const service = await startCloudService({ folder: join(folder, "cloud") });
   let isClosed = false;
@@ -28,7 +28,7 @@ export async function startTestCloud(test: Test, folder = temporaryFolder(test))
   };
 }
 
-/** What a device has to speak with the service. */
+/** The API clients that a device uses to talk to the service. */
 export function connectToCloud(service: { address: string }, fields: Partial<ApiClientFields> = {}) {
   const addresses = new CloudAddresses({
     startOwnService: async () => service.address,
@@ -43,7 +43,7 @@ export function connectToCloud(service: { address: string }, fields: Partial<Api
   return { api, gateway };
 }
 
-/** Hands everything on between client and service but the service's proof, for which it has to guess. */
+/** A man in the middle: forwards everything except the service's proof, which it has to guess. */
 export async function startFalseGateway(test: Test, service: { address: string }) {
   const sockets = new WebSocketServer({ port: 0, host: "127.0.0.1" });
   test.after(() => sockets.close());

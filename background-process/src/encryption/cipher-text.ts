@@ -1,6 +1,6 @@
 import { MINIMAL_CIPHERTEXT_BYTES } from "#native/libvellmar/crypto.ts";
 
-/** The format of a cipher text, which is its first byte. The older family writes version 3 only. */
+/** The format of a cipher text, stored in its first byte. The legacy format is only written as version 3. */
 export const CryptorVersion = {
   unknown: 0,
   rnCryptorOldVersion1: 1,
@@ -15,10 +15,10 @@ export type CryptorVersion = (typeof CryptorVersion)[keyof typeof CryptorVersion
 const MINIMAL_SODIUM_CHARACTERS = Math.ceil(MINIMAL_CIPHERTEXT_BYTES / 3) * 4;
 const SODIUM_KIND = 1;
 
-/** Version, form, first vector, one block and check sum; the form with salts is longer. */
+/** Version, options, IV, one block and the HMAC; the form with salts is longer. */
 const MINIMAL_OLDER_BYTES = 66;
 
-/** Told from the first character of the base64 text, which holds six bits: versions 1 to 3 look alike. */
+/** Reads the first base64 character, which holds only six bits, so versions 1 to 3 look alike. */
 export function detectCryptorVersion(text: string): CryptorVersion {
   if (text.startsWith("B")) return CryptorVersion.sodium;
   if (text.startsWith("A")) return CryptorVersion.rnCryptorCurrentVersion;
@@ -32,7 +32,7 @@ export function isSodiumCiphertext(value: string | null | undefined): boolean {
   return bytes.length >= MINIMAL_CIPHERTEXT_BYTES && bytes[1] === SODIUM_KIND;
 }
 
-/** Whether a value looks like a cipher text of either family: a diagnosis, no proof. */
+/** Whether a value looks like a cipher text of either format. This is a heuristic, for diagnostics. */
 export function isAlreadyEncrypted(value: unknown): boolean {
   if (typeof value !== "string") return false;
   return isSodiumCiphertext(value) || isOlderCiphertext(value);

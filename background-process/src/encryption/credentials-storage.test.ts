@@ -14,7 +14,7 @@ const cryptor = new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey())
 const rnCryptorSet = { encryptionKey: "ek", hmacKey: "hk", encryptionSalt: "es", hmacSalt: "hs" };
 const keySet = { privateKey: "priv", publicKey: "pub", personalKey: "personal" };
 
-/** As after a start: nothing in memory, everything from disk. */
+/** Opens the storage as after a restart: nothing in memory, everything from disk. */
 function openStorage(): CredentialsStorage {
   const storage = new CredentialsStorage();
   storage.setLocalCryptoSystem(cryptor);
@@ -25,7 +25,7 @@ beforeEach(() => {
   for (const key of Object.keys(deviceSettings.getTexts())) deviceSettings.removeItem(key);
 });
 
-test("tells how much of the account a restart brings back", () => {
+test("reports how much of the account a restart restores", () => {
   const storage = openStorage();
   storage.setRNCryptorSet(rnCryptorSet);
   storage.setKeySet(keySet);
@@ -57,7 +57,7 @@ test("tells how much of the account a restart brings back", () => {
   assert.equal(openStorage().getApiKey(), "of the next user");
 });
 
-test("a damaged entry costs only itself, and one that cannot be sealed is not kept", (t) => {
+test("a damaged entry does not affect the others, and one that cannot be encrypted is not stored", (t) => {
   t.after(crashReporting.start(() => {}));
   const storage = openStorage();
   storage.setRNCryptorSet({ ...rnCryptorSet, unknown: "x" } as typeof rnCryptorSet);
@@ -79,7 +79,7 @@ test("a damaged entry costs only itself, and one that cannot be sealed is not ke
   assert.equal(broken.getApiKey(), "new token");
 });
 
-test("the older entry of the local key is taken over once, and tried again after a failure", async (t) => {
+test("the old key store entry of the local key is migrated once, and retried after a failure", async (t) => {
   t.after(crashReporting.start(() => {}));
   const fail = async () => {
     throw new Error("The key store is locked.");

@@ -11,25 +11,28 @@ const realtimeSet = ["centrifugeJWTToken", "centrifugeClientID"] as const;
 
 type CredentialSet<Name extends CredentialName> = Record<Name, string>;
 
-/** How much of the account outlives a restart; without sharing, the key pair or the personal key is missing. */
+/**
+ * How much of the account survives a restart. "Without sharing" means that the key pair or the personal key is
+ * missing.
+ */
 export type PasswordRememberStatus = "remembered" | "remembered-without-sharing" | "not-remembered";
 
 /**
- * The secrets of the signed-in account: in memory for this run, and on disk under the device's own key. Whoever does
- * not want to be remembered has them in memory only.
+ * The signed-in account's secrets: in memory for this run, and on disk encrypted with the device's key. If the user
+ * does not want to be remembered, they stay in memory only.
  */
 export class CredentialsStorage {
   #cache = new Map<CredentialName, string>();
   #cryptor: Cryptor | undefined;
   #isRemembering = true;
 
-  /** Until then nothing can be read from disk, and what is set is not kept there. */
+  /** Until this is called, nothing is read from or written to disk. */
   setLocalCryptoSystem(cryptor: Cryptor): void {
     this.#cryptor = cryptor;
   }
 
   passwordRememberStatus(): PasswordRememberStatus {
-    // A value that cannot be read any more still counts: the user was to be remembered.
+    // Also true for a value that can no longer be decrypted: the user still asked to be remembered.
     const isPersisted = (name: CredentialName) => LocalStorage.getCredential(name) !== null;
     if (!isPersisted("apiKey") || !rnCryptorSet.every(isPersisted)) return "not-remembered";
     return keySet.every(isPersisted) ? "remembered" : "remembered-without-sharing";
@@ -43,7 +46,7 @@ export class CredentialsStorage {
     return persisted;
   }
 
-  /** Empty for a value that cannot be read any more. */
+  /** Empty for a value that can no longer be decrypted. */
   getPersistedCredential(name: CredentialName): string | null {
     const sealed = LocalStorage.getCredential(name);
     return sealed === null || !this.#cryptor ? null : String(this.#cryptor.decrypt(sealed));
@@ -67,8 +70,8 @@ export class CredentialsStorage {
   }
 
   /**
-   * The password is not to be remembered: what is in memory lasts until the program ends, and what this session
-   * still sets, such as tokens that it renews, stays off the disk too.
+   * For a user who does not want to be remembered. Values in memory last until the program ends, and values set
+   * later in this session, such as renewed tokens, are not written to disk either.
    */
   deleteAllPersistedCredentials(): void {
     this.#isRemembering = false;
@@ -149,13 +152,13 @@ export class CredentialsStorage {
     this.#setSet(values);
   }
 
-  /** Nothing unless every member has a value. */
+  /** Returns the set only if every member has a value. */
   #getSet<Name extends CredentialName>(names: readonly Name[]): CredentialSet<Name> | null {
     const values = names.map((name) => [name, this.getCredential(name)] as const);
     return values.every(([, value]) => value) ? (Object.fromEntries(values) as CredentialSet<Name>) : null;
   }
 
-  /** Leaves out what is no credential, as records of an older version may hold it. */
+  /** Skips keys that are not credentials, which records of an older version may contain. */
   #setSet(values: Partial<Record<CredentialName, string>>): void {
     for (const name of credentialNames) if (name in values) this.setCredential(name, values[name]!);
   }

@@ -18,7 +18,7 @@ const salt = Buffer.alloc(8).toString("base64");
 const sodiumText = new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey()).encrypt("") as string;
 const olderText = legacyPasswordCryptor(salt, salt, "x").encrypt("") as string;
 
-test("cipher texts are told from plain ones", () => {
+test("cipher texts are distinguished from plain texts", () => {
   const wrongKind = Buffer.from(sodiumText, "base64");
   wrongKind[1] = 0;
   assert.equal(sodiumText.length, 56, "the shortest there is");
@@ -60,7 +60,7 @@ test("an aggregated error names every record that failed", () => {
   ]);
 });
 
-test("what looks wrong with a record is reported once for each step, without its values", (t) => {
+test("a suspicious record is reported once per step, without its values", (t) => {
   const reports: CrashReport[] = [];
   t.after(crashReporting.start((report) => void reports.push(report)));
   const model = {

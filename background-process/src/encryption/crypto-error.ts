@@ -14,8 +14,8 @@ export interface CryptoErrorContext {
 }
 
 /**
- * A value that could not be sealed or opened. Cryptors give it back instead of raising it, so that one damaged
- * value costs only itself: test for it with `CryptoError.is` before the result is stored or sent.
+ * A value that could not be encrypted or decrypted. Cryptors return it instead of throwing, so that one damaged
+ * value does not affect the others. Check with `CryptoError.is` before storing or sending a result.
  */
 export class CryptoError extends SafeToLogError {
   override name = "CryptoError";
@@ -38,7 +38,7 @@ export class CryptoError extends SafeToLogError {
     return this;
   }
 
-  /** Whoever only shows a value shows nothing in place of one that cannot be read. */
+  /** Empty, so that a view shows nothing in place of a value that cannot be decrypted. */
   override toString(): string {
     return "";
   }
@@ -84,7 +84,7 @@ export function describeCryptoErrorCode(code: number): string {
   return errorTexts[code as CryptoErrorCode] ?? "unspecified error";
 }
 
-/** What is wrong with a crypto system, if anything. Asked right after it was built, it judges the keys. */
+/** The last error of a crypto system, if any. Right after construction, it tells whether the keys are usable. */
 export function cryptoErrorFromLastError(
   system: CryptoSystem,
   version: CryptorVersion,
@@ -95,7 +95,7 @@ export function cryptoErrorFromLastError(
     : new CryptoError(describeCryptoErrorCode(code), version);
 }
 
-/** For callers that cannot go on without the value. */
+/** Throws a `CryptoError`, for callers that cannot continue without the value. */
 export function orRaise<Value>(outcome: Value | CryptoError): Value {
   if (CryptoError.is(outcome)) throw outcome;
   return outcome;

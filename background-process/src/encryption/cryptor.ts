@@ -2,7 +2,7 @@ import type { CryptoError } from "./crypto-error.ts";
 
 type NoValue = null | undefined;
 
-/** Turns plain texts into cipher texts and back, at once. What fails is a `CryptoError`, given back, not raised. */
+/** Encrypts and decrypts texts synchronously. A failure is returned as a `CryptoError`, not thrown. */
 export interface Cryptor {
   /** Names the cryptor in reports. */
   readonly cryptoName: string;
@@ -12,7 +12,7 @@ export interface Cryptor {
   decrypt(sealed: string | NoValue): string | NoValue | CryptoError;
 }
 
-/** No value stays no value; a cryptor built on this one only deals with texts. */
+/** Passes missing values through, so that subclasses only deal with strings. */
 export abstract class TextCryptor implements Cryptor {
   abstract readonly cryptoName: string;
 

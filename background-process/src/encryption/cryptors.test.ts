@@ -40,7 +40,7 @@ function openVault() {
   return { ownerCryptor, memberCryptor };
 }
 
-/** Each with the cryptor that must open what it seals. */
+/** Each cryptor, paired with the one that must decrypt its output. */
 async function allCryptors(): Promise<
   [writer: Pick<Cryptor, "encrypt">, reader: Pick<Cryptor, "decrypt">][]
 > {
@@ -74,7 +74,7 @@ async function allCryptors(): Promise<
   ];
 }
 
-test("every cryptor gives back what it sealed, and an error for whatever was changed", async (t) => {
+test("every cryptor decrypts what it encrypted, and returns an error for a tampered text", async (t) => {
   collectReports(t);
   for (const [index, [writer, reader]] of (await allCryptors()).entries()) {
     for (const text of ["", "Grüße, 世界", "ü".repeat(500_000)]) {
@@ -95,7 +95,7 @@ test("every cryptor gives back what it sealed, and an error for whatever was cha
   }
 });
 
-test("the older family opens its published test vectors", () => {
+test("the legacy cryptor decrypts the format's published test vectors", () => {
   const vectors: [password: string, salts: [string, string], plain: string, sealed: string][] = [
     [
       "a",
@@ -130,7 +130,7 @@ test("the older family opens its published test vectors", () => {
   );
 });
 
-test("the older family says what it could not open, and keeps its secrets", () => {
+test("the legacy cryptor reports what it could not decrypt, without leaking its secrets", () => {
   const cryptor = legacyPasswordCryptor(salt(1), salt(2), "password");
   const sodiumText = new PersonalV4Cryptor({ key: LocalCryptoSystem.generateEncryptionKey() }).encrypt(
     "x",
@@ -156,7 +156,7 @@ test("the older family says what it could not open, and keeps its secrets", () =
   assert.ok(settings.includes(salt(1)) && !settings.includes(encryptionKey) && !settings.includes(hmacKey));
 });
 
-test("unusable vault keys are reported once, and every call answers with that error", (t) => {
+test("unusable vault keys are reported once, and every call returns that error", (t) => {
   const reports = collectReports(t);
   const { ownerCryptor } = openVault();
   const [stranger, owner] = [makeKeyPair(), makeKeyPair()];
@@ -190,7 +190,7 @@ test("a damaged text or a misplaced encryption on the device is reported", (t) =
   for (const [index, pattern] of expected.entries()) assert.match(reports[index]!, pattern);
 });
 
-test("each record is sealed with the key of its own vault, or not at all", () => {
+test("each record is encrypted with the key of its own vault, or not at all", () => {
   const [legacy, personal, custom, teamDefault] = ["legacy", "personal", "custom", "default"].map(
     (name) =>
       ({ cryptoName: name, encrypt: (text) => `${name}(${text})`, decrypt: (text) => text }) as Cryptor,

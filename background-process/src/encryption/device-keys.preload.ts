@@ -4,7 +4,7 @@ import { CredentialsStorage } from "./credentials-storage.ts";
 import { LocalCryptoSystem } from "./local-crypto-system.ts";
 import { readLocalKey } from "./local-key.ts";
 
-/** What one start of the background process has found, as a line on the program's console. */
+/** What one start of the background process found. It is printed as a line on the program's console. */
 export interface DeviceKeysReport {
   pid: number;
   status: "created" | "found" | "missing" | "unreachable";
@@ -17,8 +17,8 @@ export interface DeviceKeysReport {
 export const REPORT_MARK = "device keys: ";
 export const TOKEN = "token of the signed-in account";
 
-// Loaded into the program's processes before their own code. In the background process it tells which key the start
-// has found or made, and does what a sign-in does with it.
+// Preloaded into the program's processes. In the background process it reports which key was found or created, and
+// then uses it as a sign-in would.
 if (process.argv[1]?.endsWith("start-background.ts")) {
   deviceSettings.follow = (...args) => {
     DeviceSettings.prototype.follow.apply(deviceSettings, args);
@@ -50,7 +50,7 @@ async function signIn(): Promise<Omit<DeviceKeysReport, "pid">> {
   return { status: isNew ? "created" : "found", key, foundToken, token: credentials.getApiKey() };
 }
 
-/** The start marks where the key is once it is there. */
+/** Waits for the marker that start-up writes once the key exists. */
 function keyMade(): Promise<void> {
   return new Promise((resolve) => {
     const stop = deviceSettings.onChange(({ key }) => {

@@ -10,7 +10,7 @@ import { type Program, startProgram } from "#testing/program.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { type DeviceKeysReport, REPORT_MARK, TOKEN } from "./device-keys.preload.ts";
 
-/** Waiting for a program that has died would never end. */
+/** A limit, since waiting for a program that has died would never end. */
 const PATIENCE_MS = 120_000;
 const preload = `--import=${new URL("device-keys.preload.ts", import.meta.url)}`;
 
@@ -18,7 +18,7 @@ interface BackgroundProcess {
   program: Program;
   /** What the last start of the background process has found. */
   report: DeviceKeysReport;
-  /** Kills it, and gives what the next one finds. */
+  /** Kills the background process and returns the report of its replacement. */
   kill(): Promise<DeviceKeysReport>;
 }
 
@@ -63,7 +63,7 @@ function filesWith(folder: string, text: string): string[] {
     .filter((path) => readFileSync(path).includes(text));
 }
 
-/** Everything that main tells the page of a window while it loads. */
+/** The boot data that the main process gives to a window's page. */
 async function readBootData(program: Program): Promise<string> {
   const page = await program.window(3);
   let received = "";
@@ -77,7 +77,7 @@ async function readBootData(program: Program): Promise<string> {
   return received;
 }
 
-test("remembered credentials outlast a killed background process, others are nowhere on disk", {
+test("remembered credentials survive a killed background process, and others never reach the disk", {
   timeout: PATIENCE_MS,
 }, async (t) => {
   const folder = temporaryFolder(t);
@@ -104,7 +104,7 @@ test("remembered credentials outlast a killed background process, others are now
   assert.equal((await forgetting.kill()).foundToken, null);
 });
 
-test("the device's key lives in a real keyring, whose silence is never taken for a lost key", {
+test("the device key is stored in a real keyring, and an unresponsive keyring is not mistaken for a lost key", {
   timeout: PATIENCE_MS,
 }, async (t) => {
   const bus = await startSessionBus(t);

@@ -12,7 +12,7 @@ interface Account {
   vaultKeys: VaultKeyRecord[];
 }
 
-/** The key side of the cloud service for tests: one team with its accounts, each known by its number. */
+/** A fake of the cloud service's key operations, for tests: one team whose accounts are identified by number. */
 export class InMemoryKeyServer {
   readonly accounts = new Map<number, Account>();
   /** The next call of each listed operation fails with this status. */
@@ -41,7 +41,7 @@ export class InMemoryKeyServer {
     return this.describeKeyset(userId);
   }
 
-  /** As a sign-in or a recovery is told of it: with empty texts while there is none. */
+  /** The keyset as a sign-in or recovery receives it; its fields are empty strings while there is none. */
   describeKeyset(userId: number): Partial<Keyset> {
     const none = { public_key: "", encrypted_private_key: "", encrypted_personal_key: "" };
     return this.accounts.get(userId)?.keyset ?? none;

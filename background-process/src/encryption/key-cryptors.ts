@@ -15,7 +15,7 @@ export interface EncryptedKeyPair {
   publicKey: string;
 }
 
-/** Seals keys: the plain side is bytes, written as base64 unless said otherwise. */
+/** Encrypts keys. The plain side is bytes, written as base64 unless stated otherwise. */
 class KeyCryptor {
   #system: CryptoSystem;
   #label: string;
@@ -34,7 +34,7 @@ class KeyCryptor {
   }
 }
 
-/** Seals the personal key for the account's key pair. */
+/** Encrypts the personal key with the account's key pair. */
 export class KeyPairCryptor extends KeyCryptor {
   constructor({ publicKey, privateKey }: KeyPairText) {
     const system = new FromKeyPair({
@@ -45,7 +45,7 @@ export class KeyPairCryptor extends KeyCryptor {
   }
 }
 
-/** Seals the account's private key with its password. */
+/** Encrypts the account's private key with its password. */
 export class PasswordCryptor extends KeyCryptor {
   readonly cryptoName = "PasswordCryptor";
 

@@ -25,7 +25,7 @@ function collectReports(t: TestContext): string[] {
   return reports;
 }
 
-/** A device that remembers nothing: what it stores is its own and ends with it. */
+/** A device whose credentials live only in its own memory. */
 class Device {
   readonly credentials = new CredentialsStorage();
   readonly dispatched: Action[] = [];
@@ -43,7 +43,7 @@ class Device {
     );
   }
 
-  /** As after the server's answer to a sign-in, which brings the salts and the keyset. */
+  /** Acts on the server's sign-in response, which carries the salts and the keyset. */
   async signIn(password: string): Promise<void> {
     const account = this.#server.accounts.get(this.#userId)!;
     assert.equal(password, account.password, "the server accepts the password");
@@ -57,7 +57,7 @@ class Device {
     return this.keys.syncCryptor(this.#userId, this.#team);
   }
 
-  /** Everything around the request that the server may refuse. */
+  /** All steps of a password change, around the request that the server may refuse. */
   async changePassword(password: string, isRecovery = false): Promise<void> {
     const salts = { encryptionSalt: "AQEBAQEBAQE=", hmacSalt: "AgICAgICAgI=" };
     const credentials = { password, ...salts };
@@ -74,7 +74,7 @@ async function signedIn(server: InMemoryKeyServer, userId: number, team?: TeamOp
   return device;
 }
 
-test("wherever a password change breaks off, the accepted password opens the same keys", async (t) => {
+test("wherever a password change is interrupted, the accepted password decrypts the same keys", async (t) => {
   collectReports(t);
   const server = new InMemoryKeyServer();
   const first = await signedIn(server, ANN);
@@ -101,7 +101,7 @@ test("wherever a password change breaks off, the accepted password opens the sam
   assert.ok(!known.includes(privateKey) && !known.includes(key), "the server holds no key that it could use");
 });
 
-test("without a key pair a password change stops, and a recovery goes on to new keys", async (t) => {
+test("without a key pair a password change fails, while a recovery creates new keys", async (t) => {
   collectReports(t);
   const server = new InMemoryKeyServer();
   const device = await signedIn(server, ANN);
@@ -126,7 +126,7 @@ test("without a key pair a password change stops, and a recovery goes on to new 
   assert.equal((await next.cryptor()).encryptV5("works", personalVault) instanceof CryptoError, false);
 });
 
-test("the keys on the device count only while the server holds the same ones", async (t) => {
+test("the keys on the device are only used while the server holds the same ones", async (t) => {
   const reports = collectReports(t);
   const server = new InMemoryKeyServer();
   const device = await signedIn(server, ANN, { canManageTeam: true });
@@ -136,7 +136,7 @@ test("the keys on the device count only while the server holds the same ones", a
   assert.equal((await device.keys.getKeyRingStatus(ANN, team)).status, "unknown state");
   assert.deepEqual(await device.keys.getKeyRingStatus(ANN, null), { status: "no vaults" });
 
-  // The personal key alone is gone: enabling sharing brings it back instead of making new keys.
+  // Only the personal key is missing: enabling sharing restores it instead of creating new keys.
   const { keyset, salts } = server.accounts.get(ANN)!;
   const { key } = device.credentials.getPersonalV4Credentials()!;
   device.credentials.removeCredential("personalKey", true);
@@ -165,7 +165,8 @@ test("a server cannot slip in a personal key that it knows", async (t) => {
   const server = new InMemoryKeyServer();
   await signedIn(server, ANN);
   const { keyset, salts } = server.accounts.get(ANN)!;
-  // A box between a pair of the server's own and the user's true public key opens with the user's private key.
+  // A message boxed from the server's own key pair to the user's real public key decrypts with the user's private
+  // key.
   const forger = utils.generateKeyPair();
   const nonce = new Uint8Array(24);
   const userKey = Buffer.from(keyset!.public_key, "base64");
@@ -182,7 +183,7 @@ test("a server cannot slip in a personal key that it knows", async (t) => {
   );
 });
 
-test("each member of a team opens what the owner granted, and nothing else", async (t) => {
+test("each team member can decrypt what the owner granted, and nothing else", async (t) => {
   collectReports(t);
   const server = new InMemoryKeyServer();
   const [BEN, EVE] = [2, 3];
@@ -224,7 +225,7 @@ test("each member of a team opens what the owner granted, and nothing else", asy
   assert.deepEqual(await opens(ben), [true, true, true, false]);
   assert.deepEqual(await opens(eve), [true, false, true, false]);
 
-  // Not even the bare keys that a member holds open another vault.
+  // Not even the raw keys that a member holds can decrypt another vault.
   const keysOfEve = [...((await eve.cryptor()).vaults?.values() ?? [])];
   assert.ok(keysOfEve.every((cryptor) => CryptoError.is(cryptor.decrypt(sealed[1]!))));
 
@@ -241,7 +242,7 @@ test("each member of a team opens what the owner granted, and nothing else", asy
   );
 });
 
-test("a grant that cannot be made whole sends nothing, and says why", async (t) => {
+test("a grant that cannot be completed sends nothing and reports why", async (t) => {
   collectReports(t);
   const server = new InMemoryKeyServer();
   const BEN = 2;

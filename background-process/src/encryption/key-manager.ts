@@ -35,7 +35,7 @@ import {
 } from "./vault-cryptors.ts";
 import type { VaultKeyMap } from "./vault-key-map.ts";
 
-/** Nothing for an account without a team. */
+/** Null or undefined for an account without a team. */
 export type TeamOptions = { canManageTeam: boolean } | null | undefined;
 
 export type KeyRingStatus =
@@ -51,8 +51,8 @@ export interface RequiredCredentials {
 }
 
 /**
- * Hands out the cryptors of a signed-in account. It keeps no key itself: every call reads what is stored and has
- * the server confirm it.
+ * Creates the cryptors of a signed-in account. It caches no keys: every call reads the stored ones and has the
+ * server confirm them.
  */
 export class KeyManager {
   readonly keyPairRepository: KeyPairRepository;
@@ -111,7 +111,7 @@ export class KeyManager {
         this.keyPairRepository.retrievePersonalKey(),
         this.#retrieveVaults(userId, team),
       ]);
-      // A missing personal key comes first: signing in again may bring back the team's keys too.
+      // A missing personal key is reported first, because signing in again may restore the team's keys too.
       if (personalV4.status === "rejected") throw personalV4.reason;
       if (!personalV4.value) throw new MissingPersonalKeyError();
       if (vaults.status === "rejected") throw vaults.reason;
@@ -138,7 +138,7 @@ export class KeyManager {
     if (team) await this.#obtainVaults(userId, keyPair, team);
   }
 
-  /** To be sent with a password change; raises where the change would lock the user out of his keys. */
+  /** The private key to send with a password change. Throws if the change would lock the user out of their keys. */
   async reencryptPersonalPrivateKey(
     newPassword: PasswordCredentials,
     mayBeMissing = false,

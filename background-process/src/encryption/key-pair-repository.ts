@@ -42,7 +42,7 @@ export class KeyPairRepository {
     return personalKey;
   }
 
-  /** An `HttpError` as the value means that nobody can tell now whether the stored pair still counts. */
+  /** An `HttpError` as the value means that the server could not be asked whether the stored pair is still valid. */
   async retrieveKeyPair(): Promise<Result<KeyPairText | HttpError>> {
     const keyPair = this.#credentials.getKeyPair();
     if (!keyPair) return err(new SafeToLogError("Key pair is not stored"));
@@ -66,13 +66,13 @@ export class KeyPairRepository {
       if (keyPair.value instanceof HttpError) {
         throw new SafeToLogError("Network error while retrieving keypair", { cause: keyPair.value });
       }
-      // A pair without the personal key is half of what was stored: the keyset brings both back.
+      // If the personal key is missing, both are restored from the keyset.
       if (this.#credentials.getPersonalV4Credentials()) return keyPair.value;
     }
     return this.persist(password, isKeyset(keyset) ? keyset : await this.generate(password));
   }
 
-  /** Stores what the keyset holds, if the password opens all of it. */
+  /** Stores the keyset's keys, provided that the password decrypts all of them. */
   async persist(password: PasswordCredentials, keyset: Keyset): Promise<KeyPairText> {
     const passwordCryptor = await PasswordCryptor.create(password);
     const keyPair = passwordCryptor.decryptKeyPair({
@@ -94,8 +94,8 @@ export class KeyPairRepository {
   }
 
   /**
-   * The private key for a new password. Without a usable key pair there is nothing that could be sent: making a new
-   * one would seal it with a password that the server has not accepted. Only a recovery does without.
+   * Encrypts the private key with a new password. This needs a usable key pair, because a newly made one would be
+   * encrypted with a password that the server has not accepted. Only a recovery can go on without one.
    */
   async reencrypt(
     newPassword: PasswordCredentials,
@@ -117,7 +117,7 @@ export class KeyPairRepository {
     return { encrypted_private_key: encrypted.encryptedPrivateKey, public_key: encrypted.publicKey };
   }
 
-  /** Makes new keys, unless the server has got some in the meantime: then it is those. */
+  /** Creates new keys. If the server has received a keyset in the meantime, that one is returned instead. */
   async generate(password: PasswordCredentials): Promise<Keyset> {
     const keyset = await makeKeyset(password);
     try {
@@ -134,7 +134,7 @@ export class KeyPairRepository {
   }
 }
 
-/** A recovery without keys leaves a keyset of empty texts behind, which is none. */
+/** A recovery without keys leaves a keyset of empty strings, which counts as no keyset. */
 export function isKeyset(keyset: Partial<Keyset> | null | undefined): keyset is Keyset {
   return Boolean(keyset?.encrypted_private_key);
 }

@@ -58,7 +58,7 @@ interface DefaultKeyOptions {
 const OWNER_ROLE = "Owner";
 const asOwner = { createDefaultTeamVaultKeyIfMissing: true };
 
-/** The keys of the team's vaults, which only the server keeps: each once for every member. */
+/** The keys of the team's vaults. Only the server stores them, with one encrypted copy per member. */
 export class KeyRingRepository {
   #server: KeyServer;
   #dispatch: Dispatch;
@@ -190,7 +190,7 @@ export class KeyRingRepository {
     }));
   }
 
-  /** Raises a `CryptoError`. */
+  /** Throws a `CryptoError`. */
   getEncryptedKeyForCreateDepartment(keyPair: KeyPairText): string {
     return orRaise(makeVaultKey(keyPair));
   }
@@ -205,7 +205,7 @@ export class KeyRingRepository {
       });
     } catch (error) {
       if (!(error instanceof HttpError) || error.status !== 400) throw error;
-      // Another device was faster.
+      // Another device has created the key first.
       const existing = (await this.#getVaultKeys()).find(({ is_default }) => is_default);
       if (!existing) throw error;
       return existing;
@@ -239,7 +239,7 @@ const findVault = (entries: VaultKeyMap<KeyRingEntry>, vaultId: number) =>
 
 const noAccess = () => new SafeToLogError("No access to vault modifications");
 
-/** The vault's key for the holder of the public key, which only an owner of the vault can make. */
+/** Encrypts the vault's key for the given public key. Only an owner of the vault can do that. */
 function exchange(entry: KeyRingEntry | undefined, publicKey: string): Result<string> {
   if (entry?.credentials.type !== "owner") return err(noAccess());
   return new TeamOwnerCryptor(entry.credentials).exchangeSecretSafe(publicKey);

@@ -1,15 +1,15 @@
-/** The account's keys as the server keeps them: it can open neither of the two encrypted ones. All base64. */
+/** The account's keys as the server stores them, in base64. The server cannot decrypt the two encrypted ones. */
 export interface Keyset {
   /** Absent while the server holds no key pair for the account. */
   id?: number | null;
   public_key: string;
-  /** Sealed with the account's password. */
+  /** Encrypted with the account's password. */
   encrypted_private_key: string;
-  /** Sealed with the key pair. */
+  /** Encrypted with the key pair. */
   encrypted_personal_key: string;
 }
 
-/** A vault key in the user's own copy. */
+/** The user's own copy of a vault key. */
 export interface VaultKeyRecord {
   /** The key's id, which records of the vault carry as `encrypted_with`. */
   original_key: number;
@@ -17,7 +17,7 @@ export interface VaultKeyRecord {
   role: string;
   is_default: boolean;
   encrypted_key: string;
-  /** The public key of whoever made this copy. */
+  /** The public key of the user who made this copy. */
   encrypted_with: { public_key: string };
 }
 

@@ -9,7 +9,10 @@ import {
   RNCryptorError,
 } from "./rncryptor.ts";
 
-/** Texts in the older cipher family: the account's records in schema "v3", and local data before the local key. */
+/**
+ * The legacy cipher format, used for the account's records in schema "v3" and for local data from before the local
+ * key.
+ */
 export class LegacyBaseCryptor extends TextCryptor {
   readonly cryptoName = "LegacyBaseCryptor";
   readonly cryptor: RNCryptor;
@@ -19,7 +22,7 @@ export class LegacyBaseCryptor extends TextCryptor {
     this.cryptor = new RNCryptor(credentials);
   }
 
-  /** What the server takes wherever a password has to be proved. */
+  /** The hash that the server accepts as proof of a password. */
   static generateHash(text: string): string {
     return createHash("sha256").update(text).digest("hex");
   }
@@ -35,7 +38,7 @@ export class LegacyBaseCryptor extends TextCryptor {
   }
 
   protected encryptText(plain: string): string | CryptoError {
-    // Old stores hold numbers in fields that are secret today.
+    // Old stores hold numbers in fields that are encrypted today.
     if (typeof plain !== "string") return plain;
     try {
       return this.cryptor.encrypt(Buffer.from(plain)).toString("base64");

@@ -3,10 +3,10 @@ import { deviceSettings } from "#shared/device-settings/device-settings.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { type LegacyBaseCryptor, legacyPasswordCryptor } from "./legacy-cryptor.ts";
 
-/** A password drawn at random is as strong without salts. */
+/** A random password needs no salt. */
 const NO_SALT = Buffer.alloc(8).toString("base64");
 
-/** Seals the records of this device until its local key is ready. */
+/** Encrypts this device's records until its local key is ready. */
 export async function legacyLocalCryptor(): Promise<LegacyBaseCryptor> {
   let password = LocalStorage.getItem("legacyLocalKey");
   if (!password) {

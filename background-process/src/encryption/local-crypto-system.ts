@@ -4,7 +4,7 @@ import { CryptoError } from "./crypto-error.ts";
 import { TextCryptor } from "./cryptor.ts";
 import { decryptWith, encryptWith } from "./sodium-text.ts";
 
-/** Seals what this device keeps on disk: the records and the credentials of the account. */
+/** Encrypts what this device stores on disk: the records and the account's credentials. */
 export class LocalCryptoSystem extends TextCryptor {
   readonly cryptoName = "LocalCryptoSystem";
   #system: FromEncryptionKey;

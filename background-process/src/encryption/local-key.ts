@@ -8,8 +8,8 @@ import { LocalCryptoSystem } from "./local-crypto-system.ts";
 import { SystemKeychain } from "./system-keychain.ts";
 
 /**
- * The key under which this device keeps everything. "missing" means that its place was looked at and is empty;
- * "unreachable" that nobody can tell now, so that nothing may be made anew, overwritten or deleted.
+ * The key that encrypts all data on this device. "missing" means that its storage was checked and is empty.
+ * "unreachable" means that it could not be checked, so nothing may be recreated, overwritten or deleted.
  */
 export type LocalKey =
   { status: "found"; key: string } | { status: "missing" } | { status: "unreachable"; reason: unknown };
@@ -45,7 +45,8 @@ export async function readLocalKey(): Promise<LocalKey> {
 export async function createLocalKey(): Promise<string> {
   logger.info("Generating a new local crypto system");
   if (await isKeychainUsable()) {
-    // Another installation may have been faster, or the key store slower to open than the first look.
+    // Another installation may have created a key meanwhile, or the key store may have opened only after the first
+    // check.
     const existing = await systemKeychain().getPassword(LOCAL_KEY_ACCOUNT);
     return confirm("keychain", existing ?? (await addToKeychain(LocalCryptoSystem.generateEncryptionKey())));
   }
@@ -54,7 +55,7 @@ export async function createLocalKey(): Promise<string> {
   return confirm("localStorage", key);
 }
 
-/** Whether the system's key store keeps what it is given: some are there and hold nothing. */
+/** Whether the system's key store really stores values; some respond but keep nothing. */
 export async function isKeychainUsable(): Promise<boolean> {
   const [account, text] = [`trial ${randomUUID()}`, randomUUID()];
   try {
@@ -68,8 +69,8 @@ export async function isKeychainUsable(): Promise<boolean> {
 }
 
 /**
- * The first start of an installation takes over the key of another one. A key store that cannot be reached counts as
- * empty here: no data of this installation depends on it yet.
+ * On its first start an installation adopts the key of another one. An unreachable key store counts as empty here,
+ * because no data of this installation depends on it yet.
  */
 async function findUnmarkedKey(): Promise<LocalKey> {
   const inKeychain = await systemKeychain()
@@ -77,7 +78,7 @@ async function findUnmarkedKey(): Promise<LocalKey> {
     .catch(() => null);
   const key = inKeychain ?? LocalStorage.getLocalKey();
   if (!key) return { status: "missing" };
-  // From now on data depends on it: the next start has to look in this place.
+  // From now on data depends on this key, so record where the next start must look for it.
   await markVault(inKeychain ? "keychain" : "localStorage");
   return { status: "found", key };
 }
@@ -101,7 +102,7 @@ async function confirm(vault: Vault, key: string): Promise<string> {
   throw error;
 }
 
-/** Settles once the mark is on disk, and with it a key that was put into the settings. */
+/** Resolves once the marker is on disk, along with a key that was put into the settings. */
 async function markVault(vault: Vault): Promise<void> {
   LocalStorage.setLocalKeyVault(vault);
   await deviceSettings.saved();

@@ -2,8 +2,8 @@ import { logger } from "#shared/logger/logger.ts";
 import type { SystemKeychain } from "./system-keychain.ts";
 
 /**
- * Builds of some package formats read an entry that an older build wrote under another one: the same account, found
- * only by listing. Tried again at the next start unless it answers "migrated".
+ * In some package formats, the entry that an older build wrote can only be found by listing the key store. The
+ * migration is retried at the next start unless it returns "migrated".
  */
 export async function migrateLocalKeyInKeychain(
   keychain: SystemKeychain,

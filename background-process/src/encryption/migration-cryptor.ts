@@ -3,7 +3,7 @@ import { CryptorVersion, detectCryptorVersion } from "./cipher-text.ts";
 import type { CryptoError } from "./crypto-error.ts";
 import { type Cryptor, TextCryptor } from "./cryptor.ts";
 
-/** Reads both families, so that records can be loaded in whatever form they are while they move to the local key. */
+/** Decrypts both cipher formats, so that records can be loaded while they are being migrated to the local key. */
 export class MigrationCryptor extends TextCryptor {
   readonly cryptoName = "MigrationCryptor";
   #rnCryptor: Cryptor;

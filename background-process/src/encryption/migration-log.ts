@@ -2,7 +2,7 @@ import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 
 type MigrationName = "secureData" | "keyStoreCleanup" | "snapLocalKey";
 
-/** Which one-off migrations this device has behind it. */
+/** Records which one-off migrations this device has completed. */
 export class MigrationLog {
   addMigration(name: MigrationName): void {
     const done = this.getMigrationsAll();

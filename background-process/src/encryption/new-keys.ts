@@ -6,7 +6,7 @@ import type { KeyPairText } from "./vault-cryptors.ts";
 
 const toBase64 = (bytes: Uint8Array) => Buffer.from(bytes).toString("base64");
 
-/** A new key pair and personal key, as the server may have them. Raises a `CryptoError`. */
+/** A new key pair and personal key, encrypted for storage on the server. Throws a `CryptoError`. */
 export async function makeKeyset(password: PasswordCredentials): Promise<Keyset> {
   const { publicKey, privateKey } = utils.generateKeyPair();
   const keyPair = { publicKey: toBase64(publicKey), privateKey: toBase64(privateKey) };
@@ -18,7 +18,7 @@ export async function makeKeyset(password: PasswordCredentials): Promise<Keyset>
   };
 }
 
-/** A new key that only the owner of the key pair can open. */
+/** A new key that only the owner of the key pair can decrypt. */
 export function makeVaultKey(owner: KeyPairText): string | CryptoError {
   return new KeyPairCryptor(owner).encrypt(toBase64(utils.generateEncryptionKey()));
 }

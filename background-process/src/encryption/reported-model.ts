@@ -1,4 +1,4 @@
-/** What a report about a stored record reads of its model. */
+/** The parts of a model that a report about a stored record needs. */
 export interface ReportedModel {
   entityName: string;
   /** The server id and the local key, where the record has them. */
@@ -17,7 +17,7 @@ export function describeRecord({ entityName, attributes, collection }: ReportedM
   };
 }
 
-/** Tells reports apart, so that each is sent once in a run. */
+/** Identifies a report, so that each is sent only once per run. */
 export function reportKey({ entityName, attributes }: ReportedModel, what: string): string {
   return [entityName, attributes.id ?? "", attributes.local_id ?? "", what].join(":");
 }

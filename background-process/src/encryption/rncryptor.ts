@@ -14,20 +14,20 @@ export interface PersonalV3Credentials {
   salts: { encryption: string; hmac: string };
 }
 
-/** Whatever is wrong with a cipher text of this format. */
+/** A cipher text of this format could not be processed. */
 export class RNCryptorError extends Error {
   override name = "RNCryptor error!";
 }
 
 const VERSION = 3;
-/** The keys came from a password, and the header tells their salts. */
+/** The options byte for keys that are derived from a password; the header then carries their salts. */
 const PASSWORD_FORM = 1;
 const SALT_BYTES = 8;
 const VECTOR_START = 2 + 2 * SALT_BYTES;
 const DATA_START = VECTOR_START + 16;
 const CHECK_BYTES = 32;
 const KEY_BYTES = 32;
-/** What the published format asks for. It is little by today's measure: new keys come from Argon2. */
+/** The number that the format prescribes. It is low by today's standards, so new keys use Argon2. */
 const DERIVATION_ROUNDS = 10_000;
 
 export function derivePersonalV3Credentials(

@@ -3,7 +3,7 @@ import { CryptorVersion } from "./cipher-text.ts";
 import { CryptoError, describeCryptoErrorCode } from "./crypto-error.ts";
 
 export interface SodiumTextOptions {
-  /** Says in an error's message whose call has failed. */
+  /** Names the caller in error messages. */
   label: string;
   /** How the plain side is written: text, or bytes as base64. */
   encoding?: "utf8" | "base64";
@@ -27,7 +27,7 @@ export function decryptWith(
   return plain ? toText(plain, encoding) : lastFailure(system, `${label}.decrypt`);
 }
 
-/** Copies the bytes: reaching for the memory behind a small array takes longer than that. */
+/** Copies the bytes, because accessing the `buffer` of a small typed array is slower than copying it. */
 function toText(bytes: Uint8Array, encoding: BufferEncoding): string {
   return Buffer.from(bytes).toString(encoding);
 }

@@ -14,7 +14,7 @@ interface Task {
 
 type Outcome = string | CryptoError;
 
-/** Seals and opens records for the server, each with the key of the vault that it lies in. */
+/** Encrypts and decrypts records for the server, each with the key of its vault. */
 export class SyncCryptor {
   readonly legacyPersonal: Cryptor;
   readonly personal: Cryptor | undefined;
@@ -42,7 +42,7 @@ export class SyncCryptor {
     return this.resolveCryptor({ config, schema: "v5", purpose: "decrypt" }).decrypt(text);
   }
 
-  /** Raises when there is no key for the vault: going on would seal the record with another vault's key. */
+  /** Throws when there is no key for the vault, so that a record is never encrypted with another vault's key. */
   resolveCryptor({ config, schema, purpose }: Task): Cryptor {
     const number = schema.slice(1);
     const vaultKey = vaultKeyOf(config);

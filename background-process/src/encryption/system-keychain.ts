@@ -1,6 +1,6 @@
 import type { Keytar, StoredPassword } from "#native/keytar/keytar.ts";
 
-/** The entries of one service in the system's key store. Everything fails where the key store cannot be reached. */
+/** One service's entries in the system's key store. Every method fails while the key store is unreachable. */
 export class SystemKeychain {
   #service: string;
   #keytar: Keytar;

@@ -11,7 +11,7 @@ import { CryptoError, cryptoErrorFromLastError, describeCryptoErrorCode } from "
 import { TextCryptor } from "./cryptor.ts";
 import { decryptWith, encryptWith } from "./sodium-text.ts";
 
-/** All of it base64. */
+/** Both keys are base64. */
 export interface KeyPairText {
   privateKey: string;
   publicKey: string;
@@ -38,9 +38,9 @@ export type VaultCredentials = OwnerCredentials | MemberCredentials;
 
 const bytes = (text: string) => Buffer.from(text, "base64");
 
-/** Seals what the server keeps of one vault. */
+/** Encrypts the data that the server stores for one vault. */
 abstract class VaultCryptor<System extends CryptoSystem = CryptoSystem> extends TextCryptor {
-  /** Set when the keys cannot be used; every call then answers with it. */
+  /** Set when the keys are unusable; every call then returns this error. */
   readonly initializationError: CryptoError | undefined;
   protected readonly system: System;
   #label: string;
@@ -95,7 +95,7 @@ export class TeamOwnerCryptor extends VaultCryptor<ForOwner> {
     super(new ForOwner(pair, bytes(encryptedKey)), "Sodium Team Owner");
   }
 
-  /** The vault key for the holder of the given public key. Raises when that cannot be made. */
+  /** Encrypts the vault key for the given public key. Throws if that fails. */
   exchangeSecret(publicKey: string): string {
     const encryptedKey = this.system.exchangeSecret(bytes(publicKey));
     if (encryptedKey) return Buffer.from(encryptedKey).toString("base64");

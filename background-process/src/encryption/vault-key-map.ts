@@ -1,6 +1,6 @@
 import { DEFAULT_TEAM_VAULT_KEY } from "#shared/records/vault.ts";
 
-/** Something for each vault key id. What belongs to the team's default vault stands under a reserved key too. */
+/** A map by vault key id. The value for the team's default vault is also stored under a reserved key. */
 export class VaultKeyMap<Value> extends Map<number, Value> {
   hasDefault(): boolean {
     return this.has(DEFAULT_TEAM_VAULT_KEY);
@@ -18,7 +18,7 @@ export class VaultKeyMap<Value> extends Map<number, Value> {
     return this.has(keyId) ? this.setDefault(this.get(keyId)!) : this;
   }
 
-  /** Asks once for each value: that of the default vault stands here twice. */
+  /** Calls `map` once per value, although the default vault's value is stored twice. */
   mapValues<Mapped>(map: (value: Value) => Mapped): VaultKeyMap<Mapped> {
     const mapped = new Map(Array.from(new Set(this.values()), (value) => [value, map(value)]));
     return new VaultKeyMap(Array.from(this, ([keyId, value]) => [keyId, mapped.get(value)!]));

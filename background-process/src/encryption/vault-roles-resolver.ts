@@ -2,7 +2,7 @@ import type { HttpError } from "#shared/errors.ts";
 import type { KeyManager, TeamOptions } from "./key-manager.ts";
 import type { VaultKeyMap } from "./vault-key-map.ts";
 
-/** Nobody can say now which vaults the user may open. */
+/** It cannot be determined right now which vaults the user may open. */
 type Unresolved =
   { status: "vaults setup incomplete"; reason: unknown } | { status: "unknown state"; reason: HttpError };
 

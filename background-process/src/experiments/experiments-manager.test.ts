@@ -40,7 +40,7 @@ function makeDevice(service: { treatments?: Treatments }) {
   return { start, events, keys, states, stored: () => stored };
 }
 
-test("a device reports each variant once, whatever restarts come between", async () => {
+test("a device reports each variant once, even across restarts", async () => {
   const service: { treatments?: Treatments } = { treatments: { [flag]: "baseline" } };
   const device = makeDevice(service);
   const ask = (key?: string) => device.start().startSignUpEmailVerificationExperiment(key, "Free");
@@ -60,7 +60,7 @@ test("a device reports each variant once, whatever restarts come between", async
   assert.deepEqual(device.stored(), [{ name: flag, value: "Disabled" }]);
 });
 
-test("without a service nobody takes part, and nobody waits", async () => {
+test("without a service the user is in no experiment, and nothing waits for one", async () => {
   const device = makeDevice({});
   const manager = device.start(false);
   assert.equal(await manager.startSignUpEmailVerificationExperiment("user", "Free"), undefined);

@@ -15,7 +15,7 @@ export interface StartedExperiment {
 export interface ExperimentsDependencies {
   connect?: ConnectFeatureFlagClient;
   dispatch(action: ReturnType<typeof setTreatments>): unknown;
-  /** Stands for a user who has not signed in. */
+  /** Identifies a user who has not signed in. */
   getDeviceToken(): string;
   getStoredExperiments(): StartedExperiment[];
   setStoredExperiments(experiments: StartedExperiment[]): void;
@@ -25,7 +25,7 @@ const SIGN_UP_EMAIL_VERIFICATION = SignUpEmailVerificationToggle.name;
 
 /** Knows who takes part in which experiment, and reports each variant once on a device. */
 export class ExperimentsManager {
-  /** What other workflows have to say to those who ask for experiments. */
+  /** Flags that other workflows set for those that query experiments. */
   props = { isUserReLogin: false, shouldSkipUpdatingExperiments: false };
   readonly #client: TreatmentsClient;
   readonly #deps: ExperimentsDependencies;
@@ -43,7 +43,7 @@ export class ExperimentsManager {
     await this.#updateTreatments(trafficKey, userType);
   }
 
-  /** Gives the variant to show; none when the user takes no part or the service cannot tell. */
+  /** Returns the variant to show, or nothing if the user is not in the experiment or the service cannot tell. */
   startSignUpEmailVerificationExperiment(
     trafficKey: string | undefined,
     userType: string,
@@ -91,7 +91,7 @@ export class ExperimentsManager {
     return value;
   }
 
-  /** A service that cannot be reached changes nothing. */
+  /** If the service is unreachable, the treatments stay as they are. */
   async #updateTreatments(
     trafficKey: string | undefined,
     userType: string,

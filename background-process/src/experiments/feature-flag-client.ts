@@ -5,9 +5,9 @@ export type Treatments = Record<string, string>;
 
 /** One connection to a service that decides who takes part in which experiment, for one traffic key. */
 export interface FeatureFlagClient {
-  /** Settles when treatments can be asked for; rejects when that takes too long. */
+  /** Resolves when treatments are available; rejects on a timeout. */
   readonly ready: Promise<void>;
-  /** Told when the client becomes ready and whenever a flag may have changed. */
+  /** The listener is called when the client becomes ready and whenever a flag may have changed. */
   onUpdate(listener: () => void): Dispose;
   getTreatments(flags: readonly string[], attributes: TreatmentAttributes): Treatments;
   getTreatmentWithConfig(

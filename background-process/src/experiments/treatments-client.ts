@@ -46,7 +46,7 @@ export class TreatmentsClient {
     return flags.length === 0 ? {} : client.getTreatments(flags, attributes);
   }
 
-  /** Tells the flag's treatment whenever the service has news, under whichever key is in use then. */
+  /** Calls the listener with the flag's treatment on every update, under the traffic key in use at that time. */
   onTreatmentUpdated(flag: string, attributes: TreatmentAttributes, listener: TreatmentListener): Dispose {
     const tell = () => {
       if (this.#client) listener(this.#client.getTreatmentWithConfig(flag, { ...attributes, ...platform }));

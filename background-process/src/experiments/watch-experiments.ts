@@ -7,7 +7,7 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTeamSelector, userIdSelector, usernameSelector } from "#shared/state/user.ts";
 import type { ExperimentsManager } from "./experiments-manager.ts";
 
-/** Finds out in which experiments the user takes part: at the start, and whenever it is another user. */
+/** Looks up the user's experiments at start-up and whenever the user changes. */
 export function* watchExperiments(manager: ExperimentsManager): Workflow {
   function* ask(how: "connect" | "startSignUpEmailVerificationExperiment"): Workflow {
     const state: RootState = yield* select();

@@ -1,6 +1,6 @@
 import type { Bookmark, HistoryTables, LogSetRecord } from "./history-tables.ts";
 
-/** A comment as the server knows it, in clear. */
+/** A comment from the server, decrypted. */
 export interface ReadableBookmark {
   log_id: number;
   bookmark_comment: string;
@@ -66,7 +66,7 @@ export class Bookmarks {
     else this.#tables.bookmarks.delete([stored.local_id!]);
   }
 
-  /** The server has none for these logs; what was written here since stays. */
+  /** The server has no comment for these logs. Comments written locally since then are kept. */
   deleteByLogIds(logIds: readonly number[]): void {
     const stored = this.#tables.bookmarks.where("log_id", logIds);
     this.#tables.bookmarks.delete(
@@ -74,7 +74,7 @@ export class Bookmarks {
     );
   }
 
-  /** Now that the server's records of logs have come, comments can be sent that had to wait for them. */
+  /** Fills in the server's log ids, so that comments which were waiting for them can be sent. */
   nameLogs(): void {
     const { bookmarks } = this.#tables;
     for (const bookmark of bookmarks.getAll()) {
@@ -94,7 +94,7 @@ export class Bookmarks {
     return { stored: own ?? received, log_id };
   }
 
-  /** What the server says does not replace what the user has changed since. */
+  /** The server's version does not overwrite what the user has changed since. */
   #write(stored: Bookmark | undefined, next: Bookmark): void {
     const isAnswer = next.status === "SYNCHRONIZED";
     const isChanged =

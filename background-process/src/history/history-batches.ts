@@ -15,8 +15,8 @@ interface Outgoing {
 }
 
 /**
- * Sends as many of the items as the server takes at once, from the first on; the rest goes with the next exchange. An
- * item that is too large alone is set aside for good.
+ * Sends as many of the leading items as the server accepts at once; the rest go with the next exchange. An item
+ * that is too large on its own is excluded for good.
  */
 export async function sendInBatches(
   api: HistoryApi,

@@ -6,8 +6,8 @@ const optionalText = z.string().optional().catch(undefined);
 const optionalId = z.number().int().positive().optional().catch(undefined);
 
 /**
- * What another device or a teammate says of a connection. A value that is of no use counts as missing; a log whose name
- * leads out of the folder of session logs is none.
+ * Validates a connection received from another device or a teammate. Invalid values count as missing, and so does a
+ * log whose name points outside the session log folder.
  */
 export const historyCommandSchema = z.object({
   connection_type: z.string().nullable().catch(null),

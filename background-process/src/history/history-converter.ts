@@ -11,14 +11,13 @@ interface ReferenceFinder {
   getAsRepositoryID(reference: Reference | null | undefined): StoredReference | null;
 }
 
-/** Finds stored records, so that a history row can name them. */
+/** Looks up stored records, so that a history row can refer to them. */
 export interface HistoryRecords {
   sshKey: ReferenceFinder;
   identity: ReferenceFinder;
   host: ReferenceFinder;
 }
 
-/** The row of a connection. */
 export function entityToDB(history: History, records: HistoryRecords): HistoryRow {
   const { session_log_data, connected_at } = history;
   const settings = settingsOf(history);
@@ -67,7 +66,7 @@ export function entityToDB(history: History, records: HistoryRecords): HistoryRo
   };
 }
 
-/** The connection of a row, with a host built from what the row knows: the stored one may have changed since. */
+/** Builds the host from the row's own data, because the stored host may have changed since. */
 export function dbToEntity(row: HistoryRow, { host }: Pick<HistoryRecords, "host">): History {
   const { command } = row;
   return new History({

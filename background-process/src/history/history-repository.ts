@@ -11,7 +11,7 @@ import { type Bookmark, type HistoryTables, type LogSetRecord, openHistoryTables
 import { InteractionDates } from "./interaction-dates.ts";
 import { closedLogStatus } from "./log-status.ts";
 
-/** What waits to be sent. */
+/** The changes that have yet to be sent. */
 export interface UnsyncedHistory {
   created: HistoryRow[];
   /** Server ids. */
@@ -26,7 +26,7 @@ export class HistoryRepository {
   #database: Database;
   #rows = new HistoryRowCryptor();
   #opened: { tables: HistoryTables; bookmarks: Bookmarks } | undefined;
-  /** Read when somebody asks, then kept up to date. */
+  /** Loaded on first use, then kept up to date. */
   #dates: InteractionDates | undefined;
   #pfInteractionsMap = new Map<number, Date>();
 
@@ -54,7 +54,7 @@ export class HistoryRepository {
     return this.#rows.cryptor !== undefined;
   }
 
-  /** With `reEncrypt` the stored rows are sealed anew. */
+  /** With `reEncrypt`, the stored rows are re-encrypted with the new cryptor. */
   setCryptor(cryptor: Cryptor, reEncrypt = false): void {
     const former = this.#rows.cryptor;
     if (reEncrypt && former) {
@@ -127,8 +127,8 @@ export class HistoryRepository {
   }
 
   /**
-   * Ends what a former run of the program has left open. Only for the program's own start: a background process that is
-   * started again must not end what the windows still record.
+   * Closes the entries that an earlier run left open. Call it only at program start: a restarted background process
+   * must not close entries that the windows are still recording.
    */
   async deactivateAllHistoryElements(): Promise<void> {
     const isOpen = ({ active, log_status }: StoredHistoryRow) =>
@@ -139,7 +139,7 @@ export class HistoryRepository {
     }));
   }
 
-  /** Without `prepareLog`, whoever writes the log says when it is finished. */
+  /** Without `prepareLog`, the log's writer reports later that the log is finished. */
   async deactivateHistoryElement({
     localIds,
     prepareLog,
@@ -192,7 +192,7 @@ export class HistoryRepository {
     return this.#rows.decryptAll(waiting.filter(({ active, id }) => !active && id)).filter(sessionLogOf);
   }
 
-  /** Ended connections whose recording the server has, with what it says of it. */
+  /** Ended connections whose recording is on the server, with the server's log records. */
   async getSyncedLogs(): Promise<{ histories: HistoryRow[]; logMap: Map<number, LogSetRecord> }> {
     const { activities, logSet } = this.#tables;
     const uploaded = activities.where("log_status", ["LOG_SYNCHRONIZED", "UPLOAD_COMPLETE"]);
@@ -239,8 +239,8 @@ export class HistoryRepository {
   }
 
   /**
-   * File names of session logs: `toSkip` belong to open connections, `toRemove` to older ones beyond the limit, which
-   * are forgotten with this.
+   * Returns file names of session logs. `toSkip` belong to open connections; `toRemove` belong to older ones beyond
+   * the limit, whose log data is removed here.
    */
   async cleanup(limit: number | null): Promise<{ toSkip: Set<string>; toRemove: Set<string> }> {
     const toSkip = new Set(await this.getSessionLogsOfActiveHistory());
@@ -323,7 +323,7 @@ export class HistoryRepository {
     };
   }
 
-  /** What the server never takes stays on this device and is not sent again. */
+  /** Rows that the server will never accept stay on this device and are not sent again. */
   async markCreateFailedAsUpdateFailedByLocalIds(localIds: readonly number[]): Promise<void> {
     const rows = this.#tables.activities.getMany(localIds).filter(({ status }) => status === "CREATE_FAILED");
     this.#change(rows, () => ({ status: "UPDATE_FAILED" }));
@@ -355,7 +355,7 @@ export class HistoryRepository {
     this.#tables.activities.putAll(rows.map((row) => ({ ...row, ...change(row) })));
   }
 
-  /** The name stands in the row and in its sealed part. */
+  /** The log's name is stored both in the row and in its encrypted part. */
   #removeLogData(rows: readonly StoredHistoryRow[]): void {
     const { activities, logSet } = this.#tables;
     const changed = this.#rows.decryptAll(
@@ -374,7 +374,7 @@ export class HistoryRepository {
     return this.#rows.decryptAll(rows).flatMap((row) => sessionLogOf(row)?.name ?? []);
   }
 
-  /** Something of the connection that each log belongs to; logs of unknown connections are left out. */
+  /** Maps each log id to a value from its connection's row. Logs of unknown connections are left out. */
   #mapLogs<Value>(logIds: readonly number[], map: (row: StoredHistoryRow) => Value): Map<number, Value> {
     const { activities, logSet } = this.#tables;
     const logs = logSet.getMany(logIds);

@@ -15,10 +15,10 @@ import { sync } from "#shared/state/sync.ts";
 import { toPlainFailure } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 
-/** Keeps the history of connections, and ends what a window can no longer end itself. */
+/** Serves the connection history, and closes the entries of windows that are gone. */
 export function* serveHistoryRequests(store: Store): Workflow {
   const { historyService, historyRepository } = store;
-  /** The entries that each window has opened and nobody has ended yet. */
+  /** The open history entries of each window. */
   const openByWindow = new Map<number | undefined, Set<number>>();
 
   function* showChanged(localIds: readonly number[]): Workflow<History[]> {

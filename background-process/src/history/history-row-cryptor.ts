@@ -5,7 +5,7 @@ import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import type { HistoryRow, StoredHistoryRow } from "./history-row.ts";
 
-/** Seals what a connection was, and opens it again. */
+/** Encrypts and decrypts the connection details of history rows. */
 export class HistoryRowCryptor {
   cryptor: Cryptor | undefined;
   #invalidRowReported = false;
@@ -17,7 +17,7 @@ export class HistoryRowCryptor {
       : { ...row, command: sealed };
   }
 
-  /** Null for a row that is of no use. */
+  /** Returns null for an unusable row. */
   decrypt({ session_log_data, ...row }: StoredHistoryRow): HistoryRow | null {
     const { cryptor } = this;
     invariant(cryptor);
@@ -43,7 +43,7 @@ export class HistoryRowCryptor {
     return rows.flatMap((row) => this.decrypt(row) ?? []);
   }
 
-  /** The row for another cryptor. What cannot be read stays as it is. */
+  /** Re-encrypts the row with another cryptor. Values that cannot be decrypted stay as they are. */
   reEncrypt({ command, session_log_data, ...row }: StoredHistoryRow, next: Cryptor): StoredHistoryRow {
     const reseal = (sealed: string): string => {
       const text = this.cryptor!.decrypt(sealed);

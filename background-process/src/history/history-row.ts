@@ -2,7 +2,7 @@ import type { SessionLogData } from "#shared/connecting/session-log-data.ts";
 import type { EntitySyncStatus, SessionLogStatus } from "#shared/records/statuses.ts";
 import type { StoredReference } from "../storage/reference.ts";
 
-/** What a connection was: the part of a history row that is sealed, on disk and for the server. */
+/** The connection's details: the part of a history row that is encrypted, on disk and for the server. */
 export interface HistoryCommandDetails {
   connection_type: string | null;
   charset: string;
@@ -37,7 +37,7 @@ export interface HistoryRow {
   status?: EntitySyncStatus;
   /** Milliseconds. */
   connected_at: number | null;
-  /** The same as the server's time text: what a row is known by while it has no server id. */
+  /** `connected_at` in the server's time format. It identifies a row that has no server id yet. */
   timestamp: string;
   disconnected_at?: number | null;
   updated_at?: string | null;
@@ -54,10 +54,10 @@ export interface HistoryRow {
   session_log_data?: SessionLogData;
 }
 
-/** As it lies on disk. */
+/** A row as it is stored on disk. */
 export type StoredHistoryRow = Omit<HistoryRow, Unsealed> & { command: string; session_log_data?: string };
 
-/** The recording of the connection, however the row says it. */
+/** The connection's session log, from whichever of the two fields holds it. */
 export function sessionLogOf({ session_log_data, command }: HistoryRow): SessionLogData | undefined {
   return session_log_data ?? command.session_log_data;
 }

@@ -48,7 +48,7 @@ export class HistoryService {
     return this.#toEntities(await this.#repository.getLogsToUpload());
   }
 
-  /** Nothing when it cannot be read: then there is nothing to send, either. */
+  /** Resolves to undefined if the history cannot be read, in which case nothing is sent. */
   async getUnsyncedDBHistories(): Promise<UnsyncedHistories | undefined> {
     try {
       const [histories, bookmarks] = [
@@ -83,7 +83,7 @@ export class HistoryService {
     await this.#cleaner.cleanSessionLogs({ toRemove: new Set(names.flat()) });
   }
 
-  /** What is still being recorded stays. */
+  /** Logs that are still being recorded are kept. */
   async removeSessionLogsByLocalIds(localIds: readonly number[]): Promise<void> {
     const ended = (await this.#repository.getByLocalIds(localIds)).filter(({ active }) => !active);
     await this.#cleaner.cleanSessionLogs({ toRemove: logNamesOf(ended) });
@@ -96,13 +96,13 @@ export class HistoryService {
     await this.#cleaner.cleanSessionLogs(names);
   }
 
-  /** Recordings that the server has need no place here: they can be downloaded. */
+  /** Deletes local recordings that the server has, since they can be downloaded again. */
   async cleanUpSessionLogFilesLocally(): Promise<void> {
     const { histories } = await this.#repository.getSyncedLogs();
     await this.#cleaner.cleanSessionLogs({ toRemove: logNamesOf(histories) });
   }
 
-  /** Has all recordings uploaded again. */
+  /** Marks all recordings to be uploaded again. */
   async markLogsUnsynced(): Promise<void> {
     const { histories } = await this.#repository.getSyncedLogs();
     const localIds = histories.map(({ local_id }) => local_id!);
@@ -115,7 +115,7 @@ export class HistoryService {
   }
 
   async clearAllDBHistories(): Promise<void> {
-    // Once the rows are gone, nobody knows which files are still being written.
+    // Read first: once the rows are gone, there is no way to tell which files are still being written.
     const open = await this.#openLogNames();
     await this.#repository.clearAll();
     await this.#cleaner.cleanSessionLogsDirectory(open);

@@ -3,10 +3,10 @@ import type { HistoryRow, StoredHistoryRow } from "./history-row.ts";
 import type { HistoryTables, HostInteraction, LogSetRecord } from "./history-tables.ts";
 import { syncedLogStatus } from "./log-status.ts";
 
-/** Stored with every answer: a lower number, or none, has the server send everything anew. */
+/** Stored with every response. A lower or missing number makes the server send everything again. */
 export const SYNC_VERSION = 1;
 
-/** What the server has answered in one exchange, in clear. */
+/** The server's decrypted response in one exchange. */
 export interface HistorySyncResult {
   created: HistoryRow[];
   /** Server ids of history rows. */
@@ -26,14 +26,14 @@ interface RowTools {
   removeLogData(rows: readonly StoredHistoryRow[]): void;
 }
 
-/** Takes the answer into the tables, within one transaction. */
+/** Writes the response to the tables in one transaction. */
 export function saveSyncResult(
   result: HistorySyncResult & { syncVersionUpgrade: boolean },
   { activities, hostInteractions, syncState, logSet, deviceSet }: HistoryTables,
   bookmarks: Bookmarks,
   { encrypt, removeLogData }: RowTools,
 ): void {
-  // The server sends everything anew. What it does not know, and what is still open, has no other copy.
+  // The server resends everything. Unsent and open rows are kept, because they have no other copy.
   if (result.syncVersionUpgrade) deleteRows(activities.getAll().filter(({ id, active }) => id && !active));
   deleteRows(activities.where("id", result.deleted));
   logSet.delete(logSet.where("history_connection", result.deleted).map(({ id }) => id));
@@ -77,7 +77,7 @@ export function saveSyncResult(
 
   function saveRow({ local_id, ...received }: HistoryRow): void {
     const own = local_id ? activities.get(local_id) : undefined;
-    // Local ids repeat: they may be another device's, or those of a database that was erased.
+    // Local ids are not unique: they may come from another device or from an erased database.
     if (own && !own.id && own.timestamp === received.timestamp) {
       const { id, updated_at, created_at, encrypted_with, device } = received;
       activities.put({ ...own, id, updated_at, created_at, encrypted_with, device, status: "SYNCHRONIZED" });

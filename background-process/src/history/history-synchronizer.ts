@@ -17,7 +17,10 @@ import type { HistoryApi, HistoryItem, ReceivedHistoryItem } from "./history-wir
 
 type Operation = "encrypt" | "decrypt";
 
-/** Exchanges the connection history with the cloud service, each connection sealed with the key of its host's vault. */
+/**
+ * Syncs the connection history with the cloud service. Each connection is encrypted with the key of its host's
+ * vault.
+ */
 export class HistorySynchronizer {
   #api: HistoryApi;
   #repository: HistoryRepository;
@@ -72,7 +75,7 @@ export class HistorySynchronizer {
     };
   }
 
-  /** For each row the item to send, or why there is none. */
+  /** For each row, returns the item to send or the error that prevents it. */
   encryptForSync(
     options: SyncOptions,
     rows: readonly HistoryRow[],
@@ -103,7 +106,7 @@ export class HistorySynchronizer {
     });
   }
 
-  /** For each item the row, or why it cannot be read. */
+  /** For each item, returns the row or the decryption error. */
   decryptFromSync(options: SyncOptions, items: readonly ReceivedHistoryItem[]): (HistoryRow | CryptoError)[] {
     return items.map((item) => {
       try {
@@ -133,7 +136,7 @@ export class HistorySynchronizer {
     return convertBookmarks("decrypt", options, bookmarks, vaults);
   }
 
-  /** Comments come with the logs, and only their connections say which vault's key opens them. */
+  /** Comments arrive with the logs, and only the log's connection tells which vault key decrypts them. */
   async decryptBookmarksFromSync(
     options: SyncOptions,
     bookmarks: readonly (ReadableBookmark & { history_connection: number })[],

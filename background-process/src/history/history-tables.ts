@@ -52,7 +52,7 @@ export interface Bookmark {
 export interface SyncState {
   id: string;
   lastSyncVersion: number;
-  /** The server's own mark, given back as it came. */
+  /** The server's revision marker, sent back unchanged. */
   revision?: unknown;
 }
 

@@ -6,7 +6,7 @@ export type HistoryItem = {
   success: boolean;
   local_id?: number;
   timestamp: string;
-  /** Sealed. */
+  /** Encrypted. */
   command: string;
   updated_at?: string | null;
   created_at?: string | null;
@@ -18,10 +18,10 @@ export type HistoryItem = {
   protocol: string | null;
 };
 
-/** A connection as the server gives it, with whatever else it says. */
+/** A connection as received from the server, including any extra fields. */
 export interface ReceivedHistoryItem {
   id: number;
-  /** Only with an item that this device has sent. */
+  /** Only present for an item that this device has sent. */
   local_id?: number | null;
   timestamp: string;
   command: string;

@@ -20,7 +20,7 @@ import { SessionLogCleaner } from "./session-log-cleaner.ts";
 const options = syncOptions("v5");
 const sealText = (text: string) => new SyncOptionsCryptor(options).encrypt(text) as string;
 
-/** The history side of the cloud service, which takes few items at a time. */
+/** A fake of the cloud service's history API, which accepts only a few items at a time. */
 class HistoryPeer implements HistoryApi {
   readonly requests: HistorySyncRequest[] = [];
   readonly items: ReceivedHistoryItem[] = [];
@@ -84,7 +84,7 @@ async function connect(store: Store, logs: string, number: number): Promise<numb
 const statusesOf = async (store: Store): Promise<SessionLogStatus[]> =>
   (await store.historyService.getHistoryEntities()).map(({ log_status }) => log_status);
 
-test("histories go in batches that the server takes, and log files stay in step with them", async (t) => {
+test("histories are sent in batches that the server accepts, and log files stay consistent with them", async (t) => {
   const { store, logs } = await makeStore(t);
   const { historyRepository, historyService } = store;
   const localIds: number[] = [];
@@ -93,7 +93,7 @@ test("histories go in batches that the server takes, and log files stay in step 
   await historyRepository.deactivateHistoryElement({ localIds: ended, prepareLog: true });
   await historyRepository.setBookmarkByHistoryLocalId(ended[0]!, "comment of the user");
 
-  // A teammate's connection, with the local id of its own device and a log whose name leads elsewhere.
+  // A teammate's connection, with a local id from their device and a log name that points outside the folder.
   const peer = new HistoryPeer(4);
   const command = {
     host: "192.0.2.1",
@@ -118,7 +118,7 @@ test("histories go in batches that the server takes, and log files stay in step 
   assert.deepEqual([unsynced.created, unsynced.syncVersionUpgrade, unsynced.historyLastId], [[], false, 7]);
   const hostile = (await historyService.getHistoryEntities()).find(({ label }) => label === "hostile");
   assert.deepEqual([hostile?.address, hostile?.session_log_data], ["192.0.2.1", null]);
-  // Own rows are still what they were: one open, the others waiting for their upload.
+  // This device's own rows are unchanged: one open, the others waiting for their upload.
   assert.deepEqual((await statusesOf(store)).sort(), [
     "UNKNOWN",
     ...Array(5).fill("UPLOAD_FAILED"),
@@ -126,7 +126,7 @@ test("histories go in batches that the server takes, and log files stay in step 
   ]);
   assert.equal((await historyService.getLogsToUpload()).length, 5);
 
-  // What the server says of a comment does not replace one that was written since, and can be sent from now on.
+  // The server's comment does not overwrite one written since, and that one can now be sent.
   const [row] = await historyRepository.getByLocalIds([ended[0]!]);
   peer.logs = [{ id: 50, history_connection: row!.id!, bookmark_comment: sealText("comment of the server") }];
   await sync(store, peer);
@@ -143,7 +143,7 @@ test("histories go in batches that the server takes, and log files stay in step 
   assert.deepEqual(await historyService.getHistoryEntities(), []);
 });
 
-test("an answer leaves alone what the user has done to comments since, and recordings that wait for their upload", async (t) => {
+test("a response keeps comments that were changed since, and recordings that wait for their upload", async (t) => {
   const { store, logs } = await makeStore(t);
   const { historyRepository } = store;
   const set = (comment: string) => (localId: number) =>
@@ -197,12 +197,12 @@ test("a connection that is too large is set aside, and others are not held up by
   await sync(store, new HistoryPeer(0)).catch(() => {});
   assert.deepEqual((await store.historyRepository.getUnsynced()).created, []);
   assert.equal((await store.historyRepository.getByLocalIds(localIds)).length, 2);
-  // The first exchange replaces what the server knows, and these it does not.
+  // The first exchange only replaces rows that the server knows, and it does not know these.
   await sync(store, new HistoryPeer(4));
   assert.equal((await store.historyRepository.getByLocalIds(localIds)).length, 2);
 });
 
-test("a connection is listed with its host as it was, and dates the host as it is", async (t) => {
+test("a connection is listed with its host as it was then, and updates the current host's last-used date", async (t) => {
   const { store } = await makeStore(t);
   const identity = { is_visible: false, username: "root", password: "password" };
   const startup_snippet = { script: "uptime" };
@@ -252,7 +252,7 @@ test("a connection is listed with its host as it was, and dates the host as it i
   assert.equal((received as HistoryRow).command.title, "old");
 });
 
-test("only the program's own start ends what was left open", async (t) => {
+test("entries that were left open are only closed at program start", async (t) => {
   const { store, logs } = await makeStore(t);
   await connect(store, logs, 1);
   await store.historyService.setHistory(
@@ -269,7 +269,7 @@ test("only the program's own start ends what was left open", async (t) => {
   );
 });
 
-test("session logs beyond a limit go, the oldest first", async (t) => {
+test("session logs beyond the limit are deleted, oldest first", async (t) => {
   const { logs } = await makeStore(t);
   const cleaner = new SessionLogCleaner(logs);
   for (let number = 1; number <= 5; number++) {

@@ -1,7 +1,7 @@
 import type { SessionLogStatus } from "#shared/records/statuses.ts";
 import type { StoredHistoryRow } from "./history-row.ts";
 
-/** What becomes of a log that nobody writes any more: the recording waits to be uploaded, if there is one. */
+/** The status of a log that is no longer being written: if there is a recording, it waits for its upload. */
 export function closedLogStatus({
   log_status,
   session_log_data,
@@ -10,7 +10,7 @@ export function closedLogStatus({
   return session_log_data ? "UPLOAD_FAILED" : "UNKNOWN";
 }
 
-/** The server knows a log from the moment its upload begins: one that is still here in part stays as it is. */
+/** The server knows a log as soon as its upload begins, so a partly uploaded log keeps its status. */
 export function syncedLogStatus({ log_status }: StoredHistoryRow): SessionLogStatus {
   return log_status === "WRITING" || log_status === "UPLOADING" || log_status === "UPLOAD_FAILED"
     ? log_status

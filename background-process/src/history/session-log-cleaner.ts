@@ -9,7 +9,7 @@ interface FileNames {
   toSkip?: ReadonlySet<string>;
 }
 
-/** Deletes session logs. It only ever touches what lies in its folder itself. */
+/** Deletes session logs. It only touches files directly inside its own folder. */
 export class SessionLogCleaner {
   readonly logsDirectory: string;
 
@@ -31,7 +31,7 @@ export class SessionLogCleaner {
       .map(({ name }) => name);
   }
 
-  /** Never fails: a log that stays costs space, and nothing else. */
+  /** Never fails, since a log that is not deleted only costs disk space. */
   async cleanSessionLogs({ toRemove = new Set(), toSkip = new Set() }: FileNames, limit = 0): Promise<void> {
     try {
       const names = await readdir(this.logsDirectory);
@@ -54,7 +54,7 @@ export class SessionLogCleaner {
     await access(join(this.logsDirectory, name));
   }
 
-  /** Bytes. */
+  /** The size in bytes. */
   async getSessionLogsFolderSize(): Promise<number> {
     try {
       const names = await readdir(this.logsDirectory);

@@ -10,7 +10,7 @@ import { hostLists } from "../records/record-lists.ts";
 import { publishChange, serveRecordRequests } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 
-/** Saves what forms and connections learn of hosts. */
+/** Serves the requests that save hosts, groups and what connections find out about hosts. */
 export function* serveHostRequests(store: Store): Workflow {
   yield* serveRecordRequests(store, saveHost, hostLists, async (payload) => {
     const host = new Host(payload.host);
@@ -30,7 +30,7 @@ export function* serveHostRequests(store: Store): Workflow {
     saveHostLatestActivity,
     ["hosts", "hostLatestActivities"],
     async ({ host, ...latest }) => {
-      // Of a host that was never saved there is nothing to remember.
+      // No activity is stored for a host that was never saved.
       if (!host || !store.getHost(host)) return;
       const { hostLatestActivitiesRepository: repository } = store;
       const [former] = repository.filterBasedOn("host", host);

@@ -9,7 +9,7 @@ import { hostLists } from "../records/record-lists.ts";
 import { serveRecordRequests } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 
-/** Hosts and groups hold copies of their credentials, which change with them. */
+/** Hosts and groups embed copies of their credentials, so their lists change too. */
 const keychainLists = ["sshKeys", "sshCertificates", ...hostLists] as const;
 
 /** Saves keys and identities. */

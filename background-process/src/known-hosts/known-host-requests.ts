@@ -32,7 +32,7 @@ async function saveKnownHost(store: Store, knownHost: KnownHost, replaces: boole
   const same = all.find((stored) => isFormer(stored) && stored.isEqual(knownHost));
   // Two connections to one new host ask twice, and the user accepts the same key twice.
   if (same) knownHost.local_id = same.local_id;
-  // The new key first, and both or nothing: a host must not lose its key on the way.
+  // Save the new key first, in one transaction with the removal, so that the host is never left without a key.
   database.transaction(() => {
     repository.save(knownHost);
     if (replaces) repository.deleteMany(all.filter(isFormer));

@@ -2,7 +2,7 @@ import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { DISABLED_TREATMENT } from "#shared/state/experiments.ts";
 import { defaultColorScheme, defaultFontFamily, defaultFontSize } from "#shared/terminal/defaults.ts";
 
-// biome-ignore lint/suspicious/noExplicitAny: every version of the program has stored other records
+// biome-ignore lint/suspicious/noExplicitAny: the stored shape differs between versions of the program
 export type StoredRecord = Record<string, any>;
 
 type Migration = (record: StoredRecord) => void;
@@ -10,8 +10,8 @@ type Migration = (record: StoredRecord) => void;
 export const CURRENT_VERSION = 65;
 
 /**
- * Brings a record, in place, from the version that it was stored with to the current one. A record without a
- * version is older than all. Settings that the oldest versions kept apart from it are taken over.
+ * Migrates a record in place from its stored version to the current one. A record without a version is the oldest
+ * kind. Settings that the oldest versions stored separately are merged in.
  */
 export function migrate(record: StoredRecord, storedVersion = -1): StoredRecord {
   for (let version = storedVersion + 1; version <= CURRENT_VERSION; version++) {
@@ -20,7 +20,7 @@ export function migrate(record: StoredRecord, storedVersion = -1): StoredRecord 
   return record;
 }
 
-/** The record under this key, made when there is none. */
+/** Returns the nested record under this key, creating it if needed. */
 function part(record: StoredRecord, key: string): StoredRecord {
   record[key] ??= {};
   return record[key];
@@ -52,7 +52,7 @@ const defaultUser = () => ({
   isTeamDataStale: true,
 });
 
-/** By the version that a step leads to; versions that are not here changed nothing. */
+/** Keyed by the version that a step migrates to. Versions without an entry changed nothing. */
 const migrations: Record<number, Migration> = {
   2: (record) => {
     const treatments = part(part(record, "experiments"), "treatments");

@@ -37,7 +37,7 @@ function startProgram(userDataPath: string, state?: RootState) {
 const filePath = (folder: string) => join(folder, "application-state");
 const readFile = (folder: string) => decode(readFileSync(filePath(folder))) as StoredRecord;
 
-test("settings outlast a run, what only concerns the run does not", (t) => {
+test("settings survive a restart, and transient state does not", (t) => {
   const folder = temporaryFolder(t);
   const first = startProgram(folder);
   first.store.dispatch(changeTheme({ theme: "dark", selectedThemeValue: "auto" }));
@@ -57,7 +57,7 @@ test("settings outlast a run, what only concerns the run does not", (t) => {
   second.stop();
 });
 
-test("signing out takes what belongs to the account out of the file, too", (t) => {
+test("signing out also removes the account's state from the file", (t) => {
   const folder = temporaryFolder(t);
   const { store, stop } = startProgram(folder);
   store.dispatch(getBookmarksMap.success({ 1: "secret of the customer" }, "1"));
@@ -82,7 +82,7 @@ test("a setting that the stored file does not know has its default", (t) => {
   stop();
 });
 
-test("a process that takes the place of a dead one stores the state it finds", (t) => {
+test("a restarted process stores the state that it finds in the store", (t) => {
   const folder = temporaryFolder(t);
   const first = startProgram(folder);
   first.store.dispatch(setSorting({ tab: "hosts", sort: "date", reverse: true }));
@@ -114,7 +114,7 @@ test("a file that cannot be read gives the defaults and is kept", async (t) => {
   assert.equal(reports.length, 4);
 });
 
-test("records of every age are brought up to date", (t) => {
+test("records of every version are migrated", (t) => {
   const sidepanel = { interacted: true, screen: "snippets", hintWasShown: false, windows: {} };
   const cases: { version?: number; stored: StoredRecord; restored: StoredRecord; missing?: string[] }[] = [
     {

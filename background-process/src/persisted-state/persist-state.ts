@@ -7,8 +7,8 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { StateFile } from "./state-file.ts";
 
 /**
- * Brings back what the last run has stored, for every process, and from then on stores each change. Called once,
- * when the store follows the main process.
+ * Restores the state of the last run for all processes, then stores every change. Call it once, after the store has
+ * begun to follow the main process.
  */
 export function persistState(store: Store<RootState>, userDataPath: string): Dispose {
   const file = new StateFile(userDataPath);
@@ -24,7 +24,7 @@ export function persistState(store: Store<RootState>, userDataPath: string): Dis
   };
 
   const unsubscribe = store.subscribe(storeChanges);
-  // In a process that took the place of a dead one the state is already there, and may be newer than the file.
+  // In a restarted background process the state is already loaded, and may be newer than the file.
   if (store.getState().lifecycle.hydrated) storeChanges();
   else store.dispatch(rehydrate(readStoredState(file)));
 

@@ -12,7 +12,7 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 const dispatch = (page: Page, action: Action) =>
   page.evaluate((sent) => void storeForUi.store.dispatch(sent), action);
 
-/** Settles once the window's own copy of the state has these settings. */
+/** Resolves once the window's copy of the state has these settings. */
 const hasSettings = (page: Page, expected: { theme: string; fontSize: number; sortHostsBy: string }) =>
   page.waitForFunction(({ theme, fontSize, sortHostsBy }) => {
     const { ui, globalTerminalSettings, sorting } = storeForUi.store.getState();
@@ -21,7 +21,7 @@ const hasSettings = (page: Page, expected: { theme: string; fontSize: number; so
     );
   }, expected);
 
-test("settings reach every window at once and outlast a killed background process", async (t) => {
+test("settings reach every window at once and survive a killed background process", async (t) => {
   const userDataPath = temporaryFolder(t);
   const program = await startProgram(t, { userDataPath });
   const windows = [await program.window(3)];

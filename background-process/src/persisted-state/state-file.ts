@@ -6,7 +6,7 @@ import { CURRENT_VERSION, migrate, type StoredRecord } from "./migrations.ts";
 
 const SHORTEST_TIME_BETWEEN_WRITES_MS = 1000;
 
-/** The file in which a part of the application state outlasts a run. It is always whole. */
+/** The file that keeps part of the application state between runs. It is replaced atomically. */
 export class StateFile {
   readonly #path: string;
   #waiting: StoredRecord | undefined;
@@ -18,8 +18,8 @@ export class StateFile {
   }
 
   /**
-   * What the last run has left, in today's form; nothing on a first start. A file that cannot be used is put
-   * aside before the reason is thrown, so that the next write leaves it alone.
+   * Reads and migrates the stored state; a first start finds none. An unusable file is moved aside before the error
+   * is thrown, so that the next write does not destroy it.
    */
   read(): StoredRecord {
     try {
@@ -34,13 +34,13 @@ export class StateFile {
     }
   }
 
-  /** Writes at once, or a little later when the last write was only just. */
+  /** Writes at once, or after a short pause if the last write was very recent. */
   save(state: StoredRecord): void {
     this.#waiting = state;
     if (!this.#pause) this.flush();
   }
 
-  /** Writes what still waits, so that the process may end. What cannot be written is tried again. */
+  /** Writes pending state, so that the process can exit. A failed write is retried. */
   flush(): void {
     clearTimeout(this.#pause);
     this.#pause = undefined;
@@ -61,7 +61,7 @@ export class StateFile {
     const file = openSync(newPath, "w", 0o600);
     try {
       writeFileSync(file, encode({ ...state, _persist: { version: CURRENT_VERSION } }));
-      // Else a power failure could leave the new name with nothing behind it.
+      // Without this, a power failure could leave the renamed file empty.
       fsyncSync(file);
     } finally {
       closeSync(file);

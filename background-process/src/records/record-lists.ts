@@ -60,7 +60,7 @@ const lists: { [Name in ListName]: (store: Store) => EntitiesState[Name] } = {
 
 const allNames = Object.keys(lists) as ListName[];
 
-/** What a change of a host or a group can reach: both have settings, and these have credentials of their own. */
+/** The lists that a change to a host or group can affect: both have settings, which have their own credentials. */
 export const hostLists = [
   "hosts",
   "groups",
@@ -70,7 +70,7 @@ export const hostLists = [
   "portForwardingRules",
 ] as const satisfies ListName[];
 
-/** The records as the windows have them, each with what belongs to it; without names, all lists. */
+/** Reads record lists as the windows use them, with related records embedded. The default is all lists. */
 export function readRecordLists(store: Store, names: readonly ListName[] = allNames): Partial<EntitiesState> {
   return Object.fromEntries(names.map((name) => [name, lists[name](store)]));
 }

@@ -15,7 +15,7 @@ import { sync } from "#shared/state/sync.ts";
 import type { Store } from "../storage/store.ts";
 import { type ListName, readRecordLists } from "./record-lists.ts";
 
-/** Answers every request of a family that changes records, then shows the windows what has changed. */
+/** Serves a family of requests that change records, and publishes the changed lists to the windows. */
 export function* serveRecordRequests<Payload, Result>(
   store: Store,
   family: RequestFamily<Payload, Result, EntityFailure>,
@@ -34,7 +34,7 @@ export function* serveRecordRequests<Payload, Result>(
   });
 }
 
-/** Ends every change of vault data. */
+/** Publishes the changed lists and starts a sync. Call it after every change to vault data. */
 export function* publishChange(store: Store, lists: readonly ListName[]): Workflow {
   yield* put(updateEntities(readRecordLists(store, lists)));
   yield* put(sync.request("does-not-block-ui"));

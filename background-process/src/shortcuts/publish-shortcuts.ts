@@ -4,7 +4,9 @@ import { ShortcutSchemesManager } from "#shared/shortcuts/shortcut-schemes-manag
 import { ShortcutsStorage } from "#shared/shortcuts/shortcuts-storage.ts";
 import { updateShortcutsScheme } from "#shared/state/shortcuts.ts";
 
-/** Hands this device's shortcuts to all windows and to the menu. Whoever changes them later does so, too. */
+/**
+ * Publishes this device's shortcuts to all windows and to the menu. Code that changes them must publish them again.
+ */
 export function publishShortcuts(dispatch: Dispatch): void {
   try {
     ShortcutsStorage.migrate();

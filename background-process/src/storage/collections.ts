@@ -1,35 +1,35 @@
 import { setRelations } from "#shared/records/relations.ts";
 import { SyncSetName } from "#shared/records/set-names.ts";
 
-/** How the records of one kind are kept here, and which part of them travels. */
+/** How records of one kind are stored, and which of their fields are synced. */
 export interface CollectionDefinition {
-  /** What reports call the kind. */
+  /** The kind's name in reports. */
   entityName: string;
   /** The name of its tables, where that is not the collection's own. */
   dbName?: string;
-  /** Records of a kind without a set never leave the device. */
+  /** Records of a kind without a sync set never leave the device. */
   nameOfSetInSync?: SyncSetName;
-  /** Whether a new password of the account means that the records are sealed anew for the server. */
+  /** Whether the records are re-encrypted for the server when the account's password changes. */
   useInResetPassword?: boolean;
-  /** Whether personal records only travel while the user has keys and identities synchronised. */
+  /** Whether personal records are only synced while the sync of keys and identities is on. */
   followsKeySync?: boolean;
-  /** Travel beside the content in schema v5, as the ids and the vault do. */
+  /** In schema v5 these are sent outside the encrypted content, like the ids and the vault. */
   commonFields?: readonly string[];
-  /** Sealed on disk and for the server. */
+  /** Encrypted on disk and for the server. */
   cryptoFields?: readonly string[];
-  /** Sealed on disk; in schema v3 the server has always had them in clear. */
+  /** Encrypted on disk, but sent unencrypted in schema v3. */
   sodiumCryptoFields?: readonly string[];
-  /** Nothing that is secret on this device. */
+  /** Stored unencrypted on this device. */
   plainFields?: readonly string[];
   /** Taken from received content, never written into it. */
   extractOnlyPlainFields?: readonly string[];
-  /** Known to schema v3 alone. */
+  /** Only used in schema v3. */
   v3Fields?: readonly string[];
   /** Secret fields that hold an object or a list. */
   serializableFields?: readonly string[];
-  /** References that stay on the device, by the collection that they lead into. */
+  /** References that are never synced, each with the collection that it points to. */
   localRelations?: Readonly<Record<string, string>>;
-  /** A record is of no use once one of these is gone. */
+  /** Relations without whose target the record is useless. */
   neededRelations?: readonly string[];
 }
 
@@ -52,7 +52,10 @@ export const fieldTypes: Readonly<Record<string, "number" | "boolean" | "object"
   workspaceTerminals: "object",
 };
 
-/** The synced ones come first, in the order in which their sets are saved: what is referred to before what refers. */
+/**
+ * Synced collections come first, in the order in which their sets are saved: targets before the records that refer
+ * to them.
+ */
 const definitions = {
   known_hosts: {
     entityName: "KnownHost",
@@ -96,7 +99,7 @@ const definitions = {
   ssh_configs: {
     entityName: "SSHConfig",
     nameOfSetInSync: SyncSetName.SSH_CONFIGS,
-    // They travel inside the hosts and groups that own them.
+    // These are sent inside the hosts and groups that own them.
     useInResetPassword: false,
     cryptoFields: ["env_variables"],
     sodiumCryptoFields: ["mosh_server_command"],
@@ -153,7 +156,7 @@ const definitions = {
     plainFields: ["local_port", "pf_type", "remote_port"],
     neededRelations: ["host"],
   },
-  // This program does not know port knockings: it carries what other devices have stored.
+  // This program has no port knocking; it only preserves the records that other devices have stored.
   port_knockings: {
     entityName: "PortKnocking",
     nameOfSetInSync: SyncSetName.PORT_KNOCKINGS,
@@ -265,7 +268,7 @@ export function ownFields(definition: CollectionDefinition): string[] {
   );
 }
 
-/** Which relation of a record leads into which collection. */
+/** For each collection, the collection that each of its relations points to. */
 export const relationsOf = Object.fromEntries(
   collectionNames.map((name) => {
     const { nameOfSetInSync, localRelations } = collectionDefinitions[name];
@@ -279,7 +282,7 @@ export const relationsOf = Object.fromEntries(
   }),
 ) as Readonly<Record<CollectionName, Readonly<Record<string, CollectionName>>>>;
 
-/** The relations that lead into a collection. */
+/** For each collection, the relations that point to it. */
 export const relationsInto = Object.fromEntries(
   collectionNames.map((target) => [
     target,

@@ -5,8 +5,8 @@ import type { Collections } from "./sync-collection.ts";
 import type { StoredRow } from "./sync-model.ts";
 
 /**
- * Shared hosts and groups from before there was a choice say now how their credentials reach the team: as their topmost
- * group says, or else as it has been. The server does not have to be told.
+ * Gives shared hosts and groups that predate credentials modes a mode: that of their topmost group, or else the one
+ * that matches how they worked before. The change is not sent to the server.
  */
 export function migrateToCredentialsMode(collections: Collections): void {
   const { groups, hosts } = collections;

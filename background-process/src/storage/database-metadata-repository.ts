@@ -15,7 +15,7 @@ const INITIALIZATION_TIMESTAMP = "initialization_timestamp";
 const CHECK_TEXT = "check_text";
 const PLAIN_CHECK_TEXT = "This key opens the records of this device.";
 
-/** What the store knows of itself: when it was made, and which key its records are sealed with. */
+/** The store's metadata: when it was created, and which key its records are encrypted with. */
 export class DatabaseMetadataRepository {
   #database: Database;
   #table: Table<Metadata> | undefined;
@@ -38,7 +38,10 @@ export class DatabaseMetadataRepository {
     this.#opened.put({ key: INITIALIZATION_TIMESTAMP, timestamp });
   }
 
-  /** Fails for a cryptor that cannot open what is stored. In a new store any cryptor will do, and from then on only that. */
+  /**
+   * Fails if the cryptor cannot decrypt the stored data. A new store accepts any cryptor and from then on only that
+   * one.
+   */
   checkCryptor(cryptor: Cryptor): void {
     const { text } = this.#opened.get(CHECK_TEXT) ?? {};
     if (!text) this.sealCheckText(cryptor);
@@ -47,7 +50,7 @@ export class DatabaseMetadataRepository {
     }
   }
 
-  /** From now on the records are sealed with this cryptor; without one there are none left. */
+  /** Records that the data is now encrypted with this cryptor. Without a cryptor, the store holds no records. */
   sealCheckText(cryptor: Cryptor | undefined): void {
     if (cryptor) this.#opened.put({ key: CHECK_TEXT, text: orRaise(cryptor.encrypt(PLAIN_CHECK_TEXT)) });
     else this.#opened.delete([CHECK_TEXT]);

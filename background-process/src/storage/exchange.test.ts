@@ -34,7 +34,7 @@ function show({ store }: TestDevice) {
   return { hosts: hosts.sort(), groups: groups.map(String).sort() };
 }
 
-/** Until nobody has anything to say; then both must hold the same. */
+/** Syncs until neither device has changes left; both must then hold the same records. */
 async function settle(...devices: TestDevice[]): Promise<void> {
   for (let round = 0; round < 4; round++) for (const device of devices) await device.sync();
   const [first, ...others] = devices.map((device) => ({
@@ -53,7 +53,7 @@ async function settle(...devices: TestDevice[]): Promise<void> {
 const find = ({ store }: TestDevice, label: string) => store.getHosts().find((host) => host.label === label);
 
 for (const schema of schemas) {
-  test(`two devices trade everything that belongs to a host, in schema ${schema}`, async (t) => {
+  test(`two devices exchange everything that belongs to a host, in schema ${schema}`, async (t) => {
     const { cloud, here, there } = await openDevices(t, schema);
     const group = new Group({
       label: "group",
@@ -96,7 +96,7 @@ for (const schema of schemas) {
     assert.equal(find(there, "team host")?.telnet_config?.identity?.password, "secret of a team");
     assert.equal(there.store.snippetsRepository.count(), 1);
 
-    // A cleared port must not come back from what was received once.
+    // A cleared port must not be restored from content that was received earlier.
     received.ssh_config!.port = null;
     await there.store.setHost(received);
     await settle(there, here);
@@ -104,7 +104,7 @@ for (const schema of schemas) {
     assert.doesNotMatch(cloud.received.join(), /secret of|root|192\.0\.2/);
   });
 
-  test(`what changes while an answer is under way is kept, in schema ${schema}`, async (t) => {
+  test(`changes made while a response is in flight are kept, in schema ${schema}`, async (t) => {
     const { here, there } = await openDevices(t, schema);
     const [edited, deleted, stable] = [makeHost("edited"), makeHost("deleted"), makeHost("stable")];
     for (const host of [edited, deleted, stable]) await here.store.setHost(host);
@@ -142,7 +142,7 @@ for (const schema of schemas) {
     assert.equal(there.store.getHost(theirs)?.address, "192.0.2.77");
   });
 
-  test(`a lost answer neither doubles what was created nor brings back what was deleted, in schema ${schema}`, async (t) => {
+  test(`a lost response neither duplicates new records nor revives deleted ones, in schema ${schema}`, async (t) => {
     const { here, there } = await openDevices(t, schema);
     const [kept, deleted] = [makeHost("kept", new Group({ label: "group" })), makeHost("deleted")];
     await here.store.setGroup(kept.group!);
@@ -166,7 +166,7 @@ for (const schema of schemas) {
     );
   });
 
-  test(`a refused push loses nothing that waits, in schema ${schema}`, async (t) => {
+  test(`a refused push loses no pending changes, in schema ${schema}`, async (t) => {
     const { here, there } = await openDevices(t, schema);
     const group = new Group({ label: "group" });
     await here.store.setGroup(group);
@@ -175,7 +175,7 @@ for (const schema of schemas) {
     await there.store.deleteGroup(there.store.getGroups()[0]!);
     await there.sync();
 
-    // This device still knows the group, so its push names one that is gone.
+    // This device still has the deleted group, so its push refers to a record that is gone.
     await here.store.setHost(makeHost("new", group));
     const old = find(here, "old")!;
     old.label = "old, renamed";
@@ -194,7 +194,7 @@ for (const schema of schemas) {
   });
 }
 
-test("new records that a pull has brought a second time become one again, with what was done to either", async (t) => {
+test("new records that a pull has duplicated are merged again, keeping the changes to both copies", async (t) => {
   const { here, there } = await openDevices(t, "v5");
   const group = new Group({ label: "group" });
   await here.store.setGroup(group);
@@ -213,7 +213,7 @@ test("new records that a pull has brought a second time become one again, with w
       await here.store.setHost(makeHost("later", changed!.group));
     },
   });
-  // Of the two that were shown, one was deleted.
+  // The user deleted one of the two copies.
   const expected = ["changed since", "deleted", "later", "left"];
   const { children_hosts } = here.store.getGroupTreeRecursively(group)!;
   assert.deepEqual(children_hosts.map(({ label }) => label).sort(), expected);
@@ -228,9 +228,9 @@ test("new records that a pull has brought a second time become one again, with w
   );
 });
 
-test("an answer that the disk has no room for is as good as lost", async (t) => {
+test("a response that does not fit on the disk is treated as lost", async (t) => {
   const { here, there } = await openDevices(t, "v5");
-  // It comes last in the answer, when the rest has been written.
+  // Certificates come last in the response, after the rest has been written.
   const certificates = [{ certificate: "x".repeat(1_000_000) }];
   await there.store.setSshKey(new SshKey({ label: "key", certificates }));
   await there.sync();
@@ -255,7 +255,7 @@ test("an answer that the disk has no room for is as good as lost", async (t) => 
 });
 
 for (const schema of schemas) {
-  test(`whatever two devices do, and whichever answers are lost, they end equal, in schema ${schema}`, async (t) => {
+  test(`whatever two devices do and whichever responses are lost, they converge, in schema ${schema}`, async (t) => {
     for (let seed = 1; seed <= SEEDS; seed++) {
       await t.test(`seed ${seed}`, async (run) => {
         const draw = drawNumbers(seed);

@@ -2,7 +2,7 @@ import type { InAppMessage } from "#shared/state/in-app-messages.ts";
 import type { Database } from "./database/database.ts";
 import { LocalRepository } from "./local-repository.ts";
 
-/** A message that the program once brought along and that no longer means anything. */
+/** An obsolete message that older versions of the program shipped with. */
 export const RETIRED_MESSAGE_ID = "new-encryption";
 
 const INDEXES = "++local_id, &local_id, &id, created_at";

@@ -14,7 +14,7 @@ import { openStore, storeFolder } from "./test-device.ts";
 
 const makeCryptor = () => new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey());
 
-test("device settings and database that were parted are noticed once", async (t) => {
+test("a mismatch between the device settings and the database is noticed once", async (t) => {
   const reports: string[] = [];
   t.after(crashReporting.start(({ message }) => void reports.push(message)));
   const { databasePath, folder } = storeFolder(t);
@@ -52,7 +52,7 @@ test("device settings and database that were parted are noticed once", async (t)
   assert.match(reports.at(-1)!, /^Storage integrity detection failed/);
 });
 
-test("the settings of the account outlast a restart, and a failed write leaves them alone", async (t) => {
+test("the account's settings survive a restart, and a failed write leaves them unchanged", async (t) => {
   const folder = storeFolder(t);
   const open = async () => {
     const settings = new SettingsCollection(folder.databasePath);
@@ -89,7 +89,7 @@ test("the settings of the account outlast a restart, and a failed write leaves t
   });
 });
 
-test("e-mails of the team and the device's key are sealed", async (t) => {
+test("the team's e-mail addresses and the device's key are stored encrypted", async (t) => {
   const folder = storeFolder(t);
   const store = await openStore(t, folder, makeCryptor());
   const { teamMemberRepository, teamInviteRepository, personalDeviceKeyPairRepository, database } = store;

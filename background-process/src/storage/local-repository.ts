@@ -4,7 +4,7 @@ import type { Cryptor } from "../encryption/cryptor.ts";
 import type { Database, SchemaVersion } from "./database/database.ts";
 import type { Key, Table } from "./database/table.ts";
 
-/** A small table for itself, for what is no record of a vault. */
+/** A small standalone table for data that is not part of a vault. */
 export abstract class LocalRepository<Kind extends { id?: Key; local_id?: Key }> {
   protected readonly database: Database;
   readonly #name: string;
@@ -26,7 +26,7 @@ export abstract class LocalRepository<Kind extends { id?: Key; local_id?: Key }>
     this.#table = this.database.openTables(this.#name, this.#versions)[this.#name] as object as Table<Kind>;
   }
 
-  /** Gives the record back with its key as `local_id`. */
+  /** Returns the record with its key as `local_id`. */
   async set(record: Kind): Promise<Kind> {
     const stored = this.table.put(record);
     return { ...record, local_id: stored.local_id ?? stored.id };
@@ -45,7 +45,7 @@ export abstract class LocalRepository<Kind extends { id?: Key; local_id?: Key }>
   }
 }
 
-/** One whose rows are sealed, in whole or in part. */
+/** A local repository whose rows are wholly or partly encrypted. */
 export abstract class SealedLocalRepository<
   Kind extends { id?: Key; local_id?: Key },
 > extends LocalRepository<Kind> {
@@ -56,7 +56,7 @@ export abstract class SealedLocalRepository<
     return this.#cryptor;
   }
 
-  /** With `reEncrypt` the stored rows are sealed anew. What cannot be read stays as it is. */
+  /** With `reEncrypt`, the stored rows are re-encrypted. Values that cannot be decrypted stay as they are. */
   setCryptor(cryptor: Cryptor, reEncrypt = false): void {
     const former = this.#cryptor;
     if (reEncrypt && former) {
@@ -78,7 +78,7 @@ export abstract class SealedLocalRepository<
     return this.table.getAll().map((row) => this.open(row, this.#required));
   }
 
-  /** Both raise when a value cannot be sealed or opened. */
+  /** Both methods throw when a value cannot be encrypted or decrypted. */
   protected abstract seal(record: Kind, cryptor: Cryptor): Kind;
   protected abstract open(row: Kind, cryptor: Cryptor): Kind;
 }

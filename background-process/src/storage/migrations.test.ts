@@ -20,7 +20,7 @@ interface Case {
   version: number;
   /** Rows by table. */
   rows: Record<string, Row[]>;
-  /** Where it is no table of records. */
+  /** Only for tables that are not record collections. */
   versions?: readonly SchemaVersion[];
   check(store: Store): void | Promise<void>;
 }

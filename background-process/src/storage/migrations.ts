@@ -10,11 +10,11 @@ const RECORD_INDEXES = "++local_id,&local_id,&id,status";
 
 interface CollectionSchema {
   versions: SchemaVersion[];
-  /** As far as the rows can be brought now; to the newest version if nothing is said. */
+  /** The highest version to which the rows can be upgraded now; by default the newest. */
   upTo?: number;
 }
 
-/** Every version in which a collection's table has been written, with the way from each to the next. */
+/** All versions of a collection's table, each with the upgrade that leads to it. */
 export function collectionSchema(name: CollectionName, cryptor?: Cryptor): CollectionSchema {
   const upgrades = upgradesOf(name, cryptor);
   const { dbName: table = name } = collectionDefinitions[name];
@@ -23,11 +23,11 @@ export function collectionSchema(name: CollectionName, cryptor?: Cryptor): Colle
     tables: { [table]: RECORD_INDEXES },
     upgrade: upgrade && ((tables: Record<string, Table>) => upgrade(tables[table]!)),
   }));
-  // Templates hold sealed texts since their second version: whoever has no key leaves them as they are.
+  // Templates are encrypted since their second version, so they cannot be upgraded without a key.
   return { versions, upTo: name === "workspace_templates" && !cryptor ? 1 : undefined };
 }
 
-/** Brings the collections whose rows have changed their form up to date, before any of them is read. */
+/** Upgrades the collections whose row format has changed, before any of them is read. */
 export function migrateCollections(database: Database, cryptor?: Cryptor): void {
   const migrate = (name: CollectionName) => {
     const { versions, upTo } = collectionSchema(name, cryptor);
@@ -42,7 +42,7 @@ export function migrateCollections(database: Database, cryptor?: Cryptor): void 
   });
 }
 
-/** Settings named their identity themselves once. The first links are made from that. */
+/** Settings used to refer to their identity directly. The first link records are created from those references. */
 function migrateConfigIdentities(
   database: Database,
   configKey: "ssh_config" | "telnet_config",
@@ -95,7 +95,7 @@ function upgradesOf(name: CollectionName, cryptor: Cryptor | undefined): (Upgrad
   }
 }
 
-/** Rows for which nothing comes back are deleted. */
+/** Rows for which `change` returns nothing are deleted. */
 function changeRows(change: (row: Row) => Row | undefined): Upgrade {
   return (table) => {
     for (const row of table.getAll()) {
@@ -124,14 +124,14 @@ function linkUpgrades(configKey: string): Upgrade[] {
   ];
 }
 
-/** The predefined package for DevOps was once counted as another one. */
+/** Older versions recorded the predefined DevOps package as a different one. */
 function renamePackage(row: Row, cryptor: Cryptor | undefined): Row {
   if (row.analytics_id !== "Network Engineer" || !cryptor) return row;
   const label = cryptor.decrypt(row.label as string);
   return typeof label === "string" && label.includes("DevOps") ? { ...row, analytics_id: "DevOps" } : row;
 }
 
-/** A list of hosts becomes a terminal for each of them, side by side. */
+/** Converts a template's list of hosts to one terminal per host, side by side. */
 function migrateTemplate({ hosts, ...row }: Row, cryptor: Cryptor): Row | undefined {
   const terminals = (Array.isArray(hosts) ? hosts : []).map((host) => ({ id: crypto.randomUUID(), host }));
   if (terminals.length === 0) return undefined;

@@ -6,8 +6,8 @@ import type { Collections, KeySync, SyncCollection } from "./sync-collection.ts"
 import type { SyncModel } from "./sync-model.ts";
 
 /**
- * A personal record as it is sent with a new password of the account: its secret fields sealed with the keys that come
- * from that. Raises the `CryptoError` of a value that cannot be read or sealed: the server would replace it by nothing.
+ * A personal record as it is sent with a password change, with its secret fields encrypted by the new keys. Throws
+ * the `CryptoError` of a value that cannot be decrypted or encrypted, because the server would erase that value.
  */
 export function getForChangePassword(
   model: SyncModel,
@@ -45,7 +45,7 @@ function reseal(
     if (typeof record[field] === "string") record[field] = orRaise(cryptor.encrypt(record[field]));
   }
   for (const [relation, into] of syncedRelations) {
-    // Every device has identities of its own then: without the field the others keep theirs.
+    // Without key sync each device has its own identities. Omitting the field lets the others keep theirs.
     if (!syncKeysAndIdentities && collections[into].definition.followsKeySync) delete record[relation];
     else {
       record[relation] = mapReferences(record[relation], (reference) => {

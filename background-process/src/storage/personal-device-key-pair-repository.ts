@@ -9,7 +9,7 @@ export interface PersonalDeviceKeyPair {
   [field: string]: unknown;
 }
 
-/** Its private key is as good as a password, so nothing of a record is kept in clear but its key in the table. */
+/** The private key is as sensitive as a password, so everything but the row's id is encrypted. */
 export class PersonalDeviceKeyPairRepository extends SealedLocalRepository<PersonalDeviceKeyPair> {
   constructor(database: Database) {
     super(database, "personalDeviceKeyPair", [

@@ -8,12 +8,12 @@ import { isUnseen, mapReferences } from "./reference.ts";
 import type { Collections, SyncCollection } from "./sync-collection.ts";
 import type { Fields, SyncModel } from "./sync-model.ts";
 
-/** A record as it is sent: sealed for the server, with the server's ids where it names others. */
+/** A record as it is sent: encrypted for the server, with server ids in its references. */
 export type PushRecord = Record<string, unknown>;
 
 const CONTENT_VERSION = 1;
 
-/** Seals a readable record for the server. Raises a `CryptoError` when there is no key for its vault. */
+/** Encrypts a record for the server. Throws a `CryptoError` when there is no key for its vault. */
 export function toPushRecord(
   model: SyncModel,
   plain: Fields,
@@ -37,16 +37,16 @@ export function toPushRecord(
     const { message } = sealed;
     return sealed.withContext({ kind: model.entityName, id, local_id, message, operation: "encrypt" });
   }
-  // The key says which vault it is; only the default team vault may have none yet.
+  // The key id identifies the vault; only the default team vault may not have one yet.
   const key = vaultKeyOf(vault);
   const vaultFields = key === null || key === DEFAULT_TEAM_VAULT_KEY ? vault : { encrypted_with: key };
   const record: PushRecord = { ...sealed, ...vaultFields, ...relationIds(model, options, collections) };
-  // Without its identity, which stays here, the record leaves the one alone that other devices have given it.
+  // The identity is not synced. Omitting the field keeps the identity that other devices have set.
   if (collection.name === "proxies" && isPersonal && !options.syncKeysAndIdentities) delete record.identity;
   return record;
 }
 
-/** Schema v5: one sealed text holds everything but ids, vault and relations. */
+/** Schema v5: one encrypted text holds everything but ids, vault and relations. */
 function sealWhole(
   plain: Fields,
   vault: VaultConfig,
@@ -54,7 +54,7 @@ function sealWhole(
   { cryptor }: SyncOptions,
 ): PushRecord | CryptoError {
   const { cryptoFields = [], sodiumCryptoFields = [], plainFields = [], commonFields = [] } = definition;
-  // What other devices have written into the content, and this program does not know, goes back with it.
+  // Fields that other devices wrote and this program does not know are sent back unchanged.
   const content = {
     version: CONTENT_VERSION,
     ...(plain.content as Fields | undefined),
@@ -66,7 +66,7 @@ function sealWhole(
   return { ...pick(plain, [idField, "updated_at", ...commonFields]), content: sealed };
 }
 
-/** Schema v3: every secret field is sealed alone, and the others are in clear. */
+/** Schema v3: each secret field is encrypted separately, and the others are sent unencrypted. */
 function sealFields(
   plain: Fields,
   vault: VaultConfig,
@@ -95,8 +95,8 @@ function relationIds(
     const targets = collections[into];
     ids[relation] = mapReferences(attributes[relation], (reference) => {
       const target = targets.findById(reference)?.attributes;
-      // What has not come yet is known to the server alone. A jump host that is not on this device must stay in its
-      // chain in any case, or connections would go around it.
+      // A target that has not been received yet keeps its reference. So does a jump host that is not on this
+      // device, or connections would bypass it.
       if (!target) return isUnseen(reference) || Array.isArray(attributes[relation]) ? reference.id : null;
       if (target.id) return target.id;
       return targets.shouldSyncRaw(target, options)

@@ -5,10 +5,10 @@ import type { SyncCryptor } from "../encryption/sync-cryptor.ts";
 import { type CollectionDefinition, fieldTypes, ownFields } from "./collections.ts";
 import type { Fields } from "./sync-model.ts";
 
-/** A record that the server has sent, in clear. Other records are named by objects with their `id`. */
+/** A decrypted record from the server. It refers to other records by objects with their `id`. */
 export interface OpenedRecord extends Fields {
   readonly id: number;
-  /** Only with a record that this device has just created. */
+  /** Only present for a record that this device has just created. */
   readonly local_id?: number | null;
   readonly is_shared?: boolean | null;
   readonly encrypted_with?: number | null;
@@ -19,7 +19,7 @@ export interface ReceivedRecord extends OpenedRecord {
   readonly content?: string | null;
 }
 
-/** The record in clear, or the failure for whose sake the whole answer is refused and comes again. */
+/** Decrypts the record. On a failure the whole response is rejected and fetched again. */
 export function openReceivedRecord(
   record: ReceivedRecord,
   definition: CollectionDefinition,
@@ -81,7 +81,7 @@ function openFields(
       plain[field] = value;
       continue;
     }
-    // Left out, it does not take the place of the value that is stored here.
+    // Omit the field, so that it does not overwrite the locally stored value.
     delete plain[field];
     const { id, local_id } = record;
     logger.exception("V3 field decrypt failed; stored value kept", value, {
@@ -91,7 +91,7 @@ function openFields(
   return plain as OpenedRecord;
 }
 
-/** Other programs have written the values, too: one that is of no use here must not take the place of the stored one. */
+/** Drops values of the wrong type, which other clients may have written, so that they don't overwrite stored ones. */
 function withoutMisfits(record: OpenedRecord, definition: CollectionDefinition): OpenedRecord {
   const misfits = ownFields(definition).filter((name) => {
     const value = record[name];

@@ -16,12 +16,12 @@ import type { Reference } from "./reference.ts";
 import { ReferenceIndex } from "./reference-index.ts";
 import { type Fields, type StoredRow, SyncModel } from "./sync-model.ts";
 
-/** What a row can be written as: one without a key is new and gets one. */
+/** A row to write. One without a key is new and is assigned one. */
 export type RowToWrite = Omit<StoredRow, "local_id"> & { readonly local_id?: number };
 
 /**
- * The records of one kind: on disk, and all of them in memory, where secret fields stay sealed. It works at once, so
- * that several changes can be one transaction of the database; a change that fails shows neither here nor there.
+ * The records of one kind, on disk and fully cached in memory, where secret fields stay encrypted. All calls are
+ * synchronous, so that several changes fit into one transaction; a failed change affects neither disk nor memory.
  */
 export class RecordCollection {
   readonly name: CollectionName;
@@ -35,7 +35,7 @@ export class RecordCollection {
   #modelsByRemoteId = new Map<number, SyncModel>();
   readonly #delayed = new Set<SyncModel>();
   #removalCount = 0;
-  /** Made when they are first asked for. */
+  /** Built on first use. */
   #referenceIndexes = new Map<string, ReferenceIndex>();
 
   constructor(name: CollectionName, database: Database) {
@@ -69,12 +69,12 @@ export class RecordCollection {
     return this.#models.size;
   }
 
-  /** Tells whether records have gone since somebody last looked. */
+  /** Lets callers detect that records were removed since they last checked. */
   get removalCount(): number {
     return this.#removalCount;
   }
 
-  /** The few that the server does not know as they are. */
+  /** The records with changes that the server does not have yet. */
   get delayedModels(): IteratorObject<SyncModel> {
     return this.#delayed.values();
   }
@@ -90,12 +90,12 @@ export class RecordCollection {
     this.#delayed.clear();
     this.#referenceIndexes.clear();
     for (const row of cryptor ? this.table.getAll() : []) {
-      // What is marked as deleted only waits for the server to know.
+      // Rows marked as deleted are only kept until the server has been told.
       if (row.status !== "DELETE_FAILED") this.#enter(new SyncModel(this, row));
     }
   }
 
-  /** From now on secrets are sealed with this cryptor; with `reEncrypt` those on disk are, too. */
+  /** Encrypts secrets with this cryptor from now on; with `reEncrypt`, also those already on disk. */
   setCryptor(cryptor: Cryptor, reEncrypt = false): void {
     const former = this.#cryptor;
     const rows = reEncrypt && former ? this.#reEncrypt(cryptor) : [];
@@ -125,32 +125,35 @@ export class RecordCollection {
     return id ? this.#modelsByRemoteId.get(id) : undefined;
   }
 
-  /** The server's id counts first: it names the record on every device. */
+  /** The server id takes precedence, because it identifies the record on every device. */
   findById(reference: Reference | null | undefined): SyncModel | undefined {
     return this.findByRemoteId(reference?.id) ?? this.findByLocalId(reference?.local_id);
   }
 
-  /** The records that name one of the targets in this relation. */
+  /** The records that refer to one of the targets through this relation. */
   findReferring(relation: string, ...targets: readonly Reference[]): SyncModel[] {
     const index = this.#referenceIndex(relation);
     const [only] = targets;
-    // One record can name several of the targets in one list.
+    // One record can refer to several of the targets in one list.
     return only && targets.length === 1
       ? index.find(only)
       : [...new Set(targets.flatMap((target) => index.find(target)))];
   }
 
-  /** The row in clear, for whoever shows it: a value that cannot be read is empty. */
+  /** Decrypts the row for display: a value that cannot be decrypted is empty. */
   show(row: StoredRow): Record<string, unknown> {
     return this.#open(row, (field) => (this.#isSerializable(field) ? null : ""));
   }
 
-  /** The row in clear, without the content it came in. A value that cannot be read is a `CryptoError`. */
+  /**
+   * Decrypts the row, leaving out the content it was received in. A value that cannot be decrypted is a
+   * `CryptoError`.
+   */
   read(row: StoredRow): Record<string, unknown> {
     return this.#open(row, (_, failure) => failure);
   }
 
-  /** The row in clear, content included, or the failure of the first value that cannot be read. */
+  /** Decrypts the row including its content, or returns the error of the first value that cannot be decrypted. */
   readWhole(row: StoredRow): Fields | CryptoError {
     const plain = this.read(row);
     if (row.content) plain.content = this.openValue("content", row.content);
@@ -158,7 +161,7 @@ export class RecordCollection {
     return failure ? this.#inContext(failure, row, "decrypt") : plain;
   }
 
-  /** The value of a field in clear, or the `CryptoError`. */
+  /** Returns a field's decrypted value, or the `CryptoError`. */
   openValue(field: string, value: unknown): unknown {
     if (!value || !this.#isSecret(field)) return value;
     const text = this.cryptor.decrypt(value as string);
@@ -176,7 +179,7 @@ export class RecordCollection {
     return this.write({ ...model?.attributes, ...sealed, status }, model, new Date());
   }
 
-  /** Deletes rows; one that the server knows stays as a mark until it has been told. */
+  /** Deletes rows. One that the server knows is kept as a tombstone until the server has been told. */
   destroy(models: Iterable<SyncModel>): void {
     this.database.transaction(() => {
       const unknown: number[] = [];
@@ -189,7 +192,7 @@ export class RecordCollection {
     });
   }
 
-  /** Deletes rows for good, without a word to the server. */
+  /** Deletes rows permanently, without telling the server. */
   hardDestroy(models: Iterable<SyncModel>): void {
     const all = [...models];
     this.database.transaction(() => {
@@ -198,7 +201,7 @@ export class RecordCollection {
     });
   }
 
-  /** Rows that are gone for the user and only wait for the server to know. */
+  /** The tombstones: deleted rows that the server has not been told about yet. */
   getDeletedRows(): StoredRow[] {
     return this.table.where("status", ["DELETE_FAILED"]);
   }
@@ -211,7 +214,7 @@ export class RecordCollection {
     this.table.delete(rows.map(({ local_id }) => local_id));
   }
 
-  /** Changes all records that match as they are kept, and leaves their statuses. Gives back how many there were. */
+  /** Changes all matching rows in their stored form, keeping their statuses. Returns how many there were. */
   modifySome(matches: (row: StoredRow) => boolean, change: (row: StoredRow) => Fields): number {
     const matching = [...this.models].filter(({ attributes }) => matches(attributes));
     if (matching.length === 0) return 0;
@@ -223,7 +226,7 @@ export class RecordCollection {
     return matching.length;
   }
 
-  /** The fields as they are kept at rest. Raises the `CryptoError` of a value that cannot be sealed. */
+  /** Encrypts the fields for storage. Throws the `CryptoError` of a value that cannot be encrypted. */
   seal(fields: Fields, operation: EncryptionOperation, row?: Reference): Record<string, unknown> {
     const sealed: Record<string, unknown> = { ...fields };
     const model = this.#describe(row);
@@ -260,14 +263,17 @@ export class RecordCollection {
     });
   }
 
-  /** Whoever was shown a value that cannot be read gives it back as empty: that must not replace what is stored. */
+  /**
+   * A value that cannot be decrypted is shown as empty and comes back empty. That must not overwrite the stored
+   * value.
+   */
   #withoutLosses(model: SyncModel, fields: Fields): Fields {
     const lost = this.#secretFields.filter((field) => fields[field] === "" || fields[field] === null);
     const unreadable = lost.filter((field) => CryptoError.is(model.get(field)));
     return Object.fromEntries(Object.entries(fields).filter(([field]) => !unreadable.includes(field)));
   }
 
-  /** What never leaves the device does not have to be sent. */
+  /** A change to fields that are never synced does not need to be sent. */
   #statusAfterEdit(model: SyncModel | undefined, fields: Fields): EntitySyncStatus {
     if (!model?.hasRemoteId()) return "CREATE_FAILED";
     const { localRelations = {} } = this.definition;
@@ -281,10 +287,10 @@ export class RecordCollection {
       this.table.getAll().map((row) => {
         const changes: Record<string, unknown> = {};
         for (const field in row) {
-          // Also an empty text is sealed.
+          // An empty string is stored encrypted too.
           if (!this.#isSecret(field) || !row[field]) continue;
           const value = this.openValue(field, row[field]);
-          // What could not be read before stays as it is: somebody may still find the key.
+          // A value that cannot be decrypted is kept, since its key may still turn up.
           if (value === undefined || CryptoError.is(value)) continue;
           changes[field] = this.#sealValue(this.#describe(row), field, value, "recrypt", cryptor);
         }
@@ -341,7 +347,7 @@ export class RecordCollection {
     return index;
   }
 
-  /** Lets memory follow the disk: the record now has these attributes, or is gone. A failed transaction undoes it. */
+  /** Updates the cache after a write: the record gets these attributes or is removed. A rollback undoes this. */
   #follow(model: SyncModel, next: StoredRow | null, localUpdatedAt: Date | null = null): void {
     const { attributes, local_updated_at } = model;
     const former = this.#models.get(attributes.local_id) === model ? attributes : null;

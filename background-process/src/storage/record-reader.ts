@@ -40,8 +40,8 @@ const cloudTypes = {
 const cloudCollections = ["aws_configs", "digitalocean_configs", "azure_configs"] as const;
 
 /**
- * Puts records together from their rows: plain, in clear, each with all that it refers to. A reader serves one read,
- * in which every row is opened once, however many others refer to it.
+ * Assembles plain, decrypted records from rows, with everything that they refer to. Use one reader per read: it
+ * decrypts each row only once, however many others refer to it.
  */
 export class RecordReader {
   #collections: Collections;
@@ -72,7 +72,7 @@ export class RecordReader {
     }));
   }
 
-  /** `owner` is the host or group that the settings belong to, for whoever knows it already. */
+  /** `owner` is the host or group that the settings belong to, if the caller already knows it. */
   sshConfig(reference: unknown, owner?: SyncModel) {
     return this.#build<SshConfigFields>("ssh_configs", reference, (row, config) => ({
       env_variables: parseEnvVariables(row.env_variables as string | null),
@@ -96,7 +96,7 @@ export class RecordReader {
     return hosts.findReferring(key, config)[0] ?? groups.findReferring(key, config)[0];
   }
 
-  /** Settings have their identity by a link, of which each member of a team can have one of their own. */
+  /** Settings get their identity through a link record, and each team member can have their own link. */
   identityOf(key: ConfigKey, config: Reference, owner = this.ownerOf(key, config)) {
     const isShared =
       owner !== undefined &&
@@ -149,7 +149,7 @@ export class RecordReader {
     }));
   }
 
-  /** A host that is not here stays in the list: whoever connects must not go around it. */
+  /** A host that is missing on this device stays in the list, so that a connection does not bypass it. */
   hostReference(reference: Reference): Init<HostReferenceFields> {
     const host = this.#collections.hosts.findById(reference);
     return host ? host.collection.show(host.attributes) : reference;
@@ -175,7 +175,7 @@ export class RecordReader {
     return this.#build<PortForwardingRuleFields>("pf_rules", reference, (row, rule) => ({
       host: this.host(row.host),
       interaction_date: this.#dates.getPfInteraction(rule.attributes.local_id),
-      // The row's says whether the server knows it, the rule's whether it runs.
+      // A row's `status` is its sync status, whereas a rule's tells whether it is running.
       status: null,
     }));
   }
@@ -208,8 +208,8 @@ export class RecordReader {
   }
 
   /**
-   * Two devices can nest two groups into each other. Every device then takes the one with the smallest server id for
-   * the topmost, so that all show the same tree and nobody has to write anything.
+   * Two devices can nest two groups into each other. Every device then treats the one with the smallest server id
+   * as the topmost, so that all show the same tree without writing anything.
    */
   parentOf(group: SyncModel): SyncModel | undefined {
     const { groups } = this.#collections;

@@ -32,8 +32,8 @@ const linkCollections = {
 const configCollections = { ssh_config: "ssh_configs", telnet_config: "telnet_configs" } as const;
 
 /**
- * Saves and deletes records together with what belongs to them: the settings of hosts and groups, and the links, hidden
- * identities, proxies and chains of settings. Whoever calls it has a transaction open.
+ * Saves and deletes records together with what they own: the settings of hosts and groups, and the links, hidden
+ * identities, proxies and chains of those settings. The caller must have a transaction open.
  */
 export class RecordRelations {
   #collections: Collections;
@@ -87,7 +87,7 @@ export class RecordRelations {
     this.#saveConfig("telnet_config", config, mode);
   }
 
-  /** Which vault a hidden identity lies in depends on the settings that have it. */
+  /** The vault of a hidden identity depends on the settings that own it. */
   setProxy(proxy: Proxy, mode: Mode = null): void {
     const { proxiesRepository: proxies } = this.#repositories;
     const former = proxies.getModel(proxy)?.attributes.identity as Reference | null | undefined;
@@ -108,7 +108,7 @@ export class RecordRelations {
     sshCertificates.deleteAllInArray(former.filter(({ attributes }) => !kept.has(attributes.local_id)));
   }
 
-  /** A host has one latest activity, and none when it has been deleted while somebody was connected to it. */
+  /** A host has at most one latest activity. None is saved if the host was deleted during the connection. */
   setHostLatestActivity(activity: HostLatestActivity): void {
     const { hostsRepository: hosts, hostLatestActivitiesRepository: hostLatestActivities } =
       this.#repositories;
@@ -150,12 +150,12 @@ export class RecordRelations {
     this.#deleteUnusedIdentities(this.#find("identities", identities));
   }
 
-  /** Deletes records that nothing belongs to. What names them forgets them. */
+  /** Deletes records that own nothing else, and clears the references to them. */
   delete(name: CollectionName, references: readonly Reference[]): void {
     this.#delete(name, this.#find(name, references));
   }
 
-  /** Everything that logs in with one of the identities forgets it. */
+  /** Removes the identities from every record that logs in with one of them. */
   unsetIdentityRelations(...identities: readonly Reference[]): void {
     this.#unlink("identities", this.#find("identities", identities));
   }
@@ -243,7 +243,7 @@ export class RecordRelations {
       : [repositories.telnetConfigIdentitiesRepository, repositories.sharedTelnetConfigIdentitiesRepository];
   }
 
-  /** Settings lie in the vault of their host or group. */
+  /** Settings are stored in the vault of their host or group. */
   #saveConfigs(owner: Host | Group): void {
     const { ssh_config, telnet_config, credentials_mode } = owner;
     if (ssh_config) this.setSshConfig(Object.assign(ssh_config, applyVaultConfig(owner)), credentials_mode);
@@ -260,12 +260,12 @@ export class RecordRelations {
     this.#deleteUnusedIdentities(former);
   }
 
-  /** A hidden identity is saved with what has it, and lies in a team's vault only if the team is to use it. */
+  /** A hidden identity is saved with its owner, and goes into a team vault only if the team is to use it. */
   #saveOwnIdentity(identity: Identity | null, owner: VaultConfig, mode: Mode): void {
     if (!identity) return;
     const { identitiesRepository: identities } = this.#repositories;
     if (identity.is_visible) {
-      // One that is gone by now must not come back with settings that still name it.
+      // An identity that was deleted meanwhile must not be revived by settings that still refer to it.
       if (identity.local_id === null) identities.save(identity);
       return;
     }
@@ -313,7 +313,7 @@ export class RecordRelations {
     );
   }
 
-  /** A hidden identity goes with the last record that logs in with it; one of the keychain stays. */
+  /** A hidden identity is deleted with the last record that uses it; a keychain identity stays. */
   #deleteUnusedIdentities(identities: readonly SyncModel[]): void {
     const isUsed = ({ attributes }: SyncModel) =>
       relationsInto.identities.some(
@@ -337,7 +337,7 @@ export class RecordRelations {
     this.#collections[name].destroy(models);
   }
 
-  /** What needs one of the records goes with it, and the rest forgets it, so that no reference leads nowhere. */
+  /** Deletes the records that depend on these and clears all other references, so that none is left dangling. */
   #unlink(name: CollectionName, models: readonly SyncModel[]): void {
     const targets = models.map(({ attributes }) => attributes);
     for (const { name: referring, relation } of relationsInto[name]) {

@@ -10,7 +10,7 @@ import { SafeToLogError } from "#shared/errors.ts";
 
 const UNEXPECTED = "Something went wrong, try again.";
 
-/** A refusal of the sign-in gateway, with the status that the same refusal has over REST. */
+/** An error from the sign-in gateway, with the HTTP status that the same error has over REST. */
 export class GRPCResponseError extends Error {
   override name = "GRPCResponseError";
   readonly status: number;
@@ -23,14 +23,14 @@ export class GRPCResponseError extends Error {
 
 registerIpcError(GRPCResponseError);
 
-/** The account's password is known to the service in the older way only. */
+/** The service only has the account's password in the older format. */
 export class NotMigratedError extends Error {
   override name = "NotMigratedError";
 }
 
 type Name = keyof typeof GatewayErrorCode;
 
-/** Without a text of its own, a refusal shows what the gateway says. */
+/** An entry without a message shows the gateway's own text. */
 const refusals: Partial<Record<Name, { status: number; message?: string }>> = {
   INVALID_ARGUMENT: { status: 400, message: UNEXPECTED },
   OTP_TOKEN_REQUIRED: { status: 487 },
@@ -64,7 +64,7 @@ export function mapErrorResponseToAppError(failure: GatewayFailure): Error {
   return new GRPCResponseError(message, status);
 }
 
-/** What remote procedures answer who asks too often. */
+/** The gRPC status code for too many requests. */
 const RESOURCE_EXHAUSTED = 8;
 
 export function mapStreamErrorToAppError({ code, message, details }: GatewayFailure): Error {

@@ -13,7 +13,7 @@ export interface GatewayConnection {
   signal: AbortSignal;
 }
 
-/** The socket of one exchange. It sends events and awaits them one after another; the first failure ends all of it. */
+/** The socket for one exchange. It sends events and awaits them in turn; the first failure ends the exchange. */
 export class GatewaySocket {
   readonly #socket: WebSocket;
   readonly #failure = Promise.withResolvers<never>();
@@ -28,7 +28,7 @@ export class GatewaySocket {
 
   private constructor(socket: WebSocket, silenceMs: number, signal: AbortSignal) {
     this.#socket = socket;
-    // It may come while nothing is awaited.
+    // The failure may happen while nothing is awaiting it.
     this.#failure.promise.catch(() => {});
     closeWhenSilent(socket, silenceMs);
     const close = () => socket.terminate();
@@ -44,7 +44,7 @@ export class GatewaySocket {
     });
   }
 
-  /** Waits for an event, whose payload must have this form. */
+  /** Waits for an event and validates its payload against the schema. */
   async on<Schema extends z.ZodType>(event: string, schema: Schema): Promise<z.infer<Schema>> {
     return schema.parse(await Promise.race([this.#event(event).promise, this.#failure.promise]));
   }

@@ -8,7 +8,7 @@ const toText = (bytes: Uint8Array) => Buffer.from(bytes).toString("base64");
 
 type Identity = Pick<InitialResponse, "identifier" | "salt"> & { password: string };
 
-/** This side of one proof of a password. All bytes travel as base64. */
+/** The client side of one SRP password proof. All bytes are sent as base64. */
 export class SrpHandshake {
   srpClient: SrpClient | undefined;
 
@@ -35,7 +35,7 @@ export class SrpHandshake {
   }
 }
 
-/** The token that was sealed for this exchange alone. */
+/** Decrypts the API token with this exchange's session key. */
 export function decryptGatewayApiToken({ srpClient }: SrpHandshake, salt: string, sealed: string): string {
   const key = srpClient?.session.getSaltedSecretKey(toBytes(salt));
   if (!key) throw new SafeToLogError("Cannot get encryptionKey from session salt");

@@ -1,4 +1,4 @@
-/** The file cannot be used as it is. It stays untouched: what is left in it may still be saved. */
+/** The database file is unusable. It is left untouched, so that its data may still be recovered. */
 export class DatabaseError extends Error {
   override name = "DatabaseError";
 

@@ -24,7 +24,7 @@ function makeDatabase(t: TestContext) {
   return { path, database, open: (upTo?: number) => database.openTables("notes", versions, upTo) };
 }
 
-test("rows come through every version, with the indexes of the newest", (t) => {
+test("rows survive the upgrade from every version and get the newest indexes", (t) => {
   const { database, open } = makeDatabase(t);
   const [late, early] = [new Date(2000), new Date(1000)];
   open(1).notes!.putAll([{ name: "late", date: late }, { name: "early", date: early }, { name: "never" }]);
@@ -37,12 +37,12 @@ test("rows come through every version, with the indexes of the newest", (t) => {
   ]);
   outside!.put({ size: 3 }, "data");
   assert.deepEqual([outside!.get("data"), outside!.where("size", [3, 4]).length], [{ size: 3 }, 1]);
-  // A start that could not upgrade may come later than one that could.
+  // An older build may open the file after a newer one has upgraded it.
   assert.equal(open(1).notes!.count(), 3);
   assert.throws(() => database.openTables("notes", versions.slice(0, 1)), /newer version/);
 });
 
-test("a key is never given twice, and a value of a unique index never stands in two rows", (t) => {
+test("a key is never reused, and a unique index never holds a value twice", (t) => {
   const { database, open } = makeDatabase(t);
   const notes = open().notes!;
   assert.deepEqual(notes.put({ name: "one" }), { id: 1, name: "one" });
@@ -53,7 +53,7 @@ test("a key is never given twice, and a value of a unique index never stands in 
   assert.ok((open().notes!.put({ name: "two" }).id as number) > 1);
 });
 
-test("a transaction is done whole or not at all", (t) => {
+test("a transaction is applied completely or not at all", (t) => {
   const { database, open } = makeDatabase(t);
   const notes = open().notes!;
   const undone: string[] = [];
@@ -68,7 +68,7 @@ test("a transaction is done whole or not at all", (t) => {
     () =>
       database.transaction(() => {
         change("first");
-        // Whoever catches the failure of a part must not make the rest of it last.
+        // Catching the failure of a nested transaction must not commit the outer one.
         try {
           database.transaction(() => {
             change("second");
@@ -84,7 +84,7 @@ test("a transaction is done whole or not at all", (t) => {
   assert.deepEqual([notes.count(), undone.length], [1, 3]);
 });
 
-test("a damaged file is named and left as it is", (t) => {
+test("a damaged file is reported and left as it is", (t) => {
   const { path, database, open } = makeDatabase(t);
   open().notes!.putAll(
     Array.from({ length: 500 }, (_, number) => ({ name: `${number}`, text: "x".repeat(100) })),

@@ -5,12 +5,12 @@ import { DatabaseError } from "./database-error.ts";
 import { parseIndexes } from "./indexes.ts";
 import { Table } from "./table.ts";
 
-/** One step in the history of a group of tables. */
+/** One version in the schema history of a group of tables. */
 export interface SchemaVersion {
   version: number;
-  /** Index texts of the tables that are new or indexed otherwise from this version on; null drops a table. */
+  /** Index definitions of the tables that are new or indexed differently in this version; null drops a table. */
   tables?: Record<string, string | null>;
-  /** Brings rows of the version before into the form of this one. */
+  /** Migrates rows from the previous version to this one. */
   upgrade?(tables: Tables): void;
 }
 
@@ -18,24 +18,24 @@ export type Tables = Record<string, Table>;
 
 const databases = new Map<string, Database>();
 
-/** The process's one way into a file, which nobody else can open meanwhile. */
+/** Returns this process's single connection to the file, which is locked against other processes. */
 export function databaseAt(path: string): Database {
   const database = databases.get(path) ?? new Database(path);
   databases.set(path, database);
   return database;
 }
 
-/** How long another process, which is about to end, may still hold the file. */
+/** How long to wait for an exiting process to release the file. */
 const LOCK_TIMEOUT_MS = 5000;
 
 /**
- * The one file in which the background process keeps records. Everything works at once, so that whatever belongs
- * together is done in one transaction.
+ * The database file in which the background process stores records. All calls are synchronous, so that related
+ * changes fit into one transaction.
  */
 export class Database {
   readonly path: string;
   #connection: DatabaseSync | undefined;
-  /** Takes back in memory what the open transaction has changed there; there is none while no transaction is open. */
+  /** Callbacks that undo the open transaction's in-memory changes; undefined while no transaction is open. */
   #undo: (() => void)[] | undefined;
   #failure: { error: unknown } | undefined;
 
@@ -54,8 +54,8 @@ export class Database {
   }
 
   /**
-   * Does the work whole or not at all, on disk and, through `onRollback`, in memory. Inside another transaction it
-   * is a part of that one: once it has failed, the outer one fails too, whoever catches the error in between.
+   * Applies the work completely or not at all, on disk and, through `onRollback`, in memory. A nested transaction
+   * is part of the outer one: if it fails, the outer one fails too, even if the error is caught.
    */
   transaction<Result>(work: () => Result): Result {
     if (this.#undo) return this.#join(work);
@@ -77,14 +77,14 @@ export class Database {
     }
   }
 
-  /** Says how to take back a change in memory that belongs to the open transaction. */
+  /** Registers how to undo an in-memory change if the open transaction is rolled back. */
   onRollback(undo: () => void): void {
     this.#undo?.push(undo);
   }
 
   /**
-   * Opens the tables that share one version, and first brings them from the version they have to `upTo`, or to the
-   * newest. They are never taken back to an older one.
+   * Opens a group of tables that share a version, after upgrading them to `upTo` or to the newest version. They are
+   * never downgraded.
    */
   openTables(name: string, versions: readonly SchemaVersion[], upTo = versions.at(-1)!.version): Tables {
     return this.transaction(() => {
@@ -151,7 +151,7 @@ function connect(path: string): DatabaseSync {
     const folder = dirname(path);
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     chmodSync(folder, 0o700);
-    // What SQLite puts beside the file takes over its rights.
+    // SQLite's journal files inherit the permissions of the database file.
     closeSync(openSync(path, "a", 0o600));
     chmodSync(path, 0o600);
     connection = new DatabaseSync(path, { timeout: LOCK_TIMEOUT_MS });

@@ -4,17 +4,16 @@ export interface Index {
 }
 
 export interface Indexes {
-  /** The member that is the row's key; none when keys are given from outside the row. */
+  /** The field that is the row's key; null when keys are passed separately. */
   key: string | null;
-  /** The table hands out the keys of new rows: whole numbers, none of them twice. */
+  /** Whether the table assigns keys to new rows: integers that are never reused. */
   isAutomatic: boolean;
   others: Index[];
 }
 
 /**
- * Reads the text in which a table's indexes are written: the key first, then the others, parted by commas. "++"
- * marks a key that the table hands out, "&" an index in which no value stands twice, an empty first entry keys that
- * are given from outside.
+ * Parses a table's index definition: the key first, then the other indexes, separated by commas. "++" marks an
+ * auto-incremented key, "&" a unique index, and an empty first entry a key that is passed separately.
  */
 export function parseIndexes(text: string): Indexes {
   const [key = "", ...others] = text.split(",").map((entry) => entry.trim());

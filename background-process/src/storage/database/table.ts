@@ -7,13 +7,13 @@ import type { Index, Indexes } from "./indexes.ts";
 export type Key = number | string;
 export type Row = Record<string, unknown>;
 
-/** Rows of any form, each one written as a whole, with a column for every member that rows are looked up by. */
+/** Stores rows of any shape as whole values, with an extra column for each indexed field. */
 export class Table<Kind extends object = Row> {
   readonly name: string;
   readonly indexes: Indexes;
   #database: Database;
   #statements = new Map<string, StatementSync>();
-  /** The statement of `put`, which is written out only once. */
+  /** The SQL of `put`, built only once. */
   #putText: string;
   #lastKey: number | undefined;
 
@@ -36,7 +36,7 @@ export class Table<Kind extends object = Row> {
     return this.#readAll("");
   }
 
-  /** The rows in whose index one of the values stands. */
+  /** The rows whose indexed field has one of the values. */
   where(index: string, values: Iterable<Key>): Kind[] {
     return this.#readAll(`WHERE ${quote(index)} IN (SELECT value FROM json_each(?))`, toJson(values));
   }
@@ -57,8 +57,8 @@ export class Table<Kind extends object = Row> {
   }
 
   /**
-   * Writes the row in the place of the one with the same key, and gives it back with the key in it. It fails when a
-   * value that may stand only once stands in another row.
+   * Inserts the row or replaces the one with the same key, and returns it with its key. Fails if that would violate
+   * a unique index.
    */
   put(row: Kind, outsideKey?: Key): Kind {
     const { key: keyName, others } = this.indexes;
@@ -95,7 +95,7 @@ export class Table<Kind extends object = Row> {
     this.#execute(`DROP TABLE ${quote(this.name)}`);
   }
 
-  /** Takes over the rows of the same table as it was indexed before. */
+  /** Copies the rows from the same table with its previous indexes. */
   reindex({ indexes: { others: former } }: Table): void {
     const { others } = this.indexes;
     for (const { name } of former) {
@@ -121,7 +121,7 @@ export class Table<Kind extends object = Row> {
     this.#database.connection.exec(text);
   }
 
-  /** Counted here, too, so that a row is written with its key in it at once. */
+  /** Keys are also counted here, so that a new row can be written with its key in a single step. */
   #nextKey(): number {
     if (!this.indexes.isAutomatic) throw new Error(`A row of "${this.name}" needs a key.`);
     this.#lastKey ??= Number(
@@ -170,7 +170,7 @@ function toJson(values: Iterable<Key>): string {
   return JSON.stringify([...values]);
 }
 
-/** Only what has an order can be looked up. */
+/** Only sortable values can be indexed. */
 function toColumn(value: unknown): Key | null {
   if (value instanceof Date) return value.getTime();
   return typeof value === "number" || typeof value === "string" ? value : null;
