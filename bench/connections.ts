@@ -1,12 +1,11 @@
 // Judges connections against OpenSSH's own programs on the same server: node bench/connections.ts
 import { cleanUp, startBenchHost } from "./connections/bench-host.ts";
-import { judgeFiles } from "./connections/files.ts";
 import { judgeForward } from "./connections/forwards.ts";
 import { judgeEcho, judgeMemory, judgeShellOutput } from "./connections/shells.ts";
 
 const benchHost = await startBenchHost();
 const { client } = await benchHost.host.connect();
-const judges = [judgeFiles, judgeForward, judgeShellOutput, judgeEcho, judgeMemory];
+const judges = [judgeForward, judgeShellOutput, judgeEcho, judgeMemory];
 for (const judge of judges) console.log(await judge(benchHost, client));
 await cleanUp();
 process.exit();

@@ -22,10 +22,11 @@ export async function cleanUp(): Promise<void> {
 
 export interface BenchHost {
   host: TestServiceHost;
-  /** A fresh connection to the server, for our own client. */
-  connect(): Connection;
+  port: number;
+  /** A fresh connection to the server, for our own client; through a relay if its port is given. */
+  connect(port?: number): Connection;
   /** Starts one of OpenSSH's programs with what it needs to reach the same server. */
-  openSsh(program: "ssh" | "sftp", args: string[]): ChildProcess;
+  openSsh(program: "ssh" | "sftp", args: string[], port?: number): ChildProcess;
 }
 
 /** One server, and both ways to it. */
@@ -43,11 +44,13 @@ export async function startBenchHost(): Promise<BenchHost> {
   const options = ["UserKnownHostsFile=/dev/null", "StrictHostKeyChecking=no", "LogLevel=ERROR"];
   return {
     host: await startServiceHost(bench),
-    connect: () => new Connection({ protocol: "ssh", host: testHost(port, { identity }), delegate }),
-    openSsh(program, args) {
+    port,
+    connect: (through = port) =>
+      new Connection({ protocol: "ssh", host: testHost(through, { identity }), delegate }),
+    openSsh(program, args, through = port) {
       const common = ["-i", key.file, "-F", "none", ...options.flatMap((option) => ["-o", option])];
       const portOption = program === "ssh" ? "-p" : "-P";
-      return spawn(program, [...common, portOption, String(port), ...args], {
+      return spawn(program, [...common, portOption, String(through), ...args], {
         stdio: ["pipe", "pipe", "inherit"],
       });
     },

@@ -19,6 +19,8 @@ const statusTexts: Record<number, string> = {
   7: "Connection lost",
   8: "Operation unsupported",
 };
+export const END_OF_FILE = 1;
+export const NO_SUCH_FILE = 2;
 const CONNECTION_LOST = 7;
 
 type Answer<Value> = (error: Error | null | undefined, value: Value) => void;

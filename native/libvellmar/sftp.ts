@@ -1,6 +1,12 @@
 import type { SFTPWrapper } from "ssh2";
-import { sftpAnswer } from "./sftp-answer.ts";
+import { END_OF_FILE, type SftpError, sftpAnswer } from "./sftp-answer.ts";
 import { SftpFile } from "./sftp-file.ts";
+import { SftpPacer } from "./sftp-pacer.ts";
+import { widenSftpWindow } from "./ssh2-extension.ts";
+
+const EXTRA_WINDOW_BYTES = 8 * 1024 * 1024;
+/** A server names about 100 entries in one answer, so a large folder takes hundreds of requests. */
+const MAX_LISTING_REQUESTS = 32;
 
 export interface SftpAttributes {
   /** With the bits that tell the kind of file. */
@@ -22,9 +28,11 @@ export interface SftpEntry {
 
 /** The files of a host. */
 export class Sftp {
+  readonly id = crypto.randomUUID();
   readonly closed: Promise<void>;
   #sftp: SFTPWrapper;
   #close: () => void;
+  #pacer = new SftpPacer();
 
   constructor(sftp: SFTPWrapper) {
     this.#sftp = sftp;
@@ -32,11 +40,29 @@ export class Sftp {
     this.closed = promise;
     this.#close = resolve;
     sftp.on("close", resolve).on("error", () => this.end());
+    widenSftpWindow(sftp, EXTRA_WINDOW_BYTES);
   }
 
   /** All entries but "." and "..". */
   async listDir(path: string): Promise<SftpEntry[]> {
-    const entries = await sftpAnswer<SftpEntry[]>((answer) => this.#sftp.readdir(path, answer));
+    const handle = await sftpAnswer<Buffer>((answer) => this.#sftp.opendir(path, answer));
+    const entries: SftpEntry[] = [];
+    try {
+      // The second request of a small folder finds its end without a further round trip.
+      for (let count = 2, isAtEnd = false; !isAtEnd; count = Math.min(count * 2, MAX_LISTING_REQUESTS)) {
+        const requests = Array.from({ length: count }, () =>
+          sftpAnswer<SftpEntry[]>((answer) => this.#sftp.readdir(handle, answer)),
+        );
+        for (const answer of await Promise.allSettled(requests)) {
+          if (answer.status === "fulfilled") entries.push(...answer.value);
+          else if ((answer.reason as SftpError).status === END_OF_FILE) isAtEnd = true;
+          // Servers differ in what they say when asked again after the end.
+          else if (!isAtEnd) throw answer.reason;
+        }
+      }
+    } finally {
+      this.#sftp.close(handle, () => {});
+    }
     return entries.map(({ filename, longname, attrs }) => ({ filename, longname, attrs: plain(attrs) }));
   }
 
@@ -44,9 +70,10 @@ export class Sftp {
     return sftpAnswer((answer) => this.#sftp.realpath(path, answer));
   }
 
-  /** Of the file itself, not of what a link leads to. */
-  async stat(path: string): Promise<SftpAttributes> {
-    return plain(await sftpAnswer<SftpAttributes>((answer) => this.#sftp.lstat(path, answer)));
+  /** Describes a link itself, unless `followsLinks` is set. */
+  async stat(path: string, { followsLinks = false } = {}): Promise<SftpAttributes> {
+    const operation = followsLinks ? "stat" : "lstat";
+    return plain(await sftpAnswer<SftpAttributes>((answer) => this.#sftp[operation](path, answer)));
   }
 
   symlink(linkPath: string, targetPath: string): Promise<void> {
@@ -77,11 +104,13 @@ export class Sftp {
     return sftpAnswer((answer) => this.#sftp.chmod(path, mode, answer as never));
   }
 
-  /** "w" makes the file, or cuts an existing one to nothing. */
-  async open(path: string, flags: "r" | "w", mode = 0o644): Promise<SftpFile> {
-    const attributes = flags === "w" ? { mode } : {};
-    const handle = await sftpAnswer<Buffer>((answer) => this.#sftp.open(path, flags, attributes, answer));
-    return new SftpFile(this.#sftp, handle);
+  async openForReading(path: string, expectedSize?: number): Promise<SftpFile> {
+    return new SftpFile(this.#sftp, await this.#open(path, "r", {}), this.#pacer, expectedSize);
+  }
+
+  /** Makes the file with this mode, or cuts an existing one to nothing. */
+  async openForWriting(path: string, mode: number): Promise<SftpFile> {
+    return new SftpFile(this.#sftp, await this.#open(path, "w", { mode }), this.#pacer);
   }
 
   /** Ends the channel; whatever is still asked for fails. */
@@ -89,8 +118,23 @@ export class Sftp {
     this.#sftp.end();
     this.#close();
   }
+
+  async #open(path: string, flags: "r" | "w", attributes: { mode?: number }): Promise<Buffer> {
+    const start = performance.now();
+    const handle = await sftpAnswer<Buffer>((answer) => this.#sftp.open(path, flags, attributes, answer));
+    this.#pacer.noteRoundTrip(performance.now() - start);
+    return handle;
+  }
 }
 
-function plain({ mode, uid, gid, size, atime, mtime }: SftpAttributes): SftpAttributes {
+/** A server may leave out any attribute. */
+function plain({
+  mode = 0,
+  uid = 0,
+  gid = 0,
+  size = 0,
+  atime = 0,
+  mtime = 0,
+}: Partial<SftpAttributes>): SftpAttributes {
   return { mode, uid, gid, size, atime, mtime };
 }

@@ -1,5 +1,5 @@
 import type { Duplex } from "node:stream";
-import type { Client, ClientChannel } from "ssh2";
+import type { Client, ClientChannel, SFTPWrapper } from "ssh2";
 import { pack } from "./wire-format.ts";
 
 /**
@@ -299,4 +299,26 @@ export async function openSession(
     throw error;
   }
   return session;
+}
+
+interface SftpInsides {
+  _maxReadLen: number;
+  _maxWriteLen: number;
+  _protocol: { channelWindowAdjust(id: number, bytes: number): void };
+  outgoing: { id: number };
+}
+
+/** The most that the server reads or writes for one request. */
+export function largestSftpRequest(sftp: SFTPWrapper): number {
+  const { _maxReadLen, _maxWriteLen } = sftp as unknown as SftpInsides;
+  return Math.min(_maxReadLen, _maxWriteLen);
+}
+
+/**
+ * Lets the server send more before it waits for us. The package fixes a channel's window at 2 MB, which holds
+ * back downloads from a distant host. It only ever replaces what it has counted, so an extra grant lasts.
+ */
+export function widenSftpWindow(sftp: SFTPWrapper, bytes: number): void {
+  const { _protocol, outgoing } = sftp as unknown as SftpInsides;
+  _protocol.channelWindowAdjust(outgoing.id, bytes);
 }

@@ -112,8 +112,9 @@ export interface FileSystemCallbacks<Files extends FileSystem = FileSystem> {
   onFinished(): void;
 }
 
-/** The files of a host. Every further operation takes and gives plain data and is awaited. */
+/** An open SFTP channel. The files module of its service host works on it, by its id. */
 export interface FileSystem {
+  readonly id: string;
   end(): void;
 }
 

@@ -37,8 +37,6 @@ export interface ClientPayloads {
   };
   "portForwarding.close": { portForwardingId: string };
   fs: { fsId: string; connectionId: string; connection: TransferableConnection };
-  /** Runs an operation of the file system that "fs.onReady" has announced. */
-  "fs.call": { fsId: string; promiseId: string; operation: string; args: unknown[] };
   "fs.end": { fsId: string };
   "serial.list": { promiseId: string };
   /** Answers a question of a delegate. */
@@ -58,7 +56,7 @@ export interface HostPayloads {
   "shell.onFinished": { shellId: string };
   "portForwarding.onStarted": { portForwardingId: string; bindAddress: string; bindPort: number };
   "portForwarding.onStopped": { portForwardingId: string };
-  "fs.onReady": { fsId: string };
+  "fs.onReady": { fsId: string; channelId: string };
   "fs.onFinished": { fsId: string };
   /** The last message about a connection: its end is reported and its log is on disk. */
   "connection.done": { connectionId: string };

@@ -4,7 +4,6 @@ import { ConnectionError, FORCED_TO_CLOSE_BY_USER } from "../connecting/connecti
 import { onAbortSignal } from "../connecting/on-abort-signal.ts";
 import type {
   ExecResult,
-  FileSystem,
   FileSystemCallbacks,
   PortForwarding,
   PortForwardingCallbacks,
@@ -17,6 +16,7 @@ import type {
 } from "../connecting/service-provider.ts";
 import type { Dispose } from "../dispose.ts";
 import { ConnectionAborted } from "../errors.ts";
+import { FilesClient } from "../files/files-client.ts";
 import type { Link } from "../link/link.ts";
 import { CallbackRegistry } from "./callback-registry.ts";
 import {
@@ -63,6 +63,7 @@ const endings: readonly string[] = [
 
 /** Runs sessions in the service host at the other end of a link. */
 export class OutOfProcessServiceClient implements ServiceProvider {
+  readonly files: FilesClient;
   #link: Link;
   #decisions: SessionLogDecisions | undefined;
   #isLost = false;
@@ -74,6 +75,7 @@ export class OutOfProcessServiceClient implements ServiceProvider {
   #resolvers = new CallbackRegistry<PromiseWithResolvers<unknown>>();
 
   constructor(link: Link, decisions?: SessionLogDecisions) {
+    this.files = new FilesClient(link);
     this.#link = link;
     this.#decisions = decisions;
     link.on<HostMessage>(MESSAGE_EVENT, (message) => this.#receive(message));
@@ -236,7 +238,8 @@ export class OutOfProcessServiceClient implements ServiceProvider {
         ?.onStarted(this.#portForwardingHandle(portForwardingId, bound)),
     "portForwarding.onStopped": ({ portForwardingId }) =>
       this.#portForwardings.take(portForwardingId)?.onStopped(),
-    "fs.onReady": ({ fsId }) => this.#fileSystems.get(fsId)?.onReady(this.#fileSystemHandle(fsId)),
+    "fs.onReady": ({ fsId, channelId }) =>
+      this.#fileSystems.get(fsId)?.onReady({ id: channelId, end: () => this.#send("fs.end", { fsId }) }),
     "fs.onFinished": ({ fsId }) => this.#fileSystems.take(fsId)?.onFinished(),
     "connection.done": ({ connectionId }) => this.#close(connectionId),
   };
@@ -296,18 +299,6 @@ export class OutOfProcessServiceClient implements ServiceProvider {
       getBindPort: () => bindPort,
       close: () => this.#send("portForwarding.close", { portForwardingId }),
     };
-  }
-
-  #fileSystemHandle(fsId: string): FileSystem {
-    return new Proxy({} as FileSystem, {
-      get: (_, operation) => {
-        // An object with an operation "then" would be taken for a promise by whoever awaits it.
-        if (typeof operation !== "string" || operation === "then") return undefined;
-        if (operation === "end") return () => this.#send("fs.end", { fsId });
-        return (...args: unknown[]) =>
-          this.withPromise((promiseId) => this.#send("fs.call", { fsId, promiseId, operation, args }));
-      },
-    });
   }
 }
 

@@ -1,3 +1,4 @@
+import type { Sftp } from "#native/libvellmar/sftp.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type {
   ExecResult,
@@ -8,7 +9,6 @@ import type {
   RecordingProvider,
   ServiceProvider,
   ShellCallbacks,
-  SshLoginProvider,
 } from "#shared/connecting/service-provider.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { FlatpakLocalShellProvider } from "./local-shells/flatpak-local-shell-provider.ts";
@@ -17,18 +17,19 @@ import { NativeLocalShellProvider } from "./local-shells/native-local-shell-prov
 import { MoshShellProvider } from "./mosh-shell-provider.ts";
 import { SerialShellProvider } from "./serial-shell-provider.ts";
 import type { SessionLogRegistry } from "./session-log/session-log-registry.ts";
+import type { SshServiceProvider } from "./ssh/ssh-service-provider.ts";
 import { TelnetShellProvider } from "./telnet-shell-provider.ts";
 
 type ShellProvider = Pick<ServiceProvider, "shell" | "closeAllServices">;
 
 /** Runs each connection of a service host with the provider of its protocol. */
 export class ServiceProcessProvider implements ServiceProvider, RecordingProvider {
-  #ssh: ServiceProvider & SshLoginProvider;
+  #ssh: SshServiceProvider;
   #local: LocalShellProvider;
   #sessionLogs: SessionLogRegistry;
   #shellProviders: Map<string | null, ShellProvider>;
 
-  constructor(ssh: ServiceProvider & SshLoginProvider, sessionLogs: SessionLogRegistry) {
+  constructor(ssh: SshServiceProvider, sessionLogs: SessionLogRegistry) {
     const environment = getEnvironment();
     const isFlatpak = environment.platform === "linux" && environment.isOfficialFlatpak;
     const LocalProvider = isFlatpak ? FlatpakLocalShellProvider : NativeLocalShellProvider;
@@ -64,7 +65,7 @@ export class ServiceProcessProvider implements ServiceProvider, RecordingProvide
     return this.#ssh.portForwarding(connection, rule, callbacks);
   }
 
-  async fs(connection: Connection, callbacks: FileSystemCallbacks): Promise<void> {
+  async fs(connection: Connection, callbacks: FileSystemCallbacks<Sftp>): Promise<void> {
     if (connection.protocol === "ssh") return this.#ssh.fs(connection, callbacks);
     throw new Error(`FS is not supported for ${connection.protocol} protocol`);
   }

@@ -1,14 +1,10 @@
 import { setTimeout as delay } from "node:timers/promises";
+import type { Sftp } from "#native/libvellmar/sftp.ts";
 import { Connection, type TransferableConnection } from "#shared/connecting/connection.ts";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
 import { delegateOperations } from "#shared/connecting/connection-delegates.ts";
 import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
-import type {
-  FileSystem,
-  PortForwardingHandle,
-  Shell,
-  ShellCallbacks,
-} from "#shared/connecting/service-provider.ts";
+import type { PortForwardingHandle, Shell, ShellCallbacks } from "#shared/connecting/service-provider.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
 import type { Link } from "#shared/link/link.ts";
 import { CallbackRegistry } from "#shared/service-protocol/callback-registry.ts";
@@ -21,12 +17,16 @@ import {
   MESSAGE_EVENT,
 } from "#shared/service-protocol/messages.ts";
 import { reviveRecords } from "#shared/service-protocol/revive-records.ts";
+import { FilesServer } from "./files/files-server.ts";
 import { listSerialPorts } from "./list-serial-ports.ts";
 import { PacedOutput } from "./paced-output.ts";
 import type { ServiceProcessProvider } from "./service-process-provider.ts";
 
 /** Whatever has not ended by then ends with the process. */
 const END_LIMIT_MS = 10_000;
+
+const withinEndLimit = (work: Promise<unknown>) =>
+  Promise.race([work, delay(END_LIMIT_MS, undefined, { ref: false })]);
 
 type Answer = (...args: unknown[]) => void;
 
@@ -40,13 +40,15 @@ export class ServiceProcessServer {
   #shells = new CallbackRegistry<Shell>();
   #outputs = new CallbackRegistry<PacedOutput>();
   #portForwardings = new CallbackRegistry<PortForwardingHandle>();
-  #fileSystems = new CallbackRegistry<FileSystem>();
+  #fileSystems = new CallbackRegistry<Sftp>();
+  #files: FilesServer;
   #callbacks = new CallbackRegistry<Answer>();
   #running = new Set<Promise<void>>();
 
   constructor(link: Link, provider: ServiceProcessProvider) {
     this.#link = link;
     this.#provider = provider;
+    this.#files = new FilesServer(link);
   }
 
   /** Settles when the client has gone and all that it asked for has ended. */
@@ -55,8 +57,10 @@ export class ServiceProcessServer {
     this.#link.on<unknown>(ABORT_EVENT, (id) => this.#abort(id));
     await this.#link.closed;
     for (const output of this.#outputs.takeAll()) output.abandon();
+    // A copy needs its connection to remove the file that it has partly written.
+    await withinEndLimit(this.#files.close());
     for (const connection of this.#connections.values()) connection.abort();
-    await Promise.race([Promise.all(this.#running), delay(END_LIMIT_MS, undefined, { ref: false })]);
+    await withinEndLimit(Promise.all(this.#running));
   }
 
   #send<Type extends keyof HostPayloads>(type: Type, payload: HostPayloads[Type]): void {
@@ -83,7 +87,6 @@ export class ServiceProcessServer {
     portForwarding: (request) => this.#portForwarding(request),
     "portForwarding.close": ({ portForwardingId }) => this.#portForwardings.get(portForwardingId)?.close(),
     fs: (request) => this.#fs(request),
-    "fs.call": (call) => this.#answer(call.promiseId, () => this.#callFileSystem(call)),
     "fs.end": ({ fsId }) => this.#fileSystems.get(fsId)?.end(),
     "serial.list": ({ promiseId }) => this.#answer(promiseId, listSerialPorts),
     "callback.call": ({ callbackId, args }) => this.#callbacks.take(callbackId)?.(...args.map(reviveRecords)),
@@ -171,7 +174,8 @@ export class ServiceProcessServer {
         await this.#provider.fs(connection, {
           onReady: (files) => {
             this.#fileSystems.set(fsId, files);
-            this.#send("fs.onReady", { fsId });
+            this.#files.addChannel(files);
+            this.#send("fs.onReady", { fsId, channelId: files.id });
           },
           onFinished: () => this.#send("fs.onFinished", { fsId }),
         });
@@ -179,15 +183,6 @@ export class ServiceProcessServer {
         this.#fileSystems.delete(fsId);
       }
     });
-  }
-
-  #callFileSystem({ fsId, operation, args }: ClientPayloads["fs.call"]): unknown {
-    const files = this.#fileSystems.get(fsId) as Record<string, (...args: unknown[]) => unknown> | undefined;
-    if (!files) throw new Error("The file system has been closed.");
-    if (operation in Object.prototype || typeof files[operation] !== "function") {
-      throw new Error(`The file system offers no operation "${operation}".`);
-    }
-    return files[operation](...args);
   }
 
   #answer(promiseId: string, work: () => unknown): void {

@@ -11,6 +11,7 @@ import type {
   ServiceProvider,
   ShellCallbacks,
 } from "#shared/connecting/service-provider.ts";
+import type { FilesClient } from "#shared/files/files-client.ts";
 import type { Link } from "#shared/link/link.ts";
 import {
   OutOfProcessServiceClient,
@@ -72,6 +73,10 @@ export class InProcessServiceProvider implements ServiceProvider {
   /** Paths of this machine's serial ports. */
   async listSerialPorts(): Promise<string[]> {
     return (await this.#getClient()).listSerialPorts();
+  }
+
+  async getFiles(): Promise<FilesClient> {
+    return (await this.#getClient()).files;
   }
 
   async #run(

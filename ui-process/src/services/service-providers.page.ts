@@ -67,15 +67,10 @@ globalThis.runInShell = async (protocol, host, line) => {
   return [...events, output];
 };
 
-globalThis.listFiles = (host, path) =>
-  new Promise((resolve, reject) => {
-    const { connection } = connect("ssh", host);
-    void providers.inProcess.fs(connection, {
-      async onReady(files) {
-        const { listDir } = files as unknown as { listDir(path: string): Promise<{ filename: string }[]> };
-        resolve((await listDir(path)).map(({ filename }) => filename));
-        files.end();
-      },
-      onFinished: () => reject(new Error("no file system")),
-    });
-  });
+globalThis.listFiles = async (host, path) => {
+  const files = await providers.getFiles();
+  const session = await files.connect(connect("ssh", host).connection, providers.inProcess);
+  const entries = await session.changeDirectory(path);
+  session.close();
+  return entries.map(({ filename }) => filename);
+};

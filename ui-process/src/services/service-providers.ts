@@ -1,5 +1,6 @@
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { ServiceProvider } from "#shared/connecting/service-provider.ts";
+import type { FilesClient } from "#shared/files/files-client.ts";
 import type { Link } from "#shared/link/link.ts";
 import type { HostFields } from "#shared/records/host.ts";
 import type { SessionLogDecisions } from "#shared/service-protocol/service-client.ts";
@@ -16,6 +17,8 @@ export interface ServiceProviders {
   select(connection: Connection): ServiceProvider;
   /** Paths of this machine's serial ports. */
   listSerialPorts(): Promise<string[]>;
+  /** Files and copies in the window's own service host; a host that has died is replaced by a new one. */
+  getFiles(): Promise<FilesClient>;
 }
 
 /** Makes the providers of a window and starts its own service host, before anybody waits for it. */
@@ -41,5 +44,6 @@ export function createServiceProviders({
     outOfProcess,
     select: ({ protocol }) => (protocol === "local" ? outOfProcess : inProcess),
     listSerialPorts: () => ownHost.listSerialPorts(),
+    getFiles: () => ownHost.getFiles(),
   };
 }

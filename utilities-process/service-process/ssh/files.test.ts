@@ -13,7 +13,7 @@ async function openFiles(t: TestContext, config: string[] = []) {
   const provider = makeSshProvider(t);
   const { connection, ends } = testConnection(t, host);
   const ready = Promise.withResolvers<Sftp | undefined>();
-  const done = provider.fs(connection, { onReady: (files) => ready.resolve(files as Sftp), onFinished() {} });
+  const done = provider.fs(connection, { onReady: ready.resolve, onFinished() {} });
   void done.then(() => ready.resolve(undefined));
   return { files: await ready.promise, folder: temporaryFolder(t), sshd, connection, ends, done };
 }
@@ -56,7 +56,7 @@ test("reads and writes files of any size whole, whatever the size of the blocks"
     for (const blockSize of size > 1_000_000 ? blockSizes.slice(1) : blockSizes) {
       const label = `${size} bytes in blocks of ${blockSize}`;
       const target = join(folder, label);
-      const out = await files!.open(target, "w", 0o600);
+      const out = await files!.openForWriting(target, 0o600);
       const block = Buffer.alloc(blockSize);
       for (let at = 0; at < size; at += blockSize) {
         // The block is filled anew as soon as it has been taken.
@@ -66,24 +66,26 @@ test("reads and writes files of any size whole, whatever the size of the blocks"
       await out.close();
       assert.ok(readFileSync(target).equals(content), label);
 
-      const input = await files!.open(target, "r");
-      const chunks: Buffer[] = [];
-      for (let chunk = await input.read(blockSize); chunk.length > 0; chunk = await input.read(blockSize)) {
-        assert.ok(chunk.length <= blockSize);
-        chunks.push(chunk);
+      // The file may have grown or shrunk since it was listed.
+      for (const expectedSize of [undefined, size, size >> 1, size * 2]) {
+        const input = await files!.openForReading(target, expectedSize);
+        const chunks: Buffer[] = [];
+        for (let chunk = await input.read(); chunk.length > 0; chunk = await input.read()) {
+          chunks.push(chunk);
+        }
+        await input.close();
+        assert.ok(Buffer.concat(chunks).equals(content), `${label}, ${expectedSize} expected`);
       }
-      await input.close();
-      assert.ok(Buffer.concat(chunks).equals(content), label);
     }
   }
   // It has no size until it is read.
-  const system = await files!.open("/proc/self/status", "r");
-  assert.match((await system.read(10_000)).toString(), /^Name:/);
+  const system = await files!.openForReading("/proc/self/status");
+  assert.match((await system.read()).toString(), /^Name:/);
 });
 
 test("a file that can not be written whole fails at the latest when it is closed", async (t) => {
   const { files } = await openFiles(t);
-  const full = await files!.open("/dev/full", "w");
+  const full = await files!.openForWriting("/dev/full", 0o644);
   await assert.rejects(
     async () => {
       for (let count = 0; count < 100; count++) await full.write(Buffer.alloc(60_000));
@@ -91,7 +93,7 @@ test("a file that can not be written whole fails at the latest when it is closed
     },
     { message: "Failure" },
   );
-  const small = await files!.open("/dev/full", "w");
+  const small = await files!.openForWriting("/dev/full", 0o644);
   await small.write(Buffer.from("a few letters"));
   await assert.rejects(small.close(), { message: "Failure" });
 });
@@ -99,9 +101,9 @@ test("a file that can not be written whole fails at the latest when it is closed
 test("what is still asked for when the connection ends is answered", async (t) => {
   const { files, folder, connection, done, ends } = await openFiles(t);
   writeFileSync(join(folder, "large"), Buffer.alloc(30_000_000));
-  const input = await files!.open(join(folder, "large"), "r");
+  const input = await files!.openForReading(join(folder, "large"));
   const reading = (async () => {
-    while ((await input.read(60_000)).length > 0);
+    while ((await input.read()).length > 0);
   })();
   connection.abort();
   await assert.rejects(reading);

@@ -1,4 +1,5 @@
 import { openPrivateKey } from "#native/libvellmar/private-key.ts";
+import type { Sftp } from "#native/libvellmar/sftp.ts";
 import { SshAgentStorage } from "#native/libvellmar/ssh-agent.ts";
 import type { ShellChannel } from "#native/libvellmar/ssh-client.ts";
 import { toSshError } from "#native/libvellmar/ssh-error.ts";
@@ -164,7 +165,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
     });
   }
 
-  fs(connection: Connection, callbacks: FileSystemCallbacks): Promise<void> {
+  fs(connection: Connection, callbacks: FileSystemCallbacks<Sftp>): Promise<void> {
     return this.#session(connection, async ({ login, end }) => {
       const files = await login.client.sftp().catch(() => undefined);
       if (!files) return end({ message: "SFTP Subsystem is not available", title: login.title });

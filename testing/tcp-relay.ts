@@ -1,0 +1,64 @@
+import { once } from "node:events";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
+import type { TestContext } from "node:test";
+
+export interface TcpRelay {
+  port: number;
+  /** Ends the open connections as a pulled cable would. New ones are still taken. */
+  cut(): void;
+  /** Settles once so many further bytes have passed, in either direction, and holds back all that follows. */
+  holdAfter(bytes: number): Promise<void>;
+  /** Lets everything pass again. */
+  release(): void;
+}
+
+/** Stands between a client and a port of this machine. With `delayMs` it is a distant line, each way. */
+export async function startTcpRelay(test: TestContext, targetPort: number, delayMs = 0): Promise<TcpRelay> {
+  const sockets = new Set<Socket>();
+  let hold: { bytesLeft: number; reached: () => void } | undefined;
+
+  const pass = (from: Socket, to: Socket) => {
+    const later = (work: () => void) => (delayMs > 0 ? setTimeout(work, delayMs) : work());
+    sockets.add(from.setNoDelay(true));
+    from.on("data", (data) => {
+      later(() => to.write(data));
+      if (!hold) return;
+      hold.bytesLeft -= data.length;
+      if (hold.bytesLeft > 0) return;
+      from.pause();
+      hold.reached();
+    });
+    from.on("error", () => {});
+    from.on("close", () => {
+      sockets.delete(from);
+      later(() => to.end());
+    });
+  };
+  const server = createServer((client) => {
+    const target = connect(targetPort, "127.0.0.1");
+    pass(client, target);
+    pass(target, client);
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+
+  const cut = () => {
+    hold = undefined;
+    for (const socket of sockets) socket.destroy();
+  };
+  test.after(() => {
+    server.close();
+    cut();
+  });
+  return {
+    port: (server.address() as AddressInfo).port,
+    cut,
+    holdAfter: (bytes) =>
+      new Promise((reached) => {
+        hold = { bytesLeft: bytes, reached };
+      }),
+    release() {
+      hold = undefined;
+      for (const socket of sockets) socket.resume();
+    },
+  };
+}

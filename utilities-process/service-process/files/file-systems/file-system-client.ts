@@ -1,0 +1,35 @@
+import type { FileAttributes, FileEntry, TransferEntry } from "#shared/files/file-entry.ts";
+
+export interface FileReader {
+  /** The next block, or an empty one at the end. A block stays valid until the second read after it. */
+  read(): Promise<Buffer>;
+  close(): Promise<void>;
+}
+
+export interface FileWriter {
+  /** Settles once the block may be reused. */
+  write(block: Buffer): Promise<void>;
+  /** Rejects when anything of the file has not been written. */
+  close(): Promise<void>;
+}
+
+/** A host, this machine's disk, or the disk around the sandbox. A copy works the same between any two. */
+export interface FileSystemClient {
+  end(): void;
+  realpath(path: string): Promise<string>;
+  readdir(path: string): Promise<FileEntry[]>;
+  readdirTransfer(path: string): Promise<TransferEntry[]>;
+  /** Undefined when nothing has that path. Describes a link itself, unless `followsLinks` is set. */
+  getAttrs(path: string, options?: { followsLinks: boolean }): Promise<FileAttributes | undefined>;
+  symlink(linkPath: string, targetPath: string): Promise<void>;
+  readlink(path: string): Promise<string>;
+  rmdir(path: string): Promise<void>;
+  rename(oldPath: string, newPath: string): Promise<void>;
+  unlink(path: string): Promise<void>;
+  mkdir(path: string): Promise<void>;
+  chmod(path: string, mode: number): Promise<void>;
+  /** `expectedSize` only saves work: a file of another size is still read whole. */
+  createReadStream(path: string, expectedSize: number): Promise<FileReader>;
+  /** Makes the file with this mode, or cuts an existing one to nothing. */
+  createWriteStream(path: string, options: { mode: number }): Promise<FileWriter>;
+}

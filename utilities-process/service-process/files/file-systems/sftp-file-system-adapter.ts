@@ -1,0 +1,82 @@
+import type { Sftp } from "#native/libvellmar/sftp.ts";
+import { NO_SUCH_FILE, type SftpError } from "#native/libvellmar/sftp-answer.ts";
+import { makeFileEntry, makeTransferEntry } from "#shared/files/file-entry.ts";
+import type { FileSystemClient } from "./file-system-client.ts";
+import { parseLongLine } from "./long-listing.ts";
+
+/** The files of a host. */
+export class SftpFileSystemAdapter implements FileSystemClient {
+  #sftp: Sftp;
+
+  constructor(sftp: Sftp) {
+    this.#sftp = sftp;
+  }
+
+  /** All sessions and copies that share this client go on over the new channel. */
+  replaceChannel(sftp: Sftp): void {
+    this.#sftp.end();
+    this.#sftp = sftp;
+  }
+
+  end() {
+    this.#sftp.end();
+  }
+
+  realpath(path: string) {
+    return this.#sftp.realPath(path);
+  }
+
+  async readdir(path: string) {
+    const entries = await this.#sftp.listDir(path);
+    return entries.map(({ attrs, filename, longname }) =>
+      makeFileEntry(attrs, filename, parseLongLine(longname)),
+    );
+  }
+
+  async readdirTransfer(path: string) {
+    return (await this.#sftp.listDir(path)).map(({ attrs, filename }) => makeTransferEntry(attrs, filename));
+  }
+
+  getAttrs(path: string, options?: { followsLinks: boolean }) {
+    return this.#sftp.stat(path, options).catch((error: SftpError) => {
+      if (error.status !== NO_SUCH_FILE) throw error;
+      return undefined;
+    });
+  }
+
+  symlink(linkPath: string, targetPath: string) {
+    return this.#sftp.symlink(linkPath, targetPath);
+  }
+
+  readlink(path: string) {
+    return this.#sftp.readLink(path);
+  }
+
+  rmdir(path: string) {
+    return this.#sftp.removeDir(path);
+  }
+
+  rename(oldPath: string, newPath: string) {
+    return this.#sftp.rename(oldPath, newPath);
+  }
+
+  unlink(path: string) {
+    return this.#sftp.removeFile(path);
+  }
+
+  mkdir(path: string) {
+    return this.#sftp.makeDir(path, 0o755);
+  }
+
+  chmod(path: string, mode: number) {
+    return this.#sftp.chmod(path, mode);
+  }
+
+  createReadStream(path: string, expectedSize: number) {
+    return this.#sftp.openForReading(path, expectedSize);
+  }
+
+  createWriteStream(path: string, { mode }: { mode: number }) {
+    return this.#sftp.openForWriting(path, mode);
+  }
+}

@@ -1,0 +1,178 @@
+import { basename, dirname } from "node:path";
+import type { Sftp } from "#native/libvellmar/sftp.ts";
+import { SftpSessionError } from "#shared/files/errors.ts";
+import {
+  FILES_MODULE,
+  type FilesModule,
+  type Folder,
+  OPENED_FILE_CHANGED_EVENT,
+  type SessionDescription,
+  TRANSFER_EVENT,
+  TRANSFER_QUESTIONS_MODULE,
+  type TransferDescription,
+  type TransferMessage,
+  type TransferQuestionsModule,
+} from "#shared/files/files-module.ts";
+import type { RequestTransfer } from "#shared/files/transfer.ts";
+import type { Link } from "#shared/link/link.ts";
+import { CallbackRegistry } from "#shared/service-protocol/callback-registry.ts";
+import type { SftpFileSystemAdapter } from "./file-systems/sftp-file-system-adapter.ts";
+import { OpenedFiles } from "./opened-files/opened-files.ts";
+import { LocalSftpSession } from "./sessions/local-sftp-session.ts";
+import { SftpConnectionRegistry } from "./sessions/sftp-connection-registry.ts";
+import { SftpSession } from "./sessions/sftp-session.ts";
+import { createTransferStream } from "./transfers/create-transfer-stream.ts";
+import type { TransferStream } from "./transfers/transfer-stream.ts";
+
+/** Holds the file sessions, copies and opened files of one window, which knows them by their ids. */
+export class FilesServer {
+  #link: Link;
+  /** Open channels that no session has taken yet. */
+  #channels = new CallbackRegistry<Sftp>();
+  #sessions = new CallbackRegistry<SftpSession>();
+  #transfers = new CallbackRegistry<TransferStream>();
+  #registry = new SftpConnectionRegistry();
+  #openedFiles = new OpenedFiles((change) => this.#link.emit(OPENED_FILE_CHANGED_EVENT, change));
+  #isClosed = false;
+
+  constructor(link: Link) {
+    this.#link = link;
+    link.provide(FILES_MODULE, this.#module);
+  }
+
+  addChannel(channel: Sftp): void {
+    this.#channels.set(channel.id, channel);
+    void channel.closed.then(() => this.#channels.delete(channel.id));
+  }
+
+  /** Settles when no copy writes any more. The connections are their owner's to end. */
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    await Promise.all(this.#transfers.takeAll().map((stream) => stream.close()));
+    await this.#openedFiles.close();
+  }
+
+  #module: FilesModule = {
+    connectLocal: async () => this.#addSession(await LocalSftpSession.connect()),
+    connectRemote: async (channelId) => {
+      const session = await SftpSession.connectRemote(this.#takeChannel(channelId));
+      this.#registry.addConnection(session);
+      return this.#addSession(session);
+    },
+    reconnect: (handle, channelId) =>
+      (this.#session(handle).client as SftpFileSystemAdapter).replaceChannel(this.#takeChannel(channelId)),
+    closeSession: (handle) => {
+      const session = this.#sessions.take(handle);
+      if (session) this.#registry.closeConnection(session);
+    },
+
+    changeDirectory: async (handle, path) => {
+      const session = this.#session(handle);
+      const entries = await session.changeDirectory(path);
+      return { entries, path: session.currentPath, isAtRoot: session.isAtRoot };
+    },
+    getLogicalDiskList: (handle) => this.#session(handle).getLogicalDiskList(),
+    leadsToDirectory: (handle, name) => this.#stayingSession(handle).leadsToDirectory(name),
+    rename: (handle, name, newName) => this.#stayingSession(handle).rename(name, newName),
+    newFolder: (handle, name) => this.#stayingSession(handle).newFolder(name),
+    editPermissions: (handle, name, mode) => this.#stayingSession(handle).editPermissions(name, mode),
+    delete: (handle, name) => this.#stayingSession(handle).delete(name),
+
+    createTransfer: (id, from, items, to) => {
+      const [source, destination] = [this.#folder(from), this.#folder(to)];
+      return this.#addTransfer(id, [source, destination], () =>
+        createTransferStream(source, items, destination, this.#asker(id)),
+      );
+    },
+    createTransferFromPaths: (id, paths, to) => {
+      const destination = this.#folder(to);
+      return this.#addTransfer(id, [destination], async () => {
+        const source = (await LocalSftpSession.connect()).clone(dirname(paths[0]!));
+        const items = await Promise.all(paths.map((path) => source.getEntry(basename(path))));
+        return createTransferStream(source, items, destination, this.#asker(id));
+      });
+    },
+    createDownload: async (id, from, name) => {
+      const source = this.#folder(from);
+      return (await this.#addTransfer(id, [source], () => this.#openedFiles.createDownload(source, name)))!;
+    },
+    createUpload: async (id, file, to) => {
+      const destination = this.#folder(to);
+      return (await this.#addTransfer(id, [destination], () =>
+        this.#openedFiles.createUpload(file, destination),
+      ))!;
+    },
+    startTransfer: (id) => this.#transfers.get(id)?.start(),
+    skipItems: (id, paths) => this.#transfers.get(id)?.skipItems(paths),
+    skipAllFilesWithError: (id) => this.#transfers.get(id)?.skipAllFilesWithError(),
+    closeTransfer: async (id) => this.#transfers.get(id)?.close(),
+
+    watchOpenedFile: (file) => void this.#openedFiles.watch(file),
+    discardOpenedFile: (file) => this.#openedFiles.discard(file),
+  };
+
+  #takeChannel(channelId: string): Sftp {
+    const channel = this.#channels.take(channelId);
+    if (!channel) throw new SftpSessionError("Connection lost");
+    return channel;
+  }
+
+  #addSession(session: SftpSession): SessionDescription {
+    return { handle: this.#sessions.add(session), sessionId: session.sessionId, path: session.currentPath };
+  }
+
+  #session(handle: string): SftpSession {
+    const session = this.#sessions.get(handle);
+    if (!session) throw new SftpSessionError("The session has been closed.");
+    return session;
+  }
+
+  /** For work of several steps, which must not follow the session into another folder. */
+  #stayingSession(handle: string): SftpSession {
+    return this.#session(handle).clone();
+  }
+
+  #folder({ handle, path }: Folder): SftpSession {
+    return this.#session(handle).clone(path);
+  }
+
+  #asker(id: string): RequestTransfer {
+    return (question) =>
+      this.#link.use<TransferQuestionsModule>(TRANSFER_QUESTIONS_MODULE).requestTransfer(id, question);
+  }
+
+  /** The sessions stay open from the first question to the copy's last event. */
+  async #addTransfer(
+    id: string,
+    sessions: SftpSession[],
+    create: () => Promise<TransferStream | null>,
+  ): Promise<TransferDescription | null> {
+    const finishTransfer = this.#registry.startTransfer(sessions);
+    const stream = await create().catch((error) => {
+      finishTransfer();
+      throw error;
+    });
+    if (!stream) {
+      finishTransfer();
+      return null;
+    }
+    stream.subscribe((event) => {
+      this.#link.emit(TRANSFER_EVENT, { id, event } satisfies TransferMessage);
+      if (event.type !== "end" && event.type !== "close") return;
+      this.#transfers.delete(id);
+      finishTransfer();
+    });
+    this.#transfers.set(id, stream);
+    if (this.#isClosed) await stream.close();
+    const describe = ({ sessionId, currentPath }: SftpSession) => ({ sessionId, path: currentPath });
+    const { source, destination, filesCount, progress, item } = stream;
+    return {
+      id,
+      source: describe(source),
+      destination: describe(destination),
+      filesCount,
+      length: progress.length,
+      item,
+    };
+  }
+}

@@ -1,0 +1,51 @@
+import { type FSWatcher, statSync, watch } from "node:fs";
+import { join } from "node:path";
+
+/** Tells when an application has saved a file, and whether the host has what was saved last. */
+export class OpenedFileWatcher {
+  #path: string;
+  #onChange: () => void;
+  #watcher: FSWatcher;
+  #reported: string | undefined;
+  #sent: string | undefined;
+
+  /** The folder is watched, since many editors save by renaming a new file into place. */
+  constructor(directory: string, fileName: string, onChange: () => void) {
+    this.#path = join(directory, fileName);
+    this.#onChange = onChange;
+    this.#reported = this.version;
+    this.#watcher = watch(directory, () => this.#reportChange()).on("error", () => this.close());
+  }
+
+  /** Differs after every save; undefined while the file is missing. */
+  get version(): string | undefined {
+    try {
+      const { ino, size, mtimeNs } = statSync(this.#path, { bigint: true });
+      return `${ino}/${size}/${mtimeNs}`;
+    } catch {
+      return undefined;
+    }
+  }
+
+  get hasUnsentChanges(): boolean {
+    return this.#sent === undefined || this.#sent !== this.version;
+  }
+
+  /** The host has this version. A later save is reported again, also if it was reported before. */
+  markSent(version: string | undefined): void {
+    this.#sent = version;
+    this.#reported = version;
+    this.#reportChange();
+  }
+
+  close(): void {
+    this.#watcher.close();
+  }
+
+  #reportChange(): void {
+    const { version } = this;
+    if (version === undefined || version === this.#reported) return;
+    this.#reported = version;
+    this.#onChange();
+  }
+}

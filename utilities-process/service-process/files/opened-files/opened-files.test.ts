@@ -1,0 +1,79 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { chmodSync, existsSync, readFileSync, renameSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
+import { readTree } from "#testing/file-trees.ts";
+import { testHost } from "#testing/ssh-connection.ts";
+import { startTcpRelay } from "#testing/tcp-relay.ts";
+import { startTestHost } from "../../ssh/test-host.ts";
+import { run, startFiles } from "../test-files.ts";
+
+test("an opened file is private, its saves are reported, and what is unsent is never lost", async (t) => {
+  const { open, files, link, serviceHost } = await startFiles(t);
+  const { sshd, privateKey } = await startTestHost(t);
+  const relay = await startTcpRelay(t, sshd.port);
+  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+  const remote = await open(host, { real: "first", link: "-> real", untouched: "same" });
+  const { folder } = remote;
+  chmodSync(join(folder.path, "real"), 0o640);
+
+  const download = async (filename: string): Promise<OpenedFile> => {
+    const transfer = await files.download(folder, filename);
+    assert.deepEqual(await run(transfer), []);
+    return { tempDirectoryPath: transfer.description.destination.path, filename };
+  };
+  const nextChange = () => new Promise<ChangedOpenedFile>((resolve) => files.onOpenedFileChanged(resolve));
+  const save = ({ tempDirectoryPath, filename }: OpenedFile, text: string) => {
+    const change = nextChange();
+    writeFileSync(join(tempDirectoryPath, "draft"), text);
+    renameSync(join(tempDirectoryPath, "draft"), join(tempDirectoryPath, filename));
+    return change;
+  };
+
+  const [edited, untouched, discarded] = [
+    await download("link"),
+    await download("untouched"),
+    await download("real"),
+  ];
+  assert.deepEqual(readTree(edited.tempDirectoryPath), { link: "600: first" });
+  assert.equal(statSync(edited.tempDirectoryPath).mode & 0o777, 0o700);
+  assert.equal((await save(edited, "second")).file.attrs.size, 6);
+  await remote.changeDirectory("/");
+  assert.deepEqual(await run(await files.upload(edited, folder)), []);
+  assert.deepEqual(readTree(folder.path), { real: "640: second", link: "-> real", untouched: "same" });
+
+  // An upload that is writing is finished although it is closed.
+  const large = "x".repeat(20_000_000);
+  await save(edited, large);
+  const closed = await files.upload(edited, folder);
+  const writing = relay.holdAfter(2_000_000);
+  closed.start();
+  await writing;
+  const closing = closed.close();
+  await save(edited, `${large}y`);
+  relay.release();
+  await closing;
+  assert.equal(readFileSync(join(folder.path, "real"), "utf8").length, large.length);
+
+  const overtaken = await files.upload(edited, folder);
+  const held = relay.holdAfter(2_000_000);
+  const ended = run(overtaken);
+  await held;
+  await save(edited, "unsent");
+  const listedAgain = nextChange();
+  relay.release();
+  assert.deepEqual(await ended, []);
+  assert.equal((await listedAgain).file.attrs.size, "unsent".length);
+
+  await files.discardOpenedFile(discarded);
+  await assert.rejects(
+    files.discardOpenedFile({ ...discarded, tempDirectoryPath: folder.path }),
+    /no opened file/,
+  );
+  link.close();
+  await once(serviceHost.process, "exit");
+  const kept = [edited, untouched, discarded].map(({ tempDirectoryPath }) => existsSync(tempDirectoryPath));
+  assert.deepEqual(kept, [true, false, false]);
+});

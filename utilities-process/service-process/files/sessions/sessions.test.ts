@@ -1,0 +1,182 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { chmodSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { SftpReadLinkError, SftpSessionError } from "#shared/files/errors.ts";
+import { readTree, writeTree } from "#testing/file-trees.ts";
+import { startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
+import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { startTestHost } from "../../ssh/test-host.ts";
+import { FlatpakHostFileSystem } from "../file-systems/flatpak-host-file-system.ts";
+import { LocalFileSystem } from "../file-systems/local-file-system.ts";
+import { run, startFiles } from "../test-files.ts";
+import { TransferStream } from "../transfers/transfer-stream.ts";
+import { LocalSftpSession, listDrives } from "./local-sftp-session.ts";
+import { SessionPath } from "./session-path.ts";
+import { SftpSession } from "./sftp-session.ts";
+
+test("a host and the local disk list, rename and delete alike", async (t) => {
+  const { open } = await startFiles(t);
+  for (const place of ["local", (await startTestHost(t)).host] as const) {
+    const outside = temporaryFolder(t);
+    writeTree(outside, { kept: "safe" });
+    const many = Object.fromEntries(Array.from({ length: 1500 }, (_, n) => [`tree/many/${n}`, ""]));
+    const stays = { "a/b": "inner", ".hidden": "secret" };
+    const session = await open(place, {
+      ...stays,
+      ...many,
+      "a\\b": "",
+      "Notes.TXT": "12345",
+      "tree/out": `-> ${outside}`,
+      link: "-> a",
+    });
+    const folder = session.currentPath;
+    chmodSync(join(folder, "Notes.TXT"), 0o4640);
+
+    const entries = new Map((await session.changeDirectory(".")).map((entry) => [entry.filename, entry]));
+    const shown = ["Notes.TXT", ".hidden", "link", "a"].map((name) => {
+      const { extension, permissions, isHidden } = entries.get(name)!;
+      return [extension, permissions, isHidden];
+    });
+    assert.deepEqual(shown, [
+      ["txt", "-rwSr-----", false],
+      ["file", "-rw-r--r--", true],
+      ["link", "lrwxrwxrwx", false],
+      ["folder", "drwxr-xr-x", false],
+    ]);
+    const group = execFileSync("id", ["-gn"], { encoding: "utf8" }).trim();
+    assert.deepEqual(entries.get("link")!.ownership, { user: ownUserName, group });
+    assert.deepEqual(
+      [await session.leadsToDirectory("link"), await session.leadsToDirectory("a\\b")],
+      [true, false],
+    );
+    assert.equal((await session.changeDirectory("tree/many/")).length, 1500);
+    await assert.rejects(session.changeDirectory("0"), SftpReadLinkError);
+    await assert.rejects(session.changeDirectory("missing"), /tree\/many\/missing/);
+    await session.changeDirectory("../..");
+    assert.equal(session.currentPath, folder);
+
+    await assert.rejects(session.rename("Notes.TXT", ".hidden"), /Name is already used/);
+    await assert.rejects(session.rename("Notes.TXT", "a/c"), SftpSessionError);
+    await assert.rejects(session.newFolder("a"), SftpSessionError);
+    await session.rename("Notes.TXT", "notes.txt");
+    await session.editPermissions("notes.txt", 0o100646);
+    await session.newFolder("new");
+    for (const name of ["a\\b", "tree", "link"]) await session.delete(name);
+    assert.deepEqual(readTree(folder), { ...stays, "notes.txt": "646: 12345", new: "folder" });
+    assert.deepEqual(readTree(outside), { kept: "safe" });
+  }
+});
+
+test("the names of a hostile server lead nothing out of its folder", async (t) => {
+  const { open, prepare, files, client } = await startFiles(t);
+  const around = temporaryFolder(t);
+  const { port, removed } = await startHostileSftpServer(t, {
+    "/": [
+      ["tree", "folder"],
+      ["../top", "file"],
+    ],
+    "/tree": [
+      ["../../x", "file"],
+      [join(around, "y"), "file"],
+      ["../../z", "folder"],
+      ["", "file"],
+      ["twice", "link", join(around, "linked")],
+      ["twice", "file"],
+      ["good", "file"],
+    ],
+  });
+  const hostile = await files.connect(
+    testConnection(t, testHost(port, { identity: { password: "any" } })).connection,
+    client,
+  );
+  const destination = await open("local", { ".keep": "" }, join(around, "into"));
+  const failures = await run(await prepare(hostile, "all", destination));
+  assert.equal(failures.length, 7, failures.join("\n"));
+  assert.deepEqual(readTree(around), { "into/.keep": "", "into/tree/good": "planted" });
+
+  await assert.rejects(hostile.delete("tree"), SftpSessionError);
+  await assert.rejects(hostile.delete("../top"), /is not allowed/);
+  await assert.rejects(files.download(hostile.folder, "../top"), /is not allowed/);
+  assert.deepEqual(removed, []);
+});
+
+test("on a disk that ignores case, no file is written through a link of the same copy", async (t) => {
+  const [from, to, outside] = [temporaryFolder(t), temporaryFolder(t), temporaryFolder(t)];
+  writeTree(from, { name: `-> ${outside}/planted`, NAME: "attack", a: "x".repeat(900_000), A: "second" });
+  const local = new LocalFileSystem();
+  const lower = (path: string) => to + path.slice(to.length).toLowerCase();
+  const ignoringCase = new Proxy(local, {
+    get:
+      (_, operation: "mkdir") =>
+      (path: string, ...rest: []) =>
+        local[operation](lower(path), ...rest),
+  });
+  const source = new SftpSession(local, new SessionPath(from), "from");
+  const entries = await Promise.all(["name", "NAME", "a", "A"].map((name) => source.getEntry(name)));
+  const items = (await source.getDirectoryData(entries)).map((data) => ({
+    data,
+    behavior: "merge" as const,
+  }));
+  const stream = new TransferStream(source, new SftpSession(ignoringCase, new SessionPath(to), "to"), items);
+  stream.start();
+  await new Promise((resolve) => stream.subscribe(({ type }) => type !== "progress" && resolve(type)));
+  await stream.close();
+  assert.deepEqual(readdirSync(outside), []);
+  assert.deepEqual(readTree(to), { name: `-> ${outside}/planted`, a: "second" });
+});
+
+test("backslashes and drives count only on the local disk of Windows", async () => {
+  const cases = [
+    [false, "/home", "a/b/", "/home/a/b"],
+    [false, "/home", "/etc", "/etc"],
+    [false, "/home", "C:\\x", "/home/C:\\x"],
+    [false, "/", "..", "/"],
+    [true, "C:\\Users\\x", ".", "C:/Users/x"],
+    [true, "C:/Users", "..", "C:/"],
+    [true, "C:/Users", "a:b", "C:/Users/a:b"],
+    [true, "/", "D:", "D:/"],
+    [true, "C:/", "\\\\server\\share\\x", "//server/share/x"],
+  ] as const;
+  for (const [isWindows, folder, path, joined] of cases) {
+    assert.equal(new SessionPath(folder, { isWindows }).join(path), joined);
+  }
+  const windows = new SessionPath("C:/", { isWindows: true });
+  assert.deepEqual(
+    ["..\\x", "x:stream", "x"].map((name) => windows.isPlainName(name)),
+    [false, false, true],
+  );
+
+  const session = new LocalSftpSession(new LocalFileSystem({ isWindows: true }), windows, "local");
+  await session.changeDirectory("..");
+  assert.deepEqual([session.currentPath, session.isAtRoot], ["/", true]);
+  const drives = await listDrives(async (root) => assert.match(root, /^[CZ]:\\$/));
+  assert.deepEqual(
+    drives.map(({ filename, isDirectory, isSelectable }) => [filename, isDirectory, isSelectable]),
+    [
+      ["C:", true, false],
+      ["Z:", true, false],
+    ],
+  );
+});
+
+test("inside the sandbox, the mount of the machine's disk never shows", async (t) => {
+  const prefix = temporaryFolder(t);
+  writeTree(prefix, { "home/file": "text" });
+  const client = new FlatpakHostFileSystem(prefix);
+  await client.symlink("/home/absolute", "/home/file");
+  await client.symlink("/home/relative", "file");
+  assert.deepEqual(readTree(prefix), {
+    "home/file": "text",
+    "home/absolute": `-> ${prefix}/home/file`,
+    "home/relative": "-> file",
+  });
+  assert.deepEqual(
+    [await client.realpath("/"), await client.readlink("/home/absolute")],
+    ["/", "/home/file"],
+  );
+  assert.equal((await client.readdir(`${prefix}/home`)).length, 3);
+  await assert.rejects(client.createReadStream("/home/missing", 0), { message: /open '\/home\/missing'$/ });
+});

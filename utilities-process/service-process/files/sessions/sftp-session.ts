@@ -1,0 +1,174 @@
+import type { Sftp } from "#native/libvellmar/sftp.ts";
+import { SftpReadLinkError, SftpSessionError } from "#shared/files/errors.ts";
+import {
+  type FileEntry,
+  isDirectory,
+  makeTransferEntry,
+  type TransferEntry,
+} from "#shared/files/file-entry.ts";
+import type { TransferNode } from "#shared/files/transfer.ts";
+import type { FileSystemClient } from "../file-systems/file-system-client.ts";
+import { SftpFileSystemAdapter } from "../file-systems/sftp-file-system-adapter.ts";
+import { SessionPath } from "./session-path.ts";
+import { type DirectoryData, walkTrees } from "./walk-tree.ts";
+
+const REMOVALS_AT_ONCE = 16;
+
+/** A file system with a current folder. Paths are relative to that folder, and names are entries of it. */
+export class SftpSession {
+  path: SessionPath;
+  readonly client: FileSystemClient;
+  readonly sessionId: string;
+
+  constructor(client: FileSystemClient, path: SessionPath, sessionId: string) {
+    this.client = client;
+    this.path = path;
+    this.sessionId = sessionId;
+  }
+
+  /** A session on a host, in the folder in which its server starts. */
+  static async connectRemote(channel: Sftp): Promise<SftpSession> {
+    const client = new SftpFileSystemAdapter(channel);
+    const home = await client.realpath(".").catch(failAt("."));
+    return new SftpSession(client, new SessionPath(home || "/"), crypto.randomUUID());
+  }
+
+  get currentPath(): string {
+    return this.path.path;
+  }
+
+  get isAtRoot(): boolean {
+    return this.path.isRoot();
+  }
+
+  fullPath(path: string): string {
+    return this.path.join(path);
+  }
+
+  /** A session on the same file system that stays in its folder wherever this one is led. */
+  clone(path = "."): SftpSession {
+    return new SftpSession(this.client, this.path.at(path), this.sessionId);
+  }
+
+  /** Lists a folder, which becomes the current one only if that works. */
+  async changeDirectory(path: string): Promise<FileEntry[]> {
+    const target = this.path.at(path);
+    const entries = await this.client.readdir(target.path).catch(failToList(target.path));
+    this.path = target;
+    return entries;
+  }
+
+  async getLogicalDiskList(): Promise<FileEntry[]> {
+    return [];
+  }
+
+  readDirTransfer(path = "."): Promise<TransferEntry[]> {
+    const fullPath = this.fullPath(path);
+    return this.client.readdirTransfer(fullPath).catch(failToList(fullPath));
+  }
+
+  readLink(path: string): Promise<string> {
+    return this.#at(path, (fullPath) => this.client.readlink(fullPath));
+  }
+
+  /** The entry as it is now; undefined when there is none. */
+  async findEntry(name: string, options?: { followsLinks: boolean }): Promise<TransferEntry | undefined> {
+    const attrs = await this.#named(name, (path) => this.client.getAttrs(path, options));
+    return attrs && makeTransferEntry(attrs, name);
+  }
+
+  async getEntry(name: string, options?: { followsLinks: boolean }): Promise<TransferEntry> {
+    const entry = await this.findEntry(name, options);
+    return entry ?? failAt(this.fullPath(name))(new Error("No such file"));
+  }
+
+  async leadsToDirectory(name: string): Promise<boolean> {
+    return isDirectory((await this.getEntry(name, { followsLinks: true })).attrs);
+  }
+
+  /** With a destination, names are also refused that would not stay single entries there. */
+  getDirectoryData(entries: TransferEntry[], destination: SftpSession = this): Promise<DirectoryData[]> {
+    return walkTrees(entries, {
+      readDirTransfer: (path) => this.readDirTransfer(path),
+      readLink: (path) => this.readLink(path),
+      isPlainName: (name) => this.path.isPlainName(name) && destination.path.isPlainName(name),
+    });
+  }
+
+  async rename(name: string, newName: string): Promise<void> {
+    if (newName === name) return;
+    if (await this.#isTaken(newName, name)) failAt(this.fullPath(newName))(new Error("Name is already used"));
+    await this.#named(name, (path) => this.client.rename(path, this.fullPath(newName)));
+  }
+
+  newFolder(name: string): Promise<void> {
+    return this.#named(name, (path) => this.client.mkdir(path));
+  }
+
+  editPermissions(name: string, mode: number): Promise<void> {
+    return this.#named(name, (path) => this.client.chmod(path, mode & 0o7777));
+  }
+
+  /**
+   * Removes whatever has that name now, a folder with all in it. An earlier listing is not trusted: a folder that
+   * has become a link since would be emptied at its target.
+   */
+  async delete(name: string): Promise<void> {
+    const entry = await this.findEntry(name);
+    if (!entry?.isDirectory) return entry && this.deleteFile(name);
+    const [{ dirs, files, links }] = (await this.getDirectoryData([entry])) as [DirectoryData];
+    const refused = files.find(({ refusal }) => refusal);
+    if (refused)
+      failAt(`${this.fullPath(name)}${refused.path.slice(name.length)}`)(new Error(refused.refusal));
+    await this.#deleteFiles(files);
+    await this.#deleteFiles(links);
+    for (const { path } of dirs.toReversed()) await this.#at(path, (fullPath) => this.client.rmdir(fullPath));
+  }
+
+  deleteFile(path: string): Promise<void> {
+    return this.#at(path, (fullPath) => this.client.unlink(fullPath));
+  }
+
+  close(): void {
+    this.client.end();
+  }
+
+  async #deleteFiles(nodes: TransferNode[]): Promise<void> {
+    for (let start = 0; start < nodes.length; start += REMOVALS_AT_ONCE) {
+      await Promise.all(
+        nodes.slice(start, start + REMOVALS_AT_ONCE).map(({ path }) => this.deleteFile(path)),
+      );
+    }
+  }
+
+  async #isTaken(newName: string, oldName: string): Promise<boolean> {
+    if (!(await this.findEntry(newName))) return false;
+    if (newName.toLowerCase() !== oldName.toLowerCase()) return true;
+    // A disk that ignores case finds the entry itself under its new spelling.
+    return (await this.readDirTransfer()).some(({ filename }) => filename === newName);
+  }
+
+  async #named<Value>(name: string, work: (fullPath: string) => Promise<Value>): Promise<Value> {
+    if (this.path.isPlainName(name)) return this.#at(name, work);
+    return failAt(this.currentPath)(new Error(`The name ${JSON.stringify(name)} is not allowed`));
+  }
+
+  #at<Value>(path: string, work: (fullPath: string) => Promise<Value>): Promise<Value> {
+    const fullPath = this.fullPath(path);
+    return work(fullPath).catch(failAt(fullPath));
+  }
+}
+
+/** A server's failures name no path; those of the local disk do. */
+export function failAt(path: string, Kind = SftpSessionError): (cause: Error) => never {
+  return (cause) => {
+    throw new Kind("path" in cause ? cause.message : `${cause.message}: "${path}"`, { cause });
+  };
+}
+
+function failToList(path: string): (cause: NodeJS.ErrnoException) => never {
+  return (cause) => {
+    const isNoFolder = cause.message === "No such file" || cause.code === "ENOTDIR";
+    return failAt(path, isNoFolder ? SftpReadLinkError : SftpSessionError)(cause);
+  };
+}

@@ -1,0 +1,78 @@
+import type { TransferEntry } from "#shared/files/file-entry.ts";
+import type { TransferNode } from "#shared/files/transfer.ts";
+import { limitConcurrency } from "../limit-concurrency.ts";
+
+/** An entry and everything below it. A folder stands before the folders inside it. */
+export interface DirectoryData {
+  top: TransferNode;
+  dirs: TransferNode[];
+  /** Also the entries whose names are refused, of whatever kind: nothing is read below them. */
+  files: TransferNode[];
+  links: TransferNode[];
+  /** The sum of the files' sizes. */
+  length: number;
+}
+
+export interface TreeReader {
+  readDirTransfer(path: string): Promise<TransferEntry[]>;
+  readLink(path: string): Promise<string>;
+  isPlainName(name: string): boolean;
+}
+
+interface Branch {
+  node: TransferNode;
+  children: Branch[];
+}
+
+/** Walks the trees of some entries of one folder. Several folders are listed at once, but the order is fixed. */
+export async function walkTrees(entries: TransferEntry[], reader: TreeReader): Promise<DirectoryData[]> {
+  const limit = limitConcurrency();
+  const failure = new AbortController();
+  const read = <Value>(work: () => Promise<Value>) =>
+    limit(() => {
+      failure.signal.throwIfAborted();
+      return work();
+    });
+
+  const readBranches = (siblings: TransferEntry[], prefix: string): Promise<Branch[]> => {
+    const namesakes = Map.groupBy(siblings, ({ filename }) => filename);
+    const branches = siblings.map(async (origin): Promise<Branch> => {
+      const { filename, isDirectory, isLink } = origin;
+      const node: TransferNode = { origin, path: prefix + filename };
+      let children: Branch[] = [];
+      // A hostile server could lead a copy out of its folder by such a name, or by a link and a file of one name.
+      if (!reader.isPlainName(filename)) node.refusal = `The name ${JSON.stringify(filename)} is not allowed`;
+      else if (namesakes.get(filename)!.length > 1) node.refusal = "The name is listed twice";
+      else if (isLink) node.targetPath = await read(() => reader.readLink(node.path));
+      else if (isDirectory) {
+        children = await readBranches(await read(() => reader.readDirTransfer(node.path)), `${node.path}/`);
+      }
+      return { node, children };
+    });
+    return Promise.all(branches);
+  };
+
+  try {
+    return (await readBranches(entries, "")).map(flatten);
+  } catch (error) {
+    failure.abort(error);
+    throw error;
+  }
+}
+
+function flatten(top: Branch): DirectoryData {
+  const data: DirectoryData = { top: top.node, dirs: [], files: [], links: [], length: 0 };
+  const stack = [top];
+  for (let branch = stack.pop(); branch; branch = stack.pop()) {
+    const { node, children } = branch;
+    const { isDirectory, isLink, attrs } = node.origin;
+    if (node.refusal || !(isDirectory || isLink)) {
+      data.files.push(node);
+      data.length += attrs.size;
+    } else {
+      (isLink ? data.links : data.dirs).push(node);
+    }
+    for (const child of children) stack.push(child);
+  }
+  return data;
+}

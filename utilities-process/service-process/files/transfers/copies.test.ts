@@ -1,0 +1,281 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { randomBytes } from "node:crypto";
+import { once } from "node:events";
+import { chmodSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { SftpUserError } from "#shared/files/errors.ts";
+import type { TransferBehavior, TransferEvent, TransferQuestion } from "#shared/files/transfer.ts";
+import { type FileTree, readTree, writeTree } from "#testing/file-trees.ts";
+import { testConnection, testHost } from "#testing/ssh-connection.ts";
+import { startTcpRelay } from "#testing/tcp-relay.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { startTestHost, untilNobodyIsLoggedIn } from "../../ssh/test-host.ts";
+import { answering, run, startFiles } from "../test-files.ts";
+
+const LARGE = randomBytes(30_000_000);
+
+async function startBehindRelay(t: TestContext) {
+  const { sshd, privateKey } = await startTestHost(t);
+  const relay = await startTcpRelay(t, sshd.port);
+  return { sshd, relay, host: testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } }) };
+}
+
+test("a tree goes to one host, to a second and back, and stays the same", async (t) => {
+  const { open, prepare, files } = await startFiles(t);
+  const tree: FileTree = {
+    "top/empty file": "",
+    "top/empty folder": "folder",
+    "top/a:b/back\\slash/line\nfeed": "awkward",
+    "top/日本語.txt": "text",
+    "top/run": "#!/bin/sh",
+    "top/link": "-> run",
+    "top/dangling": "-> /no\\where",
+    "top/large": "x".repeat(3_000_000),
+    ...Object.fromEntries(Array.from({ length: 200 }, (_, n) => [`top/many/${n % 7}/${n}`, `file ${n}`])),
+  };
+  const [first, second] = await Promise.all([startTestHost(t), startTestHost(t)]);
+  const stations = [
+    await open("local", tree),
+    await open(first.host),
+    await open(second.host),
+    await open("local"),
+  ];
+  chmodSync(join(stations[0]!.currentPath, "top/run"), 0o4755);
+  for (const [index, to] of stations.slice(1).entries()) {
+    const events: TransferEvent[] = [];
+    assert.deepEqual(await run(await prepare(stations[index]!, ["top"], to), events), []);
+    assert.deepEqual(readTree(to.currentPath), tree);
+    assert.ok(events.length < 100, "progress is gathered");
+  }
+
+  const dropped = await open(first.host);
+  const paths = ["top/many", "top/a:b/back\\slash"].map((path) => join(stations[0]!.currentPath, path));
+  for await (const transfer of files.copyPaths(paths, dropped.folder, answering({}))) await run(transfer);
+  assert.deepEqual(readdirSync(dropped.currentPath), ["back\\slash", "many"]);
+});
+
+test("each clash is settled as the user answers", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const sources = {
+    "merged/sub/new": "1",
+    "merged/same": "2",
+    "merged/link": "-> x",
+    replaced: "3",
+    ".rc/a": "4",
+    README: "5",
+  };
+  for (const [from, to] of [
+    ["local", host],
+    [host, "local"],
+  ] as const) {
+    const source = await open(from, { ...sources, fresh: "6" });
+    const kept = {
+      "merged/sub/old": "o",
+      "merged/link": "-> x",
+      ".rc/a": "o",
+      ".Copy of rc": "o",
+      readme: "o",
+    };
+    const destination = await open(to, { ...kept, "merged/same": "a longer text", "replaced/inner": "o" });
+    const asked: TransferQuestion[] = [];
+    const ask = answering(
+      { merged: "merge", replaced: "replace", ".rc": "duplicate", README: "skip" },
+      asked,
+    );
+    const names = ["merged", "replaced", "fresh", ".rc", "README"];
+    assert.deepEqual(await run(await prepare(source, names, destination, ask)), []);
+    assert.deepEqual(readTree(destination.currentPath), {
+      ...kept,
+      "merged/sub/new": "1",
+      "merged/same": "2",
+      replaced: "3",
+      ".Copy of Copy of rc/a": "4",
+      fresh: "6",
+    });
+    assert.deepEqual(
+      asked.map(({ isSingle, isDirectory }) => [isSingle, isDirectory]),
+      [
+        [false, true],
+        [false, false],
+        [false, true],
+        [true, false],
+      ],
+    );
+
+    assert.equal(
+      await prepare(source, names, destination, async () => ({ behavior: "skip", forAll: true })),
+      null,
+    );
+    await assert.rejects(
+      prepare(source, names, destination, () => Promise.reject(new SftpUserError())),
+      SftpUserError,
+    );
+  }
+});
+
+test("failed items wait for the user, who retries or skips them", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const source = await open(host, {
+    "t/a": "first",
+    "t/gone": "back",
+    "t/z": "last",
+    "t/full": "x".repeat(600_000),
+  });
+  const destination = await open("local", { "t/gone": "old", "t/full": "-> /dev/full" });
+  execFileSync("mkfifo", [join(source.currentPath, "t/pipe")]);
+  const transfer = await prepare(source, ["t"], destination, answering({ t: "merge" }));
+  rmSync(join(source.currentPath, "t/gone"));
+  const at = (name: string) => ` while transferring "${destination.currentPath}/t/${name}".`;
+  const pipeFailure = `Error: Pipes, sockets and devices cannot be copied${at("pipe")}`;
+  assert.deepEqual((await run(transfer)).toSorted(), [
+    `Error: ENOSPC: no space left on device, write${at("full")}`,
+    pipeFailure,
+    `SftpError: No such file${at("gone")}`,
+  ]);
+  // The file whose source could not be opened is untouched, and the one that was cut off is gone.
+  assert.deepEqual(readTree(destination.currentPath), { "t/a": "first", "t/gone": "old", "t/z": "last" });
+
+  writeTree(source.currentPath, { "t/gone": "back", "t/a": "not copied again" });
+  const events: TransferEvent[] = [];
+  transfer.skipItems(["t/full", "t/g"]);
+  assert.deepEqual(await run(transfer, events), [pipeFailure]);
+  assert.deepEqual(
+    events.filter(({ type }) => type === "skip"),
+    [{ type: "skip", files: 1, bytes: 600_000 }],
+  );
+  transfer.skipAllFilesWithError();
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual(readTree(destination.currentPath), { "t/a": "first", "t/gone": "back", "t/z": "last" });
+});
+
+test("a folder or link that cannot be made ends the run, and nothing is written through what stands there", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const outside = temporaryFolder(t);
+  const source = await open("local", { "t/sub/deep/file": "1", "t/link": "-> new", "t/other": "2" });
+  const inTheWay = { "t/sub": `-> ${outside}`, "t/link": "-> old" };
+  const destination = await open(host, inTheWay);
+  const transfer = await prepare(source, ["t"], destination, answering({ t: "merge" }));
+  const failure = (name: string) => [
+    `SftpError: Failure while transferring "${destination.currentPath}/t/${name}".`,
+  ];
+  assert.deepEqual(await run(transfer), failure("sub"));
+  assert.deepEqual(readTree(destination.currentPath), inTheWay);
+  transfer.skipItems(["t/sub"]);
+  assert.deepEqual(await run(transfer), failure("link"));
+
+  const skippingAll = await prepare(source, ["t"], destination, answering({ t: "merge" }));
+  skippingAll.skipAllFilesWithError();
+  assert.deepEqual(await run(skippingAll), []);
+  assert.deepEqual(readTree(destination.currentPath), { ...inTheWay, "t/other": "2" });
+  assert.deepEqual(readTree(outside), {});
+});
+
+test("a copy never destroys its own source, also when one folder has two names", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const tree = { file: "precious", "x/x/f": "inner", "x/f": "outer", "y/y/y/f": "3", "y/y/f": "2" };
+  const local = await open("local", tree);
+  const folder = local.currentPath;
+  const alias = join(temporaryFolder(t), "alias");
+  writeTree("/", { [alias]: `-> ${folder}` });
+  const remote = await open(host, {}, alias);
+  const copy = async (from: string, name: string, to: string, behavior: TransferBehavior) => {
+    await local.changeDirectory(join(folder, from));
+    await remote.changeDirectory(join(alias, to));
+    return run(await prepare(local, [name], remote, answering({ [name]: behavior })));
+  };
+  const refused: Parameters<typeof copy>[] = [
+    ["", "file", "", "replace"],
+    ["", "file", "", "merge"],
+    ["", "x", "", "merge"],
+    ["x", "x", "", "replace"],
+    ["y", "y", "", "merge"],
+    ["", "x", "x", "replace"],
+  ];
+  for (const attempt of refused) {
+    await assert.rejects(copy(...attempt), /cannot be overwritten/, attempt.join());
+    assert.deepEqual(readTree(folder), tree, attempt.join());
+  }
+  assert.deepEqual(await copy("", "file", "", "duplicate"), []);
+  assert.deepEqual(await copy("x", "x", "", "merge"), []);
+  assert.deepEqual(readTree(folder), { ...tree, "Copy of file": "precious", "x/f": "inner" });
+});
+
+test("a copy that is closed halfway, or whose window goes, leaves no partial file", async (t) => {
+  const { open, prepare, link, serviceHost } = await startFiles(t);
+  const { host, relay, sshd } = await startBehindRelay(t);
+  const small = Object.fromEntries(
+    Array.from({ length: 200 }, (_, n) => [`small/${n}`, `${n}`.padEnd(200_000)]),
+  );
+  const source = await open("local", small);
+  writeFileSync(join(source.currentPath, "large"), LARGE);
+  const destination = await open(host);
+  const interrupt = async (name: string, close: (transfer: { close(): unknown }) => unknown) => {
+    const transfer = await prepare(source, [name], destination);
+    const halfway = relay.holdAfter(3_000_000);
+    transfer.start();
+    await halfway;
+    const closed = close(transfer);
+    // The service host takes its messages in order, so it has the request to close once it has answered this.
+    await source.changeDirectory(".").catch(() => {});
+    relay.release();
+    await closed;
+  };
+
+  await interrupt("small", (transfer) => transfer.close());
+  const arrived = Object.entries(readTree(destination.currentPath));
+  assert.ok(arrived.length > 0 && arrived.length < 200, `${arrived.length} files`);
+  assert.ok(arrived.every(([name, text]) => text === small[name]));
+  await interrupt("large", (transfer) => transfer.close());
+  assert.deepEqual(readdirSync(destination.currentPath), ["small"]);
+  await interrupt("large", () => {
+    link.close();
+    return once(serviceHost.process, "exit");
+  });
+  assert.deepEqual(readdirSync(destination.currentPath), ["small"]);
+  await untilNobodyIsLoggedIn(sshd);
+});
+
+test("a copy outlasts its panel's session, and goes on over a new connection when the old one is lost", async (t) => {
+  const { open, prepare, client, serviceHost } = await startFiles(t);
+  const { host, relay, sshd } = await startBehindRelay(t);
+  const [local, remote] = [await open("local"), await open(host)];
+  writeFileSync(join(local.currentPath, "large"), LARGE);
+  const upload = await prepare(local, ["large"], remote);
+  const halfway = relay.holdAfter(5_000_000);
+  const failures = run(upload);
+  await halfway;
+  relay.cut();
+  assert.deepEqual(await failures, [
+    `SftpError: Connection lost while transferring "${remote.currentPath}/large".`,
+  ]);
+  await remote.finished;
+  await assert.rejects(remote.changeDirectory("."), { message: `Connection lost: "${remote.currentPath}"` });
+
+  await remote.reconnect(testConnection(t, host).connection, client);
+  assert.deepEqual(await run(upload), []);
+  const back = await open("local");
+  const download = run(await prepare(remote, ["large"], back));
+  remote.close();
+  assert.deepEqual(await download, []);
+  assert.ok(readFileSync(join(back.currentPath, "large")).equals(LARGE));
+  await remote.finished;
+  await untilNobodyIsLoggedIn(sshd);
+
+  const other = await open(host);
+  const orphan = await prepare(local, ["large"], other);
+  const held = relay.holdAfter(1_000_000);
+  const lost = run(orphan);
+  await held;
+  serviceHost.process.kill("SIGKILL");
+  const failure = [
+    `Error: The process that ran this copy has ended while transferring "${other.currentPath}/large".`,
+  ];
+  assert.deepEqual(await lost, failure);
+  assert.deepEqual(await run(orphan), failure);
+});

@@ -1,0 +1,51 @@
+import type { TransferEntry } from "#shared/files/file-entry.ts";
+import type { RequestTransfer, TransferAnswer, TransferBehavior } from "#shared/files/transfer.ts";
+
+export interface ResolvedName {
+  behavior: TransferBehavior;
+  /** With "duplicate". */
+  newName?: string;
+  /** The name exists at the destination. */
+  clashes: boolean;
+}
+
+const lowerNames = (entries: TransferEntry[]) =>
+  new Set(entries.map(({ filename }) => filename.toLowerCase()));
+
+/** Asks the user about each item of one copy whose name, in any case, exists at the destination. */
+export class DuplicateNameResolver {
+  #requestTransfer: RequestTransfer;
+  #itemFilenames: Set<string>;
+  #destinationFilenames: Set<string>;
+  #remainingClashes: number;
+  #answer: TransferAnswer = { behavior: "merge", forAll: false };
+
+  constructor(items: TransferEntry[], destinationEntries: TransferEntry[], requestTransfer: RequestTransfer) {
+    this.#requestTransfer = requestTransfer;
+    this.#itemFilenames = lowerNames(items);
+    this.#destinationFilenames = lowerNames(destinationEntries);
+    this.#remainingClashes = this.#itemFilenames.intersection(this.#destinationFilenames).size;
+  }
+
+  /** Called once for each item, in order. */
+  async checkTransfer({ filename, isDirectory }: TransferEntry): Promise<ResolvedName> {
+    if (!this.#destinationFilenames.has(filename.toLowerCase())) return { behavior: "merge", clashes: false };
+    if (!this.#answer.forAll) {
+      const isSingle = this.#remainingClashes === 1;
+      this.#answer = await this.#requestTransfer({ text: filename, isSingle, isDirectory });
+      this.#remainingClashes--;
+    }
+    const { behavior } = this.#answer;
+    if (behavior !== "duplicate") return { behavior, clashes: true };
+    const newName = this.generateNewName(filename);
+    this.#destinationFilenames.add(newName.toLowerCase());
+    if (this.#itemFilenames.has(newName.toLowerCase())) this.#remainingClashes++;
+    return { behavior, newName, clashes: true };
+  }
+
+  /** A hidden name stays hidden. */
+  generateNewName(name: string): string {
+    const newName = name.replace(/^\.?/, "$&Copy of ");
+    return this.#destinationFilenames.has(newName.toLowerCase()) ? this.generateNewName(newName) : newName;
+  }
+}
