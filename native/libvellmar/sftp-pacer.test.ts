@@ -10,7 +10,7 @@ test("a fast line is kept full, also a distant one, and a slow one is not floode
   const lines = [
     { roundTripMs: 20, bytesAMs: 100_000, blocksUnderWay: 32 },
     { roundTripMs: 600, bytesAMs: 100_000, blocksUnderWay: 32 },
-    { roundTripMs: 20, bytesAMs: 4000, blocksUnderWay: 4 },
+    { roundTripMs: 20, bytesAMs: 4000, blocksUnderWay: 5 },
     { roundTripMs: 20, bytesAMs: 100, blocksUnderWay: 1 },
   ];
   for (const { roundTripMs, bytesAMs, blocksUnderWay } of lines) {

@@ -1,5 +1,6 @@
-const MIN_BYTES = 256 * 1024;
-const MAX_BYTES = 8 * 1024 * 1024;
+const MIN_BYTES = 128 * 1024;
+/** 32 requests of the largest size. */
+const MAX_BYTES = 32 * 255 * 1024;
 /** How long a listing may have to wait behind file data. */
 const QUEUE_MS = 250;
 
@@ -30,10 +31,9 @@ export class SftpPacer {
   }
 
   #admitWaiting(): void {
-    while (this.#waiting[0]) {
-      const { bytes, admit } = this.#waiting[0];
-      if (this.#underWay > 0 && this.#underWay + bytes > this.#limit) return;
-      this.#waiting.shift();
+    while (this.#waiting.length > 0 && this.#underWay < this.#limit) {
+      const { bytes, admit } = this.#waiting.shift()!;
+
       this.#underWay += bytes;
       const load = this.#underWay;
       const start = performance.now();

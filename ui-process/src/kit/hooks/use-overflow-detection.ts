@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
-import { throttle } from "./throttle.ts";
+import { throttle } from "#shared/throttle.ts";
 
 /** Where a scrolling element hides content: before its visible part, after it, on both sides or nowhere. */
 export type Overflow = "none" | "start" | "end" | "both";

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
-import { debounce, throttle } from "./throttle.ts";
+import { debounce, throttle } from "#shared/throttle.ts";
 
 interface ResizeEventOptions {
   mode?: "debounce" | "throttle";
