@@ -1,4 +1,4 @@
-// Judges connections against OpenSSH's own programs on the same server: node bench/connections.ts
+// Compares connections with OpenSSH's own programs on the same server: node bench/connections.ts
 import { cleanUp, startBenchHost } from "./connections/bench-host.ts";
 import { judgeForward } from "./connections/forwards.ts";
 import { judgeEcho, judgeMemory, judgeShellOutput } from "./connections/shells.ts";

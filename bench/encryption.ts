@@ -1,4 +1,4 @@
-// Judges the speed and the memory of the cryptors by ratios within one run: node bench/encryption.ts
+// Measures the cryptors' speed and memory as ratios within one run: node bench/encryption.ts
 import { createCipheriv, createDecipheriv, createHmac, randomBytes } from "node:crypto";
 import sodium from "libsodium-wrappers";
 import type { Cryptor } from "../background-process/src/encryption/cryptor.ts";
@@ -24,7 +24,7 @@ function bareSodium(): void {
 
 const vector = randomBytes(16);
 
-/** The older format checks a text before it opens it: two check sums for each. */
+/** The legacy format verifies a text before decrypting it, so each text needs two HMACs. */
 function bareNode(): void {
   for (const bytes of plain) {
     const cipher = createCipheriv("aes-256-cbc", key, vector);
@@ -64,7 +64,7 @@ function measure(work: () => void): number {
   return performance.now() - start;
 }
 
-// The fastest of all rounds counts: whatever else the machine does can only add to it.
+// The fastest round counts, since other load on the machine can only slow a round down.
 const times = pairs.map(() => ({ bare: Number.POSITIVE_INFINITY, full: Number.POSITIVE_INFINITY }));
 let memoryAfterFirst = 0;
 for (let round = 0; round < ROUNDS; round++) {

@@ -35,7 +35,7 @@ export class Inspector {
     return (await this.#ask<{ usedSize: number }>("Runtime.getHeapUsage")).usedSize;
   }
 
-  /** All that the process holds, in bytes. */
+  /** The process's memory use, in bytes. */
   async memoryUsed(): Promise<number> {
     await this.#ask("HeapProfiler.collectGarbage");
     const expression = "process.memoryUsage().rss";

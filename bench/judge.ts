@@ -1,8 +1,8 @@
 const ROUNDS = 9;
 
 /**
- * Times two works in turns, as often as it takes for the middle ratio to say something: of two measured one after the
- * other, the shorter one finds a quiet moment of the machine more easily.
+ * Times two tasks alternately, often enough for the median ratio to be meaningful. Measured one after the other,
+ * the shorter task would be more likely to hit a quiet moment of the machine.
  */
 export async function compare(
   work: () => unknown,
@@ -24,7 +24,7 @@ async function timeOf(work: () => unknown): Promise<number> {
   return performance.now() - start;
 }
 
-/** Prints the ratio, and lets the process fail when it is too high. */
+/** Prints the ratio, and makes the process fail if it exceeds the limit. */
 export function judge(what: string, [value, against]: [number, number], limit: number, unit = "ms"): void {
   const ratio = value / against;
   const isKept = ratio <= limit;

@@ -96,7 +96,7 @@ const dialog = (open: boolean) => (
   </KitDialog>
 );
 
-/** Draws, lays out, and tells how long that took. */
+/** Renders and lays out the content, and returns how long that took. */
 function draw(root: ReturnType<typeof createRoot>, content: ReactNode): number {
   const start = performance.now();
   flushSync(() => root.render(<StyleProvider>{content}</StyleProvider>));
@@ -108,7 +108,7 @@ const newRoot = () => createRoot(document.body.appendChild(document.createElemen
 const breathe = (time = 20) => new Promise((resolve) => setTimeout(resolve, time));
 const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!;
 
-/** Our median against the library's, taken in turns so that both meet the same machine. */
+/** Our median and the library's, measured alternately so that both see the same machine load. */
 async function compare(own: () => Promise<number>, library: () => Promise<number>, rounds: number) {
   await own();
   await library();
@@ -153,7 +153,7 @@ Object.assign(globalThis, {
       if (round % 10 === 0) await breathe();
     }
   },
-  /** How often React has to do something while the theme changes, once all else has come to rest. */
+  /** Counts React's commits during a theme switch, after everything else has settled. */
   async countCommitsOfThemeSwitch(): Promise<number> {
     const root = newRoot();
     draw(root, ownRows);

@@ -5,7 +5,7 @@ declare global {
   var receive: (kind: string, bytes: number) => Promise<number>;
 }
 
-/** Gives the milliseconds from the first byte to the last. */
+/** Resolves to the milliseconds between the first byte and the last. */
 globalThis.receive = (kind, bytes) =>
   new Promise((resolve) => {
     const socket = new WebSocket(`/ipc/${kind}`);

@@ -19,7 +19,7 @@ if (kind === "link") {
     server.handleUpgrade(request, socket, Buffer.alloc(0), async (page) => {
       for (let index = 0; index < count; index++) {
         page.send(chunk);
-        // A bare socket has no other way to be held back either.
+        // Polling is the only backpressure that a bare socket offers.
         while (page.bufferedAmount > 1024 * 1024) await new Promise((resolve) => setImmediate(resolve));
       }
     });

@@ -1,5 +1,5 @@
-// Judges how fast bytes reach a page from another process, through a link against a bare WebSocket, and tells what
-// utility processes hold in memory: node bench/links.ts
+// Measures how fast bytes reach a page from another process, through a link and through a bare WebSocket, and
+// reports the memory of utility processes: node bench/links.ts
 import { fork } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";

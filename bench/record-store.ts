@@ -1,4 +1,4 @@
-// Judges the speed and the memory of the record store by ratios within one run: node bench/record-store.ts
+// Measures the record store's speed and memory as ratios within one run: node bench/record-store.ts
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -36,7 +36,7 @@ async function fillStore(hostCount: number): Promise<Store> {
   return store;
 }
 
-/** Writes all hosts, as the store and as a bare statement do it. */
+/** Writes all hosts, once through the store and once with a bare SQL statement. */
 async function judgeBulkWrite(store: Store): Promise<void> {
   const copy = join(folder, "copy.sqlite");
   store.database.connection.exec(`VACUUM INTO '${copy}'`);
@@ -88,7 +88,7 @@ function savesIn(store: Store): () => Promise<void> {
   };
 }
 
-/** Answers as they come with every sync: a few records that others have changed. */
+/** Typical sync responses: a few records that other devices have changed. */
 function answersTo(store: Store): () => void {
   const { hosts } = store.collections;
   let answer = 0;
@@ -123,7 +123,7 @@ async function judgeMemory(): Promise<void> {
   store.database.close();
 }
 
-/** Leaves nothing of the store in memory but the time it took. */
+/** A separate function, so that the store can be garbage-collected afterwards. */
 async function judgeSpeed(): Promise<void> {
   const [small, large] = [await fillStore(SMALL_COUNT), await fillStore(HOST_COUNT)];
   await judgeReading(large);

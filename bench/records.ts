@@ -1,4 +1,4 @@
-// Judges the speed and the memory of records by ratios within one run: node bench/records.ts
+// Measures the speed and memory of records as ratios within one run: node bench/records.ts
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import type { Init } from "#shared/records/base-entity.ts";
@@ -68,7 +68,7 @@ function readAll(hosts: Host[]): number {
   return length;
 }
 
-/** The fastest of several rounds: whatever else the machine does can only add to it. */
+/** Keeps the fastest of several rounds, since other load on the machine can only slow a round down. */
 class Stopwatch {
   fastest = Number.POSITIVE_INFINITY;
 
@@ -86,7 +86,7 @@ function memoryOf(build: () => unknown): number {
   const built = build();
   collectGarbage();
   const used = process.memoryUsage().heapUsed - before;
-  // Read once more, or it would have been collected before it was measured.
+  // Use the value once more, or it could be collected before it is measured.
   return built ? used : 0;
 }
 
@@ -104,7 +104,7 @@ function run(title: string, plain: PlainHosts): void {
   for (let round = 0; round < ROUNDS; round++) {
     cloning.measure(() => structuredClone(plain));
     const hosts = building.measure(() => hostsFromPlain(plain));
-    // Twice, since what building leaves to the garbage collector falls into the first pass.
+    // Twice, because collecting the garbage from building slows down the first pass.
     reading.measure(() => readAll(hosts));
     reading.measure(() => readAll(hosts));
   }

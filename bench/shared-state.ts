@@ -1,5 +1,5 @@
-// How fast and how lean a large change of the background process reaches the state of three windows, against
-// writing and reading the same data once: node bench/shared-state.ts
+// Measures the time and memory that a large change in the background process needs to reach three windows, compared
+// with encoding and decoding the same data once: node bench/shared-state.ts
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
@@ -81,7 +81,7 @@ await background.call(
   JSON.stringify(action),
 );
 
-/** Gives the time at which the background process has begun to send. */
+/** Resolves to the time at which the background process began to send. */
 async function sendFromBackground(label: string): Promise<number> {
   const send = `function (label) {
     this.sent.payload.hosts[0].label = label;
@@ -92,7 +92,7 @@ async function sendFromBackground(label: string): Promise<number> {
   return (await background.call(backgroundLink, send, label)).value as number;
 }
 
-/** In the process that sends, whose codec has met many other messages by then: in a fresh one it is faster. */
+/** Measured in the sending process, whose codec has already seen many messages; a fresh one would be faster. */
 async function writeAndRead(): Promise<number> {
   const run = `function (codecPath) {
     const { decode, encode } = process.getBuiltinModule("module").createRequire(codecPath)(codecPath);
@@ -104,8 +104,8 @@ async function writeAndRead(): Promise<number> {
 }
 
 const heapBeforeHosts = await main.heapUsed();
-// The fastest of many rounds count: whatever else the machine does can only add to them. Both kinds take turns,
-// so that they meet the same machine.
+// The fastest round counts, since other load can only slow a round down. Both kinds alternate, so that they see the
+// same machine load.
 let writingAndReading = Number.POSITIVE_INFINITY;
 let reachingAll = Number.POSITIVE_INFINITY;
 for (let round = 0; round < ROUNDS; round++) {
@@ -113,7 +113,7 @@ for (let round = 0; round < ROUNDS; round++) {
 
   const label = `round ${round}`;
   const arrivals = pages.map((page) => arrival(page, label));
-  // Each window listens once it answers anything that was asked later.
+  // Once a window has answered a later call, its listener is in place.
   await Promise.all(pages.map((page) => page.evaluate(() => {})));
   const sendingStart = await sendFromBackground(label);
   reachingAll = Math.min(reachingAll, Math.max(...(await Promise.all(arrivals))) - sendingStart);

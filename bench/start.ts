@@ -62,7 +62,7 @@ async function startProgram(whenReady = async (_id: number) => {}): Promise<numb
   return duration;
 }
 
-/** The memory of each process, with what it shares with others counted by its share. */
+/** Prints each process's memory, with shared pages counted proportionally. */
 async function printMemory(programId: number): Promise<void> {
   await new Promise((resolve) => setTimeout(resolve, 3000));
   let sum = 0;
@@ -78,13 +78,13 @@ async function printMemory(programId: number): Promise<void> {
       const kind = /--type=[\w-]+|[\w-]+\.(ts|m?js)/.exec(command)?.[0] ?? "browser";
       console.log(`  ${String(Math.round(Number(kilobytes) / 1024)).padStart(4)} MB  ${kind}`);
     } catch {
-      // It has ended meanwhile.
+      // The process has exited meanwhile.
     }
   }
   console.log(`  ${String(Math.round(sum / 1024)).padStart(4)} MB  in all`);
 }
 
-/** What else the machine does can only slow a start down: the quicker rounds tell more about the program. */
+/** Other load on the machine can only slow a start down, so the faster rounds say more about the program. */
 const lowerQuartile = (values: number[]) => values.sort((one, other) => one - other)[values.length >> 2]!;
 
 try {

@@ -1,4 +1,4 @@
-// Judges the speed of a sync and the memory of the cloud service by ratios within one run: node bench/sync.ts
+// Measures sync speed and the cloud service's memory as ratios within one run: node bench/sync.ts
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
@@ -46,7 +46,7 @@ class Service {
   }
 }
 
-/** The first device of an account that has so many hosts. */
+/** Starts the first device of an account with this many hosts. */
 async function startAccount(service: Service, hostCount: number): Promise<TestDevice> {
   const device = await TestDevice.start(run, `${hostCount} hosts`, service);
   await device.signUp();
@@ -76,7 +76,7 @@ async function judgeFirstSync(service: Service): Promise<void> {
   const [empty, savers] = [await makeDevices("empty"), await makeDevices("saving")];
   const { api, auth, synchronization } = savers[0]!.facade;
   const answer = await api.getDataSync({});
-  // Whether keys and logins are saved is one of the user's settings.
+  // Whether keys and identities are synced is one of the user's settings.
   await synchronization.userSettings.sync(undefined, api.sessionSignal);
   const options = (await synchronization.getSyncOptions(await auth.updateUserProfile()))!;
   const times = await compare(

@@ -1,5 +1,5 @@
-// A tab of the program against the engine alone on the same server: how long each takes to its first prompt. Then what
-// tabs leave behind in the memory of their window: node bench/tabs.ts
+// Compares the time to the first prompt of a tab with that of the SSH engine alone, on the same server. Then
+// measures the memory that closed tabs leave behind: node bench/tabs.ts
 import type { Page } from "playwright-core";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
@@ -60,7 +60,7 @@ async function storeHost(page: Page): Promise<HostFields> {
   });
 }
 
-/** Tells when the next terminal has drawn its prompt, and nothing lies over it. */
+/** Resolves to the time at which the next terminal shows its prompt, with nothing covering it. */
 const untilPromptIsSeen = (page: Page): Promise<number> =>
   page.evaluate(
     () =>
@@ -100,7 +100,7 @@ async function openAndClose(page: Page, host: HostFields): Promise<number> {
   return duration;
 }
 
-/** What the window still needs: its objects, its page and its buffers, in megabytes. */
+/** The window's retained memory in megabytes: objects, DOM and buffers. */
 async function memoryOf(page: Page): Promise<number> {
   const session = await page.context().newCDPSession(page);
   await page.waitForTimeout(1000);

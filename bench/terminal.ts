@@ -1,4 +1,4 @@
-// The terminal widget, with keywords coloured, against the bare emulator: both draw the same on one page.
+// Compares the terminal widget, with keyword highlighting, to the bare emulator drawing the same output.
 import { spawnSync } from "node:child_process";
 import { chromium } from "playwright-core";
 import { useTestEnvironment } from "#testing/environment.ts";
@@ -24,7 +24,7 @@ interface Screen {
 declare global {
   var listing: string;
   var openScreen: (kind: Kind, scrollback: number) => Promise<Screen>;
-  /** Runs the work and tells how the page did meanwhile. */
+  /** Runs the work and reports how the page performed meanwhile. */
   var watchPage: (work: () => Promise<void>) => Promise<{ seconds: number; frames: number; pause: number }>;
 }
 
@@ -128,7 +128,7 @@ try {
       { kind, megabytes: MEGABYTES },
     );
 
-  /** How long the page stands still when 50,000 rows have come, and wait to be coloured. */
+  /** How long the page freezes after 50,000 rows have arrived and wait to be highlighted. */
   const pauseAfterFlood = (kind: Kind) =>
     page.evaluate(async (kind) => {
       const screen = await openScreen(kind, 50_000);
@@ -163,7 +163,7 @@ try {
     return used;
   };
 
-  /** Of all rounds the one in the middle, by how the two compare: what else the machine does comes and goes. */
+  /** The round with the median ratio, since other load on the machine comes and goes. */
   const middle = (rounds: Record<Kind, number[]>): [own: number, bare: number] =>
     rounds.widget
       .map((own, round): [number, number] => [own, rounds.bare[round]!])
@@ -178,7 +178,7 @@ try {
     );
   };
 
-  // In turn, so that whatever else the machine does slows both down.
+  // Alternate, so that other load on the machine slows both down equally.
   const kinds: Kind[] = ["bare", "widget"];
   const runs: Record<Kind, Run[]> = { bare: [], widget: [] };
   const pauses: Record<Kind, number[]> = { bare: [], widget: [] };

@@ -6,7 +6,7 @@ type Values = SQLInputValue[];
 // biome-ignore lint/suspicious/noExplicitAny: each query names the columns that it reads
 type Row = Record<string, any>;
 
-/** All that the service knows. Records are sealed texts, passwords verifiers, and tokens and codes hashes. */
+/** All data of the service. Records are stored encrypted, passwords as verifiers, and tokens and codes as hashes. */
 const schema = `
   CREATE TABLE IF NOT EXISTS accounts (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -138,7 +138,7 @@ const schema = `
   CREATE INDEX IF NOT EXISTS history_by_host ON history (account_id, host, timestamp);
 `;
 
-/** The service's one file. What a transaction has written is on disk when it returns. */
+/** The service's database file. A transaction's writes are on disk when it returns. */
 export class CloudDatabase {
   readonly #connection: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
@@ -159,7 +159,7 @@ export class CloudDatabase {
     return this.#prepare(sql).all(...values);
   }
 
-  /** Gives how many rows were changed. */
+  /** Returns the number of changed rows. */
   run(sql: string, ...values: Values): number {
     return Number(this.#prepare(sql).run(...values).changes);
   }

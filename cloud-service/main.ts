@@ -10,7 +10,7 @@ const { values } = parseArgs({
   options: {
     data: { type: "string" },
     port: { type: "string", default: "0" },
-    /** What stands in the links of mails, behind a proxy. */
+    /** The address for links in mails, when the service runs behind a proxy. */
     address: { type: "string" },
     /** The program listens there itself, and hands each connection over. */
     "held-address": { type: "string" },
@@ -45,5 +45,5 @@ const stop = async () => {
   process.exit(0);
 };
 for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, stop);
-// Whoever started us is gone.
+// The parent process has exited.
 process.on("disconnect", stop);

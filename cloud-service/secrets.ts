@@ -1,6 +1,6 @@
 import { createHash, randomBytes, randomInt } from "node:crypto";
 
-/** What a client keeps and shows again: the service only has its hash. */
+/** A token that the client stores and presents later. The service only keeps its hash. */
 export const drawToken = () => randomBytes(32).toString("base64url");
 
 export const hashToken = (token: string) => createHash("sha256").update(token).digest("base64url");

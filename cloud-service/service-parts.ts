@@ -16,7 +16,7 @@ import { Records } from "./sync/records.ts";
 
 export type ServiceParts = ReturnType<typeof openServiceParts>;
 
-/** All that answers requests, over one database file and one mailbox in a folder of the service's own. */
+/** Opens all parts of the service, on one database file and one mailbox in the given folder. */
 export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) {
   const database = new CloudDatabase(join(folder, "cloud.sqlite"));
   const mailbox = new Mailbox(join(folder, "mail"), onMail);

@@ -15,9 +15,9 @@ import { openServiceParts } from "./service-parts.ts";
 import { accountSite } from "./sign-on/account-site.ts";
 
 export interface CloudServiceOptions {
-  /** A folder of the service's own. */
+  /** The service's data folder. */
   folder: string;
-  /** The system picks one that is free, unless it is said here. */
+  /** By default the system picks a free port. */
   port?: number;
   /** The address of a port on which somebody else listens, and from which they hand over each connection. */
   heldAddress?: string;
@@ -33,9 +33,9 @@ export interface CloudService {
   /** The mails that it has sent, the latest first. */
   readMails(): Mail[];
   setAccount(email: string, changes: { schema?: Account["encryption_schema"]; features?: object }): void;
-  /** What the next calls of an operation give, in place of the usual. */
+  /** Overrides the responses to the next calls of an operation. */
   answerNext(operation: string, ...answers: NextAnswer[]): void;
-  /** How many of those have not come up yet. */
+  /** How many of those overrides have not been used yet. */
   countWaiting(operation: string): number;
   close(): Promise<void>;
 }

@@ -18,7 +18,7 @@ export function getAppFacts(userDataPath: string): AppFacts {
   };
 }
 
-/** On Linux the desktop may have moved it, or given it a name in the user's language. */
+/** On Linux the downloads folder may have been moved, or have a name in the user's language. */
 function findDownloadsFolder(): string {
   const home = homedir();
   const usual = join(home, "Downloads");

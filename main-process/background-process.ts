@@ -13,9 +13,9 @@ import { processScript } from "./process-scripts.ts";
 import type { ActionTarget } from "./relay/action-retranslator.ts";
 import { type GetBootData, ReplicaFeed } from "./relay/replica-feed.ts";
 
-/** What the background process gets to save what it holds when the program ends. */
+/** How long the background process may take to save its data when the program quits. */
 const STOP_PATIENCE_MS = 5000;
-/** A process that ends sooner than this would only end again. */
+/** A process that exits sooner than this would only crash again. */
 const RESTART_AFTER_MS = 1000;
 
 export function startBackgroundProcess(app: MainApplication): void {
@@ -31,7 +31,7 @@ export function startBackgroundProcess(app: MainApplication): void {
   app.shell.beforeExit(() => background.stop());
 }
 
-/** Runs the process that owns the user's data, and starts it again should it end by itself. */
+/** Runs the process that owns the user's data, and restarts it if it exits unexpectedly. */
 class BackgroundProcess implements ActionTarget {
   readonly #feed: ReplicaFeed;
   readonly #args: string[];
@@ -48,11 +48,11 @@ class BackgroundProcess implements ActionTarget {
     this.#feed.sendAction(action);
   }
 
-  /** Gives it the time to save, then makes sure that it is gone. */
+  /** Gives the process time to save, then makes sure that it has exited. */
   async stop(): Promise<void> {
     this.#isStopping = true;
     const { exitCode, signalCode } = this.#process;
-    // Nobody has saved what has changed since it died.
+    // If the process has died, start it once more to save what has changed since.
     if (exitCode !== null || signalCode !== null) this.#process = this.#start();
     const ended = once(this.#process, "exit");
     void this.#feed.finish();
@@ -65,12 +65,12 @@ class BackgroundProcess implements ActionTarget {
   #start(): ChildProcess {
     logger.info("background process has started loading");
     const startedAt = Date.now();
-    // In a group of its own, an interrupt from the terminal reaches only us, and we let it save first.
+    // In its own process group the child misses a Ctrl+C in the terminal, so we can let it save first.
     const script = processScript("background-process/src/start-background.ts");
     const child = fork(script, this.#args, { serialization: "advanced", detached: true });
     const link = new Link(processChannel(child));
     this.#feed.connect(link);
-    // One that hangs doesn't notice that it was cut off.
+    // A hung process does not notice that its link has closed.
     void link.closed.then(() => setTimeout(() => child.kill("SIGKILL"), STOP_PATIENCE_MS).unref());
     child.on("error", (error) => logger.exception("background process has failed to load", error));
     child.on("exit", (code, signal) => {

@@ -6,22 +6,23 @@ export const root = join(import.meta.dirname, "..");
 const OLD_BUILDS_KEPT_MS = 3_600_000;
 
 interface BuiltFolderOptions {
-  /** For the user, and as the name of its place. */
+  /** Shown to the user, and used as the folder's name. */
   name: string;
   sources: string[];
-  /** What is built holds paths into this folder: of no use once the program has been moved. */
+  /** The build contains absolute paths, so it is invalid once the program has been moved. */
   isTiedToPlace?: boolean;
-  /** Fills a folder that is not there yet. */
+  /** Builds into a folder that does not exist yet. */
   build(folder: string): Promise<unknown>;
 }
 
-/** When the sources of one folder, or one file, have changed last; looked up once in a run. */
+/** The last modification time of each source folder or file, looked up once per run. */
 const changes = new Map<string, number>();
 
-/** Gives a folder that is made from sources: the last one, or a new one where the sources have changed since. */
+/** Returns the latest build of the sources, building it first if they have changed. */
 export async function getBuiltFolder(options: BuiltFolderOptions): Promise<string> {
   const { name, sources, isTiedToPlace, build } = options;
-  // Holds a folder for each build, named by the time of its start. Who has begun with one goes on using it.
+  // Holds one folder per build, named by its start time. A running instance keeps using the build that it started
+  // with.
   const builds = join(root, "dist", name + (isTiedToPlace ? root.replaceAll(/\W+/g, "-") : ""));
   mkdirSync(builds, { recursive: true });
   const times = readdirSync(builds).map(Number);
@@ -30,7 +31,7 @@ export async function getBuiltFolder(options: BuiltFolderOptions): Promise<strin
 
   console.log(`Building the ${name} …`);
   const startedAt = Date.now();
-  // Several instances may build at once: each in a place of its own, which counts once it is whole.
+  // Several instances may build at once, each in its own folder, which only counts as a build once it is complete.
   const unfinished = join(root, `dist/unfinished-${name}-${process.pid}`);
   await build(unfinished);
   const finished = join(builds, String(startedAt));
@@ -52,7 +53,7 @@ function lastChange(source: string): number {
   return latest;
 }
 
-/** A program that runs for days loads parts of its build only when they are needed. */
+/** Keeps the build from being cleaned up: a program that runs for days still loads parts of it on demand. */
 function keepInUse(folder: string): string {
   const touch = () => utimesSync(folder, new Date(), new Date());
   touch();

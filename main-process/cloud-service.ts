@@ -68,7 +68,7 @@ export class OwnCloudService implements OwnCloudServiceModule {
 
   #startProcess(): ChildProcess {
     const folder = join(this.#app.options.userDataPath, "cloud");
-    // In a group of its own, an interrupt from the terminal reaches only us.
+    // In its own process group the child misses a Ctrl+C in the terminal, which reaches only us.
     const child = fork(script, ["--data", folder, "--held-address", this.#address], { detached: true });
     child.on("message", (message: CloudServiceMessage) => {
       if ("taken" in message) return this.#release(message.taken);
@@ -87,7 +87,7 @@ export class OwnCloudService implements OwnCloudServiceModule {
     return child;
   }
 
-  /** There is no other inbox for what the program's own service sends. */
+  /** The program's own service has no mail server, so its mails are shown to the user here. */
   async #showMail({ to, subject, text, link }: CloudMail): Promise<void> {
     const { shell } = this.#app;
     const buttons = link ? ["Open link", "Close"] : ["OK"];

@@ -4,7 +4,7 @@ import { takeUserDataPath } from "./user-data-path.ts";
 import { primaryWindowOptions } from "./windows/primary-window-options.ts";
 import { WindowStateKeeper } from "./windows/window-state-keeper.ts";
 
-/** Starts the browser on the first primary window, unless another instance has taken the arguments. */
+/** Starts the browser with the first primary window, unless a running instance has taken over the arguments. */
 export function launchProgram(args: string[]): Promise<Launch | undefined> {
   const userDataPath = takeUserDataPath(args);
   return launch({

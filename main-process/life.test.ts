@@ -4,12 +4,12 @@ import { readdirSync, readFileSync } from "node:fs";
 import { test } from "node:test";
 import { type Program, startProgram } from "#testing/program.ts";
 
-/** Everything that still runs on the program's folder or was started by it. */
+/** All running processes that use the program's folder or were started by it. */
 function processesOf({ userDataPath, process: main }: Program): { id: number; command: string }[] {
   const all = readdirSync("/proc").flatMap((name) => {
     try {
       const command = readFileSync(`/proc/${name}/cmdline`, "utf8").replaceAll("\0", " ");
-      // Behind the command's name, which may hold spaces itself: state and parent.
+      // State and parent follow the command's name, which may itself contain spaces.
       const [state, parent] = readFileSync(`/proc/${name}/stat`, "utf8").split(") ").at(-1)!.split(" ");
       return state === "Z" ? [] : { id: Number(name), parent: Number(parent), command };
     } catch {
@@ -21,7 +21,7 @@ function processesOf({ userDataPath, process: main }: Program): { id: number; co
   });
 }
 
-/** For what no event tells. */
+/** Polls a condition for which there is no event. */
 async function waitFor(isSo: () => boolean | Promise<boolean>): Promise<void> {
   const end = Date.now() + 15_000;
   while (!(await isSo())) {
@@ -32,9 +32,9 @@ async function waitFor(isSo: () => boolean | Promise<boolean>): Promise<void> {
 
 const allAreGone = (program: Program) => waitFor(() => processesOf(program).length === 0);
 
-test("a further start hands its arguments over, and closing the last window ends everything", async (t) => {
+test("a second launch hands over its arguments, and closing the last window ends all processes", async (t) => {
   const program = await startProgram(t);
-  // Also before the program knows whether there is a user, who alone gets a second window.
+  // This must work even before the program knows whether there is a user, which a second window requires.
   await program.startAgain(["--new-window"]);
   const first = await program.window(3);
   const second = await program.window(4);
@@ -47,7 +47,7 @@ test("a further start hands its arguments over, and closing the last window ends
 
   const ended = once(program.process, "exit");
   await second.close();
-  // Whoever starts it again at once must not hand that to the instance that is ending.
+  // An immediate relaunch must not hand its arguments to the instance that is exiting.
   const next = await startProgram(t, { userDataPath: program.userDataPath });
   assert.deepEqual(await ended, [0, null]);
   await next.window(3);
@@ -55,7 +55,7 @@ test("a further start hands its arguments over, and closing the last window ends
   await allAreGone(next);
 });
 
-test("a page or a background process that dies comes back", async (t) => {
+test("a page or a background process that dies is restarted", async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);
   const find = (part: string) => processesOf(program).filter(({ command }) => command.includes(part));
@@ -64,7 +64,7 @@ test("a page or a background process that dies comes back", async (t) => {
   process.kill(background!.id, "SIGKILL");
   await page.evaluate(() => storeForUi.store.dispatch({ type: "SET_AUTHORIZED", payload: false }));
   await page.waitForFunction(() => !storeForUi.store.getState().authorized);
-  // Only a new background process says so.
+  // Only a new background process sets this again.
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
   assert.notEqual(find("start-background.ts")[0]!.id, background!.id);
   assert.match(program.output(), /The background process has ended by itself: SIGKILL/);

@@ -5,7 +5,7 @@ import type { Page } from "playwright-core";
 import { startProgram } from "#testing/program.ts";
 import { type Outcome, requestInPage } from "#testing/request-in-page.ts";
 
-/** Gives the answer to a request that the main process knows of: what this page says later has come back from there. */
+/** Sends a request and makes sure that the main process has seen it, by waiting for a later action to come back. */
 async function ask(page: Page, payload?: object): Promise<{ answer: Promise<Outcome> }> {
   const answer = requestInPage(page, "NEVER_ANSWERED", payload);
   await page.evaluate(async () => {
@@ -24,7 +24,7 @@ test("a request ends as cancelled when the background process or the window that
   await program.startAgain(["--new-window"]);
   const other = await program.window(4);
 
-  // The background process says so once it listens; until then, requests wait for it or for its successor.
+  // The background process sets this once it listens; until then, requests wait for it or its replacement.
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
   const cancelled = { error: "UserCancelDialogueError" };
   const toBackground = await ask(page);

@@ -3,10 +3,10 @@ import { BrowserStartError } from "#native/desktop-shell/browser/browser-start-e
 try {
   const { launchProgram } = await import("./launch-program.ts");
   const launched = await launchProgram(process.argv.slice(2));
-  // Another instance runs and does what was asked.
+  // Another instance is running and handles the arguments.
   if (!launched) process.exit(0);
   launched.browser.firstPage.catch((error) => error instanceof BrowserStartError && giveUp(error));
-  // The browser is on its way to the first window now, and everything else loads meanwhile.
+  // The browser is now opening the first window, and everything else loads meanwhile.
   const { bundleProcesses, processScript } = await import("./process-scripts.ts");
   if (process.env.VELLMAR_BUNDLES) await bundleProcesses();
   const { start }: typeof import("./start.ts") = await import(processScript("main-process/start.ts"));

@@ -13,12 +13,15 @@ const scripts = [
 const bundledPackages =
   /^(zod|@reduxjs\/toolkit|redux|redux-thunk|immer|reselect|redux-saga|@redux-saga\/.+)($|\/)/;
 
-/** What the main process runs before it can run a bundle. Loaded a second time, it would not be the same any more. */
+/**
+ * The modules that the main process runs before it can load a bundle. A bundled copy would be a second instance of
+ * them.
+ */
 const firstModules = ["main-process/launch-program.ts", "main-process/process-scripts.ts"];
 
 let folder: string | undefined;
 
-/** From now on every process runs from a bundle: loading hundreds of modules takes several times as long. */
+/** From now on every process runs from a bundle, because loading hundreds of modules takes several times as long. */
 export async function bundleProcesses(): Promise<void> {
   try {
     folder = await getBuiltFolder({
@@ -39,7 +42,7 @@ export async function bundleProcesses(): Promise<void> {
   }
 }
 
-/** Where the script of a process lies, given its source. */
+/** The path of a process's script, given its source file. */
 export function processScript(source: string): string {
   return folder ? join(folder, source.replace(/ts$/, "js")) : join(root, source);
 }

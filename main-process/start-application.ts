@@ -25,7 +25,7 @@ interface StartFacts {
   args: string[];
 }
 
-/** Every part of the main process starts here, in the order in which they need each other. */
+/** Starts all parts of the main process, in the order of their dependencies. */
 export async function startApplication({ shell, environment, args }: StartFacts): Promise<void> {
   const { appVersion: version, userDataPath } = environment;
   const deeplink = findDeeplinkArgument(args);
@@ -62,7 +62,7 @@ export async function startApplication({ shell, environment, args }: StartFacts)
     console.error("The window could not be shown. The crash reports in the user-data folder say more.");
     return;
   }
-  // Tells whoever started us and waits, if anybody does.
+  // A parent process, such as the start benchmark, may be waiting for this message.
   process.send?.("ready");
   if (deeplink) app.tryHandleDeeplink(deeplink);
   void registerLinks(environment);

@@ -12,7 +12,7 @@ import { DiskSpaceGuard } from "./guards/disk-space-guard.ts";
 import { getPagesFolder } from "./pages-folder.ts";
 import { startApplication } from "./start-application.ts";
 
-/** What crash reports get to reach the disk when the program ends. */
+/** How long crash reports may take to reach the disk when the program exits. */
 const REPORTS_PATIENCE_MS = 2000;
 
 export async function start(launched: Launch): Promise<void> {

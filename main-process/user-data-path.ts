@@ -5,10 +5,10 @@ import { parseArgs } from "node:util";
 
 const folderName = "Vellmar";
 
-/** The folder of a start that names none. */
+/** The default data folder. */
 export const usualUserDataPath = () => join(applicationsFolder(), folderName);
 
-/** Where this instance keeps everything of its own; a folder named at the start gives a separate instance. */
+/** This instance's data folder. Naming a folder on the command line gives a separate instance. */
 export function takeUserDataPath(args: string[]): string {
   const { values } = parseArgs({ args, options: { "user-data-dir": { type: "string" } }, strict: false });
   const named = values["user-data-dir"] ?? process.env.VELLMAR_USER_DATA_DIR;

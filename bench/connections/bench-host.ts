@@ -29,7 +29,7 @@ export interface BenchHost {
   openSsh(program: "ssh" | "sftp", args: string[], port?: number): ChildProcess;
 }
 
-/** One server, and both ways to it. */
+/** Starts one server, reachable by our client and by OpenSSH's. */
 export async function startBenchHost(): Promise<BenchHost> {
   const key = makeSshKey(bench, "ed25519");
   const folder = temporaryFolder(bench);

@@ -86,7 +86,7 @@ export async function judgeEcho({ connect, openSsh }: BenchHost, client: OutOfPr
   return `echo of a key: ${own.toFixed(2)} ms, ssh ${other.toFixed(2)} ms, difference ${(own - other).toFixed(2)} ms (at most 1)`;
 }
 
-/** What many open shells take. Pages that processes share are counted once. */
+/** Measures the memory of many open shells. Pages that processes share are counted once. */
 export async function judgeMemory({ connect, openSsh, host }: BenchHost, client: OutOfProcessServiceClient) {
   const shells = [];
   for (let index = 0; index < SHELLS; index++) shells.push(await openShell(client, connect()));

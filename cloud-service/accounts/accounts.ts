@@ -23,7 +23,7 @@ export interface Account {
   hmac_salt: string;
   totp_secret: string | null;
   new_totp_secret: string | null;
-  /** When its owner has asked for that; the data goes later. */
+  /** When the owner asked for the account's deletion; the data is removed later. */
   deleted_at: number | null;
   clock: number;
   last_record_id: number;
@@ -32,7 +32,7 @@ export interface Account {
 
 type Changes = Partial<Omit<Account, "id">>;
 
-/** By what the password of a new account will be proven. */
+/** The data with which a new account's password will be verified. */
 export interface SrpSpecs {
   identifier: string;
   salt: string;
@@ -92,7 +92,7 @@ export class Accounts {
     );
   }
 
-  /** With everything that belongs to it. */
+  /** Also removes everything that belongs to the account. */
   remove(id: number): void {
     this.#database.run("DELETE FROM accounts WHERE id = ?", id);
   }

@@ -16,7 +16,10 @@ interface NewPassword {
   objects?: BodyOf<"changePassword">["objects"];
 }
 
-/** Replaces all that depends on the password at once, and leaves only this device signed in. Gives its new token. */
+/**
+ * Replaces everything that depends on the password in one step, signs out all other devices, and returns this
+ * device's new token.
+ */
 export function setPassword(
   { database, accounts, sessions, passwords, records }: ServiceParts,
   { account, deviceId }: Session,
@@ -33,7 +36,7 @@ export function setPassword(
   });
 }
 
-/** For clients that send the password's hash: the rest of the verifier is made here. */
+/** For clients that send the password's hash: the service computes the verifier. */
 export async function specsOfHash(passwordHash: string): Promise<Pick<NewPassword, "srp_salt" | "verifier">> {
   const { salt } = drawSrpSpecs();
   const verifier = await makeVerifier(passwordHash, Buffer.from(salt, "base64"));
@@ -41,10 +44,11 @@ export async function specsOfHash(passwordHash: string): Promise<Pick<NewPasswor
 }
 
 function replacePrivateKey({ keyset }: Account, { public_key, encrypted_private_key }: SealedPrivateKey) {
-  // A recovery without the key pair: what it has sealed is lost, and the next sign-in makes a new one.
+  // A recovery without the key pair: data encrypted with it is lost, and the next sign-in creates a new pair.
   if (!encrypted_private_key) return null;
   const stored = keyset && JSON.parse(keyset);
-  // The device has sealed another pair than the account has: its personal key would not open any more.
+  // The device has encrypted a different key pair than the account's, so the personal key could no longer be
+  // decrypted.
   if (stored?.public_key !== public_key)
     throw Refused.field("error", "The keys of this device are out of date.");
   return JSON.stringify({ ...stored, encrypted_private_key });

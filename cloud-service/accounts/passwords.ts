@@ -6,12 +6,12 @@ import { Refused } from "../server/refused.ts";
 import type { Account } from "./accounts.ts";
 import { WrongTries } from "./wrong-tries.ts";
 
-/** Does not tell whether there is such an account. */
+/** Does not reveal whether the account exists. */
 export const WRONG_PASSWORD = "Wrong email or password.";
 
 const SECURITY_TOKEN_MS = 10 * 60 * 1000;
 
-/** Who may sign in, and who may change what needs the password anew. */
+/** Checks passwords, for signing in and for changes that ask for the password again. */
 export class Passwords {
   readonly #database: CloudDatabase;
   readonly #wrongTries: WrongTries;
@@ -21,7 +21,7 @@ export class Passwords {
     this.#wrongTries = new WrongTries(database, "wrong_passwords");
   }
 
-  /** To be asked right before a proof is looked at: several may be under way at once. */
+  /** Call this right before checking a proof, because several proofs may be in flight at once. */
   refuseAfterManyTries(account: Account): void {
     this.#wrongTries.refuseAfterMany(account);
   }

@@ -31,7 +31,7 @@ export class Sessions {
     });
   }
 
-  /** Gives the device a new token in place of the one it had. */
+  /** Replaces the device's token with a new one. */
   renew(deviceId: number): string {
     const token = drawToken();
     this.#database.run("INSERT OR REPLACE INTO sessions VALUES (?, ?)", hashToken(token), deviceId);
@@ -87,5 +87,5 @@ export class Sessions {
   }
 }
 
-/** The token stays out of what other devices see. */
+/** The device token is not shown to other devices. */
 const describe = ({ token: _, ...device }: DeviceRecord) => JSON.stringify(device);

@@ -25,7 +25,7 @@ export function identify(
   return { account, ticket };
 }
 
-/** Opens a session for whoever has proven the password. */
+/** Opens a session for a client that has proven the password. */
 export function signIn(
   { accounts, passwords, secondFactor, sessions, tickets }: ServiceParts,
   account: Account,
@@ -44,7 +44,7 @@ export function signIn(
   return { credentials: { token, ...describeKeys(account) }, bulk_account: accounts.describe(account) };
 }
 
-/** What a device needs, besides the password, to open the account's keys. */
+/** What a device needs, besides the password, to decrypt the account's keys. */
 export function describeKeys({ salt, hmac_salt, keyset }: Account) {
   const none = { public_key: "", encrypted_private_key: "", encrypted_personal_key: "" };
   return { salt, hmac_salt, personal_keyset: keyset ? JSON.parse(keyset) : none };

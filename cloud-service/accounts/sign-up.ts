@@ -28,7 +28,7 @@ export async function readSignUp(
   return { email, code: fields.email_verification_code };
 }
 
-/** Asked before the user's device does the slow part, and once more when the account is made. */
+/** Checked before the user's device does the slow key derivation, and again when the account is created. */
 export function checkSignUp({ accounts, codes }: ServiceParts, { email, code }: SignUpRequest): void {
   if (accounts.find(email)) throw new GatewayRefused("SIGNUP_USER_ALREADY_EXISTS", USER_ALREADY_EXISTS);
   if (code && !codes.isRight("sign-up", email, code)) {

@@ -8,7 +8,7 @@ export const CODE_LIFETIME_MS = 3 * STEP_MS;
 const DIGITS = 6;
 const alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
 
-/** 20 random bytes in base32, which apps take as a text, too. */
+/** 20 random bytes in base32, which can also be typed into an authenticator app. */
 export function drawSecret(): string {
   return Array.from(randomBytes(32), (byte) => alphabet[byte % alphabet.length]).join("");
 }
@@ -26,7 +26,7 @@ export function codeAt(secret: string, time: number): string {
 /** Apps show a code in two groups. */
 export const toDigits = (code: string) => code.replace(/\s/g, "");
 
-/** Clocks differ, and typing takes time: the neighbours count as well. */
+/** Clocks differ and typing takes time, so the previous and the next code are accepted too. */
 export function isCodeRight(secret: string, code: string, time: number): boolean {
   return [0, -STEP_MS, STEP_MS].some((shift) => codeAt(secret, time + shift) === toDigits(code));
 }

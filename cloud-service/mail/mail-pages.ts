@@ -9,7 +9,7 @@ const unknown = {
   content: "<p>It was used already, or it is too old.</p>",
 };
 
-/** The pages behind the links in mails. Opening one changes nothing: mail programs look into links, too. */
+/** Serves the pages behind links in mails. Opening one changes nothing, because mail clients preview links. */
 export function serveMailPage(links: MailedLinks, request: IncomingMessage, response: ServerResponse): void {
   const token = (request.url ?? "").slice(MAIL_PATH.length);
   const isFollowed = request.method === "POST";

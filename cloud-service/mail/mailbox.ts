@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { CloudMail as Mail } from "#shared/cloud/service-process.ts";
 
-/** There is no mail server: each mail is a file, and whoever runs the service may be told. */
+/** There is no mail server: each mail is written to a file, and an optional callback is notified. */
 export class Mailbox {
   readonly #folder: string;
   readonly #onMail: ((mail: Mail) => void) | undefined;

@@ -13,7 +13,7 @@ const subjects: Record<Purpose, string> = {
   recovery: "Reset your password",
 };
 
-/** Codes that prove who reads the mail of an address. */
+/** Mailed codes that prove ownership of an e-mail address. */
 export class MailedCodes {
   readonly #database: CloudDatabase;
   readonly #mailbox: Mailbox;
@@ -25,7 +25,7 @@ export class MailedCodes {
     this.#pauses = new MailPauses(database);
   }
 
-  /** Gives when the next one can be had. */
+  /** Returns when the next code can be requested. */
   send(purpose: Purpose, email: string): number {
     const now = Date.now();
     const code = drawCode();
@@ -41,7 +41,7 @@ export class MailedCodes {
     });
   }
 
-  /** A code can be checked before it is used, and dies of too many wrong ones. */
+  /** Checking a code does not use it up. Too many wrong guesses invalidate it. */
   isRight(purpose: Purpose, email: string, code: string): boolean {
     const found = this.#database.get(
       "SELECT code_hash FROM mailed_codes WHERE purpose = ? AND email = ? AND sent_at >= ? AND tries < ?",

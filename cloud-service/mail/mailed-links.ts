@@ -44,7 +44,7 @@ export class MailedLinks {
   readonly #pauses: MailPauses;
   readonly #accounts: Accounts;
   readonly #sessions: Sessions;
-  /** Where the pages are; known once the service listens. */
+  /** The pages' base address; set once the service listens. */
   address = "";
 
   constructor(database: CloudDatabase, mailbox: Mailbox, accounts: Accounts, sessions: Sessions) {
@@ -78,7 +78,7 @@ export class MailedLinks {
     return this.#find(token)?.purpose;
   }
 
-  /** Does what the link is for; nothing when it was used or is too old. */
+  /** Performs the link's action. Returns undefined if the link was already used or has expired. */
   follow(token: string): LinkPurpose | undefined {
     return this.#database.transaction(() => {
       const link = this.#find(token);

@@ -3,7 +3,7 @@ import type { WebSocket } from "ws";
 import { ANONYMOUS_BYTES, readJson } from "./read-json.ts";
 import { type Refused, toRefusal } from "./refused.ts";
 
-/** A client that says nothing for so long has gone without a word. */
+/** A client that is silent for this long is considered gone. */
 const SILENT_SOCKET_MS = 2 * 60 * 1000;
 
 /** A client's WebSocket. It is cut off once it has sent more than a stranger may, unless it was admitted before. */
@@ -19,7 +19,7 @@ export class ClientSocket {
       this.#allowance -= length;
       if (this.#allowance < 0) socket.terminate();
     });
-    // A client that breaks off has nothing more to be told.
+    // There is nobody to report the error to once the client has disconnected.
     socket.on("error", () => {});
   }
 

@@ -46,7 +46,9 @@ const toText = (bytes: Uint8Array) => Buffer.from(bytes).toString("base64");
 function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
   const { accounts, passwords, sessions } = parts;
 
-  /** Goes on with `accept` once the client has proven the password; the token that gives is sealed for it alone. */
+  /**
+   * Calls `accept` once the client has proven the password, and encrypts the resulting token for that client alone.
+   */
   const provePassword = (account: Account, accept: () => { token: string; rest?: object }): Started => {
     const { identifier, srp_salt, verifier } = account;
     const srp = new SrpServerSession({ identifier, salt: toBytes(srp_salt), verifier: toBytes(verifier) });
@@ -111,7 +113,7 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
   };
 }
 
-/** Serves the sign-in gateway: one exchange of two questions and two answers on each socket. */
+/** Serves the sign-in gateway: one exchange of two requests and two responses per socket. */
 export function gatewayServer(parts: ServiceParts, nextAnswers: NextAnswers) {
   const exchanges = makeExchanges(parts);
   return (client: ClientSocket, method: string): void => {

@@ -14,7 +14,7 @@ import { Refused } from "./refused.ts";
 
 type Answer<Name extends OperationName> = AnswerOf<Name> | JsonText;
 
-/** What the service does for each operation. Those that anybody may ask for get no session. */
+/** The handler of each operation. Operations that need no sign-in get no session. */
 export type Handlers = {
   [Name in OperationName]: (body: BodyOf<Name>, session: Session) => Answer<Name> | Promise<Answer<Name>>;
 };
@@ -23,7 +23,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
   const { database, accounts, sessions, passwords, secondFactor, codes, links, records, history } = parts;
   const { captchas, signOnProviders, tickets } = parts;
 
-  /** The password was proven a moment ago; a protected account wants a code, too. */
+  /** Checks the security token that proves the password, and the one-time code if the account has a second factor. */
   const confirm = ({ account }: Session, securityToken: string, oneTimeCode: string | undefined) => {
     passwords.requireSecurityToken(account, securityToken);
     secondFactor.requireCode(account, oneTimeCode);
@@ -37,7 +37,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     getUserProfile: (_, { account }) => ({ id: account.id }),
     getSettings: (_, { account }) => JSON.parse(account.settings),
     updateSettings(body, { account }) {
-      // Devices tell by the time, in whole seconds, whether anything is new.
+      // Devices detect changes by this time, which has a resolution of one second.
       const former = parseBackendTimeFormat(JSON.parse(account.settings).updated_at).getTime();
       const settings = { ...body, updated_at: timeText(Math.max(Date.now(), former + 1000)) };
       accounts.change(account.id, { settings: JSON.stringify(settings) });
@@ -117,7 +117,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       secondFactor.disable(session.account);
     },
 
-    // They count only once a change of the password brings them back.
+    // The salts only take effect when a password change sends them back.
     regenerateSpecs: () => drawSalts(),
     getSrpSalt: (_, { account }) => ({ identifier: account.identifier, salt: drawSrpSpecs().salt }),
     migrateToSRP({ security_token, verifier, salt }, { account }) {
@@ -179,13 +179,13 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     logoutDevice({ id }, { account }) {
       if (sessions.isOf(account, id)) sessions.end(id);
     },
-    // Whoever speaks with this service knows the newer form.
+    // Every client of this service supports the newer encryption.
     getStaleEncryptionDevices: () => ({ objects: [] }),
 
     getDataSync: ({ last_synced }, session) => records.pull(session, last_synced),
     sync: (body, session) => records.push(session, body),
     syncHistory: (body, session) => history.sync(session, body),
-    // Comments belong to uploaded session logs, and there are none.
+    // Comments belong to uploaded session logs, and this service has none.
     updateLogBookmarks: () => ({}),
   };
 }

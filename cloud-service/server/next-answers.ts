@@ -1,6 +1,6 @@
 /**
- * What a test wants an operation to do next: answer a status, say nothing, or do its work and lose the answer. The
- * operations of the two sockets are "sync-socket" and the names of the gateway's exchanges.
+ * What a test wants an operation to do next: respond with a status, stay silent, or do its work and drop the
+ * response. The operations of the two sockets are "sync-socket" and the names of the gateway's exchanges.
  */
 export type NextAnswer = number | "silence" | "lost";
 
@@ -11,7 +11,7 @@ export class NextAnswers {
     this.#answers.set(operation, answers);
   }
 
-  /** How many have not been asked for yet. */
+  /** How many scripted answers have not been used yet. */
   count(operation: string): number {
     return this.#answers.get(operation)?.length ?? 0;
   }

@@ -2,7 +2,7 @@ import { ZodError } from "zod";
 import type { GatewayErrorName } from "#shared/cloud/gateway.ts";
 import type { Refusal } from "#shared/cloud/operations.ts";
 
-/** Ends a request with this status and body. Raised in a transaction, it undoes that. */
+/** Ends a request with this status and body. Thrown inside a transaction, it rolls that back. */
 export class Refused extends Error {
   override name = "Refused";
   readonly status: number;

@@ -8,7 +8,7 @@ import type { NextAnswers } from "./next-answers.ts";
 import { ANONYMOUS_BYTES, LARGE_BODY_BYTES, readJson, tooLarge } from "./read-json.ts";
 import { Refused } from "./refused.ts";
 
-/** Operations that carry all records of an account, and what they and all others may send. */
+/** Operations that carry all records of an account, followed by the size limits for them and for all others. */
 const largeOperations: ReadonlySet<string> = new Set(["sync", "changePassword", "accountRecovery"]);
 const SMALL_BODY_BYTES = 4 * 1024 * 1024;
 
@@ -19,7 +19,7 @@ const byAddress = new Map(
   ]),
 );
 
-/** Answers what comes below `/api/`. */
+/** Handles the requests below `/api/`. */
 export function requestServer(handlers: Handlers, sessions: Sessions, nextAnswers: NextAnswers) {
   return async (request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> => {
     const operation = byAddress.get(`${request.method} ${url.pathname}`);

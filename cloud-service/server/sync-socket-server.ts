@@ -9,7 +9,7 @@ import { requireSession } from "./request-server.ts";
 
 const message = z.object({ action: z.string(), request_id: z.string(), payload: z.looseObject({}) });
 
-/** The same push as over REST, on a socket that first says who it is. */
+/** The same push as over REST, on a socket that authenticates first. */
 export function serveSyncSocket(
   client: ClientSocket,
   { records, sessions }: { records: Records; sessions: Sessions },

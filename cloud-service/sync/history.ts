@@ -2,7 +2,7 @@ import type { AnswerOf, BodyOf } from "#shared/cloud/operations.ts";
 import type { Session, Sessions } from "../accounts/sessions.ts";
 import type { CloudDatabase } from "../database.ts";
 
-/** The sealed connection histories of all accounts. A revision counts the exchanges that have changed one. */
+/** The encrypted connection histories of all accounts. A revision counts the exchanges that have changed one. */
 export class History {
   readonly #database: CloudDatabase;
   readonly #sessions: Sessions;
@@ -27,7 +27,7 @@ export class History {
             "UPDATE history SET host = ?, revision = ?, body = ? WHERE id = ? AND account_id = ? AND body IS NOT NULL",
             ...[...values, id, account.id],
           );
-        // An item whose answer was lost comes again: it is the same connection.
+        // An item whose response was lost is sent again and must not be stored twice.
         if (!isKnown) {
           this.#database.run(
             `INSERT INTO history (account_id, device_id, local_id, timestamp, host, revision, body)
@@ -59,7 +59,7 @@ export class History {
       .map(({ id, device_id, local_id, body }) => ({
         ...JSON.parse(body),
         id,
-        // Other devices have given the same number to a connection of their own.
+        // Local ids are only meaningful to the device that sent the item.
         ...(device_id === deviceId && { local_id }),
         device: devices.find((device) => device.id === device_id) ?? { id: device_id },
       }));

@@ -11,7 +11,7 @@ import { Refused } from "../server/refused.ts";
 const setNames = Object.values(SyncSetName);
 const toSeconds = (time: number) => Math.floor(time / 1000);
 
-/** JSON that needs not be written again. */
+/** JSON that is already serialized. */
 export class JsonText {
   readonly text: string;
 
@@ -20,7 +20,7 @@ export class JsonText {
   }
 }
 
-/** A push on its way into the tables. */
+/** The state of a push while it is being written. */
 interface Push {
   accountId: number;
   deviceId: number;
@@ -32,8 +32,9 @@ interface Push {
 }
 
 /**
- * The sealed records of all accounts. Times are whole seconds, so each account has a clock of its own that never goes
- * back and moves on with every write: what was written after an answer is always newer than the answer's `now`.
+ * The encrypted records of all accounts. Times are whole seconds, so each account has its own clock, which never
+ * goes back and advances with every write. Anything written after a response is therefore newer than that
+ * response's `now`.
  */
 export class Records {
   readonly #database: CloudDatabase;

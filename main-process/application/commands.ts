@@ -12,7 +12,7 @@ import {
 } from "#shared/state/navigation.ts";
 import type { MainApplication } from "./main-application.ts";
 
-/** Does what the menu and the dock ask for. */
+/** Handles the commands of the menu and the dock. */
 export function handleCommands(app: MainApplication): void {
   const { store } = app;
 

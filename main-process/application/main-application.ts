@@ -34,7 +34,7 @@ import { createMainStore } from "./main-store.ts";
 export interface ApplicationOptions {
   version: string;
   userDataPath: string;
-  /** The facts about this installation, as they go to the other processes. */
+  /** Facts about this installation, which are passed to the other processes. */
   environment: CollectedEnvironment;
   /** The link with which the program was started. */
   deeplink: string | null;
@@ -67,13 +67,13 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   readonly runner;
   /** The primary windows in the order in which they were made. */
   windows: AppWindow[] = [];
-  /** Settles when the first primary window can be used, or has failed. */
+  /** Resolves when the first primary window is usable or has failed. */
   readonly firstWindow: Promise<AppWindow | undefined>;
   /** Set by a guard that closes the program: no new window opens from then on. */
   isClosing = false;
   readonly #stateKeeper: WindowStateKeeper;
   readonly #settingsFile: SettingsFile;
-  /** Settles when the state first tells whether there is a user; until then it says no. */
+  /** Resolves once the state knows whether there is a user; until then it says that there is none. */
   readonly #isUserKnown: Promise<unknown>;
 
   constructor(shell: DesktopShell, options: ApplicationOptions) {
@@ -116,7 +116,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
     return { shell, store, actionRetranslator, getBootData: (id, link) => this.getBootData(id, link) };
   }
 
-  /** Gives the window once its page can be used, and none when there is to be none or its page failed. */
+  /** Resolves to the window once its page is usable, or to undefined if no window may open or its page failed. */
   async makeNewPrimaryWindow(connections?: ConnectionInNewWindow[]): Promise<AppWindow | undefined> {
     const isSecondWithoutUser = this.windows.length === 1 && !isAuthorizedSelector(this.store.getState());
     if (this.isClosing || this.shell.isQuitting || isSecondWithoutUser) return undefined;
@@ -163,13 +163,13 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
     return window;
   }
 
-  /** `chosenIn` is the window in which the user asked for it; another one may have the focus by now. */
+  /** `chosenIn` is the window in which the user gave the command; another one may have the focus by now. */
   async handleInPrimaryWindow(chosenIn: number, work: (windowId: number) => void): Promise<void> {
     const window = await this.showPrimaryWindowForAnAction(chosenIn);
     if (window) work(window.id);
   }
 
-  /** Gives the id of the window made most recently. */
+  /** Returns the id of the most recently created window. */
   showLastFocusedWindow(): number {
     const window = this.windows.at(-1);
     if (!window) throw new Error("There is no primary window.");
@@ -182,7 +182,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
     if (this.windows.length === 0) void this.makeNewPrimaryWindow();
   }
 
-  /** Does what a link asks for; a bad one does nothing. */
+  /** Handles a deep link. An invalid one is ignored. */
   tryHandleDeeplink(link: string | null): void {
     const { dispatch } = this.store;
     tryHandleDeeplink(link, { dispatch, showLastFocusedWindow: () => this.showLastFocusedWindow() });

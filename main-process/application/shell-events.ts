@@ -6,7 +6,7 @@ import { isAuthorizedSelector } from "#shared/state/authorized.ts";
 import { settingsWindowId } from "#shared/window-ids.ts";
 import type { MainApplication } from "./main-application.ts";
 
-/** Follows what happens to the windows, and further starts of the program. */
+/** Handles window events and later launches of the program. */
 export function handleShellEvents(app: MainApplication): void {
   const { shell, store } = app;
 

@@ -18,7 +18,7 @@ import type { MainApplication } from "./main-application.ts";
 
 const productName = "Vellmar";
 
-/** Does for the other processes what only the owner of the windows can. */
+/** Serves the other processes' requests that only the owner of the windows can fulfil. */
 export const windowRequests: ((app: MainApplication) => Workflow)[] = [
   function* answerPrimaryWindow(app) {
     yield* serveRequests(requestPrimaryWindowForAnAction, () => app.getPrimaryWindowForAnAction()?.id);
@@ -34,7 +34,7 @@ export const windowRequests: ((app: MainApplication) => Workflow)[] = [
 
   function* showOnboardingInSomeWindow(app) {
     yield* serveRequests(showOnboarding, function* (from): Workflow<unknown> {
-      // Whoever follows an invitation to a live terminal needs no account.
+      // Following an invitation to a live terminal needs no account.
       if (app.options.deeplink?.includes("live-terminals")) return yield* put(setAuthorized(true));
       const window = yield* call(() => app.showPrimaryWindowForAnAction());
       if (!window) throw new Error("no window available to show onboarding");

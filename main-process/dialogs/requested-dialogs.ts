@@ -8,8 +8,8 @@ import { UserCancelDialogueError } from "#shared/errors.ts";
 import { type DialogEntry, dialogsSelector } from "#shared/state/dialogs.ts";
 
 /**
- * Turns requests for dialogs into entries that the windows show. A dialog that goes without an answer, for whatever
- * reason, is answered here as cancelled.
+ * Turns dialog requests into entries that the windows show. A dialog that disappears without an answer, for
+ * whatever reason, is answered here as cancelled.
  */
 export function* watchRequestedDialogs(isWindowOpen: (windowId: number) => boolean): Workflow {
   const unanswered = new Set<string>();
@@ -32,11 +32,11 @@ export function* watchRequestedDialogs(isWindowOpen: (windowId: number) => boole
     yield* put(showDialogImpl.failure(new UserCancelDialogueError(), requestId));
   });
 
-  // What the window alone could answer, and what nobody waits for any more.
+  // Cancel the dialogs that only this window could answer, and those that it had asked for.
   yield* takeEvery(windowDestroyed, ({ payload: windowId }) =>
     destroyDialogs(({ target, requestMeta }) => target === windowId || requestMeta.windowId === windowId),
   );
-  // The page that comes next shows what others have asked it for.
+  // Dialogs that others asked for stay, and the reloaded page shows them.
   yield* takeEvery(processLost, ({ payload: processId }) =>
     destroyDialogs(({ requestMeta }) => requestMeta.windowId === processId),
   );

@@ -7,7 +7,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
 import { showOnboarding } from "#shared/state/navigation.ts";
 
-/** Quitting sooner says nothing: the user may have started the program by mistake. */
+/** A shorter run proves nothing: the user may have started the program by mistake. */
 const SHORTEST_RUN_MS = 5000;
 const SHORT_RUN_MS = 60_000;
 const REPORT_PATIENCE_MS = 5000;

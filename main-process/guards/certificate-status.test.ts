@@ -9,7 +9,7 @@ import { addLocalInAppMessage, type InAppMessage } from "#shared/state/in-app-me
 import { rootReducer } from "#shared/state/root-reducer.ts";
 import { serveCertificateStatus } from "./certificate-status.ts";
 
-test("whoever asks hears of a wrong certificate, and then the user is told", async () => {
+test("a certificate failure is reported to the caller and shown to the user", async () => {
   const messages: InAppMessage[] = [];
   const runner = createSagaMiddleware();
   const store = configureStore({

@@ -18,7 +18,7 @@ const failureMessage = (): InAppMessage => ({
   source: "local",
 });
 
-/** Answers whether the cloud service has shown a wrong certificate; then the user is told, too. */
+/** Answers whether the cloud service presented a wrong certificate, and if so also tells the user. */
 export function* serveCertificateStatus(): Workflow {
   yield* serveRequests(getSslVerificationStatus, function* (): Workflow<boolean> {
     const { failed } = yield* select((state: RootState) => state.apiCertificate);

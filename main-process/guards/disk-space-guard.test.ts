@@ -10,13 +10,13 @@ import { changeTheme } from "#shared/state/ui.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { type Program, startProgram } from "#testing/program.ts";
 
-/** The guard looks every ten seconds. */
+/** The guard only checks every ten seconds. */
 const PATIENCE_MS = 120_000;
 const isInOwnNamespace = process.env.VELLMAR_TEST_DISKS === "1";
 
 if (!isInOwnNamespace) {
   test("the disk with the user's data runs full", needsRoot("to resize a mounted disk"), (t) => {
-    // Only there may a test mount a disk of its own, and nobody else sees it.
+    // In its own namespace a test may mount a disk, and no other process sees it.
     const ownNamespace = ["--map-root-user", "--mount"];
     if (spawnSync("unshare", [...ownNamespace, "true"]).status !== 0) {
       return t.skip("This machine allows no namespaces.");
@@ -30,7 +30,7 @@ if (!isInOwnNamespace) {
     assert.equal(status, 0, stdout);
   });
 } else {
-  test("too little space at the start: a notice, then nothing is left", async (t) => {
+  test("with too little disk space at start, a notice is shown and no process is left", async (t) => {
     const userDataPath = makeDisk(t, 190);
     const program = await startProgram(t, { userDataPath });
     const ended = once(program.process, "exit");
@@ -39,7 +39,7 @@ if (!isInOwnNamespace) {
     assert.deepEqual(processesNaming(userDataPath), []);
   });
 
-  test("space runs out: a warning, then an orderly end that loses nothing", async (t) => {
+  test("when disk space runs out, a warning is followed by an orderly exit that loses nothing", async (t) => {
     const userDataPath = makeDisk(t, 480);
     const program = await startProgram(t, { userDataPath });
     const window = await program.window(3);
@@ -86,8 +86,8 @@ function usedMb(folder: string): number {
 }
 
 /**
- * The page that shows the notice: a window of the program, or one of its own. The browser ends with its last
- * window, and another one shows the notice then.
+ * Finds the page that shows the notice: a window of the program, or a separate one. The browser exits with its last
+ * window, and a new browser then shows the notice.
  */
 async function findNotice(program: Program, text: string): Promise<Page> {
   while (true) {
@@ -111,7 +111,7 @@ async function answerNotice(page: Page): Promise<void> {
     .catch(() => {});
 }
 
-/** Processes that run and were given this text; those that have ended have no command line any more. */
+/** Running processes whose command line contains this text. Exited processes have no command line. */
 function processesNaming(text: string): string[] {
   return readdirSync("/proc").flatMap((id) => {
     if (!/^\d+$/.test(id) || id === String(process.pid)) return [];

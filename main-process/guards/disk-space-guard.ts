@@ -44,13 +44,13 @@ export interface DiskSpaceGuardDependencies {
   userDataPath: string;
   shell: DesktopShell;
   showMessageBox: ShowMessageBox;
-  /** Brings up a window that the warning can stand over, and gives its id. */
+  /** Shows a window that the warning can appear over, and returns its id. */
   showWindow(): Promise<number | undefined>;
-  /** Told before the windows are closed: no new one may open from then on. */
+  /** Called before the windows are closed; no new one may open from then on. */
   onClosing(): void;
 }
 
-/** Warns the user when the disk with the user's data runs full, and ends the program before it does harm. */
+/** Warns the user when the disk with their data is filling up, and quits the program before data is damaged. */
 export class DiskSpaceGuard {
   readonly #deps: DiskSpaceGuardDependencies;
   readonly #warning = new AbortController();
@@ -65,7 +65,7 @@ export class DiskSpaceGuard {
     });
   }
 
-  /** Ends the program instead of starting it when there is too little space; gives whether it did. */
+  /** Quits instead of starting when there is too little space. Returns whether it did. */
   static async blockLaunchForCriticalDiskSpace(
     deps: Pick<DiskSpaceGuardDependencies, "userDataPath" | "shell" | "showMessageBox">,
   ): Promise<boolean> {
@@ -134,7 +134,7 @@ export class DiskSpaceGuard {
     });
     onClosing();
 
-    // The notice shall be the only thing left on the screen, so the program stays until it is read.
+    // The notice should be the only thing left on screen, so the program keeps running until it is dismissed.
     const windowsClosed = Promise.withResolvers<void>();
     const hold = (event: QuitEvent) => {
       event.preventDefault();
@@ -160,7 +160,7 @@ async function showNotEnoughSpaceNotice(showMessageBox: ShowMessageBox): Promise
   }
 }
 
-/** Whole mebibytes that the user can still fill. */
+/** The free space available to the user, in whole mebibytes. */
 async function measureFreeMb(path: string): Promise<number> {
   const { bavail, frsize } = await statfs(path);
   return Math.floor((bavail * frsize) / 1024 / 1024);

@@ -67,7 +67,7 @@ function followSetting(deliver: (theme: NativeThemeState) => void) {
   return stop;
 }
 
-/** The value stands in text such as "(<uint32 1>,)". */
+/** Parses the value from output such as "(<uint32 1>,)". */
 function parseTheme(text: string): NativeThemeState | undefined {
   const value = /<uint32\s+(\d+)>/.exec(text)?.[1];
   return value === undefined ? undefined : { shouldUseDarkColors: Number(value) === DARK };

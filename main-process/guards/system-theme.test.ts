@@ -46,7 +46,7 @@ test("in a Flatpak the windows follow the desktop's setting", async (t) => {
   appendFileSync(signals, portalSignal("uint32 2"));
   await showsTheme(page, "light");
 
-  // What cannot be read changes nothing, and after three such lines nobody listens any more.
+  // Unparsable lines change nothing, and after three of them the watcher stops listening.
   for (let line = 0; line < 3; line++) appendFileSync(signals, portalSignal("'dark'"));
   await processEnd(Number(readFileSync(join(folder, "monitor"), "utf8")));
   await showsTheme(page, "light");

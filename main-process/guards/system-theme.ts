@@ -48,7 +48,7 @@ async function chooseSource(platformSource: ThemeSource): Promise<ThemeSource> {
   }
 }
 
-/** The browser that shows our windows doesn't tell the setting to this process. */
+/** The browser that shows our windows does not report this setting to the main process. */
 const noPlatformSource: ThemeSource = () => {
   throw new Error("nativeTheme is not available");
 };

@@ -9,7 +9,7 @@ const openShared = "OPEN_SHARED_HOST_FROM_DEEP_LINK";
 const openSsh = "OPEN_SSH_ADDRESS_FROM_DEEP_LINK";
 const nothingElse = { label: null, username: null, os: null, id: null };
 
-/** Each link with what follows on the count of its use: a type and payload, or nothing. */
+/** Each link, with the type and payload of the action that follows its analytics event, if any. */
 const links: [link: string | null, type?: string, payload?: object][] = [
   ["ssh://user@host:2222", openSsh, { windowId: 3, address: "host", port: 2222, username: "user" }],
   ["ssh://a%40b@[::1]:2222", openSsh, { windowId: 3, address: "::1", port: 2222, username: "a@b" }],
@@ -57,7 +57,7 @@ const links: [link: string | null, type?: string, payload?: object][] = [
   [null],
 ];
 
-test("a link does what it says, and a bad one does nothing", () => {
+test("a link dispatches its action, and an invalid one does nothing", () => {
   for (const [link, type, payload] of links) {
     const actions: Action[] = [];
     const dispatch = ((action: Action) => actions.push(action)) as never;
@@ -81,7 +81,7 @@ test("without a window a link is dropped, but counted", () => {
   assert.deepEqual(types, ["@analytics/deepLinkHandled"]);
 });
 
-test("one link among the arguments counts, several do not", () => {
+test("a single link among the arguments is used, several are ignored", () => {
   const ssh = "ssh://a";
   assert.equal(findDeeplinkArgument(["--flag", ssh, "ssh:b", "http://c"]), ssh);
   assert.equal(findDeeplinkArgument([ssh, "vellmar://b"]), null);

@@ -16,12 +16,12 @@ import {
 
 export interface DeeplinkContext {
   dispatch: Dispatch;
-  /** Gives the window's id; throws when there is none. */
+  /** Returns the window's id; throws when there is none. */
   showLastFocusedWindow(): number;
 }
 
 /**
- * Turns a link into what it asks for. A bad one does nothing, and nothing is said about it: a link can hold an
+ * Dispatches what a link asks for. An invalid link is ignored and not logged, because a link can contain an
  * address, a name or a key to somebody's account.
  */
 export function tryHandleDeeplink(link: string | null, context: DeeplinkContext): void {
@@ -32,7 +32,7 @@ export function tryHandleDeeplink(link: string | null, context: DeeplinkContext)
 
 function handleDeeplink(link: string | null, { dispatch, showLastFocusedWindow }: DeeplinkContext): void {
   const { url, protocol } = parseDeeplink(link);
-  // Counted before the parameters are read: a link that then fails was used all the same.
+  // Counted before the parameters are read, because a link that then fails was still used.
   const count = (featureName: string) =>
     dispatch(analytics("deepLinkHandled", { urlscheme: protocol, featureName }));
 

@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { startProgram } from "#testing/program.ts";
 
 declare global {
-  /** What links have made the window open. */
+  /** What the window has opened because of links. */
   var opened: unknown[];
 }
 
@@ -20,7 +20,7 @@ function recordOpenedLinks(page: Page): Promise<void> {
   });
 }
 
-test("links open in the program that they start and in the one that runs", async (t) => {
+test("links are opened both by a program that they launch and by one that is already running", async (t) => {
   const program = await startProgram(t, { args: ["ssh://a%40b@[::1]:2222"] });
   const page = await program.window(3);
   await page.waitForFunction(() => Object.keys(storeForUi.store.getState().terminals.all).length === 1);

@@ -5,7 +5,7 @@ import { DEEPLINK_PROTOCOLS } from "#shared/links/deeplink.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { usualUserDataPath } from "../user-data-path.ts";
 
-/** Lets the system open our links with this program. An instance on a folder of its own leaves that alone. */
+/** Registers this program as the handler of our links. An instance with a custom data folder does not. */
 export async function registerLinks({ appPath, exePath, userDataPath }: CollectedEnvironment): Promise<void> {
   if (userDataPath !== usualUserDataPath()) return;
   try {

@@ -7,7 +7,7 @@ declare global {
   var commands: { type: string; payload: unknown }[];
 }
 
-/** Writes down what the menu asks of terminals. */
+/** Records the commands that the menu sends to terminals. */
 function recordCommands(page: Page): Promise<void> {
   return page.evaluate(() => {
     globalThis.commands = [];
@@ -39,7 +39,8 @@ test("the menu's keys work in every page, unless the page has used them", async 
   });
   await first.keyboard.press("Control+A");
   await first.evaluate(() => (document.activeElement as HTMLElement).blur());
-  // Whichever window has the focus when main hears of it: the one of the key press counts.
+  // The command goes to the window of the key press, whichever window has the focus when it reaches the main
+  // process.
   await Promise.all([second.bringToFront(), first.keyboard.press("Control+A")]);
   await first.waitForFunction(() => commands.length > 0);
   await first.getByRole("button", { name: "Menu" }).click();

@@ -10,7 +10,7 @@ const shownParts = ["authorized", "shortcuts", "sidepanel"] as const satisfies (
 const windowOfActiveTerminal = ({ terminals }: RootState): number | undefined =>
   Object.values(terminals.all).find(({ isActive }) => isActive)?.windowId;
 
-/** Gives every window its menu, keeps it as the state is, and does what is chosen in it. */
+/** Gives every window its menu, keeps it in step with the state, and runs the chosen commands. */
 export function showApplicationMenu(app: MainApplication): void {
   const { shell, store } = app;
   let shown = store.getState();

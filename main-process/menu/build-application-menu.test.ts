@@ -40,7 +40,7 @@ test("each installation gets the commands that it can carry out", (t) => {
   }
 });
 
-test("keys come from the user's scheme, and a second window needs an open interface", (t) => {
+test("accelerators come from the user's scheme, and a second window needs an unlocked program", (t) => {
   useTestEnvironment(t);
   const entry = { callbackName: "", actionName: "" };
   const scheme: ShortcutScheme = {

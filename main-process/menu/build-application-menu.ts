@@ -8,7 +8,7 @@ import { getActiveTerminal } from "#shared/state/terminals-selectors.ts";
 
 const separator: MenuItem = { type: "separator" };
 
-/** The application menu as one window shows it. What its items do stands in `menu-commands.ts`, by their ids. */
+/** The application menu as one window shows it. `menu-commands.ts` has each item's command, by id. */
 export function buildApplicationMenu(state: RootState, windowId: number): MenuItem[] {
   const { platform, installSource, isSerialAvailable } = getEnvironment();
   const isMac = platform === "mac";

@@ -12,7 +12,7 @@ import { openFixedPage } from "../windows/open-fixed-page.ts";
 
 type Command = (app: MainApplication, choice: MenuChoice) => void;
 
-/** What an item does, by its id. It acts on the window in which it was chosen. */
+/** Each item's command, by id. It acts on the window in which it was chosen. */
 export const menuCommands: Record<string, Command> = {
   vaults: (app, { windowId }) => app.emit("menu:vaults", windowId),
   sftp: (app, { windowId }) => app.emit("menu:sftp", windowId),
@@ -36,6 +36,6 @@ export const menuCommands: Record<string, Command> = {
 
 const source = "SystemMenu";
 
-/** On Linux the accelerator alone doesn't tell: there the held keys count. */
+/** On Linux the accelerator flag is not reliable, so the held modifier keys decide. */
 const isByShortcut = ({ byAccelerator, ctrl, shift }: MenuChoice): boolean =>
   process.platform === "linux" ? ctrl && shift : byAccelerator;

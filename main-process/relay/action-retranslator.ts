@@ -8,10 +8,10 @@ export interface ActionTarget {
   sendAction(action: WrittenEvent): void;
 }
 
-/** Actions that another process has sent, as they came: marked for those who get them. */
+/** The encoded form in which actions arrived from other processes, ready to be forwarded. */
 const receivedActions = new WeakMap<Action, WrittenEvent>();
 
-/** The action as the main store takes it, which is meant for everybody. */
+/** Turns a received action into the one that the main store dispatches to all processes. */
 export function takeReceivedAction(received: Action, written: WrittenEvent): Action {
   const { scope, ...meta } = received.meta ?? {};
   const action = { ...received, meta };
@@ -19,7 +19,7 @@ export function takeReceivedAction(received: Action, written: WrittenEvent): Act
   return action;
 }
 
-/** Hands every action of the main store to all other processes, in one order. */
+/** Forwards every action of the main store to all other processes, in the same order. */
 export class ActionRetranslator {
   #targets = new Set<ActionTarget>();
 

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { startProgram } from "#testing/program.ts";
 
-/** Each adds its own number to the state that all share, or turns a switch over: a lost or doubled one shows. */
+/** Each action adds its number to the shared state or toggles a switch, so a lost or duplicated one is noticed. */
 function storm(page: Page, count: number): Promise<void> {
   return page.evaluate(async (count) => {
     const { store } = storeForUi;
@@ -19,12 +19,12 @@ function storm(page: Page, count: number): Promise<void> {
   }, count);
 }
 
-/** Writes down every action that the window's workflows see. */
+/** Records every action that the window's workflows see. */
 function record(page: Page): Promise<void> {
   return page.evaluate(() => {
     const seen: string[] = [];
     Object.assign(globalThis, { seen });
-    // Middleware of a workflow runner gives every action to a plain generator, too.
+    // The workflow runner also passes every action to a plain generator.
     storeForUi.runner.run(function* () {
       while (true) {
         const { type, payload, meta } = yield {
@@ -45,7 +45,7 @@ const sharedState = (page: Page) =>
     return JSON.stringify({ ...state, navigation: { ...navigation, localPath: "", homePath: "" } });
   });
 
-test("every replica sees every action once and in one order", async (t) => {
+test("every replica sees every action once and in the same order", async (t) => {
   const program = await startProgram(t);
   const first = await program.window(3);
   await program.startAgain(["--new-window"]);
@@ -68,7 +68,7 @@ test("every replica sees every action once and in one order", async (t) => {
   const pages = [first, second, third, fourth, late];
   const patienceEnds = Date.now() + 30_000;
   let states: string[];
-  // They may still be busy with what they have been told.
+  // The pages may still be processing actions.
   while (true) {
     states = await Promise.all(pages.map(sharedState));
     if (new Set(states).size === 1) break;

@@ -7,7 +7,7 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import type { MainStore } from "../application/main-store.ts";
 import { type ActionTarget, takeReceivedAction } from "./action-retranslator.ts";
 
-/** A replica for which this much waits no longer listens. Single actions can be large, so it is not little. */
+/** A replica with this much backlog has stopped listening. The limit is high because single actions can be large. */
 const MOST_WAITING_BYTES = 128 * 1024 * 1024;
 
 interface HandOver {
@@ -17,12 +17,12 @@ interface HandOver {
   taken: PromiseWithResolvers<void>;
 }
 
-/** What one process gets beside the state; called for each of its links. */
+/** The boot data that a process gets besides the state; called for each of its links. */
 export type GetBootData = (link: Link) => Omit<BootData, "state">;
 
 /**
- * Keeps one replica equal to the main store: a snapshot, then every action after it, each once and in order. It
- * starts over whenever the other side does, so nothing is lost between two loads of a page.
+ * Keeps one replica equal to the main store: a snapshot, then every later action, once and in order. It starts over
+ * whenever the other side does, so nothing is lost when a page reloads.
  */
 export class ReplicaFeed implements ActionTarget {
   readonly #store: MainStore;
@@ -48,7 +48,7 @@ export class ReplicaFeed implements ActionTarget {
       (action, written) => void this.#store.dispatch(takeReceivedAction(action, written)),
     );
     link.on(REPLICA_READY_CHANNEL, () => {
-      // The last words of a page can come after the one that takes its place has connected.
+      // A page's last messages can arrive after its replacement has connected.
       if (this.#link !== link || !this.#handOver) return;
       const { actionBuffer, taken } = this.#handOver;
       this.#handOver = undefined;
@@ -72,19 +72,19 @@ export class ReplicaFeed implements ActionTarget {
     }
   }
 
-  /** Asks the replica to end once it has everything up to now, also when it is only just starting. */
+  /** Asks the replica to exit once it has received everything up to now, even if it is still starting. */
   async finish(): Promise<void> {
     await this.#handOver?.taken.promise;
     this.#link?.emit(FINISH_CHANNEL);
   }
 
-  /** Whatever the replica had taken on is lost with it. */
+  /** Requests that the replica was handling are lost with it. */
   #startOver(): HandOver {
     this.#link?.close();
     this.#link = undefined;
     this.#handOver = this.#takeSnapshot();
     const windowId = this.#windowId;
-    // Not before the action that is just being sent: all replicas see one order.
+    // Deferred until the current action has been sent, so that all replicas see the same order.
     if (windowId !== undefined) queueMicrotask(() => this.#store.dispatch(processLost(windowId)));
     return this.#handOver;
   }

@@ -16,7 +16,7 @@ import { createMainStore } from "../application/main-store.ts";
 import { ActionRetranslator } from "./action-retranslator.ts";
 import { ReplicaFeed } from "./replica-feed.ts";
 
-/** The main process with its line to another one, which can start, and be lost, at any time. */
+/** A main process with a link to another process, which can start and be lost at any time. */
 function startMain() {
   const retranslator = new ActionRetranslator();
   const { store, runner } = createMainStore(retranslator);
@@ -67,7 +67,7 @@ test("a window's request waits for the background process, fails with its error,
   assert.equal(await later, 4);
 });
 
-test("a page that takes nothing any more is cut off, and goes on from a new snapshot", async () => {
+test("a page that stops reading is disconnected and resumes from a new snapshot", async () => {
   const retranslator = new ActionRetranslator();
   const { store } = createMainStore(retranslator);
   const feed = new ReplicaFeed(store, () => ({ windowId: 3, deviceSettings: {} }) as BootData);
@@ -80,7 +80,7 @@ test("a page that takes nothing any more is cut off, and goes on from a new snap
   };
   const hanging = await connect();
   hanging.follow();
-  // Handling an event for ever is what a page does that hangs.
+  // A handler that never finishes simulates a hung page.
   hanging.near.on(ACTION_CHANNEL, () => new Promise(() => {}));
 
   const noise = { type: "NOISE", payload: new Uint8Array(8 * 1024 * 1024) };

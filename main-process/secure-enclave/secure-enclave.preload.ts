@@ -7,8 +7,8 @@ import type { Link } from "#shared/link/link.ts";
 import type { SecureEnclaveModule } from "#shared/secure-enclave/secure-enclave-operations.ts";
 import { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
 
-// Loaded into the program's processes before their own code. The main process gets an enclave with keys in memory,
-// which signs when the user touches it; the background process and the FIDO process ask it for signatures.
+// Preloaded into the program's processes. The main process gets a fake enclave with keys in memory, which signs on
+// a simulated touch; the background process and the FIDO process ask it for signatures.
 
 export const REPORT_MARK = "secure enclave: ";
 const report = (...facts: unknown[]) => console.log(REPORT_MARK + JSON.stringify(facts));
@@ -18,9 +18,9 @@ if (script.endsWith("main.ts")) provideMemoryEnclave();
 if (script.endsWith("start-background.ts")) onceConnected(askFromBackground);
 if (script.endsWith("fido-process.ts")) onceConnected(askFromFidoProcess);
 
-/** A new key of this label stands for the user's finger on the sensor. */
+/** Creating a key with this label simulates the user's finger on the sensor. */
 const TOUCH = "touch";
-/** The device setting by which the FIDO process says that its request is on its way. */
+/** The device setting with which the FIDO process signals that it has sent its request. */
 const HAS_ASKED = "test_has_asked";
 
 function provideMemoryEnclave(): void {

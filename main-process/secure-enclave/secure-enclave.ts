@@ -37,7 +37,7 @@ const handlers: Handlers = {
     reply(async () => (await sep.fetchAllKeys()).map(({ label, publicKey }) => ({ label, publicKey }))),
 };
 
-/** Does what the other processes ask of the Secure Enclave. */
+/** Serves the other processes' Secure Enclave requests. */
 export const secureEnclave: SecureEnclaveModule = {
   async handle(operation, payload) {
     if (!Object.hasOwn(handlers, operation)) throw new Error("API Misuse");

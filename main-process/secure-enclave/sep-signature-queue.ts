@@ -8,7 +8,7 @@ interface Task {
   signature: PromiseWithResolvers<Uint8Array>;
 }
 
-/** Signs one request at a time, in the order of arrival: the system can ask for one fingerprint only. */
+/** Signs one request at a time, in order of arrival, because the system shows only one fingerprint prompt at once. */
 export class SepSignatureQueue {
   #sign: Sign;
   #tasks: Task[] = [];
@@ -25,7 +25,7 @@ export class SepSignatureQueue {
     return signature.promise;
   }
 
-  /** False for the request that is being signed: the user has the system's question before him. */
+  /** Returns false for the request that is being signed, since the user already sees the system's prompt. */
   cancel(requestId: string): boolean {
     const task = this.#tasks.find(({ request }) => request.request_id === requestId);
     if (task) task.isCancelled = true;

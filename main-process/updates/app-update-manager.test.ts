@@ -85,7 +85,7 @@ function startManager(t: TestContext) {
   };
 }
 
-test("an update is found, fetched and installed, and the windows see how far it is", async (t) => {
+test("an update is found, downloaded and installed, and the windows see its progress", async (t) => {
   const { client, manager, boxes, settle, check, state, hasPreparedQuit } = startManager(t);
   await settle();
   assert.deepEqual(
@@ -109,7 +109,7 @@ test("an update is found, fetched and installed, and the windows see how far it 
   assert.deepEqual([state().phase, client.hasInstalled, hasPreparedQuit()], ["restarting", true, true]);
 });
 
-test("only a user who has asked hears of a failure, and being offline is no crash", async (t) => {
+test("a failure is only shown to a user who asked for the check, and being offline is not reported as a crash", async (t) => {
   const reports: CrashReport[] = [];
   t.after(crashReporting.start((report) => void reports.push(report)));
   const { client, boxes, check, state } = startManager(t);
@@ -125,7 +125,7 @@ test("only a user who has asked hears of a failure, and being offline is no cras
   assert.equal(reports.length, 2);
 });
 
-test("a fetched update that is taken back is not installed", async (t) => {
+test("a downloaded update that is withdrawn is not installed", async (t) => {
   const { client, manager, boxes, settle, check, state } = startManager(t);
   await check(() => client.emit("update-available", { version: "2" }), false);
   client.emit("update-downloaded", { version: "2" });
@@ -152,7 +152,7 @@ test("a release reaches the share of each cohort that it names", async () => {
   }
 });
 
-test("the feed fits the processor", () => {
+test("the update feed matches the processor", () => {
   const cases: [path: string, arch: string, isTranslated: boolean, channel: string][] = [
     ["mac-universal", "x64", false, "mac"],
     ["mac-beta-universal", "arm64", false, "mac-beta-arm64"],

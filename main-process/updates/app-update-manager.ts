@@ -13,14 +13,14 @@ const component = "AppUpdateManager";
 
 export interface AppUpdateDependencies {
   client: UpdateClient;
-  /** Below it, each channel has a feed under its own name. */
+  /** The base address under which each channel has its feed. */
   feedAddress: string;
   rolloutGate: UpdateRolloutGate;
   createNotifier(onRestartAndUpdate: () => void): UpdateDialogsNotifier;
   onBeforeQuitAndInstall(): void;
 }
 
-/** Keeps the installed program up to date and shows in the application state how far that is. */
+/** Keeps the installed program up to date and publishes the progress in the application state. */
 export class AppUpdateManager {
   readonly #deps: AppUpdateDependencies;
   readonly #notifier: UpdateDialogsNotifier;
@@ -121,11 +121,11 @@ export class AppUpdateManager {
       this.#fail(error, "configuration");
       return;
     }
-    // A difference is only right against the installed version, not against a fetched one.
+    // A differential download only applies to the installed version, not to one that was downloaded already.
     client.disableDifferentialDownload = Boolean(pendingUpdate ?? downloadedUpdate);
     try {
       const found = await client.checkForUpdates();
-      // The client tells a failed download by its "error" event.
+      // The client reports a failed download through its "error" event.
       found?.downloadPromise?.catch(() => {});
     } catch (error) {
       this.#fail(error, "update");

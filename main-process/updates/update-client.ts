@@ -21,7 +21,7 @@ export interface UpdateClient extends EventEmitter<UpdateClientEvents> {
   disableDifferentialDownload: boolean;
   /** Whether this installation is among those that get the update first. */
   isStagingMatch(info: UpdateInfo): Promise<boolean>;
-  /** What the installer has left beside the program. */
+  /** Reads the configuration that the installer left next to the program. */
   readConfiguration?(): Promise<{ path?: string }>;
   setFeed(address: string): void;
   checkForUpdates(): Promise<{ downloadPromise?: Promise<unknown> } | null>;

@@ -8,11 +8,11 @@ export interface UpdateDialogsDependencies {
 }
 
 interface Asker {
-  /** Whether the user waits for the answer; a check in the background shows nothing. */
+  /** Whether the user is waiting for the result; a background check shows nothing. */
   isInteractive: boolean;
 }
 
-/** Tells the user how a search for updates has ended. */
+/** Tells the user the result of an update check. */
 export class UpdateDialogsNotifier {
   readonly #deps: UpdateDialogsDependencies;
 
@@ -110,7 +110,7 @@ export class UpdateDialogsNotifier {
   }
 
   async #show(box: MessageBox): Promise<number | undefined> {
-    // An update goes on without its notice.
+    // The update continues even if its notice cannot be shown.
     return this.#deps.showMessageBox(box).catch(() => undefined);
   }
 }

@@ -1,4 +1,4 @@
-/** By the path that the installer has left: the channel for each kind of processor. */
+/** The channel for each processor type, by the path in the installer's configuration. */
 const channels: Record<string, Record<string, string>> = {
   "mac-universal": { x64: "mac", arm64: "mac-arm64" },
   "mac-beta-universal": { x64: "mac-beta", arm64: "mac-beta-arm64" },
@@ -31,7 +31,7 @@ const transientNetworkFailures = new Set(
   ].map((name) => `net::ERR_${name}`),
 );
 
-/** Failures that come with being offline, or with an installation that takes no updates: no fault of the program. */
+/** Failures caused by being offline or by an installation that cannot update. They are not faults of the program. */
 export function isTransientUpdateError(error: unknown): boolean {
   const { message, code, syscall, path } = error as NodeJS.ErrnoException;
   const isWithoutConfiguration =

@@ -20,7 +20,7 @@ export type UpdateEvent =
   | { type: "UPDATER_UPDATE_DOWNLOADED"; data: UpdateInfo }
   | { type: "UPDATER_ERROR"; data: { error: unknown; source: "configuration" | "update" } };
 
-/** What the machine asks of its owner, with what it knows at that moment. */
+/** The callbacks that the machine invokes with its current context. */
 export type UpdateActions = Record<
   | "check"
   | "onUpdateAvailable"
@@ -32,7 +32,7 @@ export type UpdateActions = Record<
   (context: UpdateContext, event: UpdateEvent) => void
 >;
 
-/** The way of an update from the search for it to its installation. */
+/** The states of an update, from the check to the installation. */
 export function createUpdateMachine(actions: UpdateActions) {
   type Arguments = { context: UpdateContext; event: UpdateEvent };
   const tell =
@@ -89,7 +89,7 @@ export function createUpdateMachine(actions: UpdateActions) {
       checkingForUpdate: {
         entry: tell("check"),
         on: {
-          // A user who asks meanwhile waits for the answer to the same search.
+          // A user who asks during a check gets the result of that same check.
           CHECK_FOR_UPDATES: { guard: isUserInitiated, actions: rememberSession },
           UPDATER_UPDATE_AVAILABLE: [
             { guard: isDownloaded, target: "updateDownloaded", actions: tell("onUpdateAvailable") },
@@ -105,7 +105,7 @@ export function createUpdateMachine(actions: UpdateActions) {
       updateAvailable: { on: whileDownloading },
       downloadProgress: { on: whileDownloading },
       updateDownloaded: { on: { CHECK_FOR_UPDATES: check, RESTART_AND_UPDATE: "verifyingUpdate" } },
-      // The release may have been taken back since the download.
+      // The release may have been withdrawn since the download.
       verifyingUpdate: {
         entry: tell("check"),
         on: {

@@ -1,6 +1,6 @@
 import type { UpdateClient, UpdateInfo } from "./update-client.ts";
 
-/** Lets an update through to the share of each cohort that its release names. */
+/** Offers an update only to the percentage of each cohort that its release specifies. */
 export class UpdateRolloutGate {
   readonly #getCohort: () => string;
 

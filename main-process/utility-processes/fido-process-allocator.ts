@@ -1,7 +1,10 @@
 import type { ProcessAllocator } from "./process-allocator.ts";
 import type { UtilityProcess } from "./utility-process.ts";
 
-/** Starts the FIDO process at the first request and shares it while it lives: a security key serves one at a time. */
+/**
+ * Starts the FIDO process on the first request and shares it while it runs, because a security key serves one
+ * client at a time.
+ */
 export class FidoProcessAllocator implements ProcessAllocator {
   readonly #makeProcess: () => UtilityProcess;
   #childProcess: UtilityProcess | undefined;

@@ -34,11 +34,11 @@ export interface OrchestratorServices {
   runner: WorkflowRunner;
   dispatch(action: Action): unknown;
   settingsFile: Pick<SettingsFile, "share">;
-  /** Where the scripts of utility processes lie, if not in their usual place. */
+  /** Overrides the folder of the utility processes' scripts. */
   scriptFolder?: string;
 }
 
-/** Starts utility processes when somebody asks for one, and ends them all when the user logs out or quits. */
+/** Starts utility processes on request, and ends them all when the user logs out or quits. */
 export class NodeProcessOrchestrator {
   readonly #services: OrchestratorServices;
   readonly #allocators = new Map<Kind, ProcessAllocator>();
@@ -57,7 +57,7 @@ export class NodeProcessOrchestrator {
     });
   }
 
-  /** Lets a page or a process ask for utility processes, and takes its reports. */
+  /** Lets a page or a process request utility processes, and receives its reports. */
   serve(link: Link): void {
     link.provide(UTILITY_PROCESSES_MODULE, {
       requestServiceProcess: () => this.#allocate("service"),
@@ -68,7 +68,7 @@ export class NodeProcessOrchestrator {
     });
   }
 
-  /** Brings the connections that pages open to `/ipc/<id>` to the process with that id. */
+  /** Hands the connections that pages open to `/ipc/<id>` to the process with that id. */
   connectPages(pages: PageServer): void {
     pages.onUpgrade("ipc", (ipcId, request, socket, head) => {
       const process = this.#reachable.get(ipcId);
@@ -111,7 +111,7 @@ export class NodeProcessOrchestrator {
         this.#reachable.delete(ipcId);
         rmSync(socketPathOf(ipcId), { force: true });
       },
-      // Whoever asks for the process learns of it; nobody may have asked yet.
+      // The error reaches whoever requests the process; there may be no such caller yet.
       () => {},
     );
     return process;

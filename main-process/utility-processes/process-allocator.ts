@@ -1,6 +1,6 @@
 /** Starts the processes of one kind and hands them out. */
 export interface ProcessAllocator {
-  /** Gives the IPC id of a process that can be connected to. */
+  /** Resolves to the IPC id of a process that is ready for connections. */
   allocate(): Promise<string>;
   closeAllServiceProcesses(): Promise<void>;
 }

@@ -1,7 +1,7 @@
 import type { ProcessAllocator } from "./process-allocator.ts";
 import type { UtilityProcess } from "./utility-process.ts";
 
-/** Gives everybody a service process of their own. One is always started in advance, so nobody waits for it. */
+/** Gives each client its own service process. One is always started in advance, so that no client has to wait. */
 export class ServiceProcessPool implements ProcessAllocator {
   readonly #makeProcess: () => UtilityProcess;
   readonly #runningProcesses = new Set<UtilityProcess>();
@@ -13,7 +13,7 @@ export class ServiceProcessPool implements ProcessAllocator {
   }
 
   allocate(): Promise<string> {
-    // It may have died while it waited.
+    // The spare process may have died while it waited.
     const isAlive = this.#runningProcesses.has(this.#preallocated);
     const allocated = isAlive ? this.#preallocated : this.#createProcess();
     this.#preallocated = this.#createProcess();

@@ -6,21 +6,21 @@ import { Link } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
 import { logger } from "#shared/logger/logger.ts";
 
-/** How long a process may take to end what it runs before it is killed. */
+/** How long a process may take to shut down before it is killed. */
 const END_PATIENCE_MS = 3000;
 
-/** One started utility process, from main's side. */
+/** The main process's handle on one utility process. */
 export class UtilityProcess {
   readonly subprocess: ChildProcess;
-  /** Settles with the name under which it can be connected to; fails when it ends before. */
+  /** Resolves to the id for connecting to the process; rejects if it exits first. */
   readonly ipcId: Promise<string>;
   readonly exited: Promise<unknown>;
   readonly #link: Link;
   #isEnding = false;
 
-  /** `connect` provides what the process can ask of us, and gives what it is told first. */
+  /** `connect` provides the modules that the process may call, and returns its boot data. */
   constructor(script: string, connect: (link: Link) => UtilityBootData) {
-    // In a group of its own, an interrupt from the terminal reaches only us, and it ends in order.
+    // In its own process group the child misses a Ctrl+C in the terminal, so we can shut it down in order.
     this.subprocess = fork(script, [environmentArgument(getEnvironment())], {
       serialization: "advanced",
       detached: true,
@@ -34,7 +34,7 @@ export class UtilityProcess {
     });
     this.exited = new Promise((resolve) => {
       this.subprocess.on("exit", resolve);
-      // One that could not be started has no exit.
+      // A process that could not be spawned emits no "exit" event.
       this.subprocess.on("error", () => this.subprocess.pid ?? resolve(undefined));
     });
     this.ipcId = new Promise((resolve, reject) => {
@@ -45,13 +45,13 @@ export class UtilityProcess {
     });
   }
 
-  /** Gives the name to somebody who will connect; when nobody does, the process ends. */
+  /** Gives the IPC id to a client that is about to connect. If none does, the process exits. */
   handOut(): Promise<string> {
     this.#link.emit(HANDED_OUT_CHANNEL);
     return this.ipcId;
   }
 
-  /** Lets it end what it runs, then makes sure that it is gone. */
+  /** Lets the process shut down, then makes sure that it has exited. */
   async end(): Promise<void> {
     this.#isEnding = true;
     this.#link.close();

@@ -30,7 +30,7 @@ const testProcesses = join(import.meta.dirname, "test-processes");
 function startOrchestrator(test: TestContext, scriptFolder: string | undefined) {
   const { userDataPath } = useTestEnvironment(test);
   chmodSync(userDataPath, 0o755);
-  // As a program leaves it that was killed with all its processes.
+  // A stale socket, as left by a program that was killed with all its processes.
   writeFileSync(join(userDataPath, "app.000000000000"), "");
   const actions: Action[] = [];
   const runner = createSagaMiddleware();
@@ -50,7 +50,7 @@ function startOrchestrator(test: TestContext, scriptFolder: string | undefined) 
   orchestrator.watchProcesses();
   test.after(() => orchestrator.closeAllProcesses());
 
-  /** A page's or a process's line to main. */
+  /** A page's or a process's link to the main process. */
   const openWindow = () => {
     const [near, far] = connectedLinks();
     orchestrator.serve(far);
@@ -59,7 +59,7 @@ function startOrchestrator(test: TestContext, scriptFolder: string | undefined) 
   return { orchestrator, store, actions, openWindow, userDataPath };
 }
 
-/** The IPC ids of all processes that can be reached, once there are so many. */
+/** Waits until this many processes are reachable, and returns their IPC ids. */
 async function ipcIds({ userDataPath }: { userDataPath: string }, count: number): Promise<string[]> {
   const { promise, resolve } = Promise.withResolvers<string[]>();
   const look = () => {
@@ -71,7 +71,7 @@ async function ipcIds({ userDataPath }: { userDataPath: string }, count: number)
   return promise.finally(() => watcher.close());
 }
 
-test("everybody gets a service process of their own, one more waits, and a log-out ends them all", async (t) => {
+test("each client gets its own service process, a spare one waits, and a logout ends them all", async (t) => {
   const main = startOrchestrator(t, testProcesses);
   const [one, other] = [main.openWindow(), main.openWindow()];
   const ids = await Promise.all([one.requestServiceProcess(), other.requestServiceProcess()]);
@@ -89,7 +89,7 @@ test("everybody gets a service process of their own, one more waits, and a log-o
   assert.ok(!all.includes(later));
 });
 
-test("a process that is killed is missed by its client and reported", async (t) => {
+test("a killed process is noticed by its client and reported", async (t) => {
   const reported = Promise.withResolvers<string>();
   t.after(crashReporting.start(({ message }) => reported.resolve(message)));
   const client = await connectIpcSocket(
@@ -110,11 +110,11 @@ test("the FIDO process is shared while it lives", async (t) => {
   assert.equal(first, same);
   const client = await connectIpcSocket(first);
   client.close();
-  // While it ends, it can still be named to somebody, who then asks again.
+  // While the process is exiting its id can still be handed out, and the client then asks again.
   while ((await one.requestFidoProcess()) === first);
 });
 
-test("a process that cannot start is told to whoever asked, and the next request tries again", async (t) => {
+test("a process that cannot start fails its request, and the next request tries again", async (t) => {
   const scriptFolder = temporaryFolder(t);
   const main = startOrchestrator(t, scriptFolder);
   const window = main.openWindow();

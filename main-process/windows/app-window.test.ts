@@ -13,7 +13,7 @@ import { createMainStore } from "../application/main-store.ts";
 import { ActionRetranslator } from "../relay/action-retranslator.ts";
 import { AppWindow } from "./app-window.ts";
 
-/** Opens a window whose page connects at once; tells what the page gets. */
+/** Opens a window whose page connects at once, and returns what the page receives. */
 function openWindow() {
   const [mainEnd, page] = connectedLinks();
   const never = new Promise<void>(() => {});
@@ -33,7 +33,7 @@ function openWindow() {
   return { store, page, state, actions };
 }
 
-test("the first window opens with the stored settings, and follows from there", {
+test("the first window opens with the stored settings and follows later changes", {
   timeout: 30_000,
 }, async () => {
   const { store, page, state, actions } = openWindow();
@@ -49,7 +49,7 @@ test("the first window opens with the stored settings, and follows from there", 
   assert.deepEqual(actions, [toggleUiBlock.type, changeFontSize.type]);
 });
 
-test("a window opens without settings that do not come", { timeout: 30_000 }, async (t) => {
+test("a window still opens if the settings never arrive", { timeout: 30_000 }, async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { state } = openWindow();
   t.mock.timers.runAll();

@@ -40,7 +40,7 @@ export class AppWindow {
     shellWindow.minimumSize = minimumSizes[type];
     this.#shell = shell;
 
-    // Without the user's theme the page would first appear in another one.
+    // Wait for the settings, or the page would first appear in the wrong theme.
     let unsubscribe: Dispose = () => {};
     const stopWaiting = onceRestored(store, () => {
       const feed = new ReplicaFeed(store, (link) => getBootData(id, link));
@@ -58,7 +58,7 @@ export class AppWindow {
     });
   }
 
-  /** Settles once the page can be used. */
+  /** Resolves once the page is usable. */
   async load(): Promise<void> {
     const label = `${this.type} (id: ${this.id})`;
     void this.closed.then(() => logger.info(`${label} process has been closed`));
@@ -76,7 +76,7 @@ export class AppWindow {
     void this.shellWindow.show();
   }
 
-  /** Keeps its size, and its place when no window has the focus. */
+  /** The window keeps its size, and also its position if no window has the focus. */
   moveToFocusedWindow(): void {
     const size = this.shellWindow.place?.bounds;
     const bounds = size && placeByFocusedWindow(this.#shell.focusedWindow, size, size);

@@ -1,10 +1,10 @@
 import type { Dispose } from "#shared/dispose.ts";
 import type { MainStore } from "../application/main-store.ts";
 
-/** Nobody waits longer: the process that brings the settings may be unable to start. */
+/** A limit, because the process that restores the settings may be unable to start. */
 const PATIENCE_MS = 3000;
 
-/** Does the task when the state has the settings of earlier runs; at once where it has them already. */
+/** Runs the task once the state has the stored settings, or at once if it has them already. */
 export function onceRestored(store: MainStore, task: () => void): Dispose {
   if (store.getState().lifecycle.hydrated) {
     task();

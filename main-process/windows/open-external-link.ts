@@ -20,7 +20,7 @@ export async function openExternalLink(
   const scheme = URL.parse(link.url)?.protocol;
   try {
     const isWebsite = scheme && websiteSchemes.includes(scheme);
-    // Anything else could start any program of the user's with whatever a server or a record holds.
+    // Other schemes could launch any of the user's programs with data from a server or a record.
     if (!isWebsite && scheme !== "mailto:") throw new Error("The scheme is not allowed");
     if (isWebsite && showsWebsitesItself()) return openWebsiteWindow(app, link);
     await openWithSystem(link.url);

@@ -2,7 +2,7 @@ import type { PageCrash } from "#native/desktop-shell/browser/browser.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { MainApplication } from "../application/main-application.ts";
 
-/** Ends of a page's process that need no report, by reason and exit code. */
+/** Exits of a page's process that need no report, by reason and exit code. */
 const normalTerminations = new Map([
   ["killed 1073807364", "External termination (quit, OS, or watchdog)"],
   ["killed 15", "SIGTERM — normal termination signal"],
@@ -10,10 +10,10 @@ const normalTerminations = new Map([
   ["abnormal-exit 32512", "Graceful reload or quit path"],
 ]);
 
-/** A page that ends again this soon would go on doing so; the browser then tells the user. */
+/** A page that crashes again this soon would keep crashing, so it is left to the browser's error page. */
 const RELOAD_EVERY_MS = 10_000;
 
-/** Reports the end of a page's process and shows the window's page anew. */
+/** Reports the crash of a page's process and reloads the window's page. */
 export function handlePageCrashes({ shell }: MainApplication): void {
   const reloadedAt = new Map<number, number>();
   shell.on("pageGone", (window, crash) => {

@@ -5,7 +5,7 @@ import { placeByFocusedWindow } from "./placement.ts";
 
 const area = (x: number, y: number, width: number, height: number): Area => ({ x, y, width, height });
 
-test("a new window stands by the focused one, within its screen", () => {
+test("a new window opens next to the focused one, within its screen", () => {
   const screen = area(1000, 30, 1600, 900);
   const place = (bounds: Area, minimum = {}, maximum = {}) =>
     placeByFocusedWindow({ place: { bounds, state: "normal" }, workArea: screen }, minimum, maximum);

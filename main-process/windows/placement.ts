@@ -3,10 +3,10 @@ import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 
 type Size = Pick<Area, "width" | "height">;
 
-/** So far a new window is moved away from the one it comes from: the title bars of both can be seen. */
+/** A new window is offset by this much from the focused one, so that both title bars are visible. */
 const STEP = 32;
 
-/** Places a window by the one that has the focus; nothing when none has it. */
+/** Places a window next to the focused one. Returns nothing if no window has the focus. */
 export function placeByFocusedWindow(
   focused: Pick<ShellWindow, "place" | "workArea"> | undefined,
   minimum: Partial<Size> = {},

@@ -10,7 +10,7 @@ import { placeByFocusedWindow } from "./placement.ts";
 
 const size = { width: 1100, height: 680 };
 
-/** Shows the settings on demand. A browser has no hidden windows, so this one is made each time. */
+/** Shows the settings window on demand. A browser has no hidden windows, so it is created each time. */
 export function* watchSettingsWindow(app: MainApplication): Workflow {
   let window: AppWindow | undefined;
   yield* takeEvery(openSettingsWindow.type, function* ({ payload }: ReturnType<typeof openSettingsWindow>) {
@@ -26,7 +26,7 @@ export function* watchSettingsWindow(app: MainApplication): Workflow {
         app.store.dispatch(setSettingsOpenState(false));
         app.store.dispatch(navigateSettings());
       });
-      // The new page starts after the action that asked for it.
+      // The new page starts too late to see the action that opened it.
       if (payload) app.store.dispatch(navigateSettings(payload));
     }
     app.store.dispatch(setSettingsOpenState(true));

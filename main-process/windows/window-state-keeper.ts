@@ -6,7 +6,7 @@ import { minimumPrimarySize } from "./primary-window-options.ts";
 
 const defaultSize: Bounds = { width: 1280, height: 800 };
 
-/** Remembers where the primary windows stood, for the next start. */
+/** Remembers the position and size of the primary windows for the next start. */
 export class WindowStateKeeper {
   readonly #file: string;
 
@@ -21,7 +21,7 @@ export class WindowStateKeeper {
       const { width: leastWidth, height: leastHeight } = minimumPrimarySize;
       return { x, y, width: Math.max(width, leastWidth), height: Math.max(height, leastHeight) };
     } catch {
-      // The first start, or a file that somebody else has written.
+      // This is the first start, or the file is not in our format.
       return defaultSize;
     }
   }

@@ -11,14 +11,14 @@ import type { MainApplication } from "../application/main-application.ts";
 import { openExternalLink } from "./open-external-link.ts";
 import { openFixedPage } from "./open-fixed-page.ts";
 
-/** Bytes. */
+/** In bytes. */
 const LONGEST_KEY_FILE = 1_000_000;
 
 const connectionList = z.array(
   z.looseObject({ connection: z.looseObject({ id: z.string(), protocol: z.string().nullable() }) }),
 );
 
-/** What the page of one window may ask for. */
+/** The window operations that the page of one window may call. */
 export function windowsForPage(app: MainApplication, windowId: number): Windows {
   return {
     openExternalLink: async (link) => void (await openExternalLink(app, link)),
@@ -48,7 +48,7 @@ export function windowsForPage(app: MainApplication, windowId: number): Windows 
       if (!path) return undefined;
       const file = await open(path);
       try {
-        // Whatever is longer is no key, and need not be read to the end to see that.
+        // A longer file cannot be a key, so there is no need to read it all.
         const { buffer, bytesRead } = await file.read(Buffer.alloc(LONGEST_KEY_FILE));
         return { name: basename(path), text: buffer.toString("utf8", 0, bytesRead) };
       } finally {

@@ -41,7 +41,7 @@ test("a window keeps its size for the next start and takes the title of what it 
   assert.deepEqual(place, [60, 40, 900, 640]);
 });
 
-test("the settings window opens for a user, at the asked page, and goes with the last primary window", async (t) => {
+test("the settings window opens for a user at the requested page, and closes with the last primary window", async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
@@ -61,7 +61,7 @@ test("the settings window opens for a user, at the asked page, and goes with the
   await once(program.process, "exit");
 });
 
-test("a website gets a window, but neither our address nor a further window", async (t) => {
+test("a website gets a window, but can neither open our address nor another window", async (t) => {
   let headers = "";
   const site = createServer((request, response) => {
     headers += JSON.stringify(request.headers);
@@ -92,7 +92,7 @@ test("a website gets a window, but neither our address nor a further window", as
   const next = await program.window(5);
   assert.ok(await next.evaluate(() => storeForUi.store.getState().authorized));
 
-  // Whoever signs out is signed out there, too.
+  // Signing out also signs the user out of the website.
   const hasCookie = async () => (await next.context().cookies(address)).length > 0;
   assert.ok(await hasCookie());
   await dispatch(next, "LOGOUT/success");

@@ -30,9 +30,9 @@ import type { SyncModel } from "./sync-model.ts";
 type Mode = CredentialsMode | null;
 
 /**
- * The records of the user's vaults, each with what belongs to it. Reading is done at once, from memory. Every change is
- * one transaction: once its promise has settled it is on disk, or nothing has changed. Afterwards the record that was
- * given knows its ids.
+ * The records of the user's vaults, each with its related records. Reads are synchronous, from memory. Every change
+ * is one transaction: when its promise settles, it is either on disk or nothing has changed. Saving fills in the
+ * ids of the record that was passed.
  */
 export abstract class RecordStore extends Repositories {
   readonly #relations = new RecordRelations(this);
@@ -90,7 +90,7 @@ export abstract class RecordStore extends Repositories {
     return chain && new SshConfigHostChain({ ...chain, sshConfig: reader.sshConfig(settings) });
   }
 
-  /** For reading: hosts in the same group have it in common. */
+  /** Treat the result as read-only: hosts in the same group share one group object. */
   getHosts(): Host[] {
     const reader = this.#read();
     return hostsFromPlain(
@@ -158,7 +158,7 @@ export abstract class RecordStore extends Repositories {
     });
   }
 
-  /** The subtree without the credentials that only work on this device. */
+  /** The group's subtree, without credentials that only work on this device. */
   getChildrenGroupsAndHostsForSharing(group: Reference): GroupWithChildren | null {
     const tree = this.getGroupTreeRecursively(group);
     for (const { ssh_config, telnet_config } of [
@@ -172,7 +172,7 @@ export abstract class RecordStore extends Repositories {
     return tree;
   }
 
-  /** The host or group that has the settings. */
+  /** The host or group that owns the settings. */
   lookupLinkedEntityBySshConfig(config: Reference): Host | Group | null {
     return this.#findOwner("ssh_config", config);
   }
@@ -241,7 +241,7 @@ export abstract class RecordStore extends Repositories {
     return this.change(() => this.#relations.deleteHosts(hosts));
   }
 
-  /** With all that lies below it. */
+  /** Also deletes everything inside the group. */
   deleteGroup(group: Reference): Promise<void> {
     return this.change(() => {
       const model = this.groupsRepository.getModel(group);
@@ -289,22 +289,24 @@ export abstract class RecordStore extends Repositories {
     return this.change(() => this.#relations.unsetIdentityRelations(...identities));
   }
 
-  /** Puts a new identity in the place of one that moves to another vault; null when that is not stored. */
+  /**
+   * Replaces an identity that moves to another vault with a new record. Returns null if the identity is not stored.
+   */
   recreateIdentityAndReplaceInLinks(identity: Identity): Promise<Identity | null> {
     logger.info("Store: Recreating identity and replacing in links");
     return this.change(() => this.#relations.recreateIdentity(identity, this.#read()));
   }
 
-  /** Puts a new key in the place of one that moves to another vault; null when that is not stored. */
+  /** Replaces a key that moves to another vault with a new record. Returns null if the key is not stored. */
   recreateSshKeyAndReplaceInLink(key: SshKey): Promise<SshKey | null> {
     logger.info("Store: Recreating SSH key and replacing in link");
     return this.change(() => this.#relations.recreateSshKey(key, this.#read()));
   }
 
-  /** Does the work in one transaction, at once. */
+  /** Runs the work synchronously in one transaction. */
   protected async change<Result>(work: () => Result): Promise<Result> {
     const result = this.database.transaction(work);
-    // A long row of changes, such as an import, must let the process answer others in between.
+    // Yield, so that a long series of changes, such as an import, does not block other requests.
     await setImmediate();
     return result;
   }

@@ -1,12 +1,12 @@
 import { type Reference, referencesIn } from "./reference.ts";
 import type { SyncModel } from "./sync-model.ts";
 
-/** Which records name a given one in one of their relations, so that nobody has to look through all of them. */
+/** An index from a record to the records that refer to it through one relation, to avoid full scans. */
 export class ReferenceIndex {
   #field: string;
   /**
-   * Most records are named by one other, which then stands here itself. Targets that were never seen on this device
-   * stand under their negative server id.
+   * Most records have a single referrer, which is stored without a set. Targets that this device has never seen are
+   * keyed by their negated server id.
    */
   #referrers = new Map<number, SyncModel | Set<SyncModel>>();
 

@@ -1,10 +1,10 @@
-/** Names a stored record by its key on this device, by the server's id, or by both. */
+/** Identifies a stored record by its local id, its server id, or both. */
 export interface Reference {
   readonly local_id?: number | null;
   readonly id?: number | null;
 }
 
-/** How rows name other rows. The server's id alone means that the target has not been seen on this device. */
+/** How rows refer to other rows. A server id without a local id means that this device has not seen the target. */
 export interface StoredReference {
   readonly local_id: number | null;
   readonly id: number | null;
@@ -19,13 +19,13 @@ export function toStoredReference({ local_id, id }: Reference): StoredReference 
   return { local_id: local_id ?? null, id: id ?? null };
 }
 
-/** What a relation of a row holds: one reference, a list of them, or none. */
+/** The references in a relation's value, which may be one reference, a list or nothing. */
 export function referencesIn(value: unknown): readonly StoredReference[] {
   if (Array.isArray(value)) return value;
   return value ? [value as StoredReference] : [];
 }
 
-/** Puts something else in the place of each reference that a relation holds, or nothing. */
+/** Replaces or drops each reference in a relation's value. */
 export function mapReferences<Mapped>(
   value: unknown,
   map: (reference: StoredReference) => Mapped | null,

@@ -5,7 +5,7 @@ import { isUnseen, mapReferences, type Reference, referencesIn, toStoredReferenc
 import type { Collections } from "./sync-collection.ts";
 import type { SyncModel } from "./sync-model.ts";
 
-/** What others refer to comes first, so that a record that goes is gone when they are looked at. */
+/** Targets come first, so that a deleted record is already gone when its referrers are checked. */
 const repairedCollections: readonly CollectionName[] = [
   "identities",
   "proxies",
@@ -24,7 +24,7 @@ const repairedCollections: readonly CollectionName[] = [
   "host_chains",
 ];
 
-/** Makes records fit to be sent again after the server has refused them: none names a record that is gone. */
+/** Removes dangling references after the server has refused a push, so that the records can be sent again. */
 export function repairCollections(collections: Collections): void {
   for (const name of repairedCollections) {
     for (const model of [...collections[name].models]) repairModelRelations(model, collections);
@@ -56,7 +56,7 @@ function repairModelRelations(model: SyncModel, collections: Collections): void 
       renamed[relation] = repaired;
     }
   }
-  // The server knows these records under their ids already, so nothing has to be sent for that.
+  // The server already knows these records by their ids, so this change need not be sent.
   if (Object.keys(renamed).length > 0) {
     collection.write({ ...attributes, ...renamed }, model, model.local_updated_at);
   }
@@ -66,12 +66,14 @@ function repairModelRelations(model: SyncModel, collections: Collections): void 
   }
 }
 
-/** A record that is not to be sent cannot have been refused, and its target may only be out of reach for this user. */
+/**
+ * A record without pending changes cannot have been refused, and its target may just be inaccessible to this user.
+ */
 function mayStillCome(reference: Reference, model: SyncModel): boolean {
   return isUnseen(reference) && !model.isDelayed();
 }
 
-/** A proxy lies in the vault of the settings that use it. */
+/** A proxy belongs in the vault of the settings that use it. */
 function repairProxies({ proxies, ssh_configs }: Collections): void {
   for (const proxy of [...proxies.models]) {
     const [settings] = ssh_configs.findReferring("proxycommand", proxy.attributes);

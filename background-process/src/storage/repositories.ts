@@ -23,7 +23,7 @@ import { TagHostsRepository } from "./repositories/tag-hosts-repository.ts";
 import { TagsRepository } from "./repositories/tags-repository.ts";
 import { WorkspaceTemplatesRepository } from "./repositories/workspace-templates-repository.ts";
 
-/** The way into each collection. */
+/** One repository for each collection. */
 export abstract class Repositories extends RecordDatabase {
   readonly groupsRepository = new EntityRepository<GroupFields>("groups", this);
   readonly hostsRepository = new HostsRepository("hosts", this);

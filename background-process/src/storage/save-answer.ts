@@ -5,7 +5,7 @@ import { mapReferences, type Reference, toStoredReference } from "./reference.ts
 import type { CollectionAnswer, Collections, KeySync, SyncCollection } from "./sync-collection.ts";
 import type { StoredRow, SyncModel } from "./sync-model.ts";
 
-/** Takes one set of an answer into its collection, within a transaction. */
+/** Saves one set of a sync response to its collection. Call it inside a transaction. */
 export function saveAnswer(
   collection: SyncCollection,
   { data, deletedIds = [], sent = new Map() }: CollectionAnswer,
@@ -23,7 +23,7 @@ export function saveAnswer(
   collection.removeDeletedRows(deletedIds.flatMap((id) => deletedRows.get(id) ?? []));
 }
 
-/** A record that this device has created with the push. Only its local id tells which one it is. */
+/** Saves a record that this push created on the server. Only its local id identifies it. */
 function saveCreated(
   collection: SyncCollection,
   record: OpenedRecord,
@@ -32,7 +32,7 @@ function saveCreated(
   collections: Collections,
 ): void {
   const model = collection.findByLocalId(sentRow.local_id);
-  // A pull may have brought the same record in a second time, since it did not know the local id.
+  // An earlier pull may have stored the same record a second time, since it did not carry the local id.
   const found = collection.findByRemoteId(record.id);
   const twin = found === model ? undefined : found;
   if (twin) collection.hardDestroy([twin]);
@@ -79,7 +79,7 @@ function newestMark({ id, updated_at }: OpenedRecord) {
   return { id, updated_at: updated_at as string | null };
 }
 
-/** The user has changed the record since: that goes with the next push. */
+/** The user has changed the record since, so keep that change for the next push. */
 function keepOwn(record: OpenedRecord, model: SyncModel): void {
   const row = { ...model.attributes, ...newestMark(record), status: "UPDATE_FAILED" } as const;
   model.collection.write(row, model, model.local_updated_at);
@@ -108,11 +108,11 @@ function store(
     { ...row, ...received, id: record.id, is_shared: isShared, status: "SYNCHRONIZED" },
     model,
   );
-  // Others may have come before the record that they name.
+  // Records that refer to this one may have arrived before it.
   if (!row) repoint(collections, { id: record.id }, stored);
 }
 
-/** Received references only know the server's ids. */
+/** Received references only have server ids; this adds the local ones. */
 function bind(value: unknown, targets: SyncCollection) {
   return mapReferences(value, (received) => {
     const id = typeof received === "number" ? received : received.id;
@@ -120,7 +120,7 @@ function bind(value: unknown, targets: SyncCollection) {
   });
 }
 
-/** Lets all that names `former` name the record. */
+/** Redirects all references to `former` to the record. */
 function repoint(
   collections: Collections,
   former: Reference,

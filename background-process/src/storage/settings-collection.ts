@@ -24,7 +24,7 @@ interface UserRecord extends Fields {
   secure_data?: LegacyCredentials | null;
 }
 
-/** Credentials as they were kept before they had a place of their own. */
+/** Credentials as older versions stored them, inside the settings. */
 export interface LegacyCredentials {
   api_key: string;
   encryption_key: string;
@@ -67,7 +67,7 @@ const defaults: SettingsRecords = {
   user_settings: { local_id: "user_settings" },
 };
 
-/** Three records that are no records of a vault: the account as it was last known, its settings, the last sync. */
+/** Three records outside the vaults: the last known account, its settings, and the last sync. */
 export class SettingsCollection {
   #path: string;
   #table: Table | undefined;
@@ -88,7 +88,7 @@ export class SettingsCollection {
     return this.getOrCreateDefaultSettings();
   }
 
-  /** Whether a record was missing. */
+  /** Resolves to whether a record was missing. */
   async getOrCreateDefaultSettings(): Promise<boolean> {
     const missing = (Object.keys(defaults) as Name[]).filter((name) => !this.#records[name]);
     if (missing.length === 0) return false;
@@ -101,7 +101,7 @@ export class SettingsCollection {
     return this.#records.user;
   }
 
-  /** What the service has last said of the account. */
+  /** Stores what the service last reported about the account. */
   async setAccountFacts(
     facts: Pick<
       UserRecord,
@@ -179,7 +179,7 @@ export class SettingsCollection {
     };
   }
 
-  /** Milliseconds. */
+  /** In milliseconds. */
   getDeprecatedLastSync(): number | undefined {
     return this.#records.last_sync?.date;
   }
@@ -214,7 +214,7 @@ export class SettingsCollection {
     this.#records = Object.fromEntries(this.#opened.getAll().map((record) => [record.local_id, record]));
   }
 
-  /** Memory follows the disk: a value that could not be written is not there. */
+  /** Writes to disk first, so that memory never holds a value that could not be written. */
   #save(name: Name, changes: Fields): void {
     const record = { ...defaults[name], ...this.#records[name], ...changes, local_id: name };
     this.#opened.put(record);

@@ -57,8 +57,8 @@ interface TimestampState {
 const tags = { feature: "integrity-detection" };
 
 /**
- * Compares the marks that the first start has left in the device settings and in the database. It only reports a
- * difference, once, and marks both anew.
+ * Compares the markers that the first start wrote to the device settings and to the database. A mismatch is only
+ * reported, once, and both markers are then rewritten.
  */
 export class StorageIntegrityDetector {
   #repository: DatabaseMetadataRepository;
@@ -71,7 +71,7 @@ export class StorageIntegrityDetector {
     return this.#repository;
   }
 
-  /** Never fails: the start goes on in any case. */
+  /** Never fails, because start-up continues in any case. */
   async detect(): Promise<StorageIntegrityError | null> {
     try {
       await this.#repository.init();
@@ -91,7 +91,7 @@ export class StorageIntegrityDetector {
     }
   }
 
-  /** Fails with what is wrong. */
+  /** Rejects with the problem that it finds. */
   async detectIntegrityIssue(): Promise<void> {
     const { lsTimestamp, idbTimestamp } = await this.getTimestampState();
     if (lsTimestamp === idbTimestamp) return;

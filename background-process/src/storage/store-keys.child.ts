@@ -4,7 +4,7 @@ import { MigrationCryptor } from "../encryption/migration-cryptor.ts";
 import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
 import { Store } from "./store.ts";
 
-// Moves a store to its local key and stops in the midst of it, until the test kills the process.
+// Migrates a store to its local key and blocks halfway, until the test kills the process.
 const [databasePath = "", logs = "", localKey = "", password = ""] = process.argv.slice(2);
 const salt = Buffer.alloc(8).toString("base64");
 const legacy = legacyPasswordCryptor(salt, salt, password);
@@ -15,7 +15,7 @@ class StoppingCryptor extends LocalCryptoSystem {
   protected override encryptText(plain: string) {
     if (++this.#count === 8) {
       process.stdout.write("half-way\n");
-      // Should nobody kill it, it ends by itself.
+      // The process exits by itself if the test never kills it.
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 60_000);
     }
     return super.encryptText(plain);

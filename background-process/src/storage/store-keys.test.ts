@@ -17,7 +17,7 @@ import { openStore, storeFolder, syncOptions, TEAM_VAULT, TestDevice } from "./t
 
 const makeKey = () => LocalCryptoSystem.generateEncryptionKey();
 
-/** A value in each place that is sealed. */
+/** Stores a value in every place that is encrypted. */
 async function fill(store: Store): Promise<void> {
   const identity = { is_visible: false, username: "root", password: "password" };
   await store.setHost(
@@ -75,7 +75,7 @@ test("a wrong key is refused, and the right one brings everything back", async (
   assert.deepEqual(await read(await openStore(t, folder, cryptor)), filled);
 });
 
-test("without a key everything can be cleared, and then any key will do", async (t) => {
+test("without a key everything can be cleared, and any key is then accepted", async (t) => {
   const folder = storeFolder(t);
   const store = await openStore(t, folder, new LocalCryptoSystem(makeKey()));
   await fill(store);
@@ -90,7 +90,7 @@ test("without a key everything can be cleared, and then any key will do", async 
   assert.deepEqual([fresh.getHosts().length, (await fresh.historyRepository.getAll()).length], [0, 0]);
 });
 
-test("a move to the local key that is killed half-way leaves everything readable", async (t) => {
+test("a migration to the local key that is killed halfway leaves everything readable", async (t) => {
   const folder = storeFolder(t);
   const [localKey, password] = [makeKey(), "password of the device"];
   const salt = Buffer.alloc(8).toString("base64");
@@ -108,7 +108,7 @@ test("a move to the local key that is killed half-way leaves everything readable
   child.kill("SIGKILL");
   await once(child, "exit");
 
-  // As the next start does, which finds a local key that nobody has called ready.
+  // Open the store as the next start would, which finds a local key that is not marked as ready.
   const both = new MigrationCryptor(legacy, local);
   const next = await openStore(t, folder, both);
   assert.deepEqual(await read(next), filled);
@@ -125,7 +125,7 @@ test("a move to the local key that is killed half-way leaves everything readable
   await assert.rejects(openStore(t, folder, legacy), CryptoError);
 });
 
-test("a value that cannot be read is shown as empty and never replaced by that", async (t) => {
+test("a value that cannot be decrypted is shown as empty but never overwritten with that", async (t) => {
   const device = await TestDevice.open(t, "here", new TestCloud(t), syncOptions("v5"));
   const { store } = device;
   const { identities } = store.collections;
@@ -152,7 +152,7 @@ test("a value that cannot be read is shown as empty and never replaced by that",
   await store.setHost(shown);
   assert.equal([...identities.models][0]!.attributes.password, damaged);
 
-  // The identity stays out of the push, and with it the link that nobody could follow. The rest goes.
+  // The identity is left out of the push, and so is its link, which would dangle. The rest is sent.
   for (let attempt = 0; attempt < 2; attempt++) {
     const { delete_sets: _, ...sets } = device.buildPush()!.body;
     const sizes = Object.entries(sets).map(([set, records]) => [set, records.length] as const);
@@ -173,7 +173,7 @@ test("a value that cannot be read is shown as empty and never replaced by that",
   assert.equal(device.buildPush()!.body.identity_set?.length, 1);
 });
 
-test("a value that cannot be sealed refuses the save", async (t) => {
+test("a value that cannot be encrypted makes the save fail", async (t) => {
   const store = await openStore(t, storeFolder(t), new LocalCryptoSystem(makeKey()));
   const identity = new Identity({ username: "old" });
   await store.setIdentity(identity);

@@ -11,7 +11,7 @@ import type { Cryptor } from "../encryption/cryptor.ts";
 import type { Database } from "./database/database.ts";
 import type { Store } from "./store.ts";
 
-/** What the store holds besides its own, from features that are made apart. */
+/** The parts that other features plug into the store. */
 export interface StoreParts<SyncApiService> {
   databasePath: string;
   makeKeyloomRepository?(database: Database): KeyloomRepository;
@@ -22,7 +22,7 @@ export interface StoreParts<SyncApiService> {
 /** The passkeys of the identity service. */
 export interface KeyloomRepository {
   init(): Promise<void>;
-  /** At once, within a transaction. With `reEncrypt` the stored passkeys are sealed anew. */
+  /** Synchronous, called inside a transaction. With `reEncrypt`, the stored passkeys are re-encrypted. */
   setCryptor(cryptor: Cryptor, reEncrypt?: boolean): void;
   cleanUpAllData(): Promise<void>;
 }

@@ -5,8 +5,8 @@ import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
 import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
 import { Store } from "./store.ts";
 
-// A process of its own, which the test kills: it saves records and says after each promise what is on disk. Should
-// nobody kill it, it ends by itself.
+// A child process for the test to kill. It saves records and prints, after each promise, what must be on disk. It
+// exits by itself if the test never kills it.
 setTimeout(() => process.exit(1), 60_000);
 const [databasePath = "", logs = "", localKey = "", task = ""] = process.argv.slice(2);
 const store = new Store({ databasePath }, new SessionLogCleaner(logs));
@@ -39,7 +39,7 @@ async function saveTogether(): Promise<void> {
   tell("saved");
 }
 
-/** Every part of a host says the same number, so that one can tell whether it is whole. */
+/** Every part of the host carries the same number, so that the test can tell whether it was saved completely. */
 function hostOf(number: number, former?: Host): Host {
   const mark = String(number);
   const proxy = { hostname: mark, identity: { is_visible: false, username: mark } };

@@ -41,7 +41,7 @@ const countRecords = (store: Store) =>
 
 const hidden = (username: string) => ({ is_visible: false, username, password: `password of ${username}` });
 
-/** Runs the child until it has said so many lines, then kills it at whatever it is doing. */
+/** Runs the child until it has printed this many lines, then kills it in the middle of its work. */
 async function killAfter(
   lineCount: number,
   { databasePath, logs }: StoreFolder,
@@ -73,7 +73,7 @@ function assertNoLooseEnds(store: Store): void {
   }
 }
 
-test("what was saved outlives a kill, and no file tells a secret", async (t) => {
+test("saved records survive a kill, and no file contains a secret in the clear", async (t) => {
   const folder = storeFolder(t);
   await killAfter(1, folder, "save");
   const files = readdirSync(dirname(folder.databasePath)).map((name) =>
@@ -115,7 +115,7 @@ test("what was saved outlives a kill, and no file tells a secret", async (t) => 
   assertNoLooseEnds(store);
 });
 
-test("a host is whole whenever the process is killed", async (t) => {
+test("a host is saved completely or not at all, whenever the process is killed", async (t) => {
   const folder = storeFolder(t);
   for (let round = 0; round < 6; round++) {
     await killAfter(1 + Math.floor(Math.random() * 60), folder, "change");
@@ -192,7 +192,7 @@ test("a full disk refuses a save and leaves everything as it was", async (t) => 
   }
 });
 
-test("what belongs to a record goes with it, and nothing names what is gone", async (t) => {
+test("deleting a record deletes what it owns and leaves no dangling reference", async (t) => {
   const { store } = await makeStore(t);
   const key = new SshKey({ label: "key", private_key: "private", certificates: [{ certificate: "signed" }] });
   await store.setSshKey(key);
@@ -229,7 +229,7 @@ test("what belongs to a record goes with it, and nothing names what is gone", as
   await store.setPortForwardingRule(new PortForwardingRule({ host: first, local_port: 1 }));
   assert.equal(store.getPortForwardingRules()[0]?.status, "disconnected");
 
-  // Settings that take the place of others end what these had.
+  // Replacing the settings deletes what the old ones owned.
   await store.setHost(store.getHost(second)!.clone({ ssh_config: { identity: keychain } }));
   assert.deepEqual(countRecords(store), {
     ssh_keys: 1,
@@ -267,7 +267,7 @@ test("what belongs to a record goes with it, and nothing names what is gone", as
   assert.deepEqual(countRecords(store), { tags: 1 });
 });
 
-test("what is replaced goes with all that belonged to it", async (t) => {
+test("a replaced record is deleted with everything that it owned", async (t) => {
   const { store } = await makeStore(t);
   const settings = { identity: hidden("root"), proxy: { identity: hidden("proxy") } };
   const group = new Group({ ssh_config: settings });
@@ -281,7 +281,7 @@ test("what is replaced goes with all that belonged to it", async (t) => {
   assert.deepEqual(countRecords(store), { groups: 1 });
 });
 
-test("a copy from before a deletion brings nothing back and links to nothing", async (t) => {
+test("saving a stale copy neither revives deleted records nor links to them", async (t) => {
   const { store } = await makeStore(t);
   const identity = new Identity({ is_visible: true, username: "admin" });
   await store.setIdentity(identity);
@@ -299,7 +299,7 @@ test("a copy from before a deletion brings nothing back and links to nothing", a
   assert.deepEqual(countRecords(store), { snippets: 1, ssh_configs: 1, telnet_configs: 1, hosts: 1 });
 });
 
-test("two groups that lie in each other are shown with one of them on top", async (t) => {
+test("two groups that contain each other are shown with one of them on top", async (t) => {
   const { store } = await makeStore(t);
   const { collections } = store;
   const data = [
@@ -320,7 +320,7 @@ test("two groups that lie in each other are shown with one of them on top", asyn
   assert.deepEqual(store.getGroups().map(chainOf), ["older"]);
 });
 
-test("saving what has not changed marks nothing for the next push", async (t) => {
+test("saving an unchanged record marks nothing for the next push", async (t) => {
   const { store } = await makeStore(t);
   const { collections } = store;
   const host = new Host({
@@ -367,7 +367,7 @@ test("an identity and a key that move to another vault are replaced everywhere",
   assert.deepEqual([store.identitiesRepository.count(), store.sshKeysRepository.count()], [1, 1]);
 });
 
-test("an import reuses the user's own keys and tells what it has saved", async (t) => {
+test("an import reuses the user's own keys and reports what it saved", async (t) => {
   const { databasePath, logs } = storeFolder(t);
   const imported = [new SshKey({ private_key: "new" }), new Host({ address: "imported" })] as const;
   const counts = { numberOfKeys: 1, numberOfPFRules: 0, numberOfIgnoredKeys: 1 };

@@ -42,7 +42,7 @@ const garbageCollections = [
   "telnet_config_identities_shared",
 ] as const;
 
-/** All that the background process keeps on disk for the user, opened, sealed and cleared together. */
+/** Everything that the background process stores for the user. It is opened, encrypted and cleared as a whole. */
 export class Store<SyncApiService = unknown> extends RecordStore {
   readonly historyRepository = new HistoryRepository(this.database);
   readonly historyService: HistoryService;
@@ -95,14 +95,14 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     ].filter(isNonNullable);
   }
 
-  /** Builds push data and saves answers over the collections. */
+  /** Builds push data from the collections and saves sync responses to them. */
   get syncApiService(): SyncApiService {
     this.#syncApiService ??= this.#parts.makeSyncApiService?.(this);
     invariant(this.#syncApiService);
     return this.#syncApiService;
   }
 
-  /** Opens everything while there is no key: nothing is read, and nothing that needs one is changed. */
+  /** Opens the store without a key: nothing is read, and nothing that needs a key is changed. */
   async init(): Promise<void> {
     this.#cryptor = undefined;
     await this.databaseMetadataRepository.init();
@@ -114,7 +114,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     await this.migrateCollectionsAfterInit();
   }
 
-  /** Opens and loads everything. Fails with a `CryptoError` for a cryptor that does not fit, before it changes anything. */
+  /** Opens and loads everything. With the wrong cryptor it fails with a `CryptoError` before changing anything. */
   async initWithCryptor(cryptor: Cryptor): Promise<void> {
     await this.databaseMetadataRepository.init();
     this.databaseMetadataRepository.checkCryptor(cryptor);
@@ -145,7 +145,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     return this.change(() => migrateToCredentialsMode(this.collections));
   }
 
-  /** With `reEncrypt` everything that is stored is sealed anew, all of it or nothing. */
+  /** With `reEncrypt`, all stored data is re-encrypted in one transaction. */
   updateCryptor(cryptor: Cryptor, reEncrypt = false): Promise<void> {
     return this.change(() => {
       invariant(this.#cryptor);
@@ -163,7 +163,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     });
   }
 
-  /** After the server has refused a push: makes it one that it can take. */
+  /** Repairs the records after a refused push, so that the server accepts the next one. */
   repairCollections(): Promise<void> {
     return this.change(() => {
       repairCollections(this.collections);
@@ -177,7 +177,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     });
   }
 
-  /** Writes what never leaves the device anew. */
+  /** Rewrites the records that are never synced. */
   resaveUnsyncable(): Promise<void> {
     return this.change(() => {
       for (const collection of this.cs) {
@@ -187,7 +187,10 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     });
   }
 
-  /** Empties everything. What cannot be emptied is reported and does not keep the rest; records must all go. */
+  /**
+   * Empties the store. A part that cannot be emptied is reported and does not stop the rest, but all records must
+   * go.
+   */
   async clearAll(): Promise<void> {
     logger.info("Store: Clearing all DB data");
     const cleared = this.cs.map((collection) => attempt(() => collection.clearData()));

@@ -32,7 +32,7 @@ const statusesOf = (collection: SyncCollection) =>
     [...collection.models].map(({ attributes }) => [attributes.id ?? "new", attributes.status]),
   );
 
-test("what other programs have written into a record goes back with it", async (t) => {
+test("unknown fields that other clients wrote into a record are sent back with it", async (t) => {
   const { device, store, collections, receive } = await open(t);
   const content = sealV5({ version: 4, label: "host", address: "192.0.2.1", theirs: [1], port: "no port" });
   receive(collections.hosts, { id: 1, content, hardware: "unknown" });
@@ -43,7 +43,7 @@ test("what other programs have written into a record goes back with it", async (
   assert.ok(!("label" in pushed!) && !("local_id" in pushed!) && !("status" in pushed!));
 });
 
-test("a record still names what has not come yet after it was changed here", async (t) => {
+test("a locally changed record keeps its references to records that have not arrived yet", async (t) => {
   const { device, store, collections, receive } = await open(t);
   receive(collections.hosts, { id: 1, content: sealV5({ address: "old" }), group: { id: 50 } });
   receive(collections.host_chains, { id: 9, hosts_chain: [{ id: 99 }, { id: 1 }] });
@@ -55,7 +55,7 @@ test("a record still names what has not come yet after it was changed here", asy
   assert.equal(store.getHosts()[0]?.group?.id, 50);
 });
 
-test("a value that cannot be opened keeps the stored one, and a missing key refuses the whole answer", async (t) => {
+test("a value that cannot be decrypted keeps the stored one, and a missing key rejects the whole response", async (t) => {
   const { store, collections, receive } = await open(t);
   const sealV3 = (text: string) => options.cryptor.encryptV3(text, personal) as string;
   receive(collections.hosts, { id: 1, label: sealV3("label"), address: sealV3("address") });
@@ -77,7 +77,7 @@ test("a value that cannot be opened keeps the stored one, and a missing key refu
   }
 });
 
-test("a vault is known by its key, whatever else a record says", async (t) => {
+test("a record's vault is determined by its key, whatever its other fields say", async (t) => {
   const { store, collections, receive } = await open(t);
   receive(collections.groups, {
     id: 1,
@@ -86,7 +86,7 @@ test("a vault is known by its key, whatever else a record says", async (t) => {
     content: sealV5({}, TEAM_VAULT),
   });
   assert.equal(store.getGroups()[0]?.is_shared, true);
-  // An answer that does not say how credentials are shared leaves that alone; a personal record has nothing to share.
+  // A response without a credentials mode keeps the stored one; a personal record has none.
   receive(collections.groups, { id: 1, encrypted_with: 7, content: sealV5({}, TEAM_VAULT) });
   assert.equal(store.getGroups()[0]?.credentials_mode, "credentials_sharing");
   await store.setGroup(new Group({ ...TEAM_VAULT, label: "own" }));
@@ -99,7 +99,7 @@ test("a vault is known by its key, whatever else a record says", async (t) => {
   assert.equal(store.getGroups()[0]?.credentials_mode, null);
 });
 
-test("personal keys and identities stay here while they are not synchronised", async (t) => {
+test("personal keys and identities stay on the device while key sync is off", async (t) => {
   const { device, store, collections, receive } = await open(t, { syncKeysAndIdentities: false });
   await store.setSshKey(new SshKey({ private_key: "own", certificates: [{ certificate: "own" }] }));
   await store.setSshKey(new SshKey({ ...TEAM_VAULT, private_key: "shared" }));
@@ -126,7 +126,7 @@ test("personal keys and identities stay here while they are not synchronised", a
   );
 });
 
-test("only records of vaults that the user can open are sent anew", async (t) => {
+test("only records of vaults that the user can open are resent", async (t) => {
   const { store, collections, receive } = await open(t);
   receive(collections.groups, { id: 1 }, { id: 2, ...TEAM_VAULT }, { id: 3, is_shared: true });
   const mark = (...keyIds: (number | null)[]) => {
@@ -144,7 +144,7 @@ test("only records of vaults that the user can open are sent anew", async (t) =>
   assert.ok(!CryptoError.is(push) && push.deletedEntities.length === 0);
 });
 
-test("what was deleted comes back when the server refuses that, and a new record is followed until it answers", async (t) => {
+test("a deletion that the server refuses is undone, and a new record is tracked until the server responds", async (t) => {
   const { device, store, collections, receive } = await open(t);
   const { groups } = collections;
   const answer = { data: [{ id: 1, label: "refused" }] };
@@ -156,7 +156,7 @@ test("what was deleted comes back when the server refuses that, and a new record
   groups.saveSyncData({ ...answer, sent }, collections, true);
   assert.deepEqual(statusesOf(groups), { 1: "SYNCHRONIZED" });
 
-  // The server may know a record by now whose answer has not come: sent once more, it gets the id to delete it by.
+  // The server may already have a record whose response never came. Resending it yields the id to delete it by.
   const group = new Group({ label: "new" });
   await store.setGroup(group);
   device.buildPush();
@@ -166,7 +166,7 @@ test("what was deleted comes back when the server refuses that, and a new record
   assert.equal(device.buildPush(), undefined, "after a refusal it is not sent for ever");
 });
 
-test("a repair unlinks what is gone and leaves alone what may still come", async (t) => {
+test("a repair unlinks deleted targets and keeps those that may still arrive", async (t) => {
   const { store, collections, receive } = await open(t);
   receive(collections.groups, { id: 1 });
   receive(
@@ -184,7 +184,7 @@ test("a repair unlinks what is gone and leaves alone what may still come", async
   collections.groups.saveSyncData({ data: [], deletedIds: [1] }, collections, true);
   collections.hosts.saveSyncData({ data: [], deletedIds: [2] }, collections, true);
 
-  // What is to be sent must not name anything that the server does not know, either.
+  // Pending records must not refer to anything that the server does not know either.
   receive(collections.hosts, { id: 12, group: { id: 70 } });
   collections.hosts.modifySome(
     ({ id }) => id === 12,
@@ -202,7 +202,7 @@ test("a repair unlinks what is gone and leaves alone what may still come", async
   assert.deepEqual(statusesOf(collections.host_chains), { 9: "UPDATE_FAILED" });
   assert.equal([...collections.proxies.models][0]?.attributes.encrypted_with, 7);
 
-  // The group comes later than the host that lies in it.
+  // The group arrives later than the host inside it.
   receive(collections.groups, { id: 50 });
   assert.equal(store.getHosts()[0]?.group?.id, 50);
   collections.groups.saveSyncData({ data: [], deletedIds: [50] }, collections, true);
@@ -210,7 +210,7 @@ test("a repair unlinks what is gone and leaves alone what may still come", async
   assert.equal(collections.hosts.findByRemoteId(3)?.attributes.group, null);
 });
 
-test("shared records from before there was a choice keep the way in which they share credentials", async (t) => {
+test("shared records that predate credentials modes keep sharing credentials as before", async (t) => {
   const { store, collections, receive } = await open(t);
   receive(
     collections.groups,

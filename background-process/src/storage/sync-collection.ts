@@ -21,8 +21,8 @@ export type Collections = {
 };
 
 /**
- * The rows that went into a push, by their local ids. The complete answer to that push is saved with them: they tell
- * what has changed meanwhile, and which records the push has created.
+ * The rows that went into a push, by local id. The push's complete response is saved together with them, because
+ * they show what has changed meanwhile and which records the push created.
  */
 export type SentRows = ReadonlyMap<number, StoredRow>;
 
@@ -36,7 +36,7 @@ export interface CollectionPush {
 export interface CollectionAnswer {
   data: readonly OpenedRecord[];
   deletedIds?: readonly number[];
-  /** Only with the complete answer to the push that they went into. */
+  /** Only given with the complete response to the push that contained these rows. */
   sent?: SentRows;
 }
 
@@ -44,20 +44,20 @@ export type KeySync = Pick<SyncOptions, "syncKeysAndIdentities">;
 
 const unansweredSchema = [{ version: 1, tables: { rows: "local_id" } }];
 
-/** The records of one kind that the user's devices have in common, and their exchange with the cloud service. */
+/** The records of one kind that are synced between the user's devices through the cloud service. */
 export class SyncCollection extends RecordCollection {
   readonly nameOfSetInSync: SyncSetName;
-  /** Whether a new password of the account means that the records are sealed anew for the server. */
+  /** Whether the records are re-encrypted for the server when the account's password changes. */
   readonly useInResetPassword: boolean;
-  /** The relations that the server knows, and into which collections they lead. */
+  /** The relations that are synced, each with the collection that it points to. */
   readonly syncedRelations: readonly (readonly [relation: string, into: SyncedCollectionName])[];
   #isReadable = new WeakMap<StoredRow, boolean>();
   #reported = new Set<number>();
   #checkedRemovalCount = -1;
   /**
-   * New rows that have been sent and not been answered yet. The server may know them by now: one that is deleted here
-   * is sent once more, so that its id comes back and it can be deleted there, too. They are on disk as well: the
-   * program can end before the answer comes.
+   * New rows that were sent but not yet acknowledged. The server may already have them, so one that is deleted
+   * locally is sent once more to get its id and delete it there too. They are also stored on disk, because the
+   * program can exit before the response arrives.
    */
   readonly #unanswered = new Map<number, StoredRow>();
   #unansweredTable: Table<StoredRow> | undefined;
@@ -99,12 +99,12 @@ export class SyncCollection extends RecordCollection {
     return !this.delayedModels.next().done;
   }
 
-  /** Whether the record takes part in the exchange. */
+  /** Whether the record is synced. */
   shouldSyncRaw(row: Fields, { syncKeysAndIdentities }: KeySync): boolean {
     return syncKeysAndIdentities || !this.definition.followsKeySync || vaultKeyOf(row) !== null;
   }
 
-  /** Has all records sent again that are personal or lie in one of these vaults. */
+  /** Marks all records that are personal or in one of these vaults to be sent again. */
   markAsUpdateFailed({ vaultKeyIds }: { vaultKeyIds: ReadonlySet<number | null> }): void {
     const isIn = (row: StoredRow) => vaultKeyOf(row) === null || vaultKeyIds.has(row.encrypted_with ?? null);
     this.modifySome(
@@ -120,7 +120,7 @@ export class SyncCollection extends RecordCollection {
     );
   }
 
-  /** Removes what belongs to a team, without a mark: the next push would delete it for all members. */
+  /** Removes a team's records without tombstones, which the next push would turn into deletions for all members. */
   removeSharedData(): void {
     const isShared = (row: StoredRow) => vaultKeyOf(row) !== null;
     this.database.transaction(() => {
@@ -129,30 +129,32 @@ export class SyncCollection extends RecordCollection {
     });
   }
 
-  /** Forgets deletions that the server has nothing to do with. */
+  /** Drops the tombstones of records that the server never had. */
   removeUnsyncedDeleteFailedData(): void {
     const rows = this.getDeletedRows().filter((row) => !("id" in row));
     this.removeDeletedRows(rows);
   }
 
-  /** Deletes the records that have lost what they were made for. */
+  /** Deletes the records whose required relation has lost its target. */
   collectGarbage(collections: Collections): void {
     const needed = this.syncedRelations.filter(([name]) => this.definition.neededRelations?.includes(name));
-    // A target that has never been here may still come.
+    // A target that this device has never seen may still arrive.
     const isGarbage = ({ attributes }: SyncModel) =>
       needed.some(([relation, into]) =>
         referencesIn(attributes[relation]).some(
           (target) => target.local_id && !collections[into].findById(target),
         ),
       );
-    // As long as no target has gone, only what was written here can name one that is not there.
+    // If no target has been removed, only locally written records can have a dangling reference.
     const removalCount = needed.reduce((sum, [, into]) => sum + collections[into].removalCount, 0);
     const suspects = removalCount === this.#checkedRemovalCount ? this.delayedModels : this.models;
     this.destroy(suspects.filter(isGarbage).toArray());
     this.#checkedRemovalCount = removalCount;
   }
 
-  /** All that waits to be sent. A record that cannot be read waits on, and so does what needs it. */
+  /**
+   * Collects all pending changes. A record that cannot be decrypted stays pending, and so do records that need it.
+   */
   buildPushData(options: SyncOptions, collections: Collections): CollectionPush | AggregatedCryptoError {
     return logger.withEncryptionLogin("sync", this.dbName, () => {
       const sent = new Map<number, StoredRow>();
@@ -185,9 +187,9 @@ export class SyncCollection extends RecordCollection {
     return openReceivedRecord(record, this.definition, cryptor);
   }
 
-  /** Takes over what the server has sent, except where the user has changed or deleted something since. */
+  /** Saves what the server has sent, except for records that the user has changed or deleted since. */
   saveSyncData(answer: CollectionAnswer, collections: Collections, syncKeysAndIdentities: boolean): void {
-    // Without a key the stored records are not known, so the answer has to come again.
+    // Without a key the stored records are unknown, so the response must be fetched again.
     invariant(this.cryptorName);
     this.database.transaction(() => {
       saveAnswer(this, answer, collections, { syncKeysAndIdentities });
@@ -195,7 +197,7 @@ export class SyncCollection extends RecordCollection {
     });
   }
 
-  /** After an answer to them, or when the server refuses them, deleted rows need not be sent again. */
+  /** Stops tracking sent rows once the server has acknowledged or refused them. */
   forgetUnanswered(localIds: Iterable<number> = this.#unanswered.keys()): void {
     const known = [...localIds].filter((localId) => this.#unanswered.has(localId));
     if (known.length === 0) return;
@@ -224,7 +226,7 @@ export class SyncCollection extends RecordCollection {
     set(row);
   }
 
-  /** New records that this one names go with it, so they must be fit to be sent as well. */
+  /** New records that this one refers to are sent with it, so they must be sendable too. */
   #hasSendableTargets(
     model: SyncModel,
     options: SyncOptions,

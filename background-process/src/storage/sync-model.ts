@@ -3,7 +3,7 @@ import type { RecordCollection } from "./record-collection.ts";
 
 export type Fields = Readonly<Record<string, unknown>>;
 
-/** A record as it lies on disk and in memory: secret fields sealed, other records named by references. */
+/** A record as stored on disk and in memory: secret fields are encrypted, and other records are references. */
 export interface StoredRow extends Fields {
   readonly local_id: number;
   /** Missing until the server has given one. */
@@ -17,7 +17,7 @@ export interface StoredRow extends Fields {
 /** One stored record. Only its collection changes it. */
 export class SyncModel {
   readonly collection: RecordCollection;
-  /** Replaced as a whole with every change, so that whoever has kept them can tell whether there was one. */
+  /** Replaced as a whole on every change, so that comparing references detects a change. */
   attributes: StoredRow;
   /** When it was last changed here, in this run of the program. */
   local_updated_at: Date | null = null;
@@ -39,7 +39,7 @@ export class SyncModel {
     return this.collection.definition.sodiumCryptoFields ?? [];
   }
 
-  /** The value in clear, or a `CryptoError`. */
+  /** The decrypted value, or a `CryptoError`. */
   get(field: string): unknown {
     return this.collection.openValue(field, this.attributes[field]);
   }
@@ -48,7 +48,7 @@ export class SyncModel {
     return Boolean(this.attributes.id);
   }
 
-  /** Whether the server does not know the record as it is. */
+  /** Whether the record has changes that the server does not have yet. */
   isDelayed(): boolean {
     return this.attributes.status !== "SYNCHRONIZED";
   }

@@ -3,7 +3,7 @@ import type { Cryptor } from "../encryption/cryptor.ts";
 import type { Database } from "./database/database.ts";
 import { LocalRepository, SealedLocalRepository } from "./local-repository.ts";
 
-/** Somebody who belongs to the user's team or is invited to it, as the service describes them. */
+/** A member of the user's team or an invited person, as the service describes them. */
 export interface TeamPerson {
   id: number;
   local_id?: number;

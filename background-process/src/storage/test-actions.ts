@@ -15,7 +15,7 @@ export const makeHost = (label: string, group: Group | null = null) =>
     },
   });
 
-/** The same numbers for the same seed, so that a failure can be followed. */
+/** A seeded random generator, so that a failure can be reproduced. */
 export function drawNumbers(seed: number): (below: number) => number {
   let state = seed;
   return (below) => {
@@ -24,7 +24,7 @@ export function drawNumbers(seed: number): (below: number) => number {
   };
 }
 
-/** Something that a user could do at any time. */
+/** Performs a random action that a user could take at any time. */
 export async function actAtRandom(
   store: Store,
   draw: (below: number) => number,

@@ -9,9 +9,9 @@ import { openServiceParts, type ServiceParts } from "../../../cloud-service/serv
 
 const EMAIL = "ada@example.com";
 
-/** One account of the real service, without the network and the password before it. */
+/** One account of the real service, called directly without network or password. */
 export class TestCloud {
-  /** All that has ever been sent to it. */
+  /** Everything that was ever sent to the service. */
   readonly received: string[] = [];
   readonly #parts: ServiceParts;
 

@@ -51,7 +51,7 @@ export interface StoreFolder {
 
 export function storeFolder(test: Pick<TestContext, "after">): StoreFolder {
   const folder = temporaryFolder(test);
-  // Apart from the database: whoever clears all data empties it.
+  // Separate from the database's folder, because clearing all data empties it.
   const logs = join(folder, "logs");
   mkdirSync(logs);
   return { folder, logs, databasePath: join(folder, "store", "records.sqlite") };
@@ -70,9 +70,9 @@ export async function openStore(
 }
 
 interface Course {
-  /** Done while the answer is under way. */
+  /** Runs while the response is in flight. */
   meanwhile?: () => Promise<unknown>;
-  /** The answer never comes, though the cloud has taken the push. */
+  /** The service accepts the push, but its response never arrives. */
   isAnswerLost?: boolean;
 }
 
@@ -98,7 +98,7 @@ export class TestDevice {
     return new TestDevice(name, await openStore(test, storeFolder(test), cryptor), cloud, options);
   }
 
-  /** The program ends and starts again. */
+  /** Simulates a restart of the program. */
   async restart(): Promise<void> {
     const { store } = this;
     const { cryptor } = store.collections.hosts;
@@ -117,7 +117,7 @@ export class TestDevice {
     }
   }
 
-  /** As the program does it after an update, and when a push was refused. */
+  /** Pulls everything, as the program does after an update or a refused push. */
   pullAll(): void {
     this.#save(this.#cloud.pull(this.#session));
   }

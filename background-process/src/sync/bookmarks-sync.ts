@@ -4,7 +4,7 @@ import type { HistoryRepository } from "../history/history-repository.ts";
 import type { HistorySynchronizer } from "../history/history-synchronizer.ts";
 import type { SyncOptions } from "./sync-options.ts";
 
-/** Exchanges the comments on session logs. They are worth less than the history, which goes on without them. */
+/** Syncs the comments on session logs. If that fails, the history sync continues without them. */
 export class BookmarksSync {
   readonly #api: Pick<CloudApi, "updateLogBookmarks">;
   readonly #history: HistorySynchronizer;

@@ -3,11 +3,11 @@ import { hostLists, type ListName, readRecordLists } from "../records/record-lis
 import type { SyncedCollectionName } from "../storage/collections.ts";
 import type { Store } from "../storage/store.ts";
 
-/** Records that the windows only know as a part of others. */
+/** For records that the windows only see embedded in others. */
 const inHosts: ListName[] = [...hostLists, "proxies", "hostChains"];
 const inSnippets: ListName[] = ["snippets", ...hostLists];
 
-/** In which lists a record of the collection shows. */
+/** The lists in which each collection's records appear. */
 const listsOf: Record<SyncedCollectionName, readonly ListName[]> = {
   known_hosts: ["knownHosts"],
   ssh_keys: ["sshKeys", "sshCertificates", ...inHosts],
@@ -33,7 +33,7 @@ const listsOf: Record<SyncedCollectionName, readonly ListName[]> = {
   ssh_certificates: ["sshKeys", "sshCertificates", ...inHosts],
 };
 
-/** The windows' lists that hold something of these collections. */
+/** Reads the windows' lists that contain records of these collections. */
 export function readChangedLists(
   store: Store,
   changed: readonly SyncedCollectionName[],

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { KeyloomSync } from "./keyloom-sync.ts";
 
-test("what the identity service answers is kept before anybody gets it", async () => {
+test("the identity service's responses are stored before they are returned", async () => {
   const stored: object[] = [];
   const answer = { ca_public_key: "public", ca_private_key: "private", passkeys: ["new"] };
   const data = {

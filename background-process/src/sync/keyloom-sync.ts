@@ -19,7 +19,7 @@ export interface KeyloomClient {
   updateKeyloomPasskeys(options: SyncOptions, data: unknown): Promise<CertificateAuthority>;
 }
 
-/** Where this device keeps what the identity service has answered. */
+/** Where this device stores the identity service's responses. */
 export interface KeyloomData {
   syncDataFromRemote(answer: CertificateAuthority): Promise<void>;
   getCombinedData(): Promise<unknown>;
@@ -27,7 +27,7 @@ export interface KeyloomData {
 
 type MakeOptions = (profile: UserProfile) => Promise<SyncOptions>;
 
-/** Calls the identity service for a user, and keeps its answers. */
+/** Calls the identity service for a user and stores its responses. */
 export class KeyloomSync {
   readonly #client: KeyloomClient;
   readonly #data: KeyloomData;

@@ -10,7 +10,7 @@ import { fixAfterPermissionDowngrade } from "./permission-downgrade.ts";
 
 const rolesOf = (role: string) => new VaultKeyMap([[TEAM_VAULT.encrypted_with, role]]);
 
-test("what was made for a vault before the user's rights there were lowered stays only as he may have it", async (t) => {
+test("changes made to a vault before the user's role was lowered are only kept as far as the new role allows", async (t) => {
   const reports: string[] = [];
   t.after(crashReporting.start(({ message }) => void reports.push(message)));
   const device = await TestDevice.open(t, "here", new TestCloud(t), syncOptions("v5"));

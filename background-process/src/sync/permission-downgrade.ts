@@ -11,7 +11,7 @@ type Roles = VaultKeyMap<string> | null;
 const editingRoles = ["Owner", "Editor"];
 const viewingRoles = [...editingRoles, "Member"];
 
-/** The default vault's key may not be known yet to a record that was just made for it. */
+/** A record that was just created for the default vault may not have that vault's key id yet. */
 const roleIn = (roles: Roles, row: StoredRow) => roles?.get(vaultKeyOf(row)!) ?? "";
 const canView = (roles: Roles, row: StoredRow) => viewingRoles.includes(roleIn(roles, row));
 const canEdit = (roles: Roles, row: StoredRow) => editingRoles.includes(roleIn(roles, row));
@@ -25,8 +25,8 @@ const sharedLinks = {
 } as const;
 
 /**
- * What the user has made for a team before his rights there were lowered would be refused with every push: it goes, or
- * changes into something that he may still do.
+ * Changes that the user made to a team vault before their role was lowered would be refused with every push. They
+ * are dropped, or turned into something that the new role allows.
  */
 export function fixAfterPermissionDowngrade(store: Store, roles: Roles): void {
   const { collections, database } = store;
@@ -52,7 +52,7 @@ export function fixAfterPermissionDowngrade(store: Store, roles: Roles): void {
   });
 }
 
-/** Credentials that only such a link has shared come back to the user's own. */
+/** Credentials that were only shared through such a link become the user's own again. */
 function cleanUpSharedLinks(store: Store, roles: Roles): void {
   const { identities } = store.collections;
   const labels = new Map<SyncModel, string>();
@@ -111,7 +111,7 @@ function isOrphan({ collections }: Store, { attributes }: SyncModel): boolean {
   );
 }
 
-/** A group says more than one of its hosts. */
+/** Prefers a group's label to that of one of its hosts. */
 function findOwnerLabel({ collections }: Store, relation: string, config: Reference): string | undefined {
   for (const name of ["groups", "hosts"] as const) {
     const [owner] = collections[name].findReferring(relation, config);

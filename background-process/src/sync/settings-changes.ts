@@ -7,18 +7,18 @@ import type { UserSettings } from "../storage/settings-collection.ts";
 
 export type SettingsChange = UserSettings & { color_scheme?: string };
 
-/** What the user has set here and his other devices do not know yet. */
+/** The account-wide settings that were changed here and have not been sent yet. */
 export function pendingSettings({ globalTerminalSettings }: RootState): Partial<SettingsChange> | undefined {
   const { colorScheme, colorSchemeAwaitsSynchronization } = globalTerminalSettings;
   return colorSchemeAwaitsSynchronization ? { color_scheme: colorScheme } : undefined;
 }
 
-/** Takes over what the service has answered to the changes that it was sent. */
+/** Applies the settings with which the service responded to the sent changes. */
 export function* applySettings(settings: SettingsChange, sent?: Partial<SettingsChange>): Workflow {
   yield* put(updateSyncKeysAndIdentities(settings.synchronize_key === true));
   const { color_scheme } = settings;
   const current = yield* select(globalColorSchemeName);
-  // What was chosen while the answer was under way goes with the next one.
+  // A choice made while the request was in flight is kept for the next sync.
   const isChosenSince = sent?.color_scheme !== undefined && sent.color_scheme !== current;
   if (color_scheme && !isChosenSince) yield* put(receiveColorScheme(color_scheme));
 }

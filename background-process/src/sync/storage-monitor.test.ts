@@ -4,7 +4,7 @@ import { analyticsEventName } from "#shared/actions/analytics.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { type StorageMonitorState, watchStorageOnce } from "./storage-monitor.ts";
 
-test("a disk that fills up is reported once for each threshold, and a look that fails changes nothing", async () => {
+test("a filling disk is reported once per threshold, and a failed check changes nothing", async () => {
   let state: StorageMonitorState = { hasReportedFirstSnapshot: false, firedThresholdsMb: new Set() };
   const reports: unknown[] = [];
   const dispatch = (action: Action) => {

@@ -26,7 +26,7 @@ async function estimateStorage(folder: string): Promise<StorageSnapshot> {
   return { freeMb: Math.floor((bavail * bsize) / MB), totalMb: Math.floor((blocks * bsize) / MB) };
 }
 
-/** One look at the disk; what was already reported is not reported again. */
+/** Checks the disk once. Thresholds that were already reported are not reported again. */
 export async function watchStorageOnce(
   state: StorageMonitorState,
   estimate: () => Promise<StorageSnapshot | undefined>,

@@ -15,7 +15,7 @@ import type { SentRows, SyncCollection } from "../storage/sync-collection.ts";
 import { fixAfterPermissionDowngrade } from "./permission-downgrade.ts";
 import type { SyncOptions } from "./sync-options.ts";
 
-/** What went into a push. Its complete answer, and nothing else, is saved with it. */
+/** The records that went into a push. They are only passed along with that push's complete response. */
 export type SentRecords = ReadonlyMap<SyncedCollectionName, SentRows>;
 
 export interface PendingPush {
@@ -27,7 +27,7 @@ interface VaultKeyIds {
   vaultKeyIds: ReadonlySet<number | null>;
 }
 
-/** Without these, a device cannot log in anywhere; the user decides whether they leave it. */
+/** The collections that hold login credentials. The user decides whether they are synced. */
 const keyCollections: readonly SyncedCollectionName[] = [
   "telnet_configs",
   "ssh_configs",
@@ -45,7 +45,7 @@ export class SyncApiService {
     this.#store = store;
   }
 
-  /** The collections that answers have changed since this was last asked. */
+  /** Returns the collections that sync responses have changed since the last call. */
   takeChanged(): SyncedCollectionName[] {
     const changed = [...this.#changed];
     this.#changed.clear();
@@ -56,9 +56,9 @@ export class SyncApiService {
     return syncedCollectionNames.map((name) => this.#store.collections[name]);
   }
 
-  /** Nothing when nothing waits to be sent. Raises the failures of all records that cannot be sealed. */
+  /** Returns undefined if nothing is pending. Throws the failures of all records that cannot be encrypted. */
   buildPushData(options: SyncOptions): PendingPush | undefined {
-    // What is new is noted as sent, all of it with one write.
+    // New records are marked as sent, all in one transaction.
     return this.#store.database.transaction(() => this.#buildPushData(options));
   }
 
@@ -85,7 +85,9 @@ export class SyncApiService {
     return isEmpty ? undefined : { body: { ...sets, delete_sets }, sent };
   }
 
-  /** Saves the whole answer or, when one of its records cannot be opened, nothing. False without an answer. */
+  /**
+   * Saves the whole response, or nothing if one of its records cannot be decrypted. False if there is no response.
+   */
   gotSyncData(
     answer: SyncAnswer | undefined,
     cryptor: SyncCryptor,
@@ -129,7 +131,7 @@ export class SyncApiService {
     return this.#syncable.some((collection) => collection.hasUnsyncedEntities());
   }
 
-  /** Forgets deletions of which the server has never to know. */
+  /** Drops the tombstones of records that the server never had. */
   removeUnsyncedDeleteFailedData(): void {
     const outcome = attempt(() => {
       for (const collection of this.#syncable) collection.removeUnsyncedDeleteFailedData();
@@ -147,7 +149,7 @@ export class SyncApiService {
     });
   }
 
-  /** Every personal record, sealed with the keys of a new password. */
+  /** Every personal record, encrypted with the keys of a new password. */
   getReEncryptedData(cryptor: Cryptor, syncKeysAndIdentities: boolean): PushRecord[] {
     const { collections } = this.#store;
     return this.#syncable
@@ -191,7 +193,7 @@ export class SyncApiService {
     return opened;
   }
 
-  /** What only this device keeps of records has to be looked up before they are gone. */
+  /** Local data that refers to these records must be looked up before they are deleted. */
   #removeRelationsOf(deleted: NonNullable<SyncAnswer["delete_sets"]>): void {
     const store = this.#store;
     const { hostLatestActivitiesRepository: activities } = store;

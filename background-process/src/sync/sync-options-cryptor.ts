@@ -4,8 +4,8 @@ import type { CryptoError } from "../encryption/crypto-error.ts";
 import type { SyncOptions } from "./sync-options.ts";
 
 /**
- * Seals and opens single values for the server, such as a comment or the command of a history item, with the key of
- * the vault that they belong to. Raises a `CryptoError` when the user has no key for it.
+ * Encrypts and decrypts single values for the server, such as a comment or a history item's command, with the key
+ * of their vault. Throws a `CryptoError` when the user has no key for that vault.
  */
 export class SyncOptionsCryptor {
   #cryptor: SyncOptions["cryptor"];
@@ -21,7 +21,7 @@ export class SyncOptionsCryptor {
     return this.#cryptor.encryptV5(text, this.#vault);
   }
 
-  /** By the form of the text: what was sealed before the account had its newer keys stays readable. */
+  /** Picks the cryptor by the text's format, so that values from before the account's newer keys stay readable. */
   decrypt(text: string): string | CryptoError {
     return detectCryptorVersion(text) === CryptorVersion.sodium
       ? this.#cryptor.decryptV5(text, this.#vault)

@@ -1,7 +1,7 @@
 import type { EncryptionSchema, SyncCryptor } from "../encryption/sync-cryptor.ts";
 import type { VaultKeyMap } from "../encryption/vault-key-map.ts";
 
-/** What one sync run goes by. */
+/** The keys and settings for one sync run. */
 export interface SyncOptions {
   /** The user's keys as they are now: the personal one and that of each vault. */
   cryptor: SyncCryptor;

@@ -28,12 +28,12 @@ import { CancelledSyncError } from "./sync-service.ts";
 
 type SyncAnswer = { lastSyncDate: Date | null };
 
-/** Exchanges the user's data with the cloud service whenever somebody asks for it. */
+/** Serves the requests to sync the user's data with the cloud service. */
 export function* serveSyncRequests(facade: ApiFacade): Workflow {
   yield* fork(serveSync, facade);
   yield* serveRequests(syncHistory, () => exchangeHistory(facade));
 
-  // The first sync that starts from now on and ends tells that what is here now is there.
+  // Only a sync that starts after this request guarantees that the current data has been sent.
   yield* serveRequests(sequentialSync, function* (kind): Workflow<unknown> {
     yield* call(() => facade.synchronization.settled());
     return yield* callRequest(sync, kind);
@@ -54,7 +54,7 @@ function* serveSync(facade: ApiFacade): Workflow {
     const request: Action<SyncKind> = yield* take(sync.request.type);
     yield* fork(function* (): Workflow {
       yield* handleRequest<SyncKind, SyncAnswer>(sync, (kind) => handleSyncRequest(facade, kind), request);
-      // Long lists take a moment to read, which nobody has to wait for.
+      // Published after the answer, because long lists take a moment to read.
       const changed = facade.store.syncApiService.takeChanged();
       const lists = readChangedLists(facade.store as never, changed);
       if (lists) yield* put(updateEntities(lists));
@@ -90,7 +90,7 @@ function toFailure(error: unknown, reason: string | null): SyncFailure {
   return { status: Object(error).status ?? null, reason, code: sync.failure.type };
 }
 
-/** Whoever asked for everything to be sent again has to know; an ordinary sync comes again by itself. */
+/** The caller of a full upload must learn of a failure; an ordinary sync is simply retried later. */
 function report(error: unknown, isFull: boolean): void {
   if (error instanceof CancelledSyncError) return;
   const context = syncErrorReportContext(error);
@@ -119,7 +119,7 @@ function* publishHistory({ store }: ApiFacade): Workflow {
 
 function* toggleKeySync(facade: ApiFacade, isOn: boolean): Workflow {
   const { synchronization, store } = facade;
-  // The service first: device and screen then say what it says, also after a failure.
+  // Update the service first, so that the device and the screen match it even after a failure.
   const settings = yield* call(() => synchronization.userSettings.push({ synchronize_key: isOn }));
   yield* applySettings(settings);
   const option = isOn ? "Enabled" : "Disabled";

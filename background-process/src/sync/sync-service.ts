@@ -18,12 +18,12 @@ import type { SentRecords, SyncApiService } from "./sync-api-service.ts";
 import type { SyncOptions } from "./sync-options.ts";
 import { UserSettingsSync } from "./user-settings.ts";
 
-/** A device that has synchronised with a lower one pulls everything once more. */
+/** A device that last synced with a lower version pulls everything again. */
 const SYNC_VERSION = 1;
 
 const EPOCH = 0;
 
-/** A newer run has taken the place of this one, or the user has logged out. */
+/** A newer sync has replaced this one, or the user has logged out. */
 export class CancelledSyncError extends Error {
   override name = "CancelledSyncError";
   ignorable = true;
@@ -34,7 +34,7 @@ type KeySync = Pick<SyncOptions, "cryptor" | "syncKeysAndIdentities">;
 export const teamOptionsOf = ({ team }: UserProfile): TeamOptions =>
   team ? { canManageTeam: team.is_owner === true } : null;
 
-/** Exchanges the user's records, settings and history with the cloud service. Only the newest run goes on. */
+/** Syncs the user's records, settings and history with the cloud service. A new run cancels the running one. */
 export class SyncService {
   readonly userSettings: UserSettingsSync;
   readonly #api: CloudApi;
@@ -63,7 +63,7 @@ export class SyncService {
     this.#bookmarks = new BookmarksSync(api, this.#history, store.historyRepository);
   }
 
-  /** Gives the user's settings if they have changed. Does nothing while the keys of his vaults cannot be had. */
+  /** Resolves to the user's settings if they have changed. Does nothing while the vault keys are unavailable. */
   sync(
     profile: UserProfile,
     changes?: Partial<UserSettings>,
@@ -97,14 +97,14 @@ export class SyncService {
     return result;
   }
 
-  /** So that nothing waits here while the account's keys are replaced. */
+  /** Sends all pending changes, so that none is left while the account's keys are replaced. */
   async fullSync(userId: number, options: SyncOptions): Promise<SyncAnswer | undefined> {
     const isSupported = await this.areVaultsSupported(userId);
     if (!isSupported.ok || !isSupported.value) return undefined;
     return this.#run((signal) => this.#exchange(options, signal));
   }
 
-  /** Settles when no run is under way. */
+  /** Resolves when no sync is running. */
   async settled(): Promise<void> {
     let running: unknown;
     while (running !== this.#running) {
@@ -134,7 +134,7 @@ export class SyncService {
     await historyRepository.gotSynced({ ...result, syncVersionUpgrade: unsynced.syncVersionUpgrade });
   }
 
-  /** Unknown, with the reason, while the service cannot be asked. */
+  /** Returns an error while the service cannot be asked. */
   async areVaultsSupported(userId: number): Promise<Result<boolean>> {
     const { isOwner } = this.#settings.getDeprecatedUserTeamStatus();
     if (isOwner === null) return ok(true);
@@ -143,13 +143,13 @@ export class SyncService {
     return ok(status !== "vaults setup incomplete");
   }
 
-  /** Nothing for an account from before user ids. */
+  /** Undefined for an account that predates user ids. */
   async getVaultRoles(profile: UserProfile): Promise<VaultRoles | undefined> {
     const userId = profile.account.user_id;
     return userId ? this.#vaultRoles.getVaultRoles(userId, teamOptionsOf(profile)) : undefined;
   }
 
-  /** Nothing while the keys of the user's vaults cannot be had. */
+  /** Undefined while the keys of the user's vaults are unavailable. */
   async getSyncOptions(profile: UserProfile): Promise<SyncOptions | undefined> {
     const vaults = await this.getVaultRoles(profile);
     if (!vaults || vaults.status === "vaults setup incomplete") return undefined;
@@ -175,7 +175,7 @@ export class SyncService {
     };
   }
 
-  /** Saves an answer; from its time on, only changes are asked for. */
+  /** Saves a response. Later syncs only ask for changes since its time. */
   async gotBulkData(answer: SyncAnswer | undefined, options: KeySync, sent?: SentRecords): Promise<void> {
     const { cryptor, syncKeysAndIdentities } = options;
     const isSaved = this.#records.gotSyncData(answer, cryptor, syncKeysAndIdentities, sent);
@@ -188,7 +188,7 @@ export class SyncService {
     return this.#store.syncApiService;
   }
 
-  /** Every request and every save of the run asks its signal, which a newer run and a log-out abort. */
+  /** Every request and save of the run checks the signal, which a newer run or a logout aborts. */
   async #run<Outcome>(work: (signal: AbortSignal) => Promise<Outcome>): Promise<Outcome> {
     this.#abortController?.abort();
     this.#abortController = new AbortController();

@@ -34,7 +34,7 @@ async function push(t: TestContext, messages: object[], signal = new AbortContro
   return { outcome, parts };
 }
 
-test("an answer counts whole, and what came before a failure is handed on", async (t) => {
+test("a response is only complete as a whole, and the parts before a failure are passed on", async (t) => {
   const answer = { action: "sync_diff", payload: { now: "x" } };
   const status = (status: number) => ({ status, data: {} });
   const failed = (status: number) => ["[SyncWS] Sync transport error", status, false];

@@ -15,7 +15,7 @@ interface SyncMessage {
 
 type Sets = Record<string, unknown[]>;
 
-/** One push over a socket of its own: it signs in, sends, and takes the answer, which can come in parts. */
+/** Runs one push over its own socket: it authenticates, sends, and collects the response, which can come in parts. */
 export class SyncWebSocketRunner {
   readonly endpoint: string;
   readonly loginPayload: object;
@@ -61,7 +61,8 @@ export class SyncWebSocketRunner {
         socket.removeAllListeners("message");
       } else if (message?.status !== undefined && message.status >= 400) {
         const { status } = message;
-        // Saved before the failure is known: what follows it may pull and repair the same collections.
+        // Save the partial response before reporting the failure, whose handling may pull and repair the same
+        // collections.
         const saved = Promise.resolve(
           Object.keys(collected).length > 0 && onPartialAnswer?.(collected as SyncAnswer),
         );
@@ -86,7 +87,7 @@ export class SyncWebSocketRunner {
   }
 }
 
-/** What is no JSON record counts as nothing said. */
+/** A message that is not a JSON object is ignored. */
 function parseMessage(text: string): SyncMessage | undefined {
   try {
     const message = JSON.parse(text);

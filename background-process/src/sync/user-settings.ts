@@ -7,7 +7,7 @@ type SettingsApi = Pick<CloudApi, "getSettings" | "updateSettings">;
 const timeOf = ({ updated_at }: UserSettings) =>
   updated_at ? parseBackendTimeFormat(updated_at).getTime() : 0;
 
-/** What the user has set for all his devices: this device's copy, and the service's. */
+/** Syncs the account-wide settings between this device and the service. */
 export class UserSettingsSync {
   readonly #api: SettingsApi;
   readonly #settings: SettingsCollection;
@@ -17,7 +17,7 @@ export class UserSettingsSync {
     this.#settings = settings;
   }
 
-  /** Gives the settings if they have changed. What another device has set since counts more than `changes`. */
+  /** Resolves to the settings if they have changed. Newer changes from another device win over `changes`. */
   async sync(
     changes: Partial<UserSettings> | undefined,
     signal: AbortSignal,

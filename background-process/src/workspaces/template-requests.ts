@@ -10,7 +10,7 @@ import type { Store } from "../storage/store.ts";
 /** Saves and deletes the templates of workspaces, which stay on this device. */
 export function* serveTemplateRequests(store: Store): Workflow {
   const repository = store.workspaceTemplatesRepository;
-  // The windows have the new list before the answer: it is what they compare their workspaces with.
+  // Published before the answer, because the windows compare their workspaces with this list.
   const publish = () => put(updateEntities(readRecordLists(store, ["workspaceTemplates"])));
 
   yield* serveRequests(

@@ -11,7 +11,7 @@ declare global {
   var receiveFlood: (ipcId: string, count: number, size: number) => Promise<FloodResult>;
 }
 
-/** Takes the chunks of a service process. Every tenth is handled late, so the page is slower than the process. */
+/** Receives a service process's chunks. Every tenth is handled late, so that the page is slower than the process. */
 globalThis.receiveFlood = async (ipcId, count, size) => {
   const link = new Link(webSocketChannel(new WebSocket(`/ipc/${ipcId}`)));
   let bytes = 0;

@@ -1,7 +1,7 @@
 import type { Link } from "#shared/link/link.ts";
 import { runUtilityProcess } from "../../../utilities-process/utility-process.ts";
 
-/** Sends numbered chunks as fast as the client takes them, and tells how much has waited at the most. */
+/** Sends numbered chunks as fast as the client takes them, and reports the largest backlog. */
 async function flood(client: Link, { count, size }: { count: number; size: number }): Promise<number> {
   let mostWaiting = 0;
   for (let index = 0; index < count; index++) {

@@ -10,7 +10,7 @@ import { EntityRepository } from "./entity-repository.ts";
 
 type CloudType = CloudConfigFields["cloudType"];
 
-/** The cloud accounts from which groups import their hosts, each provider's in a collection of its own. */
+/** The cloud accounts from which groups import their hosts, with one collection per provider. */
 export class CloudConfigsRepository {
   readonly #repositories: Readonly<Record<CloudType, EntityRepository<CloudConfigFields>>>;
   readonly #database: Database;
@@ -51,7 +51,7 @@ export class CloudConfigsRepository {
     });
   }
 
-  /** A group has one account: another one, or none, takes its place. */
+  /** A group has at most one account, so the old one is deleted when it is replaced or cleared. */
   removeIfReplaced(old: CloudConfigFields | null, next: CloudConfigFields | null): void {
     if (old && (old.cloudType !== next?.cloudType || old.local_id !== next.local_id))
       this.deleteCloudConfig(old);

@@ -7,7 +7,7 @@ import type { Reference, StoredReference } from "../reference.ts";
 import type { Fields, StoredRow, SyncModel } from "../sync-model.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
-/** Which identity settings log in with: links of one kind of settings, either the user's own or a team's. */
+/** The links from one kind of settings to the identity they log in with: either the user's own links or a team's. */
 export class ConfigIdentitiesRepository extends EntityRepository {
   readonly configKey: ConfigKey;
 
@@ -20,7 +20,7 @@ export class ConfigIdentitiesRepository extends EntityRepository {
     return newest(this.filterBasedOn(this.configKey, config))?.attributes;
   }
 
-  /** Lets the settings have this identity and no other. */
+  /** Links the settings to this identity and removes their other links. */
   link(config: Reference, identity: Reference, vault: VaultConfig): void {
     const link = this.findByConfig(config);
     const others = this.filterBasedOn(this.configKey, config).filter(({ attributes }) => attributes !== link);
@@ -43,7 +43,7 @@ export class ConfigIdentitiesRepository extends EntityRepository {
     );
   }
 
-  /** Takes the identity from settings that stay behind while it moves to another vault. */
+  /** Unlinks an identity that moves to another vault from the settings that stay behind. */
   unlinkIdentities(identity: Reference, movedConfigs: readonly Reference[], target: VaultConfig): void {
     const configOf = (link: Fields) => this.#configOf(link);
     this.deleteAllInArray(this.findLeftBehind("identity", identity, movedConfigs, target, configOf));

@@ -6,7 +6,7 @@ import type { Reference } from "../reference.ts";
 import type { Fields } from "../sync-model.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
-/** Settings of hosts and groups. Their identities are links of their own. */
+/** The settings of hosts and groups. Their identities are stored as separate link records. */
 export class ConfigsRepository<Kind extends object> extends EntityRepository<Kind> {
   /** Whether settings that stay behind would run a snippet that has moved to another vault. */
   isSnippetUsed(snippet: Reference, moved: readonly Reference[], target: VaultConfig): boolean {
@@ -24,7 +24,7 @@ export class SshConfigsRepository extends ConfigsRepository<SshConfigFields> {
   protected override mapEntityToModel(config: SshConfigFields): Fields {
     return super.mapEntityToModel({
       ...config,
-      // No list is inherited from the groups above, an empty one is not.
+      // A missing list is inherited from the parent groups; an empty list is not.
       env_variables: config.env_variables && stringifyEnvVariables(config.env_variables),
       proxycommand: config.proxy,
     } as object as SshConfigFields);

@@ -15,13 +15,15 @@ import {
 import type { Collections } from "../sync-collection.ts";
 import type { Fields, StoredRow, SyncModel } from "../sync-model.ts";
 
-/** A record that is being stored. Afterwards it says where. */
+/** A record that is being stored. Saving fills in its ids. */
 export interface Entity {
   local_id: number | null;
   id?: number | null;
 }
 
-/** The records of one collection in clear. Like the collections it works at once, within a transaction or alone. */
+/**
+ * The decrypted records of one collection. Like the collections it is synchronous, inside or outside a transaction.
+ */
 export class EntityRepository<Kind extends object = Fields> {
   readonly collection: Collections[CollectionName];
   protected readonly collections: Collections;
@@ -72,15 +74,15 @@ export class EntityRepository<Kind extends object = Fields> {
     return local_updated_at ? { ...plain, local_updated_at: model.local_updated_at } : plain;
   }
 
-  /** The reference by which other rows name the record; null when it is not stored. */
+  /** The reference by which other rows refer to the record; null if it is not stored. */
   getAsRepositoryID(reference: Reference | null | undefined): StoredReference | null {
     const model = this.getModel(reference);
     return model ? toStoredReference(model.attributes) : null;
   }
 
   /**
-   * Writes the record if it differs from what is stored, so that unchanged records are not sent again. `others` are
-   * values that the row has and the entity has not.
+   * Writes the record only if it differs from the stored one, so that unchanged records are not sent again.
+   * `others` are row fields that the entity does not have.
    */
   save(entity: Entity & Partial<Kind>, others: Fields = {}): void {
     const fields = this.mapEntityToModel({ ...entity, ...others } as object as Kind);
@@ -89,7 +91,7 @@ export class EntityRepository<Kind extends object = Fields> {
     else this.set(entity, model ? this.#withUnseen(model, fields) : fields);
   }
 
-  /** Writes the fields in any case, and lets the entity know where it is stored. */
+  /** Writes the fields unconditionally and fills in the entity's ids. */
   set(entity: Entity, fields: Fields): SyncModel {
     return this.database.transaction(() => {
       const model = this.collection.save(this.getModel(entity), fields);
@@ -98,7 +100,7 @@ export class EntityRepository<Kind extends object = Fields> {
     });
   }
 
-  /** The row's own fields, in clear, of a record in its full form. */
+  /** Extracts the row's own, unencrypted fields from a full record. */
   protected mapEntityToModel(entity: Kind): Fields {
     const { definition, name } = this.collection;
     const record = entity as Fields;
@@ -114,7 +116,7 @@ export class EntityRepository<Kind extends object = Fields> {
     return fields;
   }
 
-  /** Writes records of a kind that stays on this device, all of them or none. */
+  /** Writes records of a kind that is never synced, in one transaction. */
   bulkSetUnsyncable(records: readonly (Entity & Fields)[]): void {
     this.database.transaction(() => {
       for (const { local_id, id: _, status: __, ...fields } of records) {
@@ -156,7 +158,7 @@ export class EntityRepository<Kind extends object = Fields> {
     this.unsetAllInArray(this.filterBasedOn(relation, ...entities), relation);
   }
 
-  /** The records that name one of the entities in this relation. */
+  /** The records that refer to one of the entities through this relation. */
   filterBasedOn(relation: string, ...entities: readonly Reference[]): SyncModel[] {
     return this.collection.findReferring(relation, ...entities);
   }
@@ -172,8 +174,9 @@ export class EntityRepository<Kind extends object = Fields> {
   }
 
   /**
-   * The records that would point into another vault once the entity has moved to the target vault: those that name it,
-   * do not move along and do not lie there already. `moved` holds what `idOf` gives for the records that move along.
+   * The records that would point into another vault after the entity has moved: those that refer to it, do not move
+   * with it and are not already in the target vault. `moved` holds the `idOf` values of the records that move with
+   * it.
    */
   protected findLeftBehind(
     relation: string,
@@ -198,7 +201,10 @@ export class EntityRepository<Kind extends object = Fields> {
     });
   }
 
-  /** A target that has not been received yet was not shown, so that nobody can have taken it from the record. */
+  /**
+   * Keeps references to targets that have not been received yet: they were never shown, so the user cannot have
+   * removed them.
+   */
   #withUnseen({ attributes }: SyncModel, fields: Fields): Fields {
     const unseen = Object.keys(relationsOf[this.collection.name]).filter(
       (relation) => fields[relation] === null && referencesIn(attributes[relation]).some(isUnseen),
@@ -210,7 +216,7 @@ export class EntityRepository<Kind extends object = Fields> {
     return mapReferences(value, (reference) => {
       const target = this.collections[into].findById(reference);
       if (target) return toStoredReference(target.attributes);
-      // A list keeps what has not been received yet: without a jump host, connections would go around it.
+      // A list keeps entries that have not been received yet, or connections would bypass a missing jump host.
       return Array.isArray(value) && reference.id ? toStoredReference({ id: reference.id }) : null;
     });
   }

@@ -8,7 +8,7 @@ import type { Reference } from "../reference.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
 export class HardwareKeyRepository extends EntityRepository<HardwareKeyFields> {
-  /** Nothing where the platform has no such keys. */
+  /** Undefined on platforms without such keys. */
   getNumberOfSepKeys(isSupported: boolean): number | undefined {
     return isSupported ? this.#countIn(SECURE_ENCLAVE_STORAGE_NAME) : undefined;
   }

@@ -49,7 +49,7 @@ export class HostChainsRepository extends EntityRepository<LegacyHostChainFields
     return this.findLeftBehind("hosts_chain", host, movedConfigs, target, configOf);
   }
 
-  /** A chain without hosts goes. */
+  /** A chain that is left without hosts is deleted. */
   #removeHosts(chains: readonly SyncModel[], hosts: readonly Reference[]): void {
     const removed = new Set(hosts.flatMap((host) => this.collections.hosts.findById(host) ?? []));
     this.database.transaction(() => {

@@ -4,7 +4,7 @@ import type { Reference, StoredReference } from "../reference.ts";
 import type { Fields, SyncModel } from "../sync-model.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
-/** Which hosts a snippet is aimed at: a link for each. */
+/** The links from snippets to their target hosts. */
 export class HostSnippetsRepository extends EntityRepository {
   /** Brings the links in line with the snippet's targets and vault. */
   saveForSnippet(snippet: SnippetFields): void {

@@ -9,7 +9,7 @@ export class IdentitiesRepository extends EntityRepository<IdentityFields> {
     return this.countOf(({ is_visible }) => is_visible === true);
   }
 
-  /** Whether identities that stay behind would log in with a key that has moved to another vault. */
+  /** Whether identities that stay behind would use a key that has moved to another vault. */
   isUsed(sshKey: Reference, moved: readonly Reference[], target: VaultConfig): boolean {
     return this.findLeftBehind("ssh_key", sshKey, moved, target).length > 0;
   }
@@ -18,7 +18,7 @@ export class IdentitiesRepository extends EntityRepository<IdentityFields> {
     this.unsetAllInArray(this.findLeftBehind("ssh_key", sshKey, moved, target), "ssh_key");
   }
 
-  /** What only works on this device is of no use to the other members of a team. */
+  /** Credentials that only work on this device are of no use to the other members of a team. */
   protected override mapEntityToModel(identity: IdentityFields): Fields {
     const fields = super.mapEntityToModel(identity);
     return {

@@ -15,7 +15,7 @@ import { openStore, storeFolder, TEAM_VAULT } from "../test-device.ts";
 const makeStore = (t: TestContext) =>
   openStore(t, storeFolder(t), new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey()));
 
-test("tags with one label are one to the user, and each vault has its own", async (t) => {
+test("tags with the same label look like one to the user, and each vault has its own", async (t) => {
   const store = await makeStore(t);
   const { tagsRepository, tagHostsRepository } = store;
   const own = new Host({ tags: ["b", "a"] });
@@ -96,7 +96,7 @@ test("a move to another vault finds what would be left behind, and unlinks it", 
   );
 });
 
-test("templates open their hosts, and lose those that are deleted", async (t) => {
+test("templates resolve their hosts and drop deleted ones", async (t) => {
   const folder = storeFolder(t);
   const cryptor = new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey());
   const store = await openStore(t, folder, cryptor);

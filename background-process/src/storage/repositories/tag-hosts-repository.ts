@@ -7,7 +7,7 @@ import type { Fields } from "../sync-model.ts";
 import { EntityRepository } from "./entity-repository.ts";
 import type { TagsRepository } from "./tags-repository.ts";
 
-/** Which host carries which tag. */
+/** The links between hosts and their tags. */
 export class TagHostsRepository extends EntityRepository {
   #tags: TagsRepository;
 
@@ -47,7 +47,7 @@ export class TagHostsRepository extends EntityRepository {
     this.save({ local_id: null }, { host, tag, ...applyVaultConfig(host) });
   }
 
-  /** Links that have stayed in a vault that the host has left go, too. */
+  /** Also removes links that stayed in a vault that the host has left. */
   removeTagsForHost(host: HostFields, labels: readonly string[]): void {
     const removed = new Set(labels);
     const isRemoved = ({ tag }: Fields) => removed.has(this.#tags.get(tag as Reference)?.label as string);

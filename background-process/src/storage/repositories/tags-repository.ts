@@ -6,7 +6,7 @@ import { EntityRepository } from "./entity-repository.ts";
 
 type TagFilter = (tag: Fields) => boolean;
 
-/** Labels that hosts carry. Every vault has tags of its own; to the user those with one label are one. */
+/** The tags of hosts. Every vault has its own tags; the user sees those with the same label as one. */
 export class TagsRepository extends EntityRepository {
   getUniqueTags(canEdit: TagFilter): TagWithPermission[] {
     const unique = new Map<string, TagWithPermission>();

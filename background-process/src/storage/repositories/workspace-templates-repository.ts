@@ -25,7 +25,7 @@ export class WorkspaceTemplatesRepository extends EntityRepository<WorkspaceTemp
     this.#getHost = getHost;
   }
 
-  /** The templates with the hosts that they open; those of which nothing could be opened are left out. */
+  /** The templates with their hosts resolved. Templates with nothing left to open are omitted. */
   getMappedWorkspaceTemplates(): WorkspaceTemplate[] {
     return this.getAll({ local_updated_at: true }).flatMap((template) => {
       const workspaceTerminals = terminalsOf(template)
@@ -40,7 +40,7 @@ export class WorkspaceTemplatesRepository extends EntityRepository<WorkspaceTemp
     });
   }
 
-  /** What cannot be read is not invalid: somebody may still find the key. */
+  /** A record that cannot be decrypted does not count as invalid, since its key may still turn up. */
   getInvalidRecords(): SyncModel[] {
     return this.collection.models
       .filter(({ attributes }) => {
@@ -60,7 +60,7 @@ export class WorkspaceTemplatesRepository extends EntityRepository<WorkspaceTemp
     this.deleteAllInArray(invalid);
   }
 
-  /** Templates lose the terminals of these hosts, and go with their last one. */
+  /** Removes these hosts' terminals from all templates. A template is deleted with its last terminal. */
   deleteHostsFromWorkspaceTemplates(hostLocalIds: readonly number[]): void {
     if (hostLocalIds.length === 0) return;
     const isGone = ({ host }: StoredTerminal) => hostLocalIds.includes(host?.local_id as number);
