@@ -10,15 +10,17 @@ export function getPagesFolder(): Promise<string> {
   folder ??= getBuiltFolder({
     name: "pages",
     sources: ["ui-process", "page-bridge", "shared", "native", "vite.config.ts", "package-lock.json"],
-    async build(outDir) {
-      // Vite sets NODE_ENV. A worker has an environment of its own, so the user's shells don't inherit that.
-      const worker = new Worker(join(root, "main-process/build-pages.worker.ts"), {
-        workerData: { root, outDir },
-        env: { ...process.env, NODE_ENV: "production" },
-        execArgv: [],
-      });
-      await once(worker, "exit");
-    },
+    build: buildPages,
   });
   return folder;
+}
+
+/** Vite sets NODE_ENV. A worker has an environment of its own, so the user's shells don't inherit that. */
+export async function buildPages(outDir: string): Promise<void> {
+  const worker = new Worker(join(root, "main-process/build-pages.worker.ts"), {
+    workerData: { root, outDir },
+    env: { ...process.env, NODE_ENV: "production" },
+    execArgv: [],
+  });
+  await once(worker, "exit");
 }

@@ -9,6 +9,8 @@ import { endWithTests } from "./end-with-tests.ts";
 import { freePort } from "./free-port.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
+const LOG_PATIENCE_MS = 60_000;
+
 export interface Sshd {
   port: number;
   /** Its children serve one connection each. */
@@ -17,6 +19,8 @@ export interface Sshd {
   hostKey: string;
   /** Every line that the server has logged. */
   log: string[];
+  /** Settles once the server has logged a line that fits. */
+  logs(fits: (line: string) => boolean): Promise<void>;
 }
 
 /** Starts a real OpenSSH server; `config` holds further lines of its configuration. */
@@ -53,15 +57,20 @@ export async function startSshd(
   endWithTests(server);
   test.after(() => server.kill());
   const log: string[] = [];
+  const reader = createInterface(server.stderr);
+  const logs: Sshd["logs"] = async (fits) => {
+    const signal = AbortSignal.timeout(LOG_PATIENCE_MS);
+    while (!log.some(fits)) await once(reader, "line", { signal });
+  };
   await new Promise<void>((resolve, reject) => {
-    createInterface(server.stderr).on("line", (line) => {
+    reader.on("line", (line) => {
       log.push(line);
       if (line.startsWith("Server listening")) resolve();
     });
     void once(server, "exit").then(() => reject(new Error(`sshd has ended: ${log.join("\n")}`)));
   });
   const hostKey = execFileSync("ssh-keygen", ["-y", "-f", hostKeyFile], { encoding: "utf8" });
-  return { port, pid: server.pid!, hostKey: hostKey.split(" ").slice(0, 2).join(" ").trim(), log };
+  return { port, pid: server.pid!, hostKey: hostKey.split(" ").slice(0, 2).join(" ").trim(), log, logs };
 }
 
 const childrenOf = (pid: number): number[] =>

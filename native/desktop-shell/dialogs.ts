@@ -6,7 +6,7 @@ import type { PageForShell } from "./page-contract.ts";
 
 /** The page that shows nothing but one dialog, for when no window is there to stand over. */
 const dialogPage = "ui-process/src/app/desktop-dialogs/main.html";
-const messageBoxSize = { width: 480, height: 260 };
+const messageBoxSize = { width: 480, height: 320 };
 const fileChooserSize = { width: 820, height: 560 };
 
 export async function showMessageBox(

@@ -4,9 +4,11 @@ import { ExternalLinkIcon } from "../kit/icons/interface-icons.tsx";
 import { Typography } from "../kit/text/typography.tsx";
 import { useIsCompactFlow } from "./compact.ts";
 import { ConnectionLogView } from "./connection-log-view.tsx";
+import { useContinueKey } from "./controls/use-continue-key.ts";
 import { ActionBar, CloseButton, FlowButton } from "./pages/page-layout.tsx";
 
 interface ConnectionFailedPanelProps extends ComponentPropsWithoutRef<"section"> {
+  isTabActive: boolean;
   isConnectionError: boolean;
   isHostEditable: boolean;
   connectionLogs: readonly string[];
@@ -25,6 +27,7 @@ const useStyles = defineStyles()({
 
 /** The connection log, and after a failure the ways out of it. */
 export const ConnectionFailedPanel = memo(function ConnectionFailedPanel({
+  isTabActive,
   isConnectionError,
   isHostEditable,
   connectionLogs,
@@ -39,6 +42,8 @@ export const ConnectionFailedPanel = memo(function ConnectionFailedPanel({
   const { classes } = useStyles();
   const isCompact = useIsCompactFlow();
   const editHost = onEditSftpHost ?? (isHostEditable && isConnectionError ? onToggleEditHost : undefined);
+  // The panel also shows the log of a running attempt, which Enter must not end.
+  useContinueKey(isTabActive && isConnectionError && !shouldShowIntegrate, onStartOver);
   return (
     <section {...rootProps} className={classes.panel}>
       {isConnectionError && (

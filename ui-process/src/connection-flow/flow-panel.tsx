@@ -48,7 +48,7 @@ const useStyles = defineStyles()({
     maxWidth: 500,
     minHeight: 0,
   },
-  steps: { minHeight: 0 },
+  steps: { display: "flex", flexDirection: "column", minHeight: 0 },
   hidden: { display: "none" },
 });
 
@@ -156,6 +156,7 @@ export function FlowPanel(props: FlowPanelProps) {
             {isCloseButtonShown && <ActionBar left={<CloseButton onClose={onClose} />} />}
             {isPanelShown && (
               <ConnectionFailedPanel
+                isTabActive={isTabActive}
                 isConnectionError={isFailed}
                 isHostEditable={isHostEditable}
                 connectionLogs={logs}

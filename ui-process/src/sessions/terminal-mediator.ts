@@ -47,6 +47,11 @@ const SHOW_CURSOR = "\x1b[?25h";
 /** What programs switch on and cannot switch off again once their connection has gone. */
 const DISABLE_ALT_BUFFER = "\x1b[?1049l";
 const DISABLE_MOUSE_EVENTS = "\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?1005l\x1b[?1006l\x1b[?1015l";
+/** The next session would get these as if they were typed, in a password, too. */
+const DISABLE_FOCUS_REPORTS = "\x1b[?1004l";
+const DISABLE_BRACKETED_PASTE = "\x1b[?2004l";
+const SET_NORMAL_CURSOR_KEYS = "\x1b[?1l";
+const SET_NUMERIC_KEYPAD = "\x1b>";
 const SET_DEFAULT_BACKGROUND_COLOR = "\x1b[49m";
 const SET_DEFAULT_FOREGROUND_COLOR = "\x1b[39m";
 
@@ -285,7 +290,14 @@ export class TerminalMediator {
 
   async #tidyScreen(): Promise<void> {
     await this.terminalApi.write(
-      DISABLE_MOUSE_EVENTS + SHOW_CURSOR + SET_DEFAULT_BACKGROUND_COLOR + SET_DEFAULT_FOREGROUND_COLOR,
+      DISABLE_MOUSE_EVENTS +
+        DISABLE_FOCUS_REPORTS +
+        DISABLE_BRACKETED_PASTE +
+        SET_NORMAL_CURSOR_KEYS +
+        SET_NUMERIC_KEYPAD +
+        SHOW_CURSOR +
+        SET_DEFAULT_BACKGROUND_COLOR +
+        SET_DEFAULT_FOREGROUND_COLOR,
     );
     // On the ordinary screen, this would only take the cursor back to the top, and the next session over the old text.
     const { active } = this.terminalApi.terminal.buffer;

@@ -75,7 +75,10 @@ const COLOR_MODE_RGB = 0x3_00_00_00;
 /** The packed form of a text colour such as "#ff8800". */
 export const packColor = (color: string): number => COLOR_MODE_RGB | Number.parseInt(color.slice(1), 16);
 
-/** Gives cells another text colour, in the buffer itself. `cell` is only room to work in. */
+/**
+ * Gives cells another text colour, in the buffer itself. Cells with a background of their own, or in reverse, keep
+ * theirs: the new colour could be that of the background. `cell` is only room to work in.
+ */
 export function recolorCells(
   terminal: Terminal,
   line: number,
@@ -88,6 +91,7 @@ export function recolorCells(
   const work = cell as unknown as StoredCell;
   for (let column = from; column <= to && column < stored.length; column++) {
     stored.loadCell(column, work);
+    if (!cell.isBgDefault() || cell.isInverse()) continue;
     work.fg = (work.fg & ~COLOR_BITS) | packedColor;
     stored.setCell(column, work);
   }

@@ -1,10 +1,12 @@
 import { useEffect } from "react";
-import type { MenuItem, MenuRole } from "#native/desktop-shell/menu.ts";
+import type { MenuItem } from "#native/desktop-shell/menu.ts";
 import { shell } from "../../base/desktop/shell.ts";
+import { CheckIcon } from "../../kit/icons/interface-icons.tsx";
 import { ContextMenu } from "../../kit/menus/context-menu.tsx";
 import type { MenuItemRecord } from "../../kit/menus/menu-item-record.ts";
 import { Typography } from "../../kit/text/typography.tsx";
 import { isAccelerator } from "./accelerator.ts";
+import { isEditingCommand, runEditingCommand, selectAllInTerminal } from "./editing-commands.ts";
 import { ShownValue } from "./shown-value.ts";
 
 interface MenuPosition {
@@ -22,7 +24,7 @@ export const menuItems = new ShownValue<MenuItem[]>([]);
 /** Where the menu is open; nowhere when it is closed. */
 export const menuPosition = new ShownValue<MenuPosition | undefined>(undefined);
 
-/** The application menu, which opens where its button was clicked. */
+/** The application menu, which opens below its button. */
 export function ApplicationMenu() {
   const items = menuItems.use();
   const position = menuPosition.use();
@@ -39,13 +41,19 @@ export function ApplicationMenu() {
   );
 }
 
-function toRecord(item: MenuItem, position: number): MenuItemRecord | [] {
+function toRecord(item: MenuItem, position: number, siblings: MenuItem[]): MenuItemRecord | [] {
   if (item.visible === false) return [];
   if (item.type === "separator") return { name: "", type: "separator" };
   const { id, label = "", accelerator, submenu, checked, enabled } = item;
   return {
     key: id ?? `${position}`,
-    name: checked ? `✓ ${label}` : label,
+    name: label,
+    // Where one row can have a tick, all leave room for it.
+    icon: checked ? (
+      <CheckIcon aria-label="Checked" />
+    ) : (
+      siblings.some(({ type }) => type === "checkbox") && <span />
+    ),
     disabled: enabled === false,
     items: submenu?.flatMap(toRecord),
     endAdornment: accelerator && <Typography variant="body2">{nameKeys(accelerator)}</Typography>,
@@ -96,30 +104,9 @@ const allItems = (items: MenuItem[]): MenuItem[] =>
 
 function choose({ id, role }: MenuItem, { ctrlKey, shiftKey }: HeldKeys, byAccelerator: boolean): void {
   if (id) void shell.menuChosen({ itemId: id, byAccelerator, ctrl: ctrlKey, shift: shiftKey });
-  // A terminal keeps a selection of its own, which the browser knows nothing of.
-  if (role === "selectAll") dispatchEvent(new Event("vellmar:selectAll"));
-  if (!role || (byAccelerator && isEditingRole(role))) return;
-  // The field that had the focus gets it back when the menu has closed.
-  setTimeout(() => playRole(role));
-}
-
-const editingRoles: MenuRole[] = ["undo", "redo", "cut", "copy", "paste", "delete", "selectAll"];
-
-const isEditingRole = (role: MenuRole | undefined): boolean => editingRoles.includes(role!);
-
-async function playRole(role: MenuRole): Promise<void> {
-  switch (role) {
-    case "paste":
-      document.execCommand("insertText", false, await navigator.clipboard.readText());
-      break;
-    case "togglefullscreen":
-      await shell.toggleFullScreen();
-      break;
-    case "minimize":
-      await shell.setState("minimized");
-      break;
-    default:
-      // Where nothing has the focus this does nothing, as the system's own menu would.
-      if (isEditingRole(role)) document.execCommand(role);
-  }
+  if (role === "togglefullscreen") void shell.toggleFullScreen();
+  else if (role === "minimize") void shell.setState("minimized");
+  else if (isEditingCommand(role) && !byAccelerator) void runEditingCommand(role);
+  // The browser itself answers the keys of editing commands, but only in its own fields.
+  else if (role === "selectAll") selectAllInTerminal();
 }

@@ -3,6 +3,7 @@ import { createRoot } from "react-dom/client";
 import { drawForShell } from "../../base/desktop/shell.ts";
 import { StyleProvider } from "../../kit/style-provider.tsx";
 import { ApplicationMenu, menuItems, menuPosition } from "./application-menu.tsx";
+import { FieldMenu } from "./field-menu.tsx";
 import { MessageBoxView } from "./message-box-view.tsx";
 import { chooseFiles, closeDialog, type OpenDialog, openDialogs, showMessageBox } from "./open-dialogs.ts";
 
@@ -10,7 +11,7 @@ import { chooseFiles, closeDialog, type OpenDialog, openDialogs, showMessageBox 
 const FileChooser = lazy(async () => ({ default: (await import("./file-chooser.tsx")).FileChooser }));
 
 /**
- * Draws what the system would draw around another program: its menu, message boxes and file choosers. They stand
+ * Draws what the system would draw around another program: its menus, message boxes and file choosers. They stand
  * apart from the window's own view, so that neither takes the other down.
  */
 export function drawDesktopParts(): void {
@@ -26,6 +27,7 @@ export function drawDesktopParts(): void {
   createRoot(place).render(
     <StyleProvider>
       <ApplicationMenu />
+      <FieldMenu />
       <Dialogs />
     </StyleProvider>,
   );

@@ -1,66 +1,41 @@
-import { type ReactNode, useLayoutEffect, useRef } from "react";
+import type { ReactNode } from "react";
 import { defineStyles } from "../../kit/define-styles.ts";
+import { KitDialog } from "../../kit/dialogs/kit-dialog.tsx";
 
-const useStyles = defineStyles()({
-  frame: {
-    position: "fixed",
-    inset: 0,
-    margin: "auto",
-    display: "flex",
-    flexDirection: "column",
-    maxWidth: "calc(100vw - 40px)",
-    maxHeight: "calc(100vh - 40px)",
-    padding: 20,
-    border: "none",
-    borderRadius: "var(--corner-radius-large)",
-    background: "var(--card-c)",
-    boxShadow: "0 0 0 1px var(--border-light), 0 20px 60px rgb(0 0 0 / 30%)",
-    color: "var(--text-primary)",
-    "&::backdrop": { background: "var(--backdrop-color)" },
-  },
-  /** In a window of its own the dialog is all there is. */
-  alone: {
-    width: "100vw",
-    height: "100vh",
-    maxWidth: "none",
-    maxHeight: "none",
-    borderRadius: 0,
-    boxShadow: "none",
-  },
-});
+interface Size {
+  width: number;
+  height?: number;
+}
+
+const useStyles = defineStyles<Size>()((_theme, size) => ({
+  sized: { ...size },
+  // The program's own dialogs may be waiting for this one's answer.
+  layer: { ".MuiModal-root:has(> &)": { zIndex: 3100 } },
+}));
 
 interface DialogFrameProps {
   label: string;
-  className?: string;
+  /** Over a window: the size that it takes where there is room. Without a height, that of its content. */
+  size: Size;
   onCancel: () => void;
   children: ReactNode;
 }
 
-/** Stands over everything else in the page and keeps the keyboard to itself. */
-export function DialogFrame({ label, className, onCancel, children }: DialogFrameProps) {
-  const { classes, cx } = useStyles();
-  const dialog = useRef<HTMLDialogElement>(null);
-  useLayoutEffect(() => {
-    const element = dialog.current!;
-    element.showModal();
-    element.querySelector<HTMLElement>("[data-first-focus]")?.focus();
-    // Gives the focus back to whoever had it.
-    return () => element.close();
-  }, []);
+/** The kit's dialog over everything else in the page. In a window of its own, it fills that window. */
+export function DialogFrame({ label, size, onCancel, children }: DialogFrameProps) {
+  const { classes, cx } = useStyles(size);
   const isAlone = document.body.classList.contains("dialog-window");
   return (
-    <dialog
-      ref={dialog}
-      aria-label={label}
-      className={cx(classes.frame, !isAlone && className, isAlone && classes.alone)}
-      onCancel={(event) => {
-        event.preventDefault();
-        onCancel();
-      }}
-      // The shortcuts of the window below are not meant while it is open.
-      onKeyDown={(event) => event.stopPropagation()}
+    <KitDialog
+      open
+      hideCloseButton
+      ariaLabel={label}
+      dismissOn={["escapeKeyDown"]}
+      onClose={onCancel}
+      layout={{ type: isAlone ? "stretched" : "centered", isEdgeToEdge: isAlone }}
+      className={cx(classes.layer, !isAlone && classes.sized)}
     >
       {children}
-    </dialog>
+    </KitDialog>
   );
 }

@@ -7,6 +7,8 @@ import { findByKey, listEntries, readableSize, selectEntries } from "../../base/
 import { shell } from "../../base/desktop/shell.ts";
 import { Button } from "../../kit/buttons/button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
+import { Bar } from "../../kit/dialogs/bar.tsx";
+import { DialogFooter } from "../../kit/dialogs/dialog-panel.tsx";
 import { InputField } from "../../kit/forms/input-field.tsx";
 import { createPathIcon } from "../../kit/icons/create-icon.tsx";
 import { DownArrowIcon } from "../../kit/icons/interface-icons.tsx";
@@ -20,7 +22,7 @@ const FileIcon = createPathIcon("FileIcon", mdiFileOutline, 16);
 const ROW_HEIGHT = 32;
 
 const useStyles = defineStyles()({
-  frame: { width: 780, height: 540 },
+  body: { display: "flex", flex: 1, flexDirection: "column", minHeight: 0, padding: "0 30px 15px" },
   // The first name lines up with the title above it.
   trail: { display: "flex", flexWrap: "wrap", alignItems: "center", margin: "10px 0 10px -10px" },
   step: { display: "inline-flex", alignItems: "center" },
@@ -51,8 +53,8 @@ const useStyles = defineStyles()({
   file: { color: "var(--text-secondary)" },
   empty: { padding: 20, textAlign: "center" },
   field: { marginTop: 15 },
-  buttons: { display: "flex", gap: 10, margin: "15px 0 0 -10px" },
-  space: { flex: 1 },
+  // The label of the first button lines up with the list above it.
+  footer: { padding: "15px 30px 15px 18px" },
 });
 
 interface FileChooserProps {
@@ -151,66 +153,81 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
     }
   };
 
+  const cancel = () => onAnswer(undefined);
   const title = choice.title ?? (isSaving ? "Save as" : choosesFolders ? "Choose a folder" : "Choose a file");
   const confirmLabel = choice.buttonLabel ?? (isSaving ? "Save" : choosesFolders ? "Choose" : "Open");
   return (
-    <DialogFrame label={title} className={classes.frame} onCancel={() => onAnswer(undefined)}>
-      <Typography variant="h3">{title}</Typography>
-      <nav className={classes.trail}>
-        {folder?.trail.map((step, position) => (
-          <span key={step.path} className={classes.step}>
-            {position > 0 && <DownArrowIcon className={classes.arrow} />}
-            <Button size="small" variant="ghost" onClick={() => void open(step.path)}>
-              {step.name}
-            </Button>
-          </span>
-        ))}
-      </nav>
-      <EntryList
-        {...{ entries, selected, choosesFolders }}
-        onSelect={select}
-        onEnter={enter}
-        onKeyDown={moveByKey}
-      />
-      {(isSaving || choosesFolders) && (
-        <InputField
-          fullWidth
-          inputRef={nameField}
-          onFocus={({ target }) => target.select()}
-          className={classes.field}
-          placeholder={isSaving ? "File name" : "Name of a new folder"}
-          value={name}
-          error={problem ? { message: problem } : null}
-          warning={isReplacing}
-          helperText={isReplacing && "There is a file of this name. Save again to replace it."}
-          onChange={({ target }) => {
-            setName(target.value);
-            setReplacing(false);
-            setProblem("");
-          }}
-          onKeyDown={(event) => {
-            if (event.key === "Enter") void confirm();
-          }}
+    <DialogFrame label={title} size={{ width: 780, height: 560 }} onCancel={cancel}>
+      <Bar title={title} color="primary" endAdornment="close" onEndAdornmentClick={cancel} />
+      <div className={classes.body}>
+        <nav className={classes.trail}>
+          {folder?.trail.map((step, position) => (
+            <span key={step.path} className={classes.step}>
+              {position > 0 && <DownArrowIcon className={classes.arrow} />}
+              <Button size="small" variant="ghost" onClick={() => void open(step.path)}>
+                {step.name}
+              </Button>
+            </span>
+          ))}
+        </nav>
+        <EntryList
+          {...{ entries, selected, choosesFolders }}
+          onSelect={select}
+          onEnter={enter}
+          onKeyDown={moveByKey}
         />
-      )}
-      {problem && !isSaving && !choosesFolders && <Typography color="error">{problem}</Typography>}
-      <div className={classes.buttons}>
-        <Button size="medium" variant="ghost" onClick={() => setShowsHidden(!showsHidden)}>
-          {showsHidden ? "Hide hidden files" : "Show hidden files"}
-        </Button>
         {(isSaving || choosesFolders) && (
-          <Button size="medium" variant="ghost" onClick={makeFolder}>
-            New folder
-          </Button>
+          <InputField
+            fullWidth
+            inputRef={nameField}
+            onFocus={({ target }) => target.select()}
+            className={classes.field}
+            placeholder={isSaving ? "File name" : "Name of a new folder"}
+            value={name}
+            error={problem ? { message: problem } : null}
+            warning={isReplacing}
+            helperText={isReplacing && "There is a file of this name. Save again to replace it."}
+            onChange={({ target }) => {
+              setName(target.value);
+              setReplacing(false);
+              setProblem("");
+            }}
+            onKeyDown={(event) => {
+              if (event.key === "Enter") void confirm();
+            }}
+          />
         )}
-        <span className={classes.space} />
-        <Button size="medium" onClick={() => onAnswer(undefined)}>
-          Cancel
-        </Button>
-        <Button size="medium" color={isReplacing ? "destructive" : "accent"} onClick={() => void confirm()}>
-          {isReplacing ? "Replace" : confirmLabel}
-        </Button>
+        {problem && !isSaving && !choosesFolders && <Typography color="error">{problem}</Typography>}
       </div>
+      <DialogFooter
+        className={classes.footer}
+        left={
+          <>
+            <Button size="medium" variant="ghost" onClick={() => setShowsHidden(!showsHidden)}>
+              {showsHidden ? "Hide hidden files" : "Show hidden files"}
+            </Button>
+            {(isSaving || choosesFolders) && (
+              <Button size="medium" variant="ghost" onClick={makeFolder}>
+                New folder
+              </Button>
+            )}
+          </>
+        }
+        right={
+          <>
+            <Button size="medium" onClick={cancel}>
+              Cancel
+            </Button>
+            <Button
+              size="medium"
+              color={isReplacing ? "destructive" : "accent"}
+              onClick={() => void confirm()}
+            >
+              {isReplacing ? "Replace" : confirmLabel}
+            </Button>
+          </>
+        }
+      />
     </DialogFrame>
   );
 }
@@ -234,6 +251,7 @@ function EntryList({ entries, selected, choosesFolders, onSelect, onEnter, onKey
     estimateSize: () => ROW_HEIGHT,
     overscan: 10,
   });
+  useEffect(() => list.current?.focus(), []);
   const lastSelected = entries.findIndex(({ path }) => path === selected.at(-1));
   useEffect(() => {
     if (lastSelected >= 0) rows.scrollToIndex(lastSelected);

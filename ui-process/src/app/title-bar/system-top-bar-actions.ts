@@ -6,10 +6,14 @@ import { WINDOWS_MODULE } from "#shared/channels.ts";
 import { shell } from "../../base/desktop/shell.ts";
 import type { TopBarAction } from "./system-buttons.tsx";
 
+/** Pixels between the menu's button and the menu. */
+const MENU_GAP = 6;
+
 /** What a window's own buttons do. */
 export function getSystemTopBarActions(dispatch: Dispatch): TopBarAction[] {
-  const openMenu = (x: number, y: number) => {
-    void loadFromBridge(WINDOWS_MODULE).popUpMenu(x, y);
+  const openMenu = ({ currentTarget }: MouseEvent) => {
+    const { left, bottom } = currentTarget.getBoundingClientRect();
+    void loadFromBridge(WINDOWS_MODULE).popUpMenu(left, bottom + MENU_GAP);
     dispatch(analytics("hamburgerButtonPressed"));
   };
   return [
@@ -19,12 +23,10 @@ export function getSystemTopBarActions(dispatch: Dispatch): TopBarAction[] {
         onMouseDown(event) {
           // The field that has the focus keeps it: the menu's editing commands are meant for it.
           event.preventDefault();
-          openMenu(event.clientX, event.clientY);
+          openMenu(event);
         },
         onClick(event) {
-          if (!isByKeyboard(event)) return;
-          const { left, bottom } = event.currentTarget.getBoundingClientRect();
-          openMenu(left, bottom);
+          if (isByKeyboard(event)) openMenu(event);
         },
       },
     },

@@ -23,10 +23,7 @@ export function suppressBrowserHabits(): void {
     },
     { passive: false },
   );
-  // Its menu is of use where a text is edited.
-  addEventListener("contextmenu", (event) => {
-    if (!(event.target as Element).matches("input, textarea, [contenteditable]")) event.preventDefault();
-  });
+  addEventListener("contextmenu", (event) => event.preventDefault(), { capture: true });
   for (const type of ["dragover", "drop"]) addEventListener(type, (event) => event.preventDefault());
 }
 

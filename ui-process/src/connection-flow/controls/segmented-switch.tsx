@@ -54,7 +54,7 @@ const useStyles = defineStyles()({
     alignItems: "center",
     justifyContent: "center",
     gap: 8,
-    minWidth: 0,
+    minWidth: "max-content",
     height: 30,
     padding: "0 8px",
     border: "none",
@@ -69,7 +69,6 @@ const useStyles = defineStyles()({
     "&:hover": { color: "var(--text-primary)" },
   },
   active: { "&, &:hover": { color: "var(--white)" } },
-  text: { overflow: "hidden", textOverflow: "ellipsis" },
 });
 
 /** Picks one of a few ways. It is one stop for the Tab key; the arrows move within it. */
@@ -141,7 +140,7 @@ export function SegmentedSwitch<Value extends string>({
             onClick={() => !isActive && onChange(option)}
           >
             {icon}
-            {!isCompact && <span className={classes.text}>{text}</span>}
+            {!isCompact && text}
           </button>
         );
         return isCompact ? (

@@ -178,6 +178,7 @@ function NewKey(props: KeyChoiceStepProps) {
   const addKey = useAddKey(props);
   const dispatch = useDispatch();
   useFlowKeys(isTabActive, ({ key }) => key === "ArrowUp" && onKeyUpWhenNoItems?.());
+  useContinueKey(isTabActive, importKey);
 
   const drop = async (event: DragEvent) => {
     event.preventDefault();

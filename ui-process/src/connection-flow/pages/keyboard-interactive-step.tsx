@@ -137,28 +137,37 @@ function Prompts({
     update({ requestId: undefined, answers: undefined });
     onContinue(answers.map((text) => ({ text })));
   });
-  const handleKey = (event: KeyboardEvent) => {
-    if (event.key !== "ArrowUp") return;
+  const fields = useRef<(HTMLInputElement | null)[]>([]);
+  const handleKey = (event: KeyboardEvent, index: number) => {
+    const nextField = fields.current[index + 1];
+    if (event.key === "ArrowUp") onKeyUp();
+    // A long prompt has links and a button of its own, which would come first.
+    else if (event.key === "Tab" && !event.shiftKey && nextField) nextField.focus();
+    else return;
     event.preventDefault();
-    onKeyUp();
   };
   return (
     <FlowPageLayout title={name || undefined} onSubmit={choice.onClick}>
       {instruction && <CopyableText text={instruction} onClickLink={openLink} onCopyText={copy} />}
-      {prompts.map(({ prompt, echo }, index) => (
+      {prompts.map(({ prompt, echo, isAskedAgain }, index) => (
         <KeyboardInteractivePromptField
           key={index}
           prompt={prompt}
           echo={echo}
           autoFocus={index === 0}
           value={answers[index]}
+          error={
+            isAskedAgain &&
+            (index < prompts.length - 1 || { message: "The server hasn't accepted the answer." })
+          }
           inputRef={(field: HTMLInputElement | null) => {
+            fields.current[index] = field;
             lastField.current = field;
             if (index > 0) return;
             if (typeof autoFocusRef === "function") autoFocusRef(field);
             else if (autoFocusRef) autoFocusRef.current = field;
           }}
-          onKeyDown={handleKey}
+          onKeyDown={(event) => handleKey(event, index)}
           onChange={({ target }) => update({ requestId, answers: answers.with(index, target.value) })}
         />
       ))}

@@ -27,9 +27,11 @@ export function PassphraseStep(props: PassphraseStepProps) {
   const key = pickedKey ?? connection.host.getMergedConfigFor(connection.protocol)?.identity.ssh_key;
   const { use } = useHostCredentials(props);
   const ownIdentity = ownIdentityOf(connection.host, connection.protocol);
+  const ableToSave = Boolean(key && (ownIdentity?.is_visible || !isSaveToggleDisabled));
 
   const choice = useSaveChoice((isSaved) => {
-    if (isSaved && key) {
+    // The remembered choice counts only where the button says "Save".
+    if (isSaved && ableToSave && key) {
       const entity = key.clone({ passphrase });
       dispatchRequest(runner, setSshKey, { entity }).catch((error) =>
         logger.exception("A passphrase could not be saved", error),
@@ -58,12 +60,7 @@ export function PassphraseStep(props: PassphraseStepProps) {
       />
       <ActionBar
         left={<CloseButton onClose={onClose} />}
-        right={
-          <ContinueSplitButton
-            {...choice}
-            ableToSave={Boolean(key && (ownIdentity?.is_visible || !isSaveToggleDisabled))}
-          />
-        }
+        right={<ContinueSplitButton {...choice} ableToSave={ableToSave} />}
       />
     </FlowPageLayout>
   );

@@ -3,6 +3,7 @@ import type { Connection } from "#shared/connecting/connection.ts";
 import { supportedCharsets } from "#shared/connecting/constants.ts";
 import type { SerialOptions } from "#shared/connecting/serial-options.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { defineStyles } from "../../kit/define-styles.ts";
 import { FormInputField, type InputFieldProps } from "../../kit/forms/input-field.tsx";
 import { TextFieldDropdown } from "../../kit/forms/text-field-dropdown.tsx";
 import { MenuItem } from "../../kit/menus/menu-item.tsx";
@@ -23,6 +24,22 @@ const defaultSerialOptions = {
   controlFlow: "none",
   charset: supportedCharsets[0],
 } as const satisfies SerialOptions;
+
+const useStyles = defineStyles()({
+  // Only the fields scroll, so that "Connect" stays in the window. The padding is room for their labels.
+  fields: {
+    display: "flex",
+    flexDirection: "column",
+    gap: 15,
+    minHeight: 60,
+    marginTop: -10,
+    paddingTop: 10,
+    overflowY: "auto",
+    "& > *": { flexShrink: 0 },
+  },
+  // Side by side, the list of the one field never covers the other.
+  line: { display: "grid", gridTemplateColumns: "2fr minmax(110px, 1fr)", gap: 10 },
+});
 
 const commonBaudRates = [300, 1200, 2400, 4800, 9600, 19_200, 38_400, 57_600, 115_200, 230_400, 921_600];
 const dataBits = [5, 6, 7, 8] as const;
@@ -101,33 +118,36 @@ interface SerialOptionsFieldsProps {
 }
 
 export function SerialOptionsFields({ options, updateOptions, ports }: SerialOptionsFieldsProps) {
+  const { classes } = useStyles();
   const [charsetText, setCharsetText] = useState(options.charset ?? "");
   const chooseCharset = (charset: string) => {
     setCharsetText(charset);
     updateOptions({ charset });
   };
   return (
-    <>
-      <FieldWithSuggestions
-        label="Serial Port"
-        value={options.path}
-        autoFocus
-        onChange={({ target }) => updateOptions({ path: target.value.trim() })}
-        suggestions={ports.map(({ path }) => path)}
-        onChoose={(path) => updateOptions({ path })}
-      />
-      <FieldWithSuggestions
-        label="Baud rate"
-        type="number"
-        slotProps={{ htmlInput: { min: 0 } }}
-        value={options.baudRate || ""}
-        onChange={({ target }) => {
-          const baudRate = target.value === "" ? 0 : Number.parseInt(target.value, 10);
-          if (!Number.isNaN(baudRate)) updateOptions({ baudRate });
-        }}
-        suggestions={commonBaudRates.map(String)}
-        onChoose={(rate) => updateOptions({ baudRate: Number(rate) })}
-      />
+    <div className={classes.fields}>
+      <div className={classes.line}>
+        <FieldWithSuggestions
+          label="Serial Port"
+          value={options.path}
+          autoFocus
+          onChange={({ target }) => updateOptions({ path: target.value.trim() })}
+          suggestions={ports.map(({ path }) => path)}
+          onChoose={(path) => updateOptions({ path })}
+        />
+        <FieldWithSuggestions
+          label="Baud rate"
+          type="number"
+          slotProps={{ htmlInput: { min: 0 } }}
+          value={options.baudRate || ""}
+          onChange={({ target }) => {
+            const baudRate = target.value === "" ? 0 : Number.parseInt(target.value, 10);
+            if (!Number.isNaN(baudRate)) updateOptions({ baudRate });
+          }}
+          suggestions={commonBaudRates.map(String)}
+          onChoose={(rate) => updateOptions({ baudRate: Number(rate) })}
+        />
+      </div>
       <SectionDropdown label="Advanced" cropped>
         <FieldWithSuggestions
           label="Charset"
@@ -162,7 +182,7 @@ export function SerialOptionsFields({ options, updateOptions, ports }: SerialOpt
           onChange={(parity) => updateOptions({ parity })}
         />
       </SectionDropdown>
-    </>
+    </div>
   );
 }
 
@@ -214,21 +234,35 @@ interface FieldWithSuggestionsProps extends InputFieldProps {
   onChoose: (suggestion: string) => void;
 }
 
-function FieldWithSuggestions({ suggestions, onChoose, onBlur, ...fieldProps }: FieldWithSuggestionsProps) {
-  const [isFocused, setFocused] = useState(false);
+function FieldWithSuggestions({
+  suggestions,
+  onChoose,
+  onChange,
+  onBlur,
+  ...fieldProps
+}: FieldWithSuggestionsProps) {
+  const [isOpen, setOpen] = useState(false);
   const frame = useRef<HTMLDivElement>(null);
   return (
     <div ref={frame}>
       <FormInputField
         {...fieldProps}
-        onFocus={() => setFocused(true)}
+        // Not for the focus that the page gives by itself: the list would cover the page before anybody has seen it.
+        onFocus={({ target, relatedTarget }) =>
+          setOpen(Boolean(target.closest("form")?.contains(relatedTarget)))
+        }
+        onClick={() => setOpen(true)}
+        onChange={(event) => {
+          setOpen(true);
+          onChange?.(event);
+        }}
         onBlur={(event) => {
-          setFocused(false);
+          setOpen(false);
           onBlur?.(event);
         }}
       />
       <TextFieldDropdown
-        isOpen={isFocused && suggestions.length > 0}
+        isOpen={isOpen && suggestions.length > 0}
         anchorEl={frame.current}
         fullWidth
         disableArrow
@@ -242,7 +276,10 @@ function FieldWithSuggestions({ suggestions, onChoose, onBlur, ...fieldProps }: 
               key={suggestion}
               // The field keeps the focus, and with it this list, until the click is through.
               onMouseDown={(event: React.MouseEvent) => event.preventDefault()}
-              onClick={() => onChoose(suggestion)}
+              onClick={() => {
+                setOpen(false);
+                onChoose(suggestion);
+              }}
             >
               {suggestion}
             </MenuItem>

@@ -30,11 +30,12 @@ const useStyles = defineStyles()({
   form: {
     display: "flex",
     flexDirection: "column",
+    flexGrow: 1,
     minHeight: 0,
     background: "var(--card-a)",
     color: "var(--text-primary)",
   },
-  body: { padding: "25px 30px", overflowWrap: "anywhere", ...scrollingArea },
+  body: { flexGrow: 1, padding: "25px 30px", overflowWrap: "anywhere", ...scrollingArea },
   error: { padding: "0 30px" },
   actions: { display: "flex", flexShrink: 0, justifyContent: "flex-end", gap: 10, padding: "5px 30px 25px" },
   description: { marginBottom: 20 },

@@ -4,6 +4,7 @@ import { Button } from "../buttons/button.tsx";
 import { defineStyles } from "../define-styles.ts";
 import { EyeIcon, EyeOffIcon } from "../icons/interface-icons.tsx";
 import { SlidingLine } from "../layout/sliding-line.tsx";
+import { inDark } from "../shared-rules.ts";
 import { HelperText } from "./helper-text.tsx";
 
 export interface InputFieldProps extends Omit<TextFieldProps, "error" | "size" | "variant"> {
@@ -24,6 +25,8 @@ const useStyles = defineStyles()({
     [`& ${root}`]: {
       borderRadius: "var(--corner-radius-medium)",
       background: "var(--main-form-bg)",
+      // The label sits on the outline, where it would straddle the edge of a fill that stands out from the page.
+      [inDark]: { background: "none" },
       fontSize: 14,
       lineHeight: "20px",
     },
@@ -119,6 +122,8 @@ export function InputField({
       disableHover
       disableRipple
       disabled={disabled}
+      // Tab leads to the next field: what is typed after it must not land on this button.
+      tabIndex={-1}
       aria-label="Toggle password visibility"
       aria-pressed={isRevealed}
       onClick={() => setRevealed(!isRevealed)}

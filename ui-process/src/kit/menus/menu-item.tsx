@@ -3,7 +3,7 @@ import { type ComponentPropsWithRef, type ReactNode, useState } from "react";
 import { defineStyles } from "../define-styles.ts";
 import { InfoIcon } from "../icons/interface-icons.tsx";
 import { Tooltip } from "../popups/tooltip.tsx";
-import { ellipsis } from "../shared-rules.ts";
+import { ellipsis, inDark } from "../shared-rules.ts";
 
 export interface MenuItemProps extends ComponentPropsWithRef<"li"> {
   icon?: ReactNode;
@@ -40,8 +40,9 @@ const useStyles = defineStyles<void, "end">()((_theme, _parameters, classes) => 
       "& svg": { color: "var(--menu-item-svg-color)" },
       "&.Mui-disabled": {
         color: "var(--text-disabled)",
-        opacity: 0.5,
-        "& svg": { color: "currentColor" },
+        // The colour of disabled text is too close to that of a dark menu.
+        [inDark]: { color: "var(--text-secondary)" },
+        [`& svg, & .${classes.end}`]: { color: "inherit" },
       },
     },
     selected: highlighted,

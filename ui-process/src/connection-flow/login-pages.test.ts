@@ -1,0 +1,165 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { readFileSync } from "node:fs";
+import type { AddressInfo } from "node:net";
+import { type TestContext, test } from "node:test";
+import type { Page } from "playwright-core";
+import ssh2 from "ssh2";
+import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
+import { answer, connectionFlow, saveRecord, storedRecord } from "#testing/connection-flow.ts";
+import { needsRoot } from "#testing/needs-root.ts";
+import { startProgram } from "#testing/program.ts";
+import { ownUserName } from "#testing/ssh-connection.ts";
+import { makeSshKey, makeTestUser, startSshd } from "#testing/sshd.ts";
+import { untilConnected } from "#testing/terminal-tabs.ts";
+
+const REFUSAL = "The server hasn't accepted the answer.";
+
+const untilNoTabs = (page: Page) =>
+  page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
+
+test("the pages of a login say what is wrong, and take the keys that one expects", async (t) => {
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  const flow = connectionFlow(page);
+  const open = (port: number, name = ownUserName) => program.startAgain([`ssh://${name}@127.0.0.1:${port}`]);
+  t.afterEach(async () => {
+    await page.evaluate(() =>
+      document.querySelector<HTMLElement>('button[aria-label^="Close 127"]')?.click(),
+    );
+    await untilNoTabs(page);
+  });
+
+  await t.test("a server that shares no algorithm is explained, and Enter starts over", async (t) => {
+    const cases: [config: string, sentence: string][] = [
+      ["Ciphers 3des-cbc", "no encryption algorithm (cipher) in common. The server offers: 3des-cbc"],
+      [
+        "KexAlgorithms diffie-hellman-group1-sha1",
+        "no key exchange method in common. The server offers: diffie-hellman-group1-sha1",
+      ],
+    ];
+    for (const [config, sentence] of cases) {
+      const sshd = await startSshd(t, [config]);
+      const attempts = () => sshd.log.filter((line) => line.startsWith("Connection from")).length;
+      await open(sshd.port);
+      await flow.getByText(sentence).waitFor();
+      await page.keyboard.press("Enter");
+      await sshd.logs(() => attempts() === 2);
+      await flow.getByText(sentence).waitFor();
+      await page.keyboard.press("Escape");
+      await untilNoTabs(page);
+    }
+  });
+
+  await t.test(
+    "Enter opens the file chooser on the page without keys, but leaves a running attempt alone",
+    async (t) => {
+      const sshd = await startSshd(t, ["AuthenticationMethods publickey"]);
+      await open(sshd.port);
+      await answer(page, /can not be established/);
+      await answer(page, "You have no keys to select");
+      await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
+
+      await flow.getByRole("button", { name: "Show logs" }).click();
+      await flow.getByRole("button", { name: "Start over" }).waitFor();
+      await flow.focus();
+      await page.keyboard.press("Enter");
+      await flow.getByRole("button", { name: "Hide logs" }).click();
+      await flow.getByText("You have no keys to select").waitFor();
+      assert.equal(sshd.log.filter((line) => line.startsWith("Connection from")).length, 1);
+    },
+  );
+
+  await t.test(
+    "a passphrase is not stored by a button that says only Continue; the line has keepalive",
+    async (t) => {
+      const { file, privateKey } = makeSshKey(t, "ed25519", "-N", "secret");
+      const sshd = await startSshd(t, ["AuthenticationMethods publickey", `AuthorizedKeysFile ${file}.pub`]);
+      const key = await saveRecord<SshKeyFields>(page, "SET_SSHKEY", {
+        entity: new SshKey({ label: "locked key", private_key: privateKey }),
+      });
+      await open(sshd.port);
+      await answer(page, /can not be established/);
+      await flow.getByRole("option", { name: "locked key" }).click();
+      await page.keyboard.press("Enter");
+      await flow.getByLabel("Passphrase:").fill("secret");
+
+      const minutesLeft = keepaliveMinutes(sshd.port) ?? Number.NaN;
+      const systemTime = Number(readFileSync("/proc/sys/net/ipv4/tcp_keepalive_time", "utf8"));
+      assert.ok(
+        Math.abs(minutesLeft - systemTime / 60) < 5,
+        `The next probe comes in ${minutesLeft} minutes`,
+      );
+
+      await flow.getByRole("button", { name: "Continue", exact: true }).click();
+      await sshd.logs((line) => line.startsWith("Accepted publickey"));
+      // Records are saved in order: once a later one is there, the passphrase would be, too.
+      const later = await saveRecord<SshKeyFields>(page, "SET_SSHKEY", {
+        entity: new SshKey({ label: "later", private_key: privateKey }),
+      });
+      await storedRecord(page, "sshKeys", later);
+      assert.ok(!(await storedRecord(page, "sshKeys", key)).passphrase);
+    },
+  );
+
+  await t.test("a refused answer is told", needsRoot("to make a user"), async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t, [
+      "UsePAM yes",
+      "KbdInteractiveAuthentication yes",
+      "AuthenticationMethods keyboard-interactive",
+    ]);
+    await open(sshd.port, user.name);
+    await answer(page, /can not be established/);
+    await flow.getByLabel("Password:").waitFor();
+    assert.equal(await flow.getByText(REFUSAL).count(), 0);
+    await answer(page, "Password", "wrong");
+    await answer(page, REFUSAL, user.password);
+    await untilConnected(page);
+  });
+
+  await t.test("Tab goes to the next answer, and a further question is no refusal", async (t) => {
+    const { port, answers } = await startAskingServer(t);
+    await open(port);
+    await answer(page, /can not be established/);
+    await flow.getByLabel("First:").waitFor();
+    await answer(page, "First:", "one\ttwo\tthree");
+    await flow.getByLabel("Code:").waitFor();
+    assert.deepEqual(answers, ["one", "two", "three"]);
+    assert.equal(await flow.getByText(REFUSAL).count(), 0);
+  });
+});
+
+/** How long the connection to the port has until its next keepalive probe, in minutes. */
+function keepaliveMinutes(port: number): number | undefined {
+  const remote = `0100007F:${port.toString(16).toUpperCase().padStart(4, "0")}`;
+  const sockets = readFileSync("/proc/net/tcp", "utf8")
+    .split("\n")
+    .map((line) => line.trim().split(/\s+/));
+  const [kind, hundredths] = sockets
+    .find(([, , peer, state]) => peer === remote && state === "01")![5]!
+    .split(":");
+  return kind === "02" ? Number.parseInt(hundredths!, 16) / 6000 : undefined;
+}
+
+/** OpenSSH asks one question at a time. This server asks three at once, and then a further one. */
+async function startAskingServer(t: TestContext) {
+  const answers: string[] = [];
+  const longPrompt = `${"Read this first. ".repeat(10)}See https://example.com/ and answer:`;
+  const prompts = ["First:", "Second:", longPrompt].map((prompt) => ({ prompt, echo: false }));
+  const server = new ssh2.Server({ hostKeys: [makeSshKey(t, "ecdsa").privateKey] }, (client) => {
+    client
+      .on("error", () => {})
+      .on("authentication", (attempt) => {
+        if (attempt.method !== "keyboard-interactive") return attempt.reject(["keyboard-interactive"]);
+        attempt.prompt(prompts, (given) => {
+          answers.push(...given);
+          attempt.prompt([{ prompt: "Code:", echo: true }], () => {});
+        });
+      });
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  t.after(() => void server.close());
+  return { port: (server.address() as AddressInfo).port, answers };
+}

@@ -1,0 +1,156 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { answer } from "#testing/connection-flow.ts";
+import { needsRoot } from "#testing/needs-root.ts";
+import { startProgram } from "#testing/program.ts";
+import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
+import { runInTerminal, untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
+
+/** The emulator of the terminal on the screen. */
+const shownEmulator = (page: Page) =>
+  page.evaluateHandle(
+    () =>
+      [...singletonsForUi.mediatorPool.values()]
+        .map(({ terminalApi }) => terminalApi.terminal)
+        .find(({ element }) => element?.checkVisibility())!,
+  );
+
+/** Types "aé", Backspace and "b" where the system edits the line, not the shell. Gives the bytes that arrive. */
+async function eraseAccentedLetter(page: Page): Promise<string> {
+  await runInTerminal(page, "clear");
+  await page.keyboard.type(
+    `echo "waiting $((6*7))"; read line; echo "got$(printf %s "$line" | od -An -tx1)."\n`,
+  );
+  await untilTerminalSays(page, "waiting 42");
+  await page.keyboard.type("aé");
+  await page.keyboard.press("Backspace");
+  await page.keyboard.type("b\n");
+  const bytes = /^got (.*)\.$/m;
+  return bytes.exec(await untilTerminalSays(page, bytes))![1]!;
+}
+
+test("a remote terminal behaves as one of `ssh` does", needsRoot("to make a user"), async (t) => {
+  const user = makeTestUser(t);
+  const sshd = await startSshd(t);
+  const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
+  const page = await program.window(3);
+  await answer(page, /can not be established/);
+  await answer(page, "Password", user.password);
+  await untilConnected(page);
+  const emulator = await shownEmulator(page);
+
+  await t.test("keywords keep their colour where the program has chosen the background", async () => {
+    await runInTerminal(page, String.raw`clear; printf '\e[97;41mERROR\e[0m \e[7mERROR\e[0m ERROR\n'`);
+    const recolored = await page.waitForFunction((terminal) => {
+      const { active } = terminal.buffer;
+      for (let row = 0; row < active.length; row++) {
+        const line = active.getLine(row)!;
+        if (line.translateToString(true) !== "ERROR ERROR ERROR") continue;
+        const words = [0, 6, 12].map((column) => line.getCell(column)!.isFgRGB());
+        return words[2] && words;
+      }
+    }, emulator);
+    assert.deepEqual(await recolored.jsonValue(), [false, false, true]);
+  });
+
+  await t.test("Backspace removes a whole character", async () => {
+    assert.equal(await eraseAccentedLetter(page), "61 62");
+  });
+
+  await t.test("Edit > Select All selects the terminal's text", async () => {
+    await page.getByRole("button", { name: "Menu", exact: true }).click();
+    await page.getByRole("menuitem", { name: "Edit" }).click();
+    await page.getByRole("menuitem", { name: "Select All" }).click();
+    await page.waitForFunction((terminal) => terminal.getSelection().includes("waiting 42"), emulator);
+  });
+
+  await t.test("what a program has switched on is off once its connection has dropped", async () => {
+    await page.keyboard.type(`${String.raw`printf '\e[?1049h\e[?1h\e=\e[?2004h\e[?1004h'; sleep 600`}\n`);
+    await page.waitForFunction((terminal) => terminal.modes.sendFocusMode, emulator);
+    // Read before the next session can switch anything on.
+    const modesAfterDrop = await emulator.evaluateHandle((terminal) => ({
+      read: new Promise((resolve) => terminal.buffer.onBufferChange(() => resolve(terminal.modes))),
+    }));
+    dropSessions(sshd);
+    assert.partialDeepStrictEqual(await modesAfterDrop.evaluate(({ read }) => read), {
+      sendFocusMode: false,
+      applicationCursorKeysMode: false,
+      applicationKeypadMode: false,
+      bracketedPasteMode: false,
+    });
+  });
+});
+
+test("local terminals are the user's own", async (t) => {
+  const env = {
+    LANG: undefined,
+    LC_ALL: undefined,
+    LANGUAGE: undefined,
+    NODE_ENV: "the user's",
+    LC_MESSAGES: "xh_ZA",
+  };
+  const program = await startProgram(t, { env });
+  const page = await program.window(3);
+  await page.keyboard.press("Control+L");
+  await untilConnected(page);
+
+  await t.test("the shell has the user's variables, and a locale that is installed", async () => {
+    assert.equal(
+      await runInTerminal(page, 'echo "$NODE_ENV, $LANG, $NODE_COMPILE_CACHE."'),
+      "the user's, C.UTF-8, .",
+    );
+  });
+
+  await t.test("Backspace removes a whole character", async () => {
+    assert.equal(await eraseAccentedLetter(page), "61 62");
+  });
+
+  await t.test(
+    "a snippet for all tabs runs once in each, but not in somebody else's terminal or a replay",
+    async () => {
+      for (const count of [2, 3, 4]) {
+        await page.keyboard.press("Control+L");
+        await page.waitForFunction(
+          (count) => storeForUi.store.getState().terminals.tabs.length === count,
+          count,
+        );
+        await untilConnected(page);
+      }
+      const { told, sent } = await page.evaluate(async () => {
+        const mediators = [...singletonsForUi.mediatorPool.values()];
+        for (const [index, protocol] of (["stream", "session-log"] as const).entries()) {
+          const mediator = mediators[index + 1]!;
+          mediator.setCurrentConnection(mediator.currentConnection!.clone({ protocol }));
+        }
+        const sent = mediators.map(() => "");
+        for (const [index, { multiplayerShellBridge: bridge }] of mediators.entries()) {
+          const send = bridge.processTerminalData.bind(bridge);
+          bridge.processTerminalData = (text) => {
+            sent[index] += text;
+            send(text);
+          };
+        }
+        const told: string[] = [];
+        const take = { "@@redux-saga/IO": true, combinator: false, type: "TAKE", payload: { pattern: "*" } };
+        const animation = storeForUi.runner.run(function* () {
+          while (told.length < 2) {
+            const { type } = (yield take) as { type: string };
+            if (type.endsWith("SNIPPET_RUN_ANIMATION")) told.push(type);
+          }
+        });
+        const payload = { script: "echo ran $((6*7))" };
+        storeForUi.store.dispatch({
+          type: "RUN_SNIPPET_IN_ACTIVE_TERMINALS",
+          payload,
+          meta: { scope: "local" },
+        });
+        await animation.toPromise();
+        return { told, sent };
+      });
+      assert.deepEqual(sent, ["echo ran $((6*7))\r", "", "", "echo ran $((6*7))\r"]);
+      assert.deepEqual(told, ["ACTIVATE_SNIPPET_RUN_ANIMATION", "HIDE_SNIPPET_RUN_ANIMATION"]);
+      await untilTerminalSays(page, "ran 42");
+    },
+  );
+});
