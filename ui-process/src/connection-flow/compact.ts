@@ -6,3 +6,6 @@ export const CompactFlowProvider = Context;
 
 /** Whether the connection flow around this has little room. */
 export const useIsCompactFlow = (): boolean => useContext(Context);
+
+/** Where the pages move closer together, so that their buttons stay in the window. */
+export const inLowWindow = "@media (max-height: 520px)";

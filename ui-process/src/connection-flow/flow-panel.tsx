@@ -15,7 +15,7 @@ import { defineStyles } from "../kit/define-styles.ts";
 import { useSize } from "../kit/hooks/use-size.ts";
 import { inDark } from "../kit/shared-rules.ts";
 import { InsideEntityProvider } from "../kit/window-parts/inside-entity.tsx";
-import { CompactFlowProvider } from "./compact.ts";
+import { CompactFlowProvider, inLowWindow } from "./compact.ts";
 import type { StartOverOptions } from "./connection-attempt.ts";
 import { ConnectionFailedPanel } from "./connection-failed-panel.tsx";
 import type { SetConnectionOptions } from "./connection-flow-delegate.ts";
@@ -38,6 +38,7 @@ const useStyles = defineStyles()({
     padding: "min(9vh, 80px) 20px 20px",
     overflowY: "auto",
     outline: "none",
+    [inLowWindow]: { padding: "10px 20px" },
     [inDark]: { "--cf-step-disabled": "var(--dark-grey-5)" },
   },
   column: {
@@ -47,6 +48,7 @@ const useStyles = defineStyles()({
     width: "100%",
     maxWidth: 500,
     minHeight: 0,
+    [inLowWindow]: { gap: 12 },
   },
   steps: { display: "flex", flexDirection: "column", minHeight: 0 },
   hidden: { display: "none" },

@@ -124,7 +124,10 @@ test("the pages of a login say what is wrong, and take the keys that one expects
     await open(port);
     await answer(page, /can not be established/);
     await flow.getByLabel("First:").waitFor();
-    await answer(page, "First:", "one\ttwo\tthree");
+    for (const [text, key] of Object.entries({ one: "Tab", two: "Tab", three: "Enter" })) {
+      await page.keyboard.type(text);
+      await page.keyboard.press(key);
+    }
     await flow.getByLabel("Code:").waitFor();
     assert.deepEqual(answers, ["one", "two", "three"]);
     assert.equal(await flow.getByText(REFUSAL).count(), 0);

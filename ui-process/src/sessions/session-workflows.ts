@@ -7,7 +7,6 @@ import { StartupContextSnippet } from "#shared/connecting/startup-context-snippe
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { closeTerminalSidePanel, type SidepanelScreen, toggleSidepanel } from "#shared/state/sidepanel.ts";
-import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import {
   reconnectTerminal,
   setActiveTerminalCommandStarted,
@@ -19,15 +18,22 @@ import {
   selectTabByTerminalId,
   selectTerminalsByTab,
   selectWorkspaceByTerminalId,
+  windowTerminalsSelector,
 } from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import type { ConnectionController } from "./connection-controller.ts";
 import { isReconnectKey } from "./reconnect/reconnect-key.ts";
-import { runSnippet, runSnippetInActiveTerminals } from "./snippet-actions.ts";
+import {
+  activateSnippetRunAnimation,
+  hideSnippetRunAnimation,
+  runSnippet,
+  runSnippetInActiveTerminals,
+} from "./snippet-actions.ts";
 import { snippetExecuted } from "./snippet-analytics.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
 const LONGEST_COMMAND_START_MS = 3000;
+const SNIPPET_RUN_ANIMATION_MS = 1000;
 
 /** Runs snippets in the sessions of this window, and tells how its side panel is used. */
 export function* watchSessions(singletons: WindowSingletons): Workflow {
@@ -113,29 +119,24 @@ function* runSnippetInTerminal(
   yield* put(snippetExecuted(snippet, { source: "Snippets Panel", connection: mediator.currentConnection }));
 }
 
-/** Those that a keystroke would reach: the active terminal, with its tab's others while the tab broadcasts. */
-function activeTerminals(state: RootState): TerminalRecord[] {
-  const active = getActiveTerminal(state, windowId());
-  const tab = active && selectTabByTerminalId(state, active.id);
-  if (!active || !tab) return [];
-  const isBroadcasting = state.terminals.splitViewBroadcastTabs.includes(tab.id);
-  return isBroadcasting ? selectTerminalsByTab(state, tab) : [active];
-}
-
+/** "Run in all tabs": once in every connected terminal of this window that is the user's own to type in. */
 function* runSnippetInBroadcastTerminals(
   { mediatorPool }: WindowSingletons,
   { payload: snippet }: ReturnType<typeof runSnippetInActiveTerminals>,
 ): Workflow {
   const state: RootState = yield* select();
-  const terminals = activeTerminals(state).filter(
-    ({ connectionProcess }) => connectionProcess === "succeeded",
-  );
-  for (const { id } of terminals) {
-    mediatorPool.find(id)?.execSnippet(snippet.script, { skipAutoFocus: true });
+  for (const { id, connectionProcess } of Object.values(windowTerminalsSelector(state, windowId()))) {
+    const mediator = mediatorPool.find(id);
+    const protocol = mediator?.currentConnection?.protocol;
+    if (connectionProcess !== "succeeded" || protocol === "stream" || protocol === "session-log") continue;
+    mediator?.execSnippet(snippet.script, { skipAutoFocus: true });
   }
   yield* put(snippetExecuted(snippet, { source: "Snippets Panel" }));
+  yield* put(activateSnippetRunAnimation());
   const active = getActiveTerminal(state, windowId());
   if (active) mediatorPool.find(active.id)?.terminalApi.focus();
+  yield* delay(SNIPPET_RUN_ANIMATION_MS);
+  yield* put(hideSnippetRunAnimation());
 }
 
 const screenEvents: Record<SidepanelScreen, { event: string; properties?: Record<string, string> }> = {

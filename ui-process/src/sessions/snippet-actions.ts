@@ -9,7 +9,11 @@ export const runSnippet = createLocalAction<{
   mediatorId: string;
 }>("RUN_SNIPPET");
 
-/** Runs a snippet wherever a keystroke of the user would arrive now. */
+/** "Run in all tabs": runs a snippet in every connected terminal of the window. */
 export const runSnippetInActiveTerminals = createLocalAction<SnippetFields>(
   "RUN_SNIPPET_IN_ACTIVE_TERMINALS",
 );
+
+/** Mark the start and the end of the moment in which a view may show that a snippet has run in all tabs. */
+export const activateSnippetRunAnimation = createLocalAction("ACTIVATE_SNIPPET_RUN_ANIMATION");
+export const hideSnippetRunAnimation = createLocalAction("HIDE_SNIPPET_RUN_ANIMATION");

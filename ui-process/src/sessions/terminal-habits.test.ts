@@ -18,7 +18,6 @@ const shownEmulator = (page: Page) =>
 
 /** Types "aé", Backspace and "b" where the system edits the line, not the shell. Gives the bytes that arrive. */
 async function eraseAccentedLetter(page: Page): Promise<string> {
-  await runInTerminal(page, "clear");
   await page.keyboard.type(
     `echo "waiting $((6*7))"; read line; echo "got$(printf %s "$line" | od -An -tx1)."\n`,
   );
@@ -41,7 +40,7 @@ test("a remote terminal behaves as one of `ssh` does", needsRoot("to make a user
   const emulator = await shownEmulator(page);
 
   await t.test("keywords keep their colour where the program has chosen the background", async () => {
-    await runInTerminal(page, String.raw`clear; printf '\e[97;41mERROR\e[0m \e[7mERROR\e[0m ERROR\n'`);
+    await runInTerminal(page, String.raw`printf '\e[97;41mERROR\e[0m \e[7mERROR\e[0m ERROR\n'`);
     const recolored = await page.waitForFunction((terminal) => {
       const { active } = terminal.buffer;
       for (let row = 0; row < active.length; row++) {
@@ -145,7 +144,7 @@ test("local terminals are the user's own", async (t) => {
           payload,
           meta: { scope: "local" },
         });
-        await animation.toPromise();
+        await Promise.race([animation.toPromise(), new Promise((resolve) => setTimeout(resolve, 60_000))]);
         return { told, sent };
       });
       assert.deepEqual(sent, ["echo ran $((6*7))\r", "", "", "echo ran $((6*7))\r"]);

@@ -19,6 +19,7 @@ import { defineStyles } from "../../kit/define-styles.ts";
 import { VellmarEntityIcon } from "../../kit/icons/vellmar-entity-icon.tsx";
 import { ErrorWarning } from "../../kit/layout/hint.tsx";
 import { Typography } from "../../kit/text/typography.tsx";
+import { inLowWindow } from "../compact.ts";
 import { ContinueSplitButton, useSaveChoice } from "../controls/continue-split-button.tsx";
 import { ListRow, SelectableList } from "../controls/selectable-list.tsx";
 import { useContinueKey } from "../controls/use-continue-key.ts";
@@ -39,6 +40,7 @@ const useStyles = defineStyles()({
     width: "100%",
     minHeight: 120,
     padding: 20,
+    [inLowWindow]: { flexDirection: "row", minHeight: 0, padding: 12 },
     border: "1px dashed var(--border-strong)",
     borderRadius: "var(--corner-radius-large)",
     background: "none",

@@ -3,7 +3,7 @@ import { Button, type ButtonProps } from "../../kit/buttons/button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { CircularProgress } from "../../kit/layout/circular-progress.tsx";
 import { Typography } from "../../kit/text/typography.tsx";
-import { useIsCompactFlow } from "../compact.ts";
+import { inLowWindow, useIsCompactFlow } from "../compact.ts";
 
 const useStyles = defineStyles()({
   page: {
@@ -12,6 +12,7 @@ const useStyles = defineStyles()({
     gap: 20,
     minHeight: 0,
     animation: "kit-fade-in 300ms",
+    [inLowWindow]: { gap: 12 },
   },
   heading: { display: "flex", flexDirection: "column", gap: 8 },
   bar: { display: "flex", flexShrink: 0, flexWrap: "wrap", alignItems: "center", gap: 10 },

@@ -26,14 +26,15 @@ const defaultSerialOptions = {
 } as const satisfies SerialOptions;
 
 const useStyles = defineStyles()({
-  // Only the fields scroll, so that "Connect" stays in the window. The padding is room for their labels.
+  // Only the fields scroll, so that "Connect" stays in the window. The padding is room for labels and scroll bar.
   fields: {
     display: "flex",
     flexDirection: "column",
     gap: 15,
     minHeight: 60,
-    marginTop: -10,
-    paddingTop: 10,
+    margin: "-10px -14px 0 0",
+    padding: "10px 6px 0 0",
+    scrollbarGutter: "stable",
     overflowY: "auto",
     "& > *": { flexShrink: 0 },
   },
