@@ -57,7 +57,7 @@ test("the menu's keys work in every page, unless the page has used them", async 
   assert.equal(program.pages().filter((page) => page.url().endsWith("id=2")).length, 1);
 });
 
-test("the menu opens where its button is pressed, and edits the field that has the focus", async (t) => {
+test("the menu opens below its button, and edits the field that has the focus", async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);
   await page.evaluate(() => {
@@ -69,10 +69,8 @@ test("the menu opens where its button is pressed, and edits the field that has t
 
   const button = await page.getByRole("button", { name: "Menu", includeHidden: true }).boundingBox();
   const menu = await page.getByRole("menu").boundingBox();
-  const distance = [menu!.x - button!.x - 9, menu!.y - button!.y - 8].map((pixels) =>
-    Math.round(Math.abs(pixels)),
-  );
-  assert.deepEqual(distance, [0, 0]);
+  assert.equal(Math.round(menu!.x), Math.round(button!.x));
+  assert.equal(Math.round(menu!.y - button!.y - button!.height), 6);
 
   await page.getByRole("menuitem", { name: "Edit" }).hover();
   await page.getByRole("menuitem", { name: "Select All" }).click();

@@ -149,9 +149,10 @@ test("a remote bash gets the integration typed, once", async (t) => {
   await untilIntegrated(shell);
   assert.ok(!shell.output.slice(start).includes("\x1b]4545;A\x07"), "it is installed once");
 
-  const historyStart = shell.output.length;
-  await run(shell, "history");
-  const history = shell.output.slice(historyStart);
+  // A prompt of the second set-up may still be on its way, so the next prompt does not mark the end.
+  shell.sendData("echo from $((6 * 7)); history; echo to $((6 * 7))\r");
+  const printed = /from 42([\s\S]*)to 42/;
+  const history = printed.exec(await shell.waitFor(printed))![1]!;
   assert.match(history, /PS1='new> '/);
   assert.doesNotMatch(history, /_vellmar_|1049/);
 });
