@@ -3,7 +3,7 @@ import { provideEnvironment } from "#shared/environment/environment.ts";
 import { receiveBootData } from "#shared/receive-boot-data.ts";
 import { mainLink } from "./main-link.ts";
 
-/** Whoever imports this module runs only once main has told who this page is and how things stand. */
+/** Importers of this module only run once the main process has sent this page's id and the initial state. */
 export const bootData = await receiveBootData(mainLink);
 
 provideEnvironment(() => bootData.environment);

@@ -11,9 +11,12 @@ const channel = webSocketChannel(mainSocket);
 mainSocket.onmessage = null;
 for (const data of earlyMessages.splice(0)) mainSocket.dispatchEvent(new MessageEvent("message", { data }));
 
-/** This page's one line to the main process. */
+/** This page's link to the main process. */
 export const mainLink = new Link(channel);
 
-/** Main cuts off a page that took nothing for too long. Should main be gone itself, the browser goes first. */
+/**
+ * The main process disconnects a page that stopped reading for too long. If it has died itself, the browser exits
+ * first.
+ */
 const RELOAD_AFTER_MS = 1000;
 void mainLink.closed.then(() => setTimeout(() => location.reload(), RELOAD_AFTER_MS));

@@ -3,7 +3,7 @@ import { Link } from "#shared/link/link.ts";
 import { webSocketChannel } from "#shared/link/web-socket-channel.ts";
 import { loadFromBridge } from "./load-from-bridge.ts";
 
-/** Borrows a service process that nobody else uses. It ends when the link is closed, or the page is gone. */
+/** Borrows a service process for exclusive use. It exits when the link is closed or the page is gone. */
 export async function borrowServiceProcess(): Promise<Link> {
   const ipcId = await loadFromBridge(UTILITY_PROCESSES_MODULE).requestServiceProcess();
   const socket = new WebSocket(`/ipc/${ipcId}`);

@@ -11,9 +11,9 @@ import type { FixedPage } from "./fixed-pages.ts";
 import type { CrashReport } from "./logger/crash-reporting.ts";
 import type { SecureEnclaveModule } from "./secure-enclave/secure-enclave-operations.ts";
 
-/** Both give the IPC id under which the process can be connected to. */
+/** Both methods resolve to the IPC id for connecting to the process. */
 export interface UtilityProcesses {
-  /** A process that nobody else has: it ends with its last client. */
+  /** A process for exclusive use, which exits with its last client. */
   requestServiceProcess(): Promise<string>;
   /** The one process that talks to security keys. */
   requestFidoProcess(): Promise<string>;
@@ -33,9 +33,9 @@ export interface Windows {
   openExternalLink(link: ExternalLink): Promise<void>;
   openFixedPage(page: FixedPage): Promise<void>;
   getSupportAddress(): string;
-  /** Writes to a file that the user names, and gives whether he named one. */
+  /** Writes to a file that the user chooses. Resolves to false if they cancel. */
   saveToFile(proposedName: string, data: string | Uint8Array): Promise<boolean>;
-  /** Reads a key file that the user picks; nothing when he cancels. */
+  /** Reads a key file that the user picks. Resolves to undefined if they cancel. */
   readKeyFile(): Promise<{ name: string; text: string } | undefined>;
   openConnectionsInNewWindow(connections: ConnectionInNewWindow[]): Promise<void>;
   /** Opens the application menu at a point of the asking window. */
@@ -60,7 +60,7 @@ export interface Auth {
   macSingleSignIn(provider: SsoProvider): NativeSignIn;
 }
 
-/** What Node does for pages, by the name under which main provides it and a page loads it from the bridge. */
+/** The modules that the main process provides to pages, by the name under which a page loads them from the bridge. */
 export interface BridgeModules {
   [UTILITY_PROCESSES_MODULE]: UtilityProcesses;
   [CRASH_REPORTS_MODULE]: CrashReports;

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { deepEqual } from "./deep-equal.ts";
 
-test("values are equal when they hold the same, in whatever class", () => {
+test("values are equal when their contents are, whatever their class", () => {
   class Point {
     x = 1;
     get y() {

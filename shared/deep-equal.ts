@@ -1,6 +1,6 @@
 /**
- * Whether two values hold the same: members, items, bytes and dates are compared, classes are not, so that a
- * record equals its plain form. A missing member equals one that is undefined, but not one that is null.
+ * Compares members, items, bytes and dates, but not classes, so that a record equals its plain form. A missing
+ * member equals an undefined one, but not null.
  */
 export function deepEqual(a: unknown, b: unknown): boolean {
   if (a === b || Object.is(a, b)) return true;

@@ -1,2 +1,2 @@
-/** Undoes what whoever handed it out has started, opened or subscribed. Calling it again does nothing. */
+/** Undoes whatever was started, opened or subscribed. Calling it again does nothing. */
 export type Dispose = () => void;

@@ -1,20 +1,22 @@
-/** A page has no environment variables; what it needs of these, it asks of the other processes. */
+/** A page has no environment variables; it asks the other processes for the values that it needs. */
 const variables: Partial<Record<string, string>> = globalThis.process?.env ?? {};
 
 const address = (variable: string, fallback: string) => (variables[variable] || fallback).replace(/\/+$/, "");
 
-/** Without a name, the program runs a cloud service of its own when it needs one. */
+/** If this is empty, the program runs its own cloud service when it needs one. */
 const namedCloudService = address("BACKEND_URL", "");
 const cloudService = namedCloudService || "http://127.0.0.1:7420";
 
-/** Every address and key that a build of the program can have of its own, each by its environment variable. */
+/** The addresses and keys that a build can override, each through its environment variable. */
 export const endpoints = {
   namedCloudService,
-  /** Of the service in use; the background process sets it once it knows. */
+  /** The address of the service in use; the background process sets it once it is known. */
   cloudService,
-  /** What the cloud service's certificates are checked for: SHA-256 of public keys in hexadecimal, between commas. */
+  /**
+   * The pins for the cloud service's certificates: comma-separated SHA-256 digests of public keys, in hexadecimal.
+   */
   cloudServicePins: variables.VELLMAR_BACKEND_PINS?.toLowerCase().match(/[0-9a-f]+/g) ?? [],
-  /** Empty where it lies under the address of the cloud service. */
+  /** Empty if the gateway is below the cloud service's address. */
   signInGateway: address("VELLMAR_GATEWAY_URL", ""),
   realtime: address("VELLMAR_REALTIME_URL", cloudService),
   signalling: address("VELLMAR_SIGNALLING_URL", cloudService),

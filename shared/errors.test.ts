@@ -28,7 +28,7 @@ test("only a cancellation is swallowed", () => {
   assert.throws(() => UserCancelDialogueError.swallow(new DialogAlreadyOpened()), DialogAlreadyOpened);
 });
 
-test("results tell the first failure or all of them, and a failure has no value", async () => {
+test("results report the first failure or all of them, and a failure has no value", async () => {
   const failure = new Error("full");
   assert.deepEqual(await attemptAsync(() => Promise.reject(failure)), err(failure));
   assert.throws(() => unwrap(err(failure)), /full/);

@@ -32,7 +32,7 @@ export class HttpError extends Error {
     return new HttpError({ status: CONNECTION_ABORTED_STATUS_CODE, statusText: "error", ignorable: true });
   }
 
-  /** Failures that the server decided on: nothing that a crash report could help with. */
+  /** Failures that the server decided on, for which a crash report would be of no use. */
   static ignorableAPIError(error: unknown): boolean {
     return error instanceof HttpError && (error.status > 400 || error.ignorable);
   }
@@ -101,14 +101,14 @@ export class UserCancelDialogueError extends Error {
   override name = "UserCancelDialogueError";
   ignorable = true;
 
-  /** As a failure handler: a cancellation ends the step quietly, everything else goes on. */
+  /** A rejection handler that ignores a cancellation and rethrows everything else. */
   static swallow(error: unknown): UserCancelDialogueError {
     if (error instanceof UserCancelDialogueError) return error;
     throw error;
   }
 }
 
-/** The abort signal fired while a session was still opening. Callers end without a word to the user. */
+/** The abort signal fired while a session was still opening. Callers stop without showing an error. */
 export class ConnectionAborted extends Error {
   override name = "Aborted Connection";
 }

@@ -25,7 +25,7 @@ test("users can change only what is meant for them, developers everything", () =
   assert.equal(internal.value(), true);
 });
 
-test("a forced variant of an experiment goes before the remote one", () => {
+test("a forced variant of an experiment overrides the remote one", () => {
   const withTreatments = (treatments: Record<string, string>) =>
     ({ experiments: { treatments } }) as RootState;
   allowAllToggles();

@@ -4,8 +4,8 @@ import type { RootState } from "./state/root-reducer.ts";
 let areAllChangeable = false;
 
 /**
- * Lets the stored value of every toggle count in this process: for developers, and on the page of components.
- * Users can change only those toggles that are meant for them.
+ * Makes the stored value of every toggle apply in this process: for developers, and on the component page. Users
+ * can only change the toggles that are meant for them.
  */
 export function allowAllToggles(): void {
   areAllChangeable = true;

@@ -2,7 +2,7 @@ import { endpoints } from "./endpoints.ts";
 
 const ofProduct = (path: string, title: string) => ({ site: endpoints.productSite, path, title });
 
-/** The maker's pages to which the program leads, by the names under which they are asked for. */
+/** The vendor's web pages that the program links to, by name. */
 const fixedPages = {
   Home: ofProduct("", "Learn More"),
   Support: ofProduct("support", "Support"),

@@ -1,4 +1,4 @@
-/** What a fallible operation gives where failing is an expected outcome, not an accident. */
+/** The result of an operation for which failing is an expected outcome. */
 export type Result<Value, Failure = unknown> = Ok<Value> | Err<Failure>;
 export type Ok<Value> = { readonly ok: true; readonly value: Value };
 export type Err<Failure> = { readonly ok: false; readonly error: Failure };
@@ -13,7 +13,7 @@ export const none: Option<never> = { some: false };
 export const isOk = <Value, Failure>(result: Result<Value, Failure>): result is Ok<Value> => result.ok;
 export const isErr = <Value, Failure>(result: Result<Value, Failure>): result is Err<Failure> => !result.ok;
 
-/** The value; reading it off a failure is a mistake of the caller, whose error names what went wrong. */
+/** Returns the value. Unwrapping a failure is the caller's mistake and throws an error that names the cause. */
 export function unwrap<Value>(result: Result<Value>): Value {
   if (result.ok) return result.value;
   throw new Error(`Read the value of a failed result: ${String(result.error)}`, { cause: result.error });

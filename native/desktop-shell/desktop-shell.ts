@@ -10,7 +10,7 @@ import { ShellWindow } from "./shell-window.ts";
 /** How long windows may take to close when the program ends. */
 const CLOSE_PATIENCE_MS = 3000;
 
-/** Given to listeners of "will-quit", which may stop the quitting there. */
+/** Passed to listeners of "will-quit", which may use it to prevent the exit. */
 export class QuitEvent {
   isPrevented = false;
 
@@ -20,16 +20,16 @@ export class QuitEvent {
 }
 
 /**
- * What a desktop gives a program: one instance, windows, and an orderly end. The windows are pages of the
- * browser that is installed.
+ * The desktop services that the program needs: a single instance, windows, and an orderly exit. The windows are
+ * pages of the installed browser.
  */
 export class DesktopShell extends EventEmitter<{
   windowCreated: [window: ShellWindow];
   windowFocused: [id: number];
   windowBlurred: [id: number];
-  /** A page's process has ended by itself. */
+  /** A page's process has exited unexpectedly. */
   pageGone: [window: ShellWindow, crash: PageCrash];
-  /** The browser has ended by itself, and every window with it. */
+  /** The browser has exited unexpectedly, and all windows with it. */
   browserGone: [lastWords: string];
   /** A link in a frame of one of our pages asks for a new window, which it does not get. */
   frameLinkOpened: [url: string];
@@ -48,7 +48,7 @@ export class DesktopShell extends EventEmitter<{
   #nextWindowId: number;
   #focusedId: number | undefined;
 
-  /** `pagesFolder` tells where the built pages lie; it is asked before each one is served. */
+  /** `pagesFolder` returns the folder of the built pages; it is called before each page is served. */
   constructor(launch: Launch, pagesFolder: () => Promise<string>) {
     super();
     const { options, server, browser } = launch;
@@ -64,12 +64,12 @@ export class DesktopShell extends EventEmitter<{
     });
   }
 
-  /** Tells the arguments of every further start of the program, those before this call too. */
+  /** Reports the arguments of every later launch of the program, including launches before this call. */
   onSecondInstance(listener: (args: string[]) => void): void {
     this.#launch.lock.onSecondInstance(listener);
   }
 
-  /** While it does, no window opens, and a further start of the program waits until this one has ended. */
+  /** While quitting, no window opens, and a new launch waits until this instance has exited. */
   get isQuitting(): boolean {
     return !this.#launch.lock.takesArguments;
   }
@@ -82,7 +82,7 @@ export class DesktopShell extends EventEmitter<{
     return this.#focusedId === undefined ? undefined : this.#windows.get(this.#focusedId);
   }
 
-  /** Gives the window at once; the browser makes it meanwhile. Some windows have an id of their own. */
+  /** Returns at once, while the browser is still creating the window. Some windows have a fixed id. */
   openWindow(options: WindowOptions, id: number = this.#nextWindowId++): ShellWindow {
     const address = windowAddress(this.pages.origin, options, id);
     return this.#addWindow(id, this.#openPage(address, options.bounds));
@@ -107,31 +107,33 @@ export class DesktopShell extends EventEmitter<{
     return window;
   }
 
-  /** Shows a foreign page. It gets neither our key nor a line to us, and no further window. */
+  /** Shows an external website. It gets neither our cookie nor a link to us, and cannot open windows. */
   openWebsite({ url, title, bounds }: { url: string; title: string; bounds: Bounds }): ShellWindow {
     const window = this.openWindow({ page: BLANK_PAGE, bounds });
     void window.showWebsite(url, title);
     return window;
   }
 
-  /** Forgets what a website has stored, so that nobody stays signed in there. */
+  /** Clears a website's stored data, so that the user does not stay signed in there. */
   async clearSiteData(address: string): Promise<void> {
-    // Any page reaches what all of them share.
+    // All pages share one profile, so any of them can do this.
     await this.windows[0]?.clearSiteData(new URL(address).origin);
   }
 
-  /** What must be finished before the process may end, such as saving. The latest comes first. */
+  /**
+   * Registers a task that must finish before the process exits, such as saving. The last one registered runs first.
+   */
   beforeExit(task: () => Promise<void>): void {
     this.#finalTasks.push(task);
   }
 
-  /** Closes every window, then ends the program, unless a listener holds it back at that point. */
+  /** Closes every window, then exits, unless a listener prevents that. */
   async quit(code = 0): Promise<void> {
     if (this.isQuitting) return;
     this.#launch.lock.takesArguments = false;
     this.emit("beforeQuit");
     const closed = Promise.allSettled(this.windows.map((window) => window.close()));
-    // A page may hang or ask the user first, and a window never come; they end with the browser then.
+    // A page may hang or ask the user first, and a window may never appear; those are closed with the browser.
     await Promise.race([closed, sleep(CLOSE_PATIENCE_MS, undefined, { ref: false })]);
     const event = new QuitEvent();
     this.emit("willQuit", event);
@@ -150,7 +152,7 @@ export class DesktopShell extends EventEmitter<{
     process.exit(code);
   }
 
-  /** Ends the browser and makes room for another instance. */
+  /** Closes the browser and releases the instance lock. */
   async close(): Promise<void> {
     await this.#browser.close();
     this.pages.close();
@@ -163,7 +165,7 @@ export class DesktopShell extends EventEmitter<{
       await this.#giveKey(this.#browser);
       return this.#browser.openPage(address, bounds);
     }
-    // One that has lost its last window ends by itself, and holds the profile until then.
+    // A browser that has lost its last window exits by itself, and locks the profile until then.
     await this.#browser.close();
     const { userDataPath, hasDebuggingPort } = this.#launch.options;
     const profileFolder = browserFolder(userDataPath);
@@ -171,7 +173,7 @@ export class DesktopShell extends EventEmitter<{
     return this.#browser.firstPage;
   }
 
-  /** From now on the browser has what our pages need, and we hear of what happens to them. */
+  /** Gives the browser what our pages need and subscribes to their events. */
   #take(browser: Browser): Browser {
     this.pages.admitFirstVisit(this.#giveKey(browser));
     browser
@@ -204,7 +206,7 @@ export class DesktopShell extends EventEmitter<{
   }
 
   async #giveKey(browser: Browser): Promise<void> {
-    // A browser that is gone needs no key; its end is told elsewhere.
+    // A browser that has exited needs no cookie; its exit is reported elsewhere.
     await browser.send("Storage.setCookies", { cookies: [this.pages.cookie] }).catch(() => {});
   }
 

@@ -41,7 +41,7 @@ const question: MessageBox = {
   buttons: ["Delete", "Keep"],
 };
 
-test("a question is answered by a button, by closing it, or taken away", async (t) => {
+test("a message box is answered by a button or by closing it, or is withdrawn", async (t) => {
   const { shell, window, page, userDataPath } = await startShell(t);
   const place = { windowId: window.id };
   const first = showMessageBox(shell, question, place);
@@ -65,14 +65,14 @@ test("a question is answered by a button, by closing it, or taken away", async (
   assert.equal(await third, 1);
   await page.getByRole("dialog").waitFor({ state: "detached" });
 
-  // Without a window to stand over, it gets one of its own.
+  // Without a parent window, the box gets its own window.
   const opened = page.context().waitForEvent("page");
   const alone = showMessageBox(shell, question);
   await (await opened).getByRole("button", { name: "Delete" }).click();
   assert.equal(await alone, 0);
   assert.equal(shell.windows.length, 1);
 
-  // And a browser of its own when the last one ended with its last window.
+  // It also gets its own browser if the previous one exited with its last window.
   await window.close();
   rmSync(join(userDataPath, "browser/DevToolsActivePort"));
   const last = showMessageBox(shell, question);
@@ -108,7 +108,7 @@ test("files are found, named and replaced by their real paths", async (t) => {
   assert.equal(await cancelled, undefined);
 });
 
-test("the menu opens at a point and tells what was chosen", async (t) => {
+test("the menu opens at a point and reports the choice", async (t) => {
   const { window, page } = await startShell(t);
   const choices: unknown[] = [];
   window.on("menuChosen", (choice) => choices.push(choice));

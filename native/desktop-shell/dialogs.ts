@@ -4,7 +4,7 @@ import type { FileChoice } from "./file-choice.ts";
 import type { MessageBox, MessageBoxPlace } from "./message-box.ts";
 import type { PageForShell } from "./page-contract.ts";
 
-/** The page that shows nothing but one dialog, for when no window is there to stand over. */
+/** The page that shows a single dialog when there is no parent window. */
 const dialogPage = "ui-process/src/app/desktop-dialogs/main.html";
 const messageBoxSize = { width: 480, height: 320 };
 const fileChooserSize = { width: 820, height: 560 };
@@ -18,7 +18,7 @@ export async function showMessageBox(
   return answer ?? box.cancelId ?? box.buttons.length - 1;
 }
 
-/** Asks for files or folders that are there, or for the name of one to be written; nothing when cancelled. */
+/** Asks for existing files or folders, or for the name of a file to save. Returns undefined when cancelled. */
 export async function chooseFiles(
   shell: DesktopShell,
   choice: FileChoice,
@@ -27,7 +27,7 @@ export async function chooseFiles(
   return showInPage(shell, place, fileChooserSize, (page, id) => page.chooseFiles(choice, id));
 }
 
-/** Gives nothing when the dialog is taken away, or goes with its page, before it is answered. */
+/** Returns undefined if the dialog is withdrawn, or its page closes, before it is answered. */
 async function showInPage<Answer>(
   shell: DesktopShell,
   { windowId, signal }: MessageBoxPlace,

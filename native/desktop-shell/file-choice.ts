@@ -2,12 +2,12 @@
 export interface FileChoice {
   kind: "open" | "save";
   title?: string;
-  /** The text of the button that takes the choice. */
+  /** The label of the confirm button. */
   buttonLabel?: string;
   /** A folder, or for saving a file, to start from. */
   defaultPath?: string;
   filters?: { name: string; extensions: string[] }[];
-  /** Files where neither is named. */
+  /** The default is "files". */
   chooses?: "files" | "folders";
   allowsSeveral?: boolean;
   showsHidden?: boolean;
@@ -23,13 +23,13 @@ export interface FolderEntry {
 
 export interface FolderContent {
   path: string;
-  /** The folders on the way from the root to here, with this one. */
+  /** The folders from the root down to and including this one. */
   trail: { name: string; path: string }[];
   entries: FolderEntry[];
 }
 
 export interface FoundPath {
   path: string;
-  /** Nothing when nothing is there yet. */
+  /** Undefined if the path does not exist yet. */
   kind: "folder" | "file" | undefined;
 }

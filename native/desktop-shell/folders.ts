@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { dirname, join, parse, resolve } from "node:path";
 import type { FolderContent, FolderEntry, FoundPath } from "./file-choice.ts";
 
-/** Reads a folder; of a file's path the folder that holds it, and of one that is gone the nearest that is there. */
+/** Lists a folder. For a file it lists the containing folder, and for a missing path the nearest existing parent. */
 export async function listFolder(path: string = homedir()): Promise<FolderContent> {
   const folder = resolve(path);
   try {
@@ -17,7 +17,7 @@ export async function listFolder(path: string = homedir()): Promise<FolderConten
   }
 }
 
-/** What a text that the user typed in a folder stands for. */
+/** Resolves a path that the user typed, relative to a folder. */
 export async function findPath(folder: string, text: string): Promise<FoundPath> {
   const path = resolve(folder, text.replace(/^~(?=$|[\\/])/, homedir()));
   const facts = await stat(path).catch(() => undefined);
@@ -30,7 +30,7 @@ async function describe(folder: string, name: string): Promise<FolderEntry | und
     const facts = await stat(path);
     return { name, path, isFolder: facts.isDirectory(), size: facts.size, modifiedAt: facts.mtime };
   } catch {
-    // A link to nowhere, or a file that was deleted just now.
+    // A broken link, or a file that was just deleted.
     return undefined;
   }
 }

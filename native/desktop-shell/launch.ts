@@ -13,10 +13,10 @@ export interface WindowOptions {
 
 export interface LaunchOptions {
   userDataPath: string;
-  /** What a running instance gets instead of a second start. */
+  /** The arguments to hand over if another instance is already running. */
   args: string[];
   firstWindow: WindowOptions;
-  /** Further windows count on from here; lower ids belong to processes without a window. */
+  /** Window ids count up from here; lower ids belong to processes without a window. */
   firstWindowId: number;
   /** Lets a test click through the windows. */
   hasDebuggingPort: boolean;
@@ -30,9 +30,9 @@ export interface Launch {
 }
 
 /**
- * The first steps of a start: makes sure that this is the one instance, and sends the browser off to the first
- * window. The browser takes longest to come up, so this module loads nothing else. Gives nothing when another
- * instance runs; it has the arguments then.
+ * The first steps of a start: takes the instance lock and launches the browser with the first window. The browser
+ * is the slowest part to start, so this module loads nothing else. Returns undefined if another instance is
+ * running, which then has the arguments.
  */
 export async function launch(options: LaunchOptions): Promise<Launch | undefined> {
   const { userDataPath, args, firstWindow, firstWindowId, hasDebuggingPort } = options;

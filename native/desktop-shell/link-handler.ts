@@ -13,8 +13,8 @@ export interface LinkHandler {
 }
 
 /**
- * Makes the program the one that opens links of these schemes, and lets it stand among the user's programs. On
- * other systems an installer does that.
+ * Registers the program as the handler of these link schemes and adds it to the user's applications. On other
+ * systems an installer does that.
  */
 export async function registerLinkHandler({ name, command, icon, schemes }: LinkHandler): Promise<void> {
   if (process.platform !== "linux") return;
@@ -34,7 +34,7 @@ MimeType=${types.join(";")};
   await promisify(execFile)("xdg-mime", ["default", fileName, ...types]);
 }
 
-/** As the format of such files asks for. */
+/** Quotes an argument as the desktop entry format requires. */
 const quote = (part: string): string =>
   `"${part
     .replace(/["`$\\]/g, "\\$&")

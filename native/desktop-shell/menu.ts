@@ -1,4 +1,4 @@
-/** What the system itself would do: the page does it on the focused field, the shell on the window. */
+/** Standard commands: the page performs them on the focused field, the shell on the window. */
 export type MenuRole =
   | "undo"
   | "redo"
@@ -22,7 +22,7 @@ export type MenuRole =
 
 /** An entry of a menu as plain data, so that a page can draw it. */
 export interface MenuItem {
-  /** Told when the entry is chosen; entries that only have a role need none. */
+  /** Reported when the entry is chosen; entries that only have a role need none. */
   id?: string;
   label?: string;
   role?: MenuRole;

@@ -1,22 +1,22 @@
-/** A short question or notice of the program as a whole. */
+/** A short, program-wide question or notice. */
 export interface MessageBox {
   type: "info" | "warning";
   title: string;
   message: string;
   detail?: string;
   buttons: string[];
-  /** The button that Enter presses, by its place. */
+  /** The index of the button that Enter presses. */
   defaultId?: number;
-  /** What closing the box without an answer gives. */
+  /** The index that is returned when the box is closed without an answer. */
   cancelId?: number;
 }
 
 export interface MessageBoxPlace {
-  /** The window over which it stands; without one the box is a window of its own. */
+  /** The parent window; without one the box gets its own window. */
   windowId?: number;
-  /** Takes the box away again. */
+  /** Aborting closes the box. */
   signal?: AbortSignal;
 }
 
-/** Gives the place of the button that was pressed. */
+/** Resolves to the index of the pressed button. */
 export type ShowMessageBox = (box: MessageBox, place?: MessageBoxPlace) => Promise<number>;

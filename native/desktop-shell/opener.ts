@@ -5,7 +5,7 @@ const openers: Partial<Record<NodeJS.Platform, [command: string, ...args: string
   win32: ["rundll32", "url.dll,FileProtocolHandler"],
 };
 
-/** Opens an address or an absolute path with the program that the system has for it. */
+/** Opens an address or an absolute path with the system's default program. */
 export function openWithSystem(target: string): Promise<void> {
   const [command, ...args] = openers[process.platform] ?? ["xdg-open"];
   return new Promise((resolve, reject) => {

@@ -3,9 +3,9 @@ import type { FileChoice, FolderContent, FoundPath } from "./file-choice.ts";
 import type { MenuChoice, MenuItem } from "./menu.ts";
 import type { MessageBox } from "./message-box.ts";
 
-/** What every page of the program tells the shell about its window, and asks of it. */
+/** The calls that every page of the program can make to the shell. */
 export interface ShellForPages {
-  /** The page shows something that can be used, and takes the calls of `PageForShell`. */
+  /** The page is usable and accepts the calls of `PageForShell`. */
   ready(): void;
   /** The page failed before it was ready. */
   failed(reason: unknown): void;
@@ -16,9 +16,9 @@ export interface ShellForPages {
   toggleFullScreen(): Promise<void>;
   closeWindow(): Promise<void>;
   menuChosen(choice: Omit<MenuChoice, "windowId">): void;
-  /** The path of the `File` that the page holds under this id in `askedFiles`. */
+  /** The path of the `File` that the page has stored under this id in `askedFiles`. */
   pathOfFile(id: string): Promise<string>;
-  /** The content of a folder, for choosing files. Without a path, the user's own folder. */
+  /** Lists a folder for the file chooser; by default the user's home folder. */
   listFolder(path?: string): Promise<FolderContent>;
   findPath(folder: string, text: string): Promise<FoundPath>;
   makeFolder(path: string): Promise<void>;
@@ -26,13 +26,13 @@ export interface ShellForPages {
 
 export const SHELL_MODULE = "desktop-shell";
 
-/** What the shell lets a page draw, as a browser has nothing of the kind. */
+/** The dialogs and menus that a page draws for the shell, because the browser offers no native ones. */
 export interface PageForShell {
   setMenu(items: MenuItem[]): void;
   popUpMenu(x: number, y: number): void;
-  /** Gives the place of the button that was pressed. The box can be taken away by its id. */
+  /** Resolves to the index of the pressed button. The box can be closed by its id. */
   showMessageBox(box: MessageBox, id: string): Promise<number>;
-  /** Gives nothing when the user cancels. */
+  /** Resolves to undefined when the user cancels. */
   chooseFiles(choice: FileChoice, id: string): Promise<string[] | undefined>;
   closeDialog(id: string): void;
 }

@@ -13,8 +13,8 @@ import { PAGE_MODULE, type PageForShell, SHELL_MODULE, type ShellForPages } from
 const LOAD_PATIENCE_MS = 60_000;
 
 /**
- * A window of the program. The browser makes it a moment later than this object; operations that need it wait.
- * A window that has closed takes every operation and does nothing.
+ * A window of the program. The browser creates it shortly after this object, and operations wait for that.
+ * Operations on a closed window do nothing.
  */
 export class ShellWindow extends EventEmitter<{
   focus: [];
@@ -28,16 +28,16 @@ export class ShellWindow extends EventEmitter<{
 }> {
   readonly id: number;
   readonly closed: Promise<void>;
-  /** Settles when the page says that it can be used; rejects when it fails or is gone before. */
+  /** Resolves when the page reports that it is usable; rejects if it fails or closes first. */
   readonly loaded: Promise<void>;
   readonly #page: Promise<BrowserPage | undefined>;
   readonly #closing = Promise.withResolvers<void>();
   readonly #loading = Promise.withResolvers<void>();
-  /** As the page has told it last. */
+  /** As last reported by the page. */
   place: WindowPlace | undefined;
-  /** What the system's own bars leave free of the screen on which the window stands. */
+  /** The window's screen, without the system's bars. */
   workArea: Area | undefined;
-  /** The browser lets the user make a window as small as he likes; we give it back at least this size. */
+  /** The browser lets the user shrink a window without limit, so we resize it back to at least this size. */
   minimumSize: Pick<Area, "width" | "height"> = { width: 0, height: 0 };
   #isClosed = false;
   #link: Link | undefined;
@@ -64,7 +64,7 @@ export class ShellWindow extends EventEmitter<{
     return this.#isClosed;
   }
 
-  /** What the page draws for the shell. Waits while it loads; rejects when the window closes first. */
+  /** The page's interface for the shell. Waits while the page loads; rejects if the window closes first. */
   get page(): Promise<Remote<PageForShell>> {
     return this.#readyPage.promise;
   }
@@ -83,7 +83,7 @@ export class ShellWindow extends EventEmitter<{
     await this.#withPage((page) => page.setState(state));
   }
 
-  /** Brings the window to the front, out of the task bar if need be. */
+  /** Brings the window to the front, restoring it if it is minimised. */
   async show(): Promise<void> {
     await this.#withPage(async (page) => {
       const { state } = await page.getPlace();
@@ -104,7 +104,7 @@ export class ShellWindow extends EventEmitter<{
     await this.#withPage((page) => page.send("Page.reload"));
   }
 
-  /** Leaves our own pages for a foreign one, which cannot change the window's title. */
+  /** Navigates to an external website, which cannot change the window's title. */
   async showWebsite(url: string, title: string): Promise<void> {
     await this.#withPage(async (page) => {
       page.isForeign = true;
@@ -120,15 +120,15 @@ export class ShellWindow extends EventEmitter<{
     await this.closed;
   }
 
-  /** Takes the one listener for each connection of the page: its first, and one after every reload. */
+  /** Sets the single listener for the page's connections: the first one, and one after every reload. */
   onConnected(listener: (link: Link) => void): void {
     this.#onConnected = listener;
     if (this.#waitingChannel) this.connect(this.#waitingChannel);
   }
 
-  /** For the shell: the page has opened its connection. */
+  /** Called by the shell when the page has opened its connection. */
   connect(channel: Channel): void {
-    // A page can be faster than the program's own start; nobody would hear what it says.
+    // A page can connect before the program has finished starting; keep its channel until there is a listener.
     this.#waitingChannel = this.#onConnected ? undefined : channel;
     if (!this.#onConnected) return;
     this.#link?.close();
@@ -169,7 +169,7 @@ export class ShellWindow extends EventEmitter<{
     this.#onConnected(link);
   }
 
-  /** For the shell: the window is gone. */
+  /** Called by the shell when the window has closed. */
   markClosed(): void {
     if (this.#isClosed) return;
     this.#isClosed = true;
@@ -199,14 +199,14 @@ export class ShellWindow extends EventEmitter<{
     return path;
   }
 
-  /** The page loads anew: whoever needs it waits for the next one. */
+  /** The page is reloading: callers that need it wait for the new one. */
   #awaitPage(): void {
     this.#readyPage = Promise.withResolvers();
     this.page.catch(() => {});
   }
 
   #drawMenu(): void {
-    // A page that goes meanwhile gets the menu when it is back.
+    // A page that reloads meanwhile gets the menu when it is back.
     this.page.then((page) => page.setMenu(this.#menu)).catch(() => {});
   }
 
@@ -216,14 +216,14 @@ export class ShellWindow extends EventEmitter<{
     try {
       return await work(page);
     } catch (error) {
-      // It may close at any moment while we speak to it.
+      // The window may close at any moment during a call.
       if (this.#isClosed || error instanceof BrowserGoneError) return undefined;
       throw error;
     }
   }
 }
 
-/** Runs in the foreign page. */
+/** Runs in the external page. */
 function keepTitle(title: string): void {
   if (window.top !== window) return;
   const keep = () => {

@@ -6,7 +6,7 @@ import { test } from "node:test";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { takeInstanceLock } from "./single-instance.ts";
 
-test("of many starts at once one runs, and hears of all others", async (t) => {
+test("of many simultaneous launches one runs, and receives the arguments of all others", async (t) => {
   const folder = temporaryFolder(t);
   const starts = Array.from({ length: 8 }, (_, number) => takeInstanceLock(folder, [`${number}`]));
   const locks = (await Promise.all(starts)).filter((lock) => lock !== undefined);
@@ -23,7 +23,7 @@ test("of many starts at once one runs, and hears of all others", async (t) => {
   assert.equal(await takeInstanceLock(folder, ["last"]), undefined);
   assert.deepEqual([heard.length, heard.at(-1)], [8, "last"]);
 
-  // While it ends, nobody would do what it is asked for.
+  // An instance that is exiting would not act on the arguments.
   lock!.takesArguments = false;
   const restart = takeInstanceLock(folder, ["lost"]);
   const refused = connect(join(folder, "instance")).end("[]");

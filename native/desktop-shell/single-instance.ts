@@ -6,22 +6,22 @@ import { DatabaseSync } from "node:sqlite";
 import { json, text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 
-/** An instance that starts or ends is not to be reached for a moment; one that hangs never is. */
+/** An instance that is starting or exiting is unreachable for a moment; a hung one stays unreachable. */
 const OTHER_INSTANCE_PATIENCE_MS = 15_000;
 const RETRY_MS = 50;
 const TAKEN = "taken";
 
 export interface InstanceLock {
-  /** False while this instance ends: a further start then waits for that, and runs itself. */
+  /** False while this instance is exiting: a new launch then waits for that and runs itself. */
   takesArguments: boolean;
-  /** Tells the arguments of every further start; those that came before the first listener too. */
+  /** Reports the arguments of every later launch, including those before the first listener. */
   onSecondInstance(listener: (args: string[]) => void): void;
   release(): void;
 }
 
 /**
- * Makes sure that one instance runs on a user-data folder: either this process is it from now on, or its
- * arguments have been handed to the one that runs, and nothing is given back.
+ * Makes sure that only one instance runs per user data folder. Returns the lock if this process is that instance,
+ * or undefined after handing the arguments to the running one.
  */
 export async function takeInstanceLock(
   userDataPath: string,
@@ -41,7 +41,7 @@ export async function takeInstanceLock(
   throw new Error("Another instance runs on the same folder, but doesn't answer.");
 }
 
-/** A database's lock goes with its process, however that ends; a socket or a file would stay behind. */
+/** A database lock is released with its process, however that exits; a socket or a file would stay behind. */
 function tryLock(path: string): DatabaseSync | undefined {
   const database = new DatabaseSync(path, { timeout: 0 });
   try {
@@ -77,7 +77,7 @@ async function listen(path: string, lock: DatabaseSync): Promise<InstanceLock> {
   server.on("connection", async (socket: Socket) => {
     socket.on("error", () => socket.destroy());
     try {
-      // The answer still has to go out on it.
+      // The socket must stay open for the reply.
       const args = await json(socket.iterator({ destroyOnReturn: false }));
       const areArguments = Array.isArray(args) && args.every((arg) => typeof arg === "string");
       if (!areArguments || !instance.takesArguments) throw new TypeError();

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { startSessionBus } from "#testing/key-store.ts";
 import { keytar } from "./keytar.ts";
 
-test("a real keyring keeps passwords, and whatever keeps it from answering is an error", async (t) => {
+test("a real keyring stores passwords, and an unreachable one is an error", async (t) => {
   const bus = await startSessionBus(t);
   Object.assign(process.env, { DBUS_SESSION_BUS_ADDRESS: "", XDG_RUNTIME_DIR: "" });
   await assert.rejects(keytar.getPassword("service", "a"), /There is no session bus/);

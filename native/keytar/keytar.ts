@@ -1,6 +1,6 @@
 import type { SecretService, StoredPassword } from "./secret-service.ts";
 
-/** Passwords in the key store of the user's system. Everything fails where there is none that can be reached. */
+/** Passwords in the system's key store. Every method fails if no key store is reachable. */
 export interface Keytar {
   getPassword(service: string, account: string): Promise<string | null>;
   setPassword(service: string, account: string, password: string): Promise<void>;

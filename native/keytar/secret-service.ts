@@ -19,7 +19,10 @@ export class SecretService {
   #library = loadLibrary();
   #lastOperation: Promise<unknown> = Promise.resolve();
 
-  /** Every matching entry. One that stays locked is an error: it must not be taken for a missing one. */
+  /**
+   * Returns every matching entry. An entry that stays locked is an error, so that it is not mistaken for a missing
+   * one.
+   */
   search(service: string, account?: string): Promise<StoredPassword[]> {
     const { search, listLength, listItem, releaseObject, freeList } = this.#library;
     return this.#connected(service, account, async (schema, attributes) => {
@@ -68,7 +71,7 @@ export class SecretService {
     return stored;
   }
 
-  /** One at a time: the library shares a session between operations and trips over it. */
+  /** Runs one operation at a time, because the library shares a session between them and fails on concurrent use. */
   #connected<Result>(
     service: string,
     account: string | undefined,
@@ -80,8 +83,8 @@ export class SecretService {
   }
 
   /**
-   * Every operation has a connection of its own. A kept one would go on talking to a service that has been
-   * started anew, and would end this process together with the session's bus.
+   * Every operation gets its own connection. A cached one would keep talking to a service that has been restarted,
+   * and would terminate this process when the session bus goes away.
    */
   async #connect<Result>(
     service: string,
@@ -109,7 +112,7 @@ export class SecretService {
   }
 }
 
-/** Asked before, since the library would start a bus of its own where there is a display. */
+/** Checked first, because the library would start its own bus if there is a display. */
 function hasSessionBus(): boolean {
   const { DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR } = process.env;
   return Boolean(DBUS_SESSION_BUS_ADDRESS || (XDG_RUNTIME_DIR && existsSync(`${XDG_RUNTIME_DIR}/bus`)));
@@ -117,7 +120,7 @@ function hasSessionBus(): boolean {
 
 const GError = koffi.struct({ domain: "uint32", code: "int", message: "str" });
 
-/** Unlocking may wait for the user: the call runs beside the event loop. */
+/** Unlocking may wait for the user, so the call runs on another thread. */
 function callInBackground<Result>(call: NativeFunction, ...args: unknown[]): Promise<Result> {
   const { promise, resolve, reject } = Promise.withResolvers<Result>();
   const failure: [Pointer] = [null];
@@ -129,7 +132,7 @@ function callInBackground<Result>(call: NativeFunction, ...args: unknown[]): Pro
   return promise;
 }
 
-/** Raises where libsecret is not installed. */
+/** Throws if libsecret is not installed. */
 function loadLibrary() {
   const secret = koffi.load("libsecret-1.so.0");
   const gio = koffi.load("libgio-2.0.so.0");

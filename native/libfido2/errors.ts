@@ -1,4 +1,4 @@
-/** Texts by which callers know a failure, for the status codes of the library: those of the CTAP standard. */
+/** The messages by which callers recognise a failure, for the library's status codes, which are those of CTAP. */
 const texts: Record<number, string> = {
   1: "Unsupported command",
   5: "Timeout is over",

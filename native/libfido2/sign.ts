@@ -29,7 +29,7 @@ export async function sign(info: SignInfo): Promise<{ data: Uint8Array }> {
   const paths = listDevicePaths();
   let status: number | undefined;
   for (const path of paths) {
-    // Only the right key should blink; a single one can be asked at once.
+    // With several devices, only the right one should blink; a single one can be asked directly.
     if (paths.length > 1 && !(await holdsCredential(path, info))) continue;
     const presence = info.flags & TOUCH_REQUIRED ? YES : NO;
     const outcome = await assert(path, info, presence);
@@ -73,7 +73,7 @@ async function assert(
     library.assertAllowCred(assertion, keyHandle, keyHandle.length);
     library.assertSetUp(assertion, presence);
     if (flags & PIN_REQUIRED && !pin) library.assertSetUv(assertion, YES);
-    // Waiting for a device or for a touch must not keep others from hearing whose turn it is.
+    // Asynchronous, so that waiting for a device or a touch does not block presence updates to other clients.
     const opened = await promisify(library.devOpen.async)(device, path);
     if (opened !== OK) return { status: opened };
     const status = await promisify(library.devGetAssert.async)(device, assertion, pin || null);

@@ -3,13 +3,13 @@ import { generateKeyPairSync, sign, verify } from "node:crypto";
 import { test } from "node:test";
 import { signatureData } from "./signature-data.ts";
 
-/** Reads a value that stands behind its length. */
+/** Reads a length-prefixed value. */
 function take(bytes: Buffer): [Buffer, Buffer] {
   const end = 4 + bytes.readUInt32BE();
   return [bytes.subarray(4, end), bytes.subarray(end)];
 }
 
-test("a device's signature gets the form in which SSH servers read it", () => {
+test("a device's signature is converted to the format that SSH servers expect", () => {
   const message = Buffer.from("signed");
   const ecdsa = generateKeyPairSync("ec", { namedCurve: "P-256" });
   // Now and then one of the numbers is shorter, or needs a leading zero.

@@ -1,6 +1,6 @@
 import { pack } from "../libvellmar/wire-format.ts";
 
-/** What a security key gives for its signature. */
+/** The signature as a security key returns it. */
 export interface DeviceSignature {
   /** Raw for Ed25519; two integers in DER for ECDSA. */
   signature: Buffer;
@@ -8,7 +8,7 @@ export interface DeviceSignature {
   counter: number;
 }
 
-/** All that follows the algorithm's name in SSH's form of a security key's signature. */
+/** The part of an SSH security key signature that follows the algorithm's name. */
 export function signatureData(publicKey: string, { signature, flags, counter }: DeviceSignature): Buffer {
   const isEcdsa = publicKey.startsWith("sk-ecdsa");
   const blob = isEcdsa ? pack(...readDerIntegers(signature)) : signature;

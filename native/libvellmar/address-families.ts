@@ -1,4 +1,4 @@
 import type { IpVersion } from "#shared/records/host.ts";
 
-/** What Node calls the kind of address that a host record asks for. */
+/** Node's address family for each IP version of a host record. */
 export const addressFamilies: Record<IpVersion, 0 | 4 | 6> = { AUTO: 0, IPv4: 4, IPv6: 6 };

@@ -16,7 +16,7 @@ const base64 = (text: string) => Buffer.from(text, "base64");
 const filledWith = (byte: number, length = 32) => new Uint8Array(length).fill(byte);
 const salt = Uint8Array.from({ length: 16 }, (_, index) => index);
 
-/** Made by other programs (PyNaCl, argon2-cffi): whatever is stored anywhere must stay readable. */
+/** Made by other programs (PyNaCl, argon2-cffi), to prove that existing data stays readable. */
 const fromElsewhere = {
   password: "BAFkZWZnaGlqa2xtbm9wcXJzdHV2d3h5enu5oSyV6g6TbTUiH3EiGImgzoULAYnOaA==",
   ownerPublicKey: "pOCSkrZRwni5dyxWn1+puxPZBrRqtoyd+dwrRAn4ogk=",
@@ -29,7 +29,7 @@ const fromElsewhere = {
 const owner = { privateKey: filledWith(1), publicKey: base64(fromElsewhere.ownerPublicKey) };
 const memberPrivateKey = filledWith(2);
 
-test("opens what other programs have sealed in the same format", async () => {
+test("decrypts what other programs have encrypted in the same format", async () => {
   const fromPassword = await FromPassword.create(Buffer.from("pässwörd"), salt);
   const cases: [CryptoSystem, string][] = [
     [fromPassword, fromElsewhere.password],
@@ -50,7 +50,7 @@ test("opens what other programs have sealed in the same format", async () => {
   );
 });
 
-test("an owner opens the vault to one member alone", () => {
+test("an owner shares the vault key with one member only", () => {
   const [ann, ben, eve] = [utils.generateKeyPair(), utils.generateKeyPair(), utils.generateKeyPair()];
   const encryptedKey = new FromKeyPair(ann).encrypt(utils.generateEncryptionKey())!;
   const vault = new ForOwner(ann, encryptedKey);

@@ -2,10 +2,10 @@ import { argon2, randomFillSync } from "node:crypto";
 import { promisify } from "node:util";
 import sodium from "libsodium-wrappers";
 
-// Everything below is synchronous: whoever imports this waits here, once.
+// Everything below is synchronous, so importers wait here once for the library.
 await sodium.ready;
 
-/** Why the last call of a crypto system gave nothing. */
+/** The reasons why a crypto system's call can fail. */
 export const errorCodes = {
   "crypto::Error::None": 0,
   "crypto::Error::UnknownVersion": 1,
@@ -30,7 +30,7 @@ export interface KeyPair {
   privateKey: Uint8Array;
 }
 
-/** A cipher text is this version, this kind, a nonce and then libsodium's own output: check sum and data. */
+/** A cipher text consists of this version, this kind, a nonce, and libsodium's output: MAC and data. */
 const VERSION = 4;
 const KIND = 1;
 const NONCE_START = 2;
@@ -43,8 +43,8 @@ const SALT_BYTES = 16;
 const passwordCost = { memory: 64 * 1024, passes: 3, parallelism: 4, tagLength: KEY_BYTES };
 
 /**
- * Seals and opens bytes under one key. A call that fails gives nothing and leaves its reason in `getLastError`;
- * so does every call of a system that was built from unusable keys.
+ * Encrypts and decrypts bytes with one key. A failed call returns undefined and leaves its reason in
+ * `getLastError`, as does every call of a system that was built from unusable keys.
  */
 export interface CryptoSystem {
   encrypt(plain: Uint8Array): Uint8Array | undefined;
@@ -89,7 +89,7 @@ export class FromEncryptionKey extends SecretBox {
 }
 
 export class FromPassword extends SecretBox {
-  /** Deriving the key takes a tenth of a second of hard work, which is done beside the event loop. */
+  /** Deriving the key takes about 100 ms of CPU time, so it runs off the event loop. */
   static async create(password: Uint8Array, salt: Uint8Array): Promise<FromPassword> {
     if (salt.length !== SALT_BYTES) return new FromPassword(errorCodes["crypto::Error::IncorrectSaltSize"]);
     return new FromPassword(await deriveFromPassword(password, salt));
@@ -97,7 +97,7 @@ export class FromPassword extends SecretBox {
 }
 
 /**
- * Boxes from a key pair to itself. Both halves must belong together: with a public key of his own choice a server
+ * Boxes from a key pair to itself. Both halves must belong together: with a public key of its own choice, a server
  * could make a box that opens here, and so give the user a key that it knows.
  */
 export class FromKeyPair extends SecretBox {
@@ -109,7 +109,7 @@ export class FromKeyPair extends SecretBox {
   }
 }
 
-/** Seals with a vault key that its owner keeps as a box to himself. */
+/** Encrypts with a vault key that its owner stores boxed to themselves. */
 export class ForOwner extends SecretBox {
   #vaultKey: KeyOrError;
   #privateKey: Uint8Array;
@@ -129,14 +129,14 @@ export class ForOwner extends SecretBox {
   }
 }
 
-/** Seals with a vault key that its owner has boxed for this member. */
+/** Encrypts with a vault key that its owner has boxed for this member. */
 export class ForMemberWithOwnerKey extends SecretBox {
   constructor(ownerPublicKey: Uint8Array, privateKey: Uint8Array, encryptedKey: Uint8Array) {
     super(openVaultKey(ownerPublicKey, privateKey, encryptedKey));
   }
 }
 
-/** 32 bytes that cost whoever guesses at passwords a tenth of a second of hard work and 64 MB each time. */
+/** Derives 32 bytes. Each password guess costs an attacker about 100 ms and 64 MB. */
 export function deriveFromPassword(password: Uint8Array, salt: Uint8Array): Promise<Uint8Array> {
   return promisify(argon2)("argon2id", { message: password, nonce: salt, ...passwordCost });
 }
@@ -163,7 +163,7 @@ function agreeOnKey(publicKey: Uint8Array, privateKey: Uint8Array): KeyOrError {
   try {
     return sodium.crypto_box_beforenm(publicKey, privateKey);
   } catch {
-    // libsodium refuses public keys that give the same key with everybody.
+    // libsodium refuses weak public keys, which yield the same shared key with any private key.
     return FAILED;
   }
 }
@@ -174,7 +174,7 @@ function openVaultKey(publicKey: Uint8Array, privateKey: Uint8Array, encryptedKe
   return typeof vaultKey === "number" ? vaultKey : checkSecretKey(vaultKey);
 }
 
-/** Random bytes are drawn for many nonces at once: asking for a few takes as long as sealing a short text. */
+/** Random bytes are drawn for many nonces at once, because drawing a few takes as long as encrypting a short text. */
 const drawnNonces = new Uint8Array(NONCE_BYTES * 512);
 let nextNonce = drawnNonces.length;
 

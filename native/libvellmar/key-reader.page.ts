@@ -4,7 +4,7 @@ declare global {
   var describeKeyText: (text: string) => unknown[];
 }
 
-/** Every answer about one text, in a fixed order. */
+/** The results of all reader functions for one text, in a fixed order. */
 globalThis.describeKeyText = (text) => [
   keyReader.getKeyTypeFromPrivateKey(text),
   keyReader.checkPrivateKeyEncrypted(text),

@@ -29,7 +29,7 @@ const kinds: [type: string, name: string, bits: string][] = [
   ["dsa", "dsa", "1024"],
 ];
 
-/** Keys of every kind and form as the usual tools write them, with what must be said of each. */
+/** Keys of every type and format as the usual tools write them, with the expected results. */
 function makeKeys(t: TestContext): [label: string, text: string, Answers][] {
   const folder = temporaryFolder(t);
   const keygen = (...args: string[]) => execFileSync("ssh-keygen", ["-q", ...args], { cwd: folder });
@@ -39,7 +39,7 @@ function makeKeys(t: TestContext): [label: string, text: string, Answers][] {
   for (const [type, name, bits] of kinds) {
     for (const passphrase of ["", "a long passphrase"]) {
       for (const form of ["RFC4716", "PEM", "PKCS8"]) {
-        // ssh-keygen writes its Ed25519 keys in its own form only.
+        // ssh-keygen writes Ed25519 keys only in its own format.
         if (type === "ed" && form !== "RFC4716") continue;
         const file = `${name}-${bits}-${form}-${passphrase && "locked"}`;
         keygen("-t", name, "-b", bits, "-m", form, "-N", passphrase, "-f", file);
@@ -91,7 +91,7 @@ function handMadeKey(name: string, fields: Buffer[], secretName = name): string 
   return pem("OPENSSH PRIVATE KEY", Buffer.concat([head, count, wire(wire(name, ...fields), secret)]));
 }
 
-test("tells the type and the state of every kind of key, alike in Node and in a page", async (t) => {
+test("detects the type and state of every kind of key, the same in Node and in a page", async (t) => {
   const keys = makeKeys(t);
   const [, ed25519] = keys[0]!;
   const [, rsaPem] = keys.find(([label]) => label === "rsa-2048-PEM-")!;
@@ -144,7 +144,7 @@ test("tells the type and the state of every kind of key, alike in Node and in a 
   for (const [label, text, expected] of cases) {
     const start = performance.now();
     assert.deepEqual(globalThis.describeKeyText(text), expected, label);
-    // A text that made it look at everything again and again would take minutes.
+    // A text that caused catastrophic backtracking would take minutes.
     assert.ok(performance.now() - start < 1000, `${label} took too long`);
     assert.deepEqual(
       await page.evaluate((key) => globalThis.describeKeyText(key), text),

@@ -1,4 +1,4 @@
-/** What kind of key a text holds, told from its frame alone: no passphrase is needed and nothing is decrypted. */
+/** The type of key in a text, detected from its structure alone: no passphrase is needed and nothing is decrypted. */
 export type KeyType = "ed" | "ec" | "rsa" | "dsa" | "sk-ed" | "sk-ec" | "ml-dsa" | "unknown";
 
 interface PrivateKeyText {
@@ -52,7 +52,7 @@ const pkcs8Algorithms: Record<string, KeyType> = {
   "2a8648ce380401": "dsa",
 };
 
-/** The older forms have a label of their own each, and at least this many values inside. */
+/** Each older PEM format has its own label, and contains at least this many values. */
 const pemLabels: Record<string, [KeyType, valueCount: number]> = {
   "RSA PRIVATE KEY": ["rsa", 9],
   "DSA PRIVATE KEY": ["dsa", 6],
@@ -76,7 +76,7 @@ function readPrivateKey(text: string): PrivateKeyText | undefined {
 
   const pem = pemLabels[label];
   if (pem && lines.some((line) => /^\s*Proc-Type:.*ENCRYPTED/.test(line))) {
-    // Every cipher of this form works on blocks of 8 or 16 bytes.
+    // Every cipher of this format works on blocks of 8 or 16 bytes.
     return bytes.length > 0 && bytes.length % 8 === 0 ? { type: pem[0], isEncrypted: true } : undefined;
   }
   const values = readSequence(bytes, 0, bytes.length);
@@ -106,7 +106,7 @@ function readOpenSshKey(bytes: Uint8Array): PrivateKeyText | undefined {
 
   const isEncrypted = cipher !== "none";
   if (!isEncrypted) {
-    // The same random number stands there twice, to tell a right passphrase from a wrong one.
+    // The same random number is stored twice, to detect a wrong passphrase.
     const [check, repeated] = [secret.uint32(), secret.uint32()];
     const name = latin1(secret.string());
     if (secret.isBroken || check !== repeated || name !== publicKey.name) return undefined;
@@ -152,8 +152,8 @@ function readPublicBlob(bytes: Uint8Array): PublicKeyBlob | undefined {
 }
 
 /**
- * Reads SSH's wire format. Past the end it gives nothing but empty values, so that a caller checks once, at the
- * end, whether everything was there.
+ * Reads SSH's wire format. Past the end it returns empty values, so that a caller only checks once, at the end,
+ * whether the input was complete.
  */
 export class WireReader {
   isBroken = false;
@@ -238,7 +238,7 @@ function pkcs8Type(bytes: Uint8Array, [, algorithm, key]: DerValue[]): KeyType |
   return own(pkcs8Algorithms, digits);
 }
 
-/** A name from outside may be that of a member every object has. */
+/** An untrusted name could match an inherited property such as "constructor". */
 function own<Value>(table: Record<string, Value>, name: string): Value | undefined {
   return Object.hasOwn(table, name) ? table[name] : undefined;
 }

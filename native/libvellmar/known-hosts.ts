@@ -9,13 +9,13 @@ export interface KnownHostLine {
   key: string;
 }
 
-/** What a user is told of a server's key. */
+/** A server's key as it is shown to the user. */
 export interface HostKey {
   /** Type and base64. */
   text: string;
   /** The SHA-256 of the key, in base64 without padding. */
   fingerprint: string;
-  /** As people call it, such as "ED25519". */
+  /** The common name, such as "ED25519". */
   type: string;
 }
 
@@ -32,7 +32,7 @@ export function checkHostKey(lines: readonly KnownHostLine[], name: string, key:
   return known.length > 0 ? "mismatch" : "notfound";
 }
 
-/** The types of the keys that are known for a host: unless the server sends one of these, it looks changed. */
+/** The types of a host's known keys. Unless the server sends one of these, its key appears to have changed. */
 export function knownKeyTypes(lines: readonly KnownHostLine[], name: string): string[] {
   return linesFor(lines, name)
     .filter((line) => !isRevoked(line))
@@ -71,7 +71,7 @@ function matches(hostnames: string, host: string): boolean {
     .split(",")
     .map((pattern) => pattern.trim());
   const fits = (pattern: string) => fitsPattern(pattern, name);
-  // A name with "!" before it is taken out of the line, whatever else would fit.
+  // A pattern that starts with "!" excludes the name, whatever else matches.
   if (patterns.some((pattern) => pattern.startsWith("!") && fits(pattern.slice(1)))) return false;
   return patterns.some((pattern) => !pattern.startsWith("!") && fits(pattern));
 }
@@ -79,7 +79,7 @@ function matches(hostnames: string, host: string): boolean {
 /** "*" stands for any text and "?" for any one character. */
 function fitsPattern(pattern: string, name: string): boolean {
   if (!/[*?]/.test(pattern)) return pattern === name;
-  // Greedy with one place to return to: a forged pattern full of stars costs no more than a plain one.
+  // Greedy with a single backtrack point, so that a malicious pattern full of stars is no slower than a plain one.
   let [at, star, retry] = [0, -1, 0];
   for (let index = 0; index < name.length; ) {
     if (pattern[at] === "*") {

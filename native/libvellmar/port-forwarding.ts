@@ -10,7 +10,7 @@ export interface ForwardingRule {
   /** Where to connect to. */
   host: string;
   hostPort: number;
-  /** Hears why the server could not connect to there. */
+  /** Called with the reason when the server cannot connect to the target. */
   onUnreachable?(reason: string): void;
 }
 
@@ -22,7 +22,7 @@ export interface Forward {
   close(): void;
 }
 
-/** Listens here and connects from the server's side. */
+/** Listens locally and connects from the server's side. */
 export function forwardLocalPort(client: Client, rule: ForwardingRule): Promise<Forward> {
   return listen(rule, async (socket) => {
     try {
@@ -34,7 +34,7 @@ export function forwardLocalPort(client: Client, rule: ForwardingRule): Promise<
   });
 }
 
-/** Listens here as a SOCKS proxy: every program names the host that it wants to reach from the server's side. */
+/** Listens locally as a SOCKS proxy: each client names the host that it wants to reach from the server's side. */
 export function forwardDynamicPort(
   client: Client,
   rule: Pick<ForwardingRule, "bindAddress" | "port">,
@@ -45,7 +45,7 @@ export function forwardDynamicPort(
   });
 }
 
-/** Listens on the server's side and connects from here. */
+/** Listens on the server's side and connects from this machine. */
 export async function forwardRemotePort(client: Client, rule: ForwardingRule): Promise<Forward> {
   const { bindAddress, port, host, hostPort } = rule;
   const bindPort = await new Promise<number>((resolve, reject) =>
@@ -69,7 +69,7 @@ export async function forwardRemotePort(client: Client, rule: ForwardingRule): P
     closed,
     close() {
       client.off("tcp connection", accept);
-      // The error tells the server's side of a connection that is still being made.
+      // The error also aborts connections that are still being opened on the server's side.
       for (const socket of sockets) socket.destroy(new Error("The forward was closed"));
       try {
         client.unforwardIn(bindAddress, bindPort);
@@ -95,7 +95,7 @@ async function listen(
   const server = createServer({ allowHalfOpen: true, pauseOnConnect: true, noDelay: true }, (socket) => {
     sockets.add(socket);
     socket.once("close", () => sockets.delete(socket)).on("error", () => {});
-    // What the server does not reach is closed, as it would be without a forward.
+    // If the server cannot reach the target, the socket is closed, as it would be without a forward.
     serve(socket).catch(() => socket.destroy());
   });
   await startListening(server, port, bindAddress);

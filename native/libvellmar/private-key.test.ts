@@ -21,7 +21,7 @@ test("opens keys of every type, form and cipher, with the right passphrase only"
   const forms = ["RFC4716", "PEM", "PKCS8"];
   const ciphers = ["aes256-ctr", "aes128-cbc", "aes256-gcm@openssh.com", "chacha20-poly1305@openssh.com"];
   const cases = [
-    // ssh-keygen writes its Ed25519 keys in its own form only.
+    // ssh-keygen writes Ed25519 keys only in its own format.
     ...types.flatMap((type) =>
       (type[0] === "ed25519" ? forms.slice(0, 1) : forms).map((form) => [...type, "-m", form]),
     ),
@@ -58,7 +58,7 @@ test("opens an ML-DSA key, which no server here takes yet, and signs with it", a
   assert.ok(verify(null, data, publicKey, signature));
 });
 
-test("refuses what is no key, or half of one", async (t) => {
+test("refuses a text that is not a key or is truncated", async (t) => {
   const { text } = makeKey(t, "-t", "ed25519", "-N", "");
   const body = text.split("\n").slice(1, -2);
   const half = [

@@ -15,17 +15,17 @@ import { integerBytes, pack } from "./wire-format.ts";
 export interface PrivateKey {
   /** SSH's name of the key's type. */
   type: string;
-  /** The public key as it stands in SSH's messages. */
+  /** The public key in SSH's wire format. */
   publicKey: Buffer;
   /**
-   * Signs for the given signature algorithm; the answer is all that follows the algorithm's name in a signature.
-   * Missing when the secret lies on a security key.
+   * Signs with the given algorithm and returns the part of the signature that follows the algorithm's name. Missing
+   * when the secret is on a security key.
    */
   sign?: (data: Uint8Array, algorithm: string) => Buffer;
   securityKey?: SecurityKeyInfo;
 }
 
-/** What a security key must be told to sign with a key of its own. */
+/** What a security key needs in order to sign with one of its credentials. */
 export interface SecurityKeyInfo {
   application: string;
   /** 1: a touch is required; 4: a PIN is required. */
@@ -35,9 +35,10 @@ export interface SecurityKeyInfo {
 
 let lastOpened: { text: string; passphrase: string; key: Promise<PrivateKey> } | undefined;
 
-/** Opens a private key in any form that the key reader knows; rejects when the passphrase does not fit. */
+/** Opens a private key in any format that the key reader knows; rejects for a wrong passphrase. */
 export function openPrivateKey(text: string, passphrase = ""): Promise<PrivateKey> {
-  // A login tries the passphrase first and then uses the key: the half second of deriving is spent once.
+  // A login first tests the passphrase and then uses the key. Caching spends the half second of derivation only
+  // once.
   if (lastOpened?.text !== text || lastOpened.passphrase !== passphrase) {
     lastOpened = { text, passphrase, key: readPrivateKey(text, passphrase) };
   }
@@ -80,7 +81,7 @@ async function readOpenSshKey(bytes: Buffer, passphrase: string): Promise<Privat
       ? secret
       : await decrypt(cipher, secret, tag, passphrase, derivation.string(), derivation.uint32()),
   );
-  // The same random number stands there twice, to tell a right passphrase from a wrong one.
+  // The same random number is stored twice, to detect a wrong passphrase.
   const [check, repeated] = [fields.uint32(), fields.uint32()];
   if (check !== repeated || fields.isBroken) throw new Error("The passphrase does not fit the key");
   const key = readFields(text(fields.string()), fields);
@@ -88,7 +89,7 @@ async function readOpenSshKey(bytes: Buffer, passphrase: string): Promise<Privat
   return key();
 }
 
-/** Reads all fields at once; the key is made only when none is missing. */
+/** Reads all fields first; the returned function builds the key once the caller knows that none is missing. */
 function readFields(type: string, fields: WireReader): () => PrivateKey {
   const next = () => Buffer.from(fields.string());
   const count = (length: number) =>
@@ -225,12 +226,11 @@ async function decrypt(
 }
 
 const BCRYPT_SIZE = 32;
-/** A key of our own making asks for a few dozen; a forged one must not keep the machine busy for hours. */
+/** Normal keys use a few dozen rounds; a malicious one must not keep the machine busy for hours. */
 const MAX_ROUNDS = 10_000;
 
 /**
- * The key derivation of OpenSSH's files. It takes half a second: other sessions of the process go on between its
- * rounds.
+ * The key derivation of OpenSSH's key files. It takes half a second, so it yields to other sessions between rounds.
  */
 async function deriveKey(
   passphrase: string,
@@ -254,7 +254,7 @@ async function deriveKey(
       for (let index = 0; index < BCRYPT_SIZE; index++) sum[index]! ^= out[index]!;
       await setImmediate();
     }
-    // The blocks are interleaved, so that whoever guesses has to compute all of them.
+    // The blocks are interleaved, so that an attacker has to compute all of them.
     for (let index = 0; index * blockCount + block < length; index++) {
       key[index * blockCount + block] = sum[index]!;
     }
@@ -268,7 +268,7 @@ function sha512(...parts: Uint8Array[]): Buffer {
   return hash.digest();
 }
 
-/** The numbers in a DER text, in order, however deep they stand. */
+/** All integers in DER data, in order, at any depth. */
 function derIntegers(der: Buffer): Buffer[] {
   const found: Buffer[] = [];
   for (let at = 0; at < der.length; ) {

@@ -10,7 +10,7 @@ export interface Proxy {
   password: string;
 }
 
-/** Makes the proxy at the other end of the socket lead on to the given host. */
+/** Asks the proxy at the other end of the socket to connect to the given host. */
 export async function passProxy(socket: Socket, proxy: Proxy, host: string, port: number): Promise<void> {
   await (proxy.type === "http" ? passHttpProxy : passSocksProxy)(socket, proxy, host, port);
 }

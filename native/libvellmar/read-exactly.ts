@@ -1,8 +1,8 @@
 import type { Socket } from "node:net";
 
 /**
- * Takes the next bytes off a socket and leaves the rest to whoever reads on. `measure` says how many bytes belong
- * to the message as soon as that can be told from its beginning.
+ * Reads one message from a socket and leaves the rest for the next reader. `measure` returns the message's length
+ * as soon as its first bytes reveal it.
  */
 export function readExactly(
   socket: Socket,

@@ -1,8 +1,8 @@
 /**
- * A log holds one or more recordings, one behind the other. Each begins with "VLOG", the version and the
- * header of a secretstream under the log's key. Its frames follow: the length of the cipher text, then the
- * cipher text of a piece of output. The last frame of a recording carries the tag FINAL, unless its writer
- * died. No frame is as long as the number that "VLOG" makes, so it can stand in place of a length.
+ * A log holds one or more recordings in sequence. Each begins with "VLOG", the version and the header of a
+ * secretstream under the log's key. Its frames follow: the length of the cipher text, then the cipher text of a
+ * piece of output. The last frame of a recording carries the tag FINAL, unless its writer died. "VLOG" read as a
+ * number exceeds any frame's length, so the two cannot be confused.
  */
 export const MAGIC = 0x564c4f47;
 export const VERSION = 1;

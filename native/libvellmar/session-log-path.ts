@@ -1,12 +1,12 @@
 import { join } from "node:path";
 import { getEnvironment } from "#shared/environment/environment.ts";
 
-/** Whether the name is a bare file name, which leads nowhere else. */
+/** Whether the name is a bare file name, without any path. */
 export function isSessionLogName(name: unknown): name is string {
   return typeof name === "string" && /^[^/\\\0]+\.log$/.test(name);
 }
 
-/** Where a log of this name lies. Names come with synced records, so anything but a bare name is refused. */
+/** The path of the log with this name. Names come from synced records, so anything but a bare name is refused. */
 export function sessionLogPath(name: string): string {
   if (!isSessionLogName(name)) throw new Error("A session log needs a plain file name.");
   return join(getEnvironment().sessionLogsPath, name);

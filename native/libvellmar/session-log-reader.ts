@@ -5,8 +5,8 @@ import { HEADER_BYTES, isFrameLength, LENGTH_BYTES, MAGIC, VERSION } from "./ses
 const READ_BYTES = 1024 * 1024;
 
 /**
- * Gives the output of all recordings of a log in order, then one empty chunk. A frame that its writer could not
- * complete is left out. A frame that was changed is an error, which comes after all that stood before it.
+ * Yields the output of all recordings of a log in order, then one empty chunk. An incomplete frame is skipped. A
+ * tampered frame throws, after everything before it has been yielded.
  */
 export async function* readSessionLog({
   path,

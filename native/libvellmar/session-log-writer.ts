@@ -13,12 +13,12 @@ import {
 /** Above this a fast session has to wait for the disk. */
 const MAX_WAITING_BYTES = 4 * 1024 * 1024;
 
-/** The writers that are still at work, by file: the next one for the same file waits for them. */
+/** The active writers, by file. A new writer for the same file waits for the previous one. */
 const openWriters = new Map<string, Promise<void>>();
 
 /** Appends one recording to an encrypted log. What has been written can be read, even when the writer dies. */
 export class SessionLogWriter {
-  /** Settles when the recording is on disk; rejects when it could not be written. */
+  /** Resolves when the recording is on disk; rejects if it could not be written. */
   readonly finished: Promise<void>;
   #waiting: Uint8Array[] = [];
   #waitingBytes = 0;
@@ -35,7 +35,7 @@ export class SessionLogWriter {
     const closed = this.finished
       .catch(() => {})
       .finally(() => {
-        // Nobody takes what comes now; a session must not wait for it.
+        // Further output is discarded, so that the session does not wait for it.
         this.#hasEnded = true;
         this.#takeWaiting();
         if (openWriters.get(path) === closed) openWriters.delete(path);
@@ -43,7 +43,7 @@ export class SessionLogWriter {
     openWriters.set(path, closed);
   }
 
-  /** A promise asks the caller to wait before it brings more. */
+  /** If this returns a promise, the caller should wait for it before appending more. */
   append(bytes: Uint8Array): void | Promise<void> {
     if (this.#hasEnded || bytes.length === 0) return;
     this.#waiting.push(bytes);
@@ -119,7 +119,7 @@ function encryptFrames(state: StateAddress, text: Buffer, isLast: boolean): Buff
   return Buffer.concat(frames);
 }
 
-/** A writer that died may have left half a frame, behind which nothing could be read. */
+/** A writer that died may have left half a frame, which would make everything after it unreadable. */
 async function cutTornFrame(file: FileHandle): Promise<void> {
   const { size } = await file.stat();
   const start = Buffer.alloc(LENGTH_BYTES);
@@ -128,7 +128,7 @@ async function cutTornFrame(file: FileHandle): Promise<void> {
     const { bytesRead } = await file.read(start, 0, LENGTH_BYTES, end);
     const number = start.readUInt32BE();
     if (bytesRead < LENGTH_BYTES) break;
-    // Damage of another kind is for the reader to report: nothing behind it is thrown away.
+    // Other damage is for the reader to report, so nothing after it is cut off.
     if (number !== MAGIC && !isFrameLength(number)) return;
     const length = number === MAGIC ? HEADER_BYTES : LENGTH_BYTES + number;
     if (end + length > size) break;

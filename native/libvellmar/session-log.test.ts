@@ -26,7 +26,7 @@ async function record(log: { path: string; key: Uint8Array }, ...texts: (string 
   await writer.end();
 }
 
-test("recordings of a log come back in order, encrypted on disk and for their user alone", async (t) => {
+test("a log's recordings are read back in order, and are encrypted on disk and private to their user", async (t) => {
   const log = { path: join(temporaryFolder(t), "logs", "a.log"), key: randomBytes(32) };
   const big = randomBytes(200_000);
   // The second writer is made while the first still writes.
@@ -60,7 +60,7 @@ test("what a killed writer has left can be read and continued", async (t) => {
   await once(child.stdout, "data");
   child.kill("SIGKILL");
   await once(child, "exit");
-  // Wherever the writer stood: the last frame is torn now.
+  // Wherever the writer was, the last frame is now incomplete.
   truncateSync(log.path, statSync(log.path).size - 5);
 
   const before = await readAll(log);
@@ -74,7 +74,7 @@ test("what a killed writer has left can be read and continued", async (t) => {
   assert.deepEqual(lines, [...lines.keys()]);
 });
 
-test("a changed byte is an error after all that stands before it", async (t) => {
+test("a changed byte throws only after everything before it has been read", async (t) => {
   const log = { path: join(temporaryFolder(t), "a.log"), key: randomBytes(32) };
   await record(log, "whole");
   await record(log, "damaged");

@@ -25,7 +25,7 @@ const CONNECTION_LOST = 7;
 
 type Answer<Value> = (error: Error | null | undefined, value: Value) => void;
 
-/** Turns one of the package's answers into an awaited value, and its error into ours. */
+/** Turns one of the package's callbacks into a promise, and its error into an `SftpError`. */
 export function sftpAnswer<Value = void>(ask: (answer: Answer<Value>) => void): Promise<Value> {
   return new Promise((resolve, reject) => {
     ask((error, value) => {

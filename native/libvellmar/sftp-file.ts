@@ -57,7 +57,7 @@ export class SftpFile {
     if (end > this.#expectedSize) this.#expectedSize = Number.POSITIVE_INFINITY;
     if (block.length < size) {
       this.#isAtEnd ||= block.length === 0 || end === this.#expectedSize;
-      // What the server kept back comes before all that was asked for after it.
+      // After a short read, discard the read-ahead and continue from the first missing byte.
       this.#ahead = [];
       this.#offset = end;
     }

@@ -9,7 +9,7 @@ const EXTRA_WINDOW_BYTES = 8 * 1024 * 1024;
 const MAX_LISTING_REQUESTS = 32;
 
 export interface SftpAttributes {
-  /** With the bits that tell the kind of file. */
+  /** Includes the file type bits. */
   mode: number;
   uid: number;
   gid: number;
@@ -113,7 +113,7 @@ export class Sftp {
     return new SftpFile(this.#sftp, await this.#open(path, "w", { mode }), this.#pacer);
   }
 
-  /** Ends the channel; whatever is still asked for fails. */
+  /** Closes the channel; pending requests fail. */
   end(): void {
     this.#sftp.end();
     this.#close();

@@ -2,8 +2,8 @@ import type { Socket } from "node:net";
 import { readExactly } from "./read-exactly.ts";
 
 /**
- * Answers a program that speaks SOCKS 4, 4a or 5 and opens what it asks for. Gives nothing when it was told that
- * it can not have that.
+ * Performs the handshake with a SOCKS 4, 4a or 5 client and opens the requested channel. Returns undefined if the
+ * request was refused.
  */
 export async function acceptSocks<Channel>(
   socket: Socket,

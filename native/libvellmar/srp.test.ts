@@ -34,7 +34,7 @@ test("a wrong password gets no proof and no key", async () => {
   assert.equal(client.validateServerProof(randomBytes(32)), false);
 });
 
-test("values that would give the secret away are refused", async () => {
+test("public values that would reveal the secret are refused", async () => {
   const client = await SrpClient.create(enrolled);
   const verifier = client.generateVerifier();
   const server = new SrpServerSession({ ...enrolled, verifier });

@@ -2,8 +2,8 @@ import { createHash, getDiffieHellman, hkdfSync, randomBytes, timingSafeEqual } 
 import { deriveFromPassword } from "./crypto.ts";
 
 /**
- * Proves a password without telling it (SRP-6a, with SHA-256 and the 3072-bit group of RFC 5054). Who steals the
- * verifiers from a server still has to guess the passwords, at the price of `deriveFromPassword` for each guess.
+ * Proves a password without revealing it (SRP-6a, with SHA-256 and the 3072-bit group of RFC 5054). An attacker who
+ * steals a server's verifiers still has to guess the passwords, at the cost of `deriveFromPassword` per guess.
  */
 
 const PRIME_BYTES = 384;
@@ -24,7 +24,7 @@ function toNumber(bytes: Uint8Array): bigint {
   return bytes.length === 0 ? 0n : BigInt(`0x${Buffer.from(bytes).toString("hex")}`);
 }
 
-/** Always as long as the prime: both sides hash the same bytes. */
+/** Padded to the prime's length, so that both sides hash the same bytes. */
 function toBytes(number: bigint): Buffer {
   return Buffer.from(number.toString(16).padStart(PRIME_BYTES * 2, "0"), "hex");
 }
@@ -42,19 +42,19 @@ function power(base: bigint, exponent: bigint): bigint {
 
 const remainder = (number: bigint) => ((number % prime) + prime) % prime;
 
-/** What a server gets to see in place of the password where no proof can be made. */
+/** What is sent instead of the password where an SRP proof is not possible. */
 const hashOfPassword = (password: string) => createHash("sha256").update(password).digest("hex");
 
 async function derivePrivateValue(passwordHash: string, salt: Uint8Array): Promise<bigint> {
   return toNumber(await deriveFromPassword(Buffer.from(passwordHash), salt));
 }
 
-/** What a server keeps of a password; it takes the password's hash, for those who have no more. */
+/** The verifier that a server stores. It takes the password's hash, because some callers only have that. */
 export async function makeVerifier(passwordHash: string, salt: Uint8Array): Promise<Uint8Array> {
   return toBytes(power(generator, await derivePrivateValue(passwordHash, salt)));
 }
 
-/** What both sides know once each has the other's public value: the same only if the password is. */
+/** The secret that each side computes from the other's public value. Both are equal only if the password is right. */
 class SharedSecret {
   readonly #key: Buffer;
   readonly clientProof: Buffer;
@@ -142,7 +142,7 @@ export class SrpClient {
   readonly session: SrpClientSession;
   readonly #privateValue: bigint;
 
-  /** Deriving the private value is slow by intention, and done beside the event loop. */
+  /** Deriving the private value is deliberately slow, so it runs off the event loop. */
   static async create({ identifier, password, salt }: SrpIdentity): Promise<SrpClient> {
     const privateValue = await derivePrivateValue(hashOfPassword(password), salt);
     return new SrpClient({ identifier, salt }, privateValue);
@@ -176,7 +176,7 @@ export class SrpServerSession {
     return toBytes(this.#publicValue);
   }
 
-  /** The answering proof, or nothing when the client does not know the password. */
+  /** Returns the server's proof, or undefined if the client does not know the password. */
   answerClientProof(publicValue: Uint8Array, proof: Uint8Array): Uint8Array | undefined {
     const clientValue = toNumber(publicValue);
     // With such a value the secret would be known without the password.

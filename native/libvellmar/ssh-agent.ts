@@ -5,11 +5,11 @@ import { pack } from "./wire-format.ts";
 
 interface AgentKey {
   publicKey: Buffer;
-  /** Missing for keys that somebody else signs with. */
+  /** Missing for keys that are signed with elsewhere. */
   privateKey?: PrivateKey;
 }
 
-/** Signs with a key whose secret the storage does not have; empty bytes refuse. */
+/** Signs with a key whose secret is not in the storage. An empty result is a refusal. */
 export type AgentSigner = (publicKey: Buffer, data: Buffer) => Promise<Uint8Array>;
 
 /** The keys that programs on a host may use through a forwarded agent. */
@@ -69,7 +69,7 @@ const SIGN_REQUEST = 13;
 const SIGN_RESPONSE = 14;
 const MAX_REQUEST_SIZE = 256 * 1024;
 
-/** One program's talk with the agent, in the agent protocol of OpenSSH. */
+/** Serves one client connection in OpenSSH's agent protocol. */
 export function serveAgent(storage: SshAgentStorage, signElsewhere: AgentSigner): Duplex {
   let received = Buffer.alloc(0);
   const answer = async (request: Buffer): Promise<Buffer> => {

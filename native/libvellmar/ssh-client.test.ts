@@ -7,7 +7,7 @@ import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import { startSshd } from "#testing/sshd.ts";
 import { SshClient, type SshClientOptions } from "./ssh-client.ts";
 
-/** Settles with the way in which the login has ended. */
+/** Resolves to the outcome of the login. */
 function connect(t: TestContext, port: number, options: Partial<SshClientOptions>): Promise<string> {
   return new Promise((resolve) => {
     const client = SshClient.connect({
@@ -38,7 +38,7 @@ function connect(t: TestContext, port: number, options: Partial<SshClientOptions
   });
 }
 
-test("gives up on a silent server, but never hurries the user", async (t) => {
+test("times out on a silent server, but never while waiting for the user", async (t) => {
   const silent = createServer((socket) => socket.on("error", () => {})).listen(0, "127.0.0.1");
   await once(silent, "listening");
   t.after(() => silent.close());

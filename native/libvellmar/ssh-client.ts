@@ -41,7 +41,7 @@ import {
 } from "./ssh2-extension.ts";
 
 export interface SshSessionInformation {
-  /** The whole line that the server introduces itself with. */
+  /** The server's whole identification line. */
   softwareVersion: string;
   protocolVersion: string;
 }
@@ -62,11 +62,11 @@ export interface SshClientOptions extends LoginOptions {
   /** How long a server may be silent during the login, in milliseconds; questions to the user do not count. */
   silenceLimit?: number;
 
-  /** Asked about every key but the one that is known. */
+  /** Called for every host key except the known one. */
   knownhostsCallback(check: HostKeyCheck, key: HostKey): Promise<boolean>;
   sessionInfoCallback(information: SshSessionInformation): void;
   connectCallback(): void;
-  /** The end that was asked for, or the one after the shell's exit. Exactly one of this and `errorCallback` comes. */
+  /** Called after a requested close or the shell's exit. Exactly one of this and `errorCallback` is called. */
   disconnectCallback(): void;
   errorCallback(error: SshError): void;
 }
@@ -96,9 +96,9 @@ export interface CommandResult {
 }
 
 const SILENCE_LIMIT = 30_000;
-/** What a command prints is gathered in memory, which other sessions need, too. */
+/** A command's output is collected in memory, which other sessions need too. */
 const MAX_COMMAND_OUTPUT = 128 * 1024 * 1024;
-/** A server that does not hang up either gets no more time than this. */
+/** How long to wait for the server to close its side of the connection. */
 const HANG_UP_LIMIT = 1000;
 
 /** One login on one server, and all that runs over it. */
@@ -114,16 +114,16 @@ export class SshClient {
   #runningShells = new Set<ClientChannel>();
   #hadShell = false;
   #hasEnded = false;
-  /** The first thing that went wrong; what follows is a consequence. */
+  /** The first failure; later ones are only its consequences. */
   #failure: SshError | undefined;
-  /** Why everything over this connection ends, once it does. */
+  /** The error with which everything on this connection ends, once it is lost. */
   #lost: SshError | undefined;
-  /** Tells everybody who still waits for an answer. */
+  /** The reject functions of the operations that are still waiting for an answer. */
   #pending = new Set<(error: SshError) => void>();
   #shells = new Map<Promise<void>, () => void>();
   #forwards = new Set<Forward>();
 
-  /** Connects and logs in; how that goes is told through the callbacks. */
+  /** Connects and logs in, reporting progress through the callbacks. */
   static connect(options: SshClientOptions): SshClient {
     return new SshClient(options);
   }
@@ -131,7 +131,7 @@ export class SshClient {
   private constructor(options: SshClientOptions) {
     this.#options = options;
     const { host, port, proxy, addressType, silenceLimit = SILENCE_LIMIT } = options;
-    // Behind other hosts, the address that is dialled means nothing to the user.
+    // In a host chain the dialled address is a local forward, which means nothing to the user.
     this.#options.logger.user(
       `Connecting to ${options.knownhostAlias}${proxy ? ` through ${proxy.host}:${proxy.port}` : ""}`,
     );
@@ -151,7 +151,7 @@ export class SshClient {
     this.#run().catch((error) => this.#fail(error));
   }
 
-  /** Nothing runs over this connection any more, whether its end has been told or not. */
+  /** Whether the connection has ended, even if that has not been reported yet. */
   get isOver(): boolean {
     return this.#hasEnded || this.#socket.destroyed;
   }
@@ -176,7 +176,7 @@ export class SshClient {
       return pieces;
     };
     const [output, errorOutput] = [gather(channel), gather(channel.stderr)];
-    // A command that reads its input finds the end of it.
+    // Close the input, so that a command that reads it does not wait for ever.
     channel.end();
     channel.once("close", (code: number | null, signal?: string) => resolve(exitStatus(code, signal) ?? 255));
     const exitCode = await this.#untilEnd(ended);
@@ -266,12 +266,12 @@ export class SshClient {
       .connect({
         sock: this.#socket,
         username,
-        // It would also run while the user reads a fingerprint.
+        // The package's timeout would also run while the user reads a fingerprint.
         readyTimeout: 0,
         keepaliveInterval: this.#options.keepaliveInterval * 1000,
         algorithms: this.#algorithms(),
         hostVerifier: (key: Buffer, answer: (isAccepted: boolean) => void) => {
-          // When the keys are renewed, the package sends broken packets until it has its answer.
+          // During rekeying the package sends broken packets until it has an answer, so answer synchronously.
           if (this.#hostKey) return this.#isStillTheHost(key);
           this.#verifyHostKey(Buffer.from(key))
             .then(answer)
@@ -302,7 +302,7 @@ export class SshClient {
 
   #algorithms(): Algorithms {
     const { knownhosts, knownhostAlias, excludedKeyExchanges } = this.#options;
-    // A host is known by one type of key: asked for another one, it would look changed.
+    // Prefer the types of the known keys: a key of another type would appear to have changed.
     const known = knownKeyTypes(knownhosts, knownhostAlias);
     const isKnown = (name: string) => known.includes(name.replace(/^rsa-sha2-.*/, "ssh-rsa"));
     return {
@@ -315,7 +315,7 @@ export class SshClient {
     } as Algorithms;
   }
 
-  /** The keys are exchanged again from time to time; the user has answered for the whole session. */
+  /** Keys are exchanged again from time to time; the user's answer holds for the whole session. */
   #isStillTheHost(key: Buffer): boolean {
     const isSame = this.#hostKey!.equals(key);
     if (!isSame) this.#fail(new SshError("The server has changed its key during the session", 2));
@@ -348,7 +348,7 @@ export class SshClient {
     };
   }
 
-  /** The server's silence counts only while it is the server's turn. */
+  /** Waits for the user's answer, pausing the timeout for a silent server meanwhile. */
   async #ask<Answer>(question: Promise<Answer>): Promise<Answer> {
     this.#questions++;
     this.#socket.setTimeout(0);
@@ -388,7 +388,7 @@ export class SshClient {
   }
 
   #hangUp(): void {
-    // After a failure the protocol can not be spoken any more.
+    // After a failure no more protocol messages can be sent.
     if (!this.#failure) this.#client.end();
     if (this.#socket.connecting) this.#socket.destroy();
     else this.#socket.destroySoon();
@@ -399,16 +399,16 @@ export class SshClient {
   async #onClose(): Promise<void> {
     if (this.#hasEnded) return;
     const failure = this.#failure ?? new SshError("The server has closed the connection", 1);
-    // Some servers hang up after so many refusals.
+    // Some servers disconnect after too many failed attempts.
     const isHungUp = !this.#failure || failure.type === 2;
     if (!this.#isLoggedIn && isHungUp && this.#login && this.#login.refusedAttempts > 0) {
       failure.isLoginRefused = true;
     }
-    // Some hang up as soon as the shell has ended: that is no loss, unless something else still ran.
+    // Some servers disconnect as soon as the shell has ended. That is only an error if something else was running.
     const isInUse = this.#runningShells.size + this.#forwards.size + this.#pending.size > 0;
     if (!this.#hadShell || isInUse) this.#lost = failure;
     this.#stopAll(failure);
-    // What the host has said before its end is still on its way to the terminal.
+    // The host's last output is still on its way to the terminal.
     await Promise.all(this.#shells.keys());
     this.#end();
   }
@@ -422,7 +422,7 @@ export class SshClient {
     if (!failure) this.#lost = closed();
     for (const finish of this.#shells.values()) finish();
     if (failure?.isLoginRefused) {
-      // Whoever thinks of connecting again reads these lines.
+      // The decision whether to reconnect is based on these log lines.
       const { logger } = this.#options;
       logger.debug(`Authentication that can continue: ${this.#login?.methods.join(",")}`);
       logger.error("No more authentication methods to try");
@@ -448,7 +448,7 @@ const hostKeyAlgorithms: ServerHostKeyAlgorithm[] = [
   "rsa-sha2-256",
   "ssh-rsa",
 ];
-/** Many a router knows nothing better; every other server agrees on something before these. */
+/** Many routers support nothing better; every other server agrees on an algorithm listed before these. */
 const oldKeyExchanges = ["diffie-hellman-group-exchange-sha1", "diffie-hellman-group14-sha1"];
 const oldCiphers = ["aes256-cbc", "aes192-cbc", "aes128-cbc"];
 
@@ -459,8 +459,8 @@ function exitStatus(code: number | null | undefined, signal?: string): number | 
 }
 
 /**
- * Writes of one turn of the event loop leave as one. A request of SFTP is many packets of SSH: copying files to a
- * host takes a fifth less work this way.
+ * Batches the writes of one event loop turn. An SFTP request spans many SSH packets, so uploads take a fifth less
+ * CPU time this way.
  */
 function sendTogether(socket: Socket): void {
   const write = socket.write.bind(socket) as (data: Buffer) => boolean;

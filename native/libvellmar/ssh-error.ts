@@ -1,12 +1,12 @@
-/** 1: there is no connection, or it was lost; 2: all that the server has answered. */
+/** 1: no connection, or it was lost; 2: an error that the server reported. */
 export type SshErrorType = 1 | 2;
 
-/** Why there is no session, or no longer one. */
+/** Why a session could not be started, or has ended. */
 export class SshError extends Error {
   override name = "SshError";
   type: SshErrorType;
   code: number | undefined;
-  /** The server wants none of what it was offered to log in with. */
+  /** The server has rejected all offered credentials. */
   isLoginRefused = false;
 
   constructor(message: string, type: SshErrorType, code?: number) {
@@ -27,7 +27,7 @@ const networkFailures: Record<string, string> = {
   EAI_AGAIN: "The host name could not be looked up",
 };
 
-/** What a user can make of an error of the system or of the protocol. */
+/** Turns a system or protocol error into one that the user can understand. */
 export function toSshError(error: unknown): SshError {
   if (error instanceof SshError) return error;
   const { message, code, level, errno, errors } = error as NodeJS.ErrnoException & {

@@ -4,7 +4,7 @@ import { openPrivateKey, type PrivateKey } from "./private-key.ts";
 import type { LoginRefusal, LoginSteps, LoginVerdict } from "./ssh2-extension.ts";
 import { pack } from "./wire-format.ts";
 
-/** A key to log in with, as its texts. A certificate stands in place of the public key. */
+/** A key to log in with, in text form. A certificate takes the place of the public key. */
 export interface LoginKey {
   publicKey: string;
   /** Empty for a key that only the device which made it can use. */
@@ -19,9 +19,9 @@ export type LoginMethod =
 
 export type QuestionRound = "first" | "first after refusal" | "further";
 
-/** Whom a login asks, and how far it has come. An answer may take any time. */
+/** The callbacks through which a login asks questions and reports progress. An answer may take any time. */
 export interface LoginCallbacks {
-  /** The server takes only these methods any more; without an answer the login is over. */
+  /** The server now only accepts these methods. Without an answer the login ends. */
   authInteractiveCallback(methods: string[]): Promise<LoginMethod | undefined>;
   /**
    * A key in place of texts goes on with that key instead. `round` tells the first questions of an attempt from further
@@ -35,8 +35,8 @@ export interface LoginCallbacks {
   ): Promise<string[] | LoginKey>;
   authKeyStateCallback(index: number, state: "processing" | "failed"): void;
   /**
-   * Signs with the key being tried, whose secret is not in its text. The answer is all that follows the algorithm's name in a
-   * signature; empty bytes refuse.
+   * Signs with the key being tried, whose secret is not in its text. Returns the part of the signature that follows
+   * the algorithm's name; an empty result is a refusal.
    */
   authSignCallback(data: Buffer): Promise<Uint8Array>;
 }
@@ -49,9 +49,9 @@ export interface LoginOptions extends LoginCallbacks {
 
 const knownMethods = ["publickey", "password", "keyboard-interactive"];
 
-/** One login: with nothing, with the keys, with the stored password, and then with what the user chooses. */
+/** One login. It tries the "none" method, the keys, the stored password, and then what the user chooses. */
 export class Login {
-  /** What was tried and refused, nothing at all left aside. */
+  /** The number of refused attempts, not counting the "none" method. */
   refusedAttempts = 0;
   #steps: LoginSteps;
   #options: LoginOptions;
@@ -92,7 +92,7 @@ export class Login {
   }
 
   async #ask(methods: string[]): Promise<LoginMethod | undefined> {
-    // A server that has refused without a question would do so for ever.
+    // A server that has refused without asking a question would keep doing so.
     const offered = methods.filter(
       (method) => method !== "keyboard-interactive" || this.#hasAnsweredQuestions,
     );
@@ -164,7 +164,7 @@ export class Login {
     if (key.sign) {
       signature = key.sign(data, signatureAlgorithm);
     } else {
-      // Nobody should touch a device for a key that the server does not want.
+      // Offer the key first, so that the user need not touch a device for a key that the server does not want.
       const reply = await this.#steps.offerKey(algorithm, publicKey);
       if (reply !== "key accepted") return this.#passes(reply);
       signature = await this.#options.authSignCallback(data);

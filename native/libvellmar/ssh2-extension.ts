@@ -3,9 +3,9 @@ import type { Client, ClientChannel, SFTPWrapper } from "ssh2";
 import { pack } from "./wire-format.ts";
 
 /**
- * What `ssh2` lacks for us, and the only place that knows its inside: steps of a login that wait for a person,
- * certificates, keys that others sign with, and requests whose refusal must not cost the session. Whoever moves
- * to another version of the package reads this file against it.
+ * Adds what `ssh2` lacks for us, and is the only place that knows its internals: login steps that wait for a
+ * person, certificates, externally signed keys, and requests whose refusal must not end the session. Check this
+ * file against the package whenever its version changes.
  */
 interface Insides {
   _protocol: {
@@ -71,12 +71,12 @@ type Session = ClientChannel & {
 
 const insides = (client: Client) => client as unknown as Insides;
 
-/** What a server says to an attempt: "success", or how else it would let the user in. */
+/** The server's reply to an attempt: "success", or the methods that it would still accept. */
 export type LoginVerdict = "success" | LoginRefusal;
 
 export interface LoginRefusal {
   methods: string[];
-  /** The attempt was right, and another one must follow. */
+  /** The attempt succeeded, but another method is required too. */
   isPartial: boolean;
   isPasswordExpired?: boolean;
 }
@@ -91,7 +91,7 @@ type LoginReply = LoginVerdict | LoginQuestions | "key accepted";
 
 const USERAUTH_REQUEST = 50;
 
-/** Leads the login of a client, one awaited step after the other. Made right after `client.connect`. */
+/** Drives a client's login one awaited step at a time. Create it right after `client.connect`. */
 export class LoginSteps {
   /** Fulfilled once the keys are exchanged and the server waits for the first step. */
   readonly started: Promise<void>;
@@ -124,7 +124,7 @@ export class LoginSteps {
         this.#reply.resolve({ methods, isPartial });
       },
       USERAUTH_PK_OK: () => this.#reply.resolve("key accepted"),
-      // The new password would have to be chosen here and now; the other ways in are still open.
+      // We cannot change an expired password here, but the other login methods may still work.
       USERAUTH_PASSWD_CHANGEREQ: () => {
         const methods = this.#methods.filter((method) => method !== "password");
         this.#reply.resolve({ methods, isPartial: false, isPasswordExpired: true });
@@ -150,7 +150,7 @@ export class LoginSteps {
     return this.#step(() => this.#protocol.authInfoRes(answers));
   }
 
-  /** Asks whether a key would do. `algorithm` is the certificate's own for a certificate. */
+  /** Asks whether the server would accept a key. For a certificate, `algorithm` is the certificate's own. */
   offerKey(algorithm: string, publicKey: Buffer): Promise<LoginVerdict | "key accepted"> {
     return this.#request(() => this.#sendKeyRequest(this.#keyRequest(false, algorithm, publicKey)));
   }
@@ -167,7 +167,7 @@ export class LoginSteps {
   }
 
   #request<Reply extends LoginReply>(send: () => void): Promise<Reply> {
-    // The package tells by this queue what a reply belongs to. A new request ends one that still had questions.
+    // The package matches replies by this queue. A new request supersedes one that still had open questions.
     this.#protocol._authsQueue.length = 0;
     return this.#step(send);
   }
@@ -195,7 +195,7 @@ export class LoginSteps {
     const packet = writer.alloc(payload.length);
     packet.set(payload, start);
     const finished = writer.finalize(packet);
-    // During an exchange of keys everything else waits.
+    // During a key exchange all other packets must wait.
     if (protocol._kexinit === undefined) {
       protocol._cipher.encrypt(finished);
     } else {
@@ -205,7 +205,7 @@ export class LoginSteps {
   }
 }
 
-/** Calls `listener` with the line that the server introduces itself with, once it is there. */
+/** Calls `listener` with the server's identification line, once it has arrived. */
 export function onIdentification(client: Client, listener: (line: IdentificationLine) => void): void {
   const protocol = insides(client)._protocol;
   const proceed = protocol._onHeader;
@@ -271,14 +271,14 @@ export async function openSession(
     protocol.session(id, WINDOW_SIZE, PACKET_SIZE);
   });
   const { id } = session.outgoing;
-  // Servers refuse variables and agents by default. Without asking for a reply, nobody learns of it and goes on.
+  // Servers refuse variables and agents by default. No reply is requested, so a refusal does not end the session.
   for (const [name, value] of Object.entries(environment)) protocol.env(id, name, value, false);
   if (agent) {
     insides(client)._agent = { getStream: (answer) => answer(undefined, agent()) };
     insides(client)._agentFwdEnabled = true;
     protocol.openssh_agentForward(id, false);
   }
-  // Without a terminal a shell still serves, so nobody waits for that answer either.
+  // A shell also works without a terminal, so that reply is not awaited either.
   if (terminal) {
     const { rows, columns, term, isUtf8 } = terminal;
     protocol.pty(id, rows, columns, 0, 0, term, isUtf8 ? UTF8_MODES : null, false);

@@ -55,10 +55,10 @@ const MAX_COMMAND_BYTES = 64 * 1024;
 export class TelnetClient {
   #options: TelnetOptions;
   #socket: Socket;
-  /** Options that are in force on this side, and on the server's. */
+  /** Options that are enabled on this side, and on the server's. */
   #ours = new Set<number>();
   #theirs = new Set<number>();
-  /** Options that this side has asked for first: the answer to that is not answered. */
+  /** Options that this side requested first; the reply to those must not be answered again. */
   #asked = new Set<string>();
   /** The start of a command whose end has not come yet. */
   #rest: Buffer = Buffer.alloc(0);
@@ -94,7 +94,7 @@ export class TelnetClient {
     });
   }
 
-  /** What the user types; from now on no prompt is answered for them. */
+  /** Sends what the user types. From then on no prompt is answered automatically. */
   send(bytes: Uint8Array): void {
     this.#stopLogin();
     this.#write(bytes);
@@ -119,7 +119,7 @@ export class TelnetClient {
 
   #write(bytes: Uint8Array): void {
     const isBinary = this.#ours.has(BINARY);
-    // A server that echoes reads key by key and takes a bare return; others read lines.
+    // A server that echoes reads key by key and expects a bare return; others read lines.
     const afterReturn = this.#theirs.has(ECHO) ? 0 : LF;
     const sent: number[] = [];
     bytes.forEach((byte, index) => {
@@ -187,7 +187,7 @@ export class TelnetClient {
     if (!this.#asked.delete(`${yes} ${option}`)) this.#sendCommand(isWanted ? yes : no, option);
   }
 
-  /** Other ports may belong to a service that would take a command for text. */
+  /** Not done on other ports, whose service might take a Telnet command for text. */
   #negotiateFirst(): void {
     for (const option of [TERMINAL_TYPE, WINDOW_SIZE, NEW_ENVIRON]) {
       if (this.#canDo(option)) this.#ask(WILL, option);

@@ -1,4 +1,4 @@
-/** Values as SSH writes them: a number takes four bytes, a text or bytes stand behind their length. */
+/** Encodes values in SSH's wire format: a number takes four bytes; texts and bytes are prefixed with their length. */
 export function pack(...values: (number | string | Uint8Array)[]): Buffer {
   return Buffer.concat(
     values.flatMap((value) => {
@@ -9,7 +9,7 @@ export function pack(...values: (number | string | Uint8Array)[]): Buffer {
   );
 }
 
-/** The bytes of a whole number that is never negative: a leading zero keeps its top bit from reading as a sign. */
+/** The bytes of a non-negative integer. A leading zero keeps its top bit from being read as a sign. */
 export function integerBytes(bytes: Uint8Array): Buffer {
   const start = bytes.findIndex((byte) => byte !== 0);
   if (start < 0) return Buffer.alloc(0);

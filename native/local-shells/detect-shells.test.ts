@@ -5,7 +5,7 @@ import type { EnvironmentInfo } from "#shared/environment/environment.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { detectUnixShells, detectWindowsShellList } from "./detect-shells.ts";
 
-test("this machine's shells are those that it lists", async (t) => {
+test("the detected shells are those that this machine lists", async (t) => {
   useTestEnvironment(t);
   const shells = await detectUnixShells();
   assert.ok(shells.includes("/bin/bash"));

@@ -7,7 +7,7 @@ import { resolveAccessiblePath } from "./resolve-accessible-path.ts";
 
 type ShellValidator = (path: string) => Promise<string | null>;
 
-/** The path when it is a program that this user may run. */
+/** Returns the path if it is a program that this user may run. */
 const validateShell: ShellValidator = (path) => resolveAccessiblePath(path, constants.X_OK);
 
 /** The shells that this machine offers its users: those of "/etc/shells". */
@@ -15,7 +15,7 @@ export async function detectUnixShells(): Promise<string[]> {
   const environment = getEnvironment();
   const isFlatpak = environment.platform === "linux" && environment.isOfficialFlatpak;
   const grep = ["grep", "^[^#]", "/etc/shells"];
-  // Inside the sandbox, the host system's list counts.
+  // Inside the sandbox, read the host system's list.
   const [command, ...args] = isFlatpak ? ["flatpak-spawn", "--host", ...grep] : grep;
   try {
     const { stdout } = await promisify(execFile)(command!, args);

@@ -1,6 +1,6 @@
 import { access } from "node:fs/promises";
 
-/** The path itself when it can be accessed in this mode, by default when it exists; else null. */
+/** Returns the path if it can be accessed in this mode (by default: if it exists), otherwise null. */
 export function resolveAccessiblePath(path: string, mode?: number): Promise<string | null> {
   return access(path, mode).then(
     () => path,

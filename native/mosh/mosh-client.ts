@@ -14,7 +14,7 @@ export interface MoshOptions {
   onReceive(bytes: Buffer): void;
 }
 
-/** Ending a session takes an answer of the server, which would else wait for its client for ever. */
+/** Ending a session needs the server's acknowledgement, or the server would wait for its client for ever. */
 const GOODBYE_MS = 5000;
 
 export function isMoshInstalled(): boolean {
@@ -27,7 +27,7 @@ export class MoshClient extends PseudoTerminal {
     const env = {
       ...process.env,
       MOSH_KEY: key,
-      // The last screen stays to be read once the session has ended.
+      // Keeps the last screen readable after the session has ended.
       MOSH_NO_TERM_INIT: "1",
       // The client refuses to run without a UTF-8 locale.
       LC_ALL: "C.UTF-8",

@@ -25,7 +25,7 @@ export class PseudoTerminal {
   /** The exit status, once the program has ended and all its output was handed out. */
   readonly exited: Promise<number>;
   #terminal: IPty;
-  /** The end that is read; the library keeps it to itself. */
+  /** The pseudo-terminal's master socket, which the library does not expose. */
   #socket: Socket | undefined;
   #hasExited = false;
   #isKilled = false;
@@ -84,12 +84,12 @@ export class PseudoTerminal {
   kill(): void {
     if (this.#hasExited || this.#isKilled) return;
     this.#isKilled = true;
-    // The end is noticed only by reading.
+    // The exit is only noticed while reading.
     this.resume();
     this.#terminal.kill();
     const force = setTimeout(() => {
       this.#terminal.kill("SIGKILL");
-      // A program of another user, such as macOS's login, takes no signal but hears when its terminal is gone.
+      // A program of another user, such as macOS's login, cannot be signalled but notices when its terminal closes.
       this.#socket?.destroy();
     }, this.#killAfterMs);
     void this.exited.then(() => clearTimeout(force));

@@ -3,12 +3,12 @@ import type { SsoProvider } from "../cloud/sign-on.ts";
 import { createAction } from "./create-action.ts";
 import { createRequest } from "./create-request.ts";
 
-/** What the account requests fail with; `message` is fit for the user. */
+/** The failure of account requests; `message` can be shown to the user. */
 export interface AccountFailure {
   status: number;
   message: string;
   code: string;
-  /** What the service has said, by the fields that it is about. */
+  /** The service's response, by the fields that it is about. */
   responseJSON?: unknown;
   detail?: string;
 }
@@ -78,7 +78,7 @@ export const loggedIn = createAction<{
 /** Records the team of the user who has signed in; `userId` is their e-mail address. */
 export const setUserTeamId = createAction<{ userId: string; teamId: number }>("SET_USER_TEAM_ID");
 export const signedIn = createAction<unknown>("SIGNED_IN");
-/** Biometric keys live on this device only; `keepSepKeys` spares them. */
+/** Biometric keys exist only on this device; `keepSepKeys` keeps them. */
 export const logout = createRequest<{ keepSepKeys?: boolean } | undefined, unknown, unknown>("LOGOUT");
 
 export const emailSignUp = createRequest<
@@ -116,7 +116,7 @@ interface CheckedEmail {
   recaptcha?: string;
 }
 
-/** Whether the address belongs to an enterprise whose people sign in by its own sign-on. */
+/** Whether the address belongs to an enterprise that uses single sign-on. */
 export const queryWhetherUserEnterpriseSso = createRequest<CheckedEmail, boolean, AccountFailure>(
   "QUERY_WHETHER_USER_ENTERPRISE_SSO",
 );
@@ -224,7 +224,7 @@ export const resetSsoAuthorization = createAction("RESET_SSO_AUTHORIZATION");
 /** From the background process when it stops waiting, from main when the provider's window has been closed. */
 export const ssoAttemptEnded = createAction<{ requestId: string }>("SSO_ATTEMPT_ENDED");
 
-/** Sign-ins that end in the browser: main opens the page, the link that it sends back continues them. */
+/** Sign-ins that go through the browser: the main process opens the page, and the returning link continues them. */
 export const signInWithSso = createAction<{ provider: string; requestId: string; accountSite: string }>(
   "SIGN_IN_WITH_SSO",
 );
@@ -240,7 +240,7 @@ export const continueEnterpriseSso = createAction<{ accessToken: string; request
   "CONTINUE_ENTERPRISE_SSO",
 );
 
-// What these carry is settled by the workflows that serve them; give them their types there.
+// These payloads are defined by the workflows that serve them; add their types together with those.
 export const cleanDatabase = createRequest<unknown, unknown>("CLEAN_DATABASE");
 export const removeLocalData = createRequest<unknown, unknown>("REMOVE_LOCAL_DATA");
 export const resendTeamInvite = createRequest<unknown, unknown>("RESEND_TEAM_INVITE");

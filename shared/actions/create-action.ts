@@ -1,17 +1,17 @@
 import { createAction as createActionMaker } from "@reduxjs/toolkit";
 
-/** What travels with an action beside its payload. */
+/** Metadata that is sent along with an action's payload. */
 export interface ActionMeta {
   /** Ties the three members of a request family together. */
   requestId?: string;
-  /** The process that dispatched the action first; stamped on the way, never overwritten. */
+  /** The process that first dispatched the action; set once by the relay and never overwritten. */
   windowId?: number;
   /** "local" keeps an action in the process that dispatched it. */
   scope?: "local";
   [detail: string]: unknown;
 }
 
-/** No interface: the store takes only records that may have further fields. */
+/** A type alias, not an interface, because the store's action type needs an implicit index signature. */
 export type Action<Payload = unknown> = {
   type: string;
   payload?: Payload;

@@ -1,8 +1,8 @@
 import { type Action, createAction } from "./create-action.ts";
 
 /**
- * Work that one process asks of another: `request` names it, exactly one `success` or `failure` answers it
- * under the same request id.
+ * A request from one process to another: `request` starts it, and exactly one `success` or `failure` with the same
+ * request id answers it.
  */
 export function createRequest<Payload = void, Result = void, Failure = unknown>(name: string) {
   return {
@@ -21,12 +21,12 @@ export function createRequest<Payload = void, Result = void, Failure = unknown>(
   };
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: who only awaits or serves takes families of any failure
+// biome-ignore lint/suspicious/noExplicitAny: code that only awaits or serves requests accepts any failure type
 export type RequestFamily<Payload, Result, Failure = any> = ReturnType<
   typeof createRequest<Payload, Result, Failure>
 >;
 
-/** The one member of a family that an action is, if it is any. */
+/** Tells which member of a request family an action is, if any. */
 export function readFamilyMember({ type, meta }: Action) {
   const [, name, member] = /^(.+)\/(request|success|failure)$/.exec(type) ?? [];
   if (!name || meta?.requestId === undefined) return undefined;

@@ -1,7 +1,7 @@
 import type { LiveTerminalLink, SharedHostLink, SshLink } from "../links/deeplink.ts";
 import { createAction, createLocalAction } from "./create-action.ts";
 
-/** Each names the window that shall open what the link stands for. */
+/** Each of these names the window that should open the link's target. */
 export const openSharedHostFromDeepLink = createAction<{ windowId: number } & SharedHostLink>(
   "OPEN_SHARED_HOST_FROM_DEEP_LINK",
 );

@@ -19,7 +19,7 @@ export interface EntityFailure {
   code: string;
 }
 
-/** A request that changes stored records; most give back what was stored. */
+/** A request that changes stored records; most return the stored record. */
 const changeRecords = <Payload, Result = void>(name: string) =>
   createRequest<Payload, Result, EntityFailure>(name);
 
@@ -108,7 +108,7 @@ export const deleteKnownHosts =
   createAction<(KnownHostFields & { local_id: number })[]>("DELETE_KNOWN_HOSTS");
 
 // Workspaces
-/** With `tabId`, the template was made of the workspace that this tab shows. */
+/** With `tabId`, the template was made from the workspace that this tab shows. */
 export const saveWorkspaceTemplate = changeRecords<
   { workspaceTemplate: WorkspaceTemplateFields; tabId?: string },
   WorkspaceTemplateFields

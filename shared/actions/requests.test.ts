@@ -12,7 +12,7 @@ import { callRequest, dispatchRequest, serveRequests, type Workflow } from "./re
 import { processLost, settleAbandonedRequests } from "./settle-abandoned-requests.ts";
 import { windowDestroyed } from "./windows.ts";
 
-/** A store with its workflows, which keeps the types of its actions and what no workflow has handled. */
+/** A store with its workflows, which records its action types and unhandled errors. */
 function startProcess(check: (action: Action) => void = () => {}) {
   const types: string[] = [];
   const unhandled: unknown[] = [];
@@ -118,7 +118,7 @@ test("requests end as cancelled with the process that owed the answer, and only 
   ]);
 });
 
-test("a workflow that asks hears the failure as an error of its own", async () => {
+test("a failed request throws in the workflow that made it", async () => {
   const { runner } = startProcess();
   runner.run(serveRequests<number, number>, double, () => {
     throw new UserCancelDialogueError();

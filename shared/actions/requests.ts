@@ -23,13 +23,13 @@ export type RequestHandler<Payload, Result> = (
 /** Picks what the caller may know of an error. The failure's type is added to it as `code`. */
 export type ToFailure = (error: unknown, code: string) => object;
 
-/** Asks for work from outside a workflow; settles with the answer's payload. */
+/** Sends a request from outside a workflow and resolves to the answer's payload. */
 export async function dispatchRequest<Payload, Answer>(
   runner: WorkflowRunner,
   family: RequestFamily<Payload, Answer>,
   payload: Payload,
 ): Promise<Answer> {
-  // The caller handles a failure. Raised in the workflow itself, it would be reported as one that nobody handles.
+  // The caller handles a failure. Thrown inside the workflow, it would be reported as unhandled.
   const answer: Result<Answer> = await runner
     .run(attemptRequest<Payload, Answer>, family, payload)
     .toPromise();
@@ -48,13 +48,13 @@ function* attemptRequest<Payload, Answer>(
   }
 }
 
-/** Asks for work from inside a workflow, which waits for the answer. */
+/** Sends a request from inside a workflow and waits for the answer. */
 export function* callRequest<Payload, Result>(
   family: RequestFamily<Payload, Result>,
   payload: Payload,
 ): Workflow<Result> {
   const request = family.request(payload);
-  // Listening starts before the request leaves: an answer may come back in the same turn.
+  // Start listening before the request is dispatched, because the answer may come back synchronously.
   const answer = yield* fork(awaitAnswer, family, request.meta.requestId);
   yield* put(request);
   const { type, payload: outcome } = yield* join(answer);
@@ -73,7 +73,7 @@ function* awaitAnswer(
   );
 }
 
-/** This process answers the request of this id: no other owes an answer to it. */
+/** This process has taken the request with this id, so no other process owes an answer to it. */
 export const requestTaken = createLocalAction<string>("REQUEST_TAKEN");
 
 /** Runs the handler for one request and answers exactly once, also when it is cancelled. */

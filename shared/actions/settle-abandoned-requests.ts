@@ -8,15 +8,15 @@ import { showDialogImpl } from "./dialogs.ts";
 import { requestTaken, type Workflow } from "./requests.ts";
 import { windowDestroyed } from "./windows.ts";
 
-/** Main has lost a page or the background process, by its id, with all that it knew. Another may follow. */
+/** The main process has lost the page or background process with this id, and its state. A replacement may follow. */
 export const processLost = createLocalAction<number>("PROCESS_LOST");
 
 /**
- * Answers in place of a process that can no longer: its requests end as cancelled. For the main process, which sees
- * every request and every end.
+ * Fails the requests of a lost process as cancelled. Runs in the main process, which sees every request and every
+ * exit.
  */
 export function* settleAbandonedRequests(): Workflow {
-  /** By request id: the type of the failing answer, and who owes it. */
+  /** By request id: the type of its failure action, and the process that owes the answer. */
   const open = new Map<string, { failureType: string; owedBy: number | undefined }>();
   const closedWindows = new Set<number>();
 
@@ -28,11 +28,11 @@ export function* settleAbandonedRequests(): Workflow {
     }
   }
 
-  // A workflow that only takes would miss what is dispatched while it answers.
+  // Without a buffer, actions dispatched while this workflow is answering would be missed.
   const actions: Channel<Action> = yield* actionChannel("*", buffers.expanding());
   while (true) {
     const action = yield* take(actions);
-    // Main answers for dialogs together with what it knows of them.
+    // Dialog requests are settled separately, together with their entries in the state.
     if (showDialogImpl.request.match(action)) continue;
     const member = readFamilyMember(action);
     if (member?.member === "request") {
@@ -46,14 +46,14 @@ export function* settleAbandonedRequests(): Workflow {
     } else if (processLost.match(action)) {
       yield* abandon((id) => id === action.payload);
     } else if (windowDestroyed.match(action)) {
-      // Its id is never given again, except that of the settings window.
+      // Window ids are never reused, except that of the settings window.
       if (action.payload !== settingsWindowId) closedWindows.add(action.payload);
       yield* abandon((id) => id === action.payload);
     }
   }
 }
 
-/** A request to one window names it; one to all windows is owed by none of them; all others go to the background. */
+/** A request to one window names it; a request to all windows is owed by none; all others go to the background. */
 function findServer(payload: unknown): number | undefined {
   const { targetWindowId, target = targetWindowId } = Object(payload);
   if (target === undefined) return backgroundProcessId;

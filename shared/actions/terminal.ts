@@ -2,7 +2,7 @@ import { createAction, createLocalAction } from "./create-action.ts";
 
 type TerminalCommand = { windowId: number; source: string };
 
-/** What a menu or a shortcut asks of the active terminal of a window. */
+/** Commands from a menu or a shortcut for a window's active terminal. */
 export const selectAll = createAction<TerminalCommand>("SELECT_ALL");
 export const openTerminalSearch = createAction<TerminalCommand>("OPEN_TERMINAL_SEARCH");
 
@@ -11,7 +11,7 @@ export const increaseTerminalFontSize = createAction<number>("INCREASE_TERMINAL_
 export const decreaseTerminalFontSize = createAction<number>("DECREASE_TERMINAL_FONT_SIZE");
 export const resetTerminalFontSizeToDefault = createAction<number>("RESET_TERMINAL_FONT_SIZE_TO_DEFAULT");
 
-// The look of the active terminal alone; the last one makes it that of all.
+// These change the look of the active terminal only; the last one makes it the default for all.
 export const setTerminalFontSize = createAction<{ windowId: number; fontSize: number }>(
   "SET_TERMINAL_FONT_SIZE",
 );
@@ -25,13 +25,13 @@ export const setLocalTerminalFontSettingsAsDefault = createAction<number>(
   "SET_LOCAL_TERMINAL_FONT_SETTINGS_AS_DEFAULT",
 );
 
-// These concern live objects of the window that dispatches them, and stay there.
+// These refer to live objects of the dispatching window, so they are not relayed.
 
-/** A connection has failed or dropped in a way that another attempt may mend. */
+/** A connection has failed or dropped in a way that another attempt may fix. */
 export const terminalError = createLocalAction<{ id: string }>("TERMINAL_ERROR");
 /** Ends a terminal, by its id: its session, its entry in the history, and its pane. */
 export const closeTerminal = createLocalAction<string>("CLOSE_TERMINAL");
-/** Has the terminals of a tab connect anew. */
+/** Reconnects the terminals of a tab. */
 export const reconnectTab = createLocalAction<{ tabId: string }>("RECONNECT_TAB");
-/** Connects a terminal whose connection now has what it lacked. */
+/** Connects a terminal after its missing details have been filled in. */
 export const tryToConnect = createLocalAction<{ connectionControllerId: string }>("TRY_TO_CONNECT");

@@ -16,7 +16,7 @@ export const windowDestroyed = createAction<number>("WINDOW_DESTROYED");
 
 export const windowTitleChanged = createAction<{ title: string; windowId: number }>("WINDOW_TITLE_CHANGED");
 
-/** A connection that another window shall open, and what product events say of it. */
+/** A connection for another window to open, with its analytics properties. */
 export interface ConnectionInNewWindow {
   connection: TransferableConnection;
   connectionOrigin?: string;

@@ -30,7 +30,7 @@ import {
 
 const inline = { is_visible: false };
 
-test("flags tell a missing value from a false one, and an inherited one from both", () => {
+test("flags distinguish missing, false and inherited values", () => {
   const flags = [convertBooleanToYesOrNo(undefined, true), convertBooleanToYesOrNo(false, true)];
   assert.deepEqual(flags, ["yes", "no"]);
   const states = (["me", "parent", "global"] as const).map((source) =>
@@ -39,7 +39,7 @@ test("flags tell a missing value from a false one, and an inherited one from bot
   assert.deepEqual(states, ["enabled", "inherited", "disabled"]);
 });
 
-test("credentials are told by kind and by where they come from", () => {
+test("credentials are reported by kind and origin", () => {
   const certificates = [{ certificate: "text" }];
   const group = { ssh_config: { identity: { ...inline, password: "x", username: "root" } } };
   const host = new Host({ group, ssh_config: { identity: { ...inline, ssh_key: { certificates } } } });
@@ -64,7 +64,7 @@ test("credentials are told by kind and by where they come from", () => {
   assert.deepEqual(kinds, [["Username-only"], ["Password", "Identity"]]);
 });
 
-test("hosts and groups are told by where they lie", () => {
+test("hosts and groups are reported by their location", () => {
   const nested = { parent_group: {} };
   const hosts = [new Host(), new Host({ group: {} }), new Host({ group: nested })];
   assert.deepEqual(hosts.map(getParentGroupKind), ["None", "Root", "Nested"]);

@@ -6,7 +6,7 @@ import {
   DigitalOceanConfig,
 } from "../records/cloud-config.ts";
 
-/** The name of a cloud provider, however an imported host or a group writes it. */
+/** Normalises a cloud provider's name, however an imported host or a group spells it. */
 export function prepareCloudType(text: string): "AWS" | "Azure" | "Digital Ocean" {
   const type = text.toLowerCase();
   if (type.includes("aws")) return "AWS";

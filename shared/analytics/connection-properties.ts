@@ -15,7 +15,7 @@ interface ConnectionBasics {
   vaultID?: number | null;
 }
 
-/** Everything that connection events tell; each event takes its own part of it. */
+/** All properties of connection events; each event carries a subset. */
 export type ConnectionProperties = ReturnType<typeof createEmptyConnectionAnalyticsProperties> &
   Record<string, unknown>;
 
@@ -28,7 +28,7 @@ const protocolTypes = new Map([
   ["serial", "Serial"],
 ]);
 
-/** Every property that a connection event may carry without having a value for it. */
+/** The properties that a connection event may carry, all without a value. */
 export const blankConnectionEventProperties = {
   type: undefined,
   hostChain: undefined,
@@ -106,7 +106,7 @@ export function getHostChainAnalyticsFlag({ host_chain, host_chain_source }: Mer
   return convertSourcedFlagToYesOrNo(host_chain && host_chain.hosts_chain.length > 0, host_chain_source);
 }
 
-/** The name that an identity of the keychain brings does not count. */
+/** A user name that comes from a keychain identity does not count. */
 export function getUsernameAnalyticsFlag({ identity }: MergedSshConfig) {
   return identity.is_visible
     ? "no"
@@ -135,7 +135,6 @@ export function protocolToType(protocol: string | null | undefined): string | nu
   return protocolTypes.get(protocol ?? "") ?? null;
 }
 
-/** From the type of error that a failed connection reports. */
 export function convertErrorTypeToFailureReason(errorType: number | null | undefined): string {
   if (errorType === 1) return "Network Error";
   return errorType === 2 ? "Connection Error" : "Unknown Error";

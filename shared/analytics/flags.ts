@@ -11,7 +11,7 @@ export function convertBooleanToYesOrNo(value: boolean | null | undefined, fallb
   return toYesOrNo(value ?? fallback);
 }
 
-/** For a setting that the record has itself, has from a group above, or has not. */
+/** For a setting that the record sets itself, inherits from a group, or lacks. */
 export function convertSourcedFlagToYesOrNo(value: unknown, source: SettingSource): YesOrNo | "inherited" {
   if (source === "parent") return "inherited";
   return toYesOrNo(source === "me" && value);

@@ -38,7 +38,7 @@ export function getSharingStateProperties(state: SharingState) {
   };
 }
 
-/** The vault that a record lies in, unless that is the personal one or the team's default one. */
+/** The id of a record's vault, unless that is the personal vault or the team's default one. */
 export function getHostCustomVaultIdForAnalytics(
   record: { encrypted_with: number | null },
   vaults: readonly { id: number | null; encryptionKeyId: number | null; isDefault: boolean }[],

@@ -4,7 +4,7 @@ const uploadsPath = "/api/v4/terminal/history/log/upload/";
 
 type Id = number | string;
 
-/** Where the cloud service offers what, below its address. */
+/** The cloud service's endpoints, relative to its address. */
 export const ApiEndpoints = {
   // The account
   bulkAccount: "/api/v4/bulk/account/",
@@ -105,7 +105,7 @@ export const ApiEndpoints = {
   markAsExecuted: "/api/v4/terminal/shell-assist/mark_as_executed",
 } as const;
 
-/** Not below `/api/`: the path of the socket over which records can travel. */
+/** The path of the sync socket, which is not below `/api/`. */
 export const SYNC_SOCKET_PATH = "/ws/v5/terminal/sync/";
 /** Each sign-in exchange has a socket of its own, with the exchange's name at the end. */
 export const GATEWAY_PATH = "/gateway/";

@@ -27,7 +27,7 @@ export const gatewayRequests = {
   }),
 };
 
-/** By what the password is proven; a new account has no public value yet. */
+/** The parameters of the password proof; a new account has no public value yet. */
 export const initialResponse = z.object({
   identifier: z.string(),
   salt: srpSalt,
@@ -38,7 +38,7 @@ export type InitialResponse = z.infer<typeof initialResponse>;
 export const proofRequest = z.object({ public_data: srpNumber, proof });
 export const verifierRequest = z.object({ verifier: srpNumber });
 
-/** The token is sealed with a key that only the two sides of the exchange have. */
+/** The token is encrypted with a key that only the two sides of the exchange have. */
 export const sealedToken = z.object({ proof, token_salt: srpSalt, encrypted_token: z.base64() });
 export const loginResponse = sealedToken.extend({
   credentials: salts.extend({ personal_keyset: keyset.partial().nullish() }),
@@ -60,7 +60,7 @@ export const GatewayErrorCode = {
   NOT_MIGRATED: 11,
 } as const;
 
-/** Why a sign-up was refused. Other numbers than above, since both come as the same event. */
+/** Why a sign-up was refused. The numbers differ from those above, since both arrive as the same event. */
 export const SignUpErrorCode = {
   SIGNUP_UNKNOWN: 100,
   SIGNUP_INVALID_RECAPTCHA: 101,

@@ -26,12 +26,12 @@ import {
 export interface Operation<Body extends z.ZodType = z.ZodType, Answer extends z.ZodType = z.ZodType> {
   method: "GET" | "POST" | "PUT" | "DELETE";
   path: string;
-  /** A reading operation has it in its query. */
+  /** For a GET operation this is sent as the query. */
   body: Body;
   answer: Answer;
-  /** Anybody may ask. All others need a session. */
+  /** The operation needs no session. */
   isOpen?: boolean;
-  /** Its 401 tells of a wrong password and says nothing about the session. */
+  /** Its 401 means a wrong password, not an expired session. */
   provesPassword?: boolean;
 }
 
@@ -249,7 +249,7 @@ export type OperationName = keyof Operations;
 export type BodyOf<Name extends OperationName> = z.infer<Operations[Name]["body"]>;
 export type AnswerOf<Name extends OperationName> = z.infer<Operations[Name]["answer"]>;
 
-/** What a request is refused with: a text, or texts by the field that they are about. */
+/** The body of a refusal: a message, or messages by field. */
 export interface Refusal {
   detail?: string;
   [field: string]: string | string[] | undefined;
@@ -259,7 +259,7 @@ export interface Refusal {
 export const MISSING_FIELD = "This field is required.";
 export const INVALID_CAPTCHA = "Invalid reCAPTCHA";
 
-/** Statuses of the service's own. */
+/** HTTP statuses that are specific to the service. */
 export const CloudStatus = {
   /** The password is right, and a one-time code is missing or wrong. */
   oneTimeCodeRequired: 487,

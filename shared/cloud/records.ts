@@ -25,7 +25,7 @@ export const listOf = <Item extends z.ZodType>(item: Item) =>
     return items;
   });
 
-/** By which device a request comes; a session lasts as long as the device is signed in. */
+/** The device that a request comes from; a session lasts as long as the device is signed in. */
 export const deviceRecord = z.object({
   token: z.string().min(1).max(200),
   app_version: z.string(),
@@ -36,7 +36,7 @@ export const deviceRecord = z.object({
 });
 export type DeviceRecord = z.infer<typeof deviceRecord>;
 
-/** The account with all that belongs to it but its records. */
+/** The account with all of its data except the vault records. */
 export const accountRecord = z.looseObject({
   account: z.looseObject({
     user_id: serverId,
@@ -59,7 +59,7 @@ export const accountRecord = z.looseObject({
 });
 export type AccountRecord = z.infer<typeof accountRecord>;
 
-/** The account's keys, which the service cannot open; empty texts while there are none. */
+/** The account's keys, which the service cannot decrypt; empty strings while there are none. */
 export const keyset = z.object({
   id: serverId.nullish(),
   public_key: z.string(),
@@ -68,13 +68,13 @@ export const keyset = z.object({
 });
 export const sealedPrivateKey = keyset.pick({ public_key: true, encrypted_private_key: true });
 
-/** Base64 of so many bytes. */
+/** Base64 of exactly this many bytes. */
 const bytes = (count: number) =>
   z.base64().refine((text) => text.replace(/=+$/, "").length === Math.ceil((count * 4) / 3), {
     error: `Must have ${count} bytes.`,
   });
 
-/** Both salts go into the account's older and newer keys, which take no other length. */
+/** Both salts are used for the account's older and newer keys, which need exactly this length. */
 export const salts = z.object({ salt: bytes(8), hmac_salt: bytes(8) });
 export type Salts = z.infer<typeof salts>;
 export const srpSalt = bytes(16);
@@ -86,7 +86,7 @@ export const signInAnswer = z.object({
 });
 export type SignInAnswer = z.infer<typeof signInAnswer>;
 
-/** What a user has set for all devices. */
+/** The settings that apply to all of a user's devices. */
 export const userSettings = z.looseObject({
   updated_at: z.string(),
   synchronize_key: z.boolean().optional(),
@@ -110,7 +110,7 @@ export type PushedRecord = z.infer<typeof pushedRecord>;
 export const pushBody = z.object({
   ...eachSet(pushedRecord),
   delete_sets: idsBySet.optional(),
-  /** From when on the device wants to know of changes. */
+  /** The device wants all changes since this time. */
   last_synced: z.string(),
 });
 export type PushBody = z.infer<typeof pushBody>;
@@ -126,7 +126,7 @@ export const syncAnswer = z.object({
 });
 export type SyncAnswer = z.infer<typeof syncAnswer>;
 
-/** A personal record as a new password has sealed it, with the SSH settings of a host or group inside. */
+/** A personal record re-encrypted for a new password, with the SSH settings of a host or group embedded. */
 export const resealedRecord = z.looseObject({
   id: serverId.nullish(),
   set_name: z.enum(setNames),
@@ -137,7 +137,7 @@ const historyItem = z.looseObject({
   id: serverId.nullish(),
   local_id: serverId.nullish(),
   timestamp: z.string(),
-  /** Sealed. */
+  /** Encrypted. */
   command: z.string(),
   host: serverId.nullish(),
   encrypted_with: serverId.nullish(),

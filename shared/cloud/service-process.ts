@@ -1,4 +1,4 @@
-/** What the service tells the process that has started it. */
+/** The service's messages to its parent process. */
 export type CloudServiceMessage = { address: string } | { mail: CloudMail } | { taken: number };
 
 /** Goes to the service with an unread socket; the service confirms the number as `taken`. */
@@ -10,11 +10,11 @@ export interface CloudMail {
   to: string;
   subject: string;
   text: string;
-  /** The page that it asks to open. */
+  /** The page that the mail links to. */
   link?: string;
 }
 
-/** What main does for the background process: it runs the service, and only once somebody needs it. */
+/** The main process runs the service for the background process, and only starts it on first use. */
 export interface OwnCloudServiceModule {
   /** Gives its address, which stays the same until the program ends. */
   start(): Promise<string>;

@@ -6,7 +6,7 @@ import { decode, encode } from "./codec.ts";
 
 const roundTrip = (value: unknown) => decode(encode(value));
 
-test("values keep their kind, and a missing field stays apart from null", () => {
+test("values keep their type, and a missing field stays distinct from null", () => {
   const value = {
     date: new Date(5),
     map: new Map<unknown, unknown>([[1, "a"]]),

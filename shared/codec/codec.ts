@@ -1,7 +1,7 @@
 import { addExtension, Packr } from "msgpackr";
 import { deserializeIpcError, type SerializedError, serializeIpcError } from "./errors.ts";
 
-/** Takes the place of the library's own form for errors, which keeps neither class nor fields. */
+/** Replaces the library's own encoding of errors, which keeps neither class nor fields. */
 addExtension({
   Class: Error,
   type: 0x45,

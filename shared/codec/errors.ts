@@ -10,7 +10,7 @@ type ErrorClass = new () => Error;
 
 const classes = new Map<string, ErrorClass>();
 
-/** From now on errors of this name come back as this class in the process that registered it. */
+/** From now on, errors with this name are decoded as this class in this process. */
 export function registerIpcError(errorClass: ErrorClass): void {
   classes.set(new errorClass().name, errorClass);
 }
@@ -23,7 +23,7 @@ export function serializeIpcError(error: Error): SerializedError {
 export function deserializeIpcError({ name, message, ...fields }: SerializedError): Error {
   const error = new Error(message);
   const errorClass = classes.get(name);
-  // The class's constructor is not called: it may take something else than a message.
+  // The class's constructor is not called, because its parameters may be something other than a message.
   if (errorClass) Object.setPrototypeOf(error, errorClass.prototype);
   for (const [field, value] of Object.entries(fields)) {
     Object.defineProperty(error, field, {

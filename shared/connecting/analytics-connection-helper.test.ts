@@ -4,7 +4,7 @@ import { useTestEnvironment } from "#testing/environment.ts";
 import { AnalyticsConnectionHelper } from "./analytics-connection-helper.ts";
 import { Connection } from "./connection.ts";
 
-test("events of a connection leave in order, a second apart, and an attempt fails at most once", (t) => {
+test("a connection's events are sent in order, a second apart, and an attempt fails at most once", (t) => {
   useTestEnvironment(t);
   mock.timers.enable({ apis: ["setTimeout", "Date"] });
   t.after(() => mock.timers.reset());

@@ -8,7 +8,7 @@ import type { Connection } from "./connection.ts";
 import { StartupContextSnippet } from "./startup-context-snippet.ts";
 import { withoutSecrets } from "./without-secrets.ts";
 
-/** What is told of every connection, whatever becomes of it. */
+/** The facts that are reported for every connection, whatever its outcome. */
 interface ConnectionFacts {
   dispatch: (action: Action) => unknown;
   type: string | null;
@@ -31,10 +31,10 @@ export interface ConnectionFailureDetails {
   type?: string | null;
 }
 
-/** The service puts events in the order in which they arrive: none may overtake another on the way. */
+/** The service orders events by arrival, so the delay keeps one from overtaking another. */
 const minDelayBetweenEvents = 1000;
 
-/** Measures one connection: when it is asked for, what it asks, and how it ends. */
+/** Reports one connection's analytics: its start, the details that it asks for, and its outcome. */
 export class AnalyticsConnectionHelper {
   readonly dispatch: ConnectionFacts["dispatch"];
   readonly customVaultID: number | undefined;
@@ -42,7 +42,7 @@ export class AnalyticsConnectionHelper {
   readonly properties: Record<string, unknown>;
   lastConnectionOrigin: string | undefined;
   lastUsedPasskey: PasskeyRecord | undefined;
-  /** The attempt is over: what fails from now on belongs to no attempt. */
+  /** The attempt is over, so later failures are not counted for it. */
   #isDecided = false;
   #nextSafeSendTime = Date.now();
 
@@ -85,7 +85,7 @@ export class AnalyticsConnectionHelper {
     [detail: string]: unknown;
   } = {}): void {
     this.#isDecided = false;
-    // How the user has come to the program is told with the first connection of a device, and never again.
+    // The acquisition channel is only reported with a device's first connection.
     const isFirst = !LocalStorage.didDeprecatedUserSentAcquisitionChannel();
     LocalStorage.setDeprecatedUserSentAcquisitionChannel();
     this.lastConnectionOrigin = connectionOrigin;

@@ -5,7 +5,10 @@ import { getColorSchemeSourceData } from "../terminal/color-scheme-source.ts";
 import { terminalColorName } from "../terminal/color-schemes.ts";
 import type { Connection } from "./connection.ts";
 
-/** What analytics tell of a connection from the first moment on. `type` is for callers that know a better one. */
+/**
+ * The analytics values that are known from a connection's start. `type` overrides the one derived from the
+ * protocol.
+ */
 export function getConnectionAnalyticsValues(
   { host, protocol }: Connection,
   { vaults, type }: { vaults: Parameters<typeof getHostCustomVaultIdForAnalytics>[1]; type?: string },

@@ -6,17 +6,18 @@ import type { SshKey } from "../records/ssh-key.ts";
 import type { Connection } from "./connection.ts";
 
 /**
- * Whom connecting code asks and tells. Each `answer` is called once, with the user's reply, however long that
- * takes. A session ends in exactly one of `onDisconnect`, `onError` or a choice of passkeys.
+ * The callbacks through which connecting code asks the user and reports progress. Each `answer` is called once with
+ * the user's reply, however long that takes. A session ends in exactly one of `onDisconnect`, `onError` or a choice
+ * of passkeys.
  */
 export interface ConnectionDelegate {
-  /** The session ended as somebody wanted; a cancellation has the reason "Forced to close by user". */
+  /** The session ended on purpose; a cancellation has the reason "Forced to close by user". */
   onDisconnect(reason?: string): void;
   /** Kept for callers that still implement it; nothing here calls it. */
   onClosed(message?: string): void;
-  /** The attempt failed, or the session ended unasked. */
+  /** The attempt failed, or the session ended unexpectedly. */
   onError(failure: ConnectionFailure): void;
-  /** Comes after the end of the session. */
+  /** Called after the session has ended. */
   onSessionLogFinishedWriting(): void;
   hostVerifier(
     server: ServerAddress,
@@ -104,6 +105,6 @@ export interface AuthMethodAnswer {
 }
 
 export interface SignatureOptions {
-  /** The way of choosing keys that the signature belongs to, such as "regular". */
+  /** The key selection flow that the signature belongs to, such as "regular". */
   flow: string;
 }

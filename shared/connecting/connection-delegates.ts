@@ -4,7 +4,7 @@ import type { PortForwardingHandle } from "./service-provider.ts";
 
 type Operation = keyof ConnectionDelegate;
 
-/** Every operation of a delegate; the type holds only while none is missing. */
+/** All operations of a delegate; the type check fails if one is missing. */
 export const delegateOperations = Object.keys({
   onDisconnect: true,
   onClosed: true,
@@ -30,7 +30,7 @@ export const delegateOperations = Object.keys({
   connectedWithKeyloomPasskey: true,
 } satisfies Record<Operation, true>) as Operation[];
 
-/** The same delegate with some operations done differently. */
+/** Copies a delegate, overriding some operations. */
 export function extendDelegate(
   delegate: ConnectionDelegate,
   changes: Partial<ConnectionDelegate>,
@@ -44,7 +44,7 @@ export function extendDelegate(
 
 const notImplemented = () => Promise.reject(new Error("not implemented"));
 
-/** Hears everything and answers nothing. */
+/** Ignores every call and answers no question. */
 const silentDelegate: ConnectionDelegate = {
   ...(Object.fromEntries(delegateOperations.map((operation) => [operation, () => {}])) as Record<
     Operation,
@@ -54,7 +54,7 @@ const silentDelegate: ConnectionDelegate = {
   askUserNecessaryFields: notImplemented,
 };
 
-/** Serves a connection that has nobody to ask: no host key is accepted. */
+/** For a connection without a user to ask: no host key is accepted. */
 export const inertDelegate: ConnectionDelegate = {
   ...silentDelegate,
   hostVerifier: (_server, _checkResult, _hashedKey, _pubKey, _keyType, answer) => answer(false),
@@ -85,7 +85,7 @@ export class ForwardingConnectionDelegate extends ForwardingOperations {
   }
 }
 
-/** Speaks for a host that is reached through the forward of the previous hop, which ends with it. */
+/** The delegate for a host that is reached through the previous hop's forward, which ends together with it. */
 export class HostChainHopDelegate extends ForwardingConnectionDelegate {
   portForwarding: PortForwardingHandle;
   address: string;
@@ -122,7 +122,9 @@ export class HostChainHopDelegate extends ForwardingConnectionDelegate {
   }
 }
 
-/** Shared by the hops of a chain: the first end is reported, and what the other hops say after it is not. */
+/**
+ * Shared by the hops of a chain: the first hop's end is reported, and whatever the others report later is dropped.
+ */
 export class DetachableConnectionDelegate extends ForwardingConnectionDelegate {
   override onDisconnect(reason?: string): void {
     this.#detach().onDisconnect(reason);
@@ -136,7 +138,7 @@ export class DetachableConnectionDelegate extends ForwardingConnectionDelegate {
     this.#detach().onClosed(message);
   }
 
-  /** Detaches first: what the caller does on hearing of the end may end the other hops at once. */
+  /** Detach first, because the caller's reaction to the end may close the other hops synchronously. */
   #detach(): ConnectionDelegate {
     const { delegate } = this;
     this.setDelegate({

@@ -1,6 +1,6 @@
 import { registerIpcError } from "../codec/errors.ts";
 
-/** The reason of every end that the user asked for. */
+/** The disconnect reason whenever the user asked for the end. */
 export const FORCED_TO_CLOSE_BY_USER = "Forced to close by user";
 
 /** A connection that could not be made, or was lost. */

@@ -16,7 +16,7 @@ const after = (...requests: (string | FlowRequest)[]): FlowRecord =>
 
 const namesOf = ({ steps }: FlowRecord) => steps.map(({ name }) => name).join(" ");
 
-test("questions add steps before the last one, each by its own rule", () => {
+test("each kind of question adds its step before the last one", () => {
   const rows: [(string | FlowRequest)[], string][] = [
     [["identity"], "identity terminal"],
     [["fingerprint", "identity"], "connection fingerprint identity terminal"],
@@ -47,7 +47,7 @@ test("a page for a security key stays blocked once another connection has had th
   assert.deepEqual(after("fingerprint", update("backup")), after("fingerprint"));
 });
 
-test("an answer is worked on until the next question, and an end marks every step", () => {
+test("an answered step stays active until the next question, and finishing marks every step", () => {
   const asked = after("identity");
   const answered = continueFlow(asked, true);
   assert.deepEqual([answered.isCurrentStepActive, answered.steps[0]?.name], [true, "connection"]);

@@ -1,6 +1,6 @@
-/** A question or a notice of connecting code, on its way to the user. */
+/** A question or a notice from the connecting code for the user. */
 export interface FlowRequest {
-  /** Under this id the window keeps what cannot stand in the state: arguments and answer functions. */
+  /** The id under which the window keeps what cannot go into the state: arguments and answer functions. */
   requestId?: string;
   name: string;
   data?: Readonly<Record<string, unknown>>;
@@ -14,7 +14,7 @@ export interface FlowStep {
   name: string;
   icon: string;
   status: StepStatus;
-  /** The user has answered, and the answer is being worked on. */
+  /** The user has answered, and the answer is being processed. */
   isActive: boolean;
   /** The ring around the icon. */
   animation: "none" | "show" | "hide" | "active" | "finish";
@@ -29,9 +29,9 @@ export interface CurrentStep {
   stepProps?: Readonly<Record<string, unknown>>;
 }
 
-/** How the questions of one connection stand. */
+/** The state of one connection's flow. */
 export interface FlowRecord {
-  /** The last one is always the terminal that waits at the end. */
+  /** The last step is always the terminal. */
   steps: readonly FlowStep[];
   currentStep: CurrentStep | null;
   isConnectionError: boolean;
@@ -99,7 +99,7 @@ const pagesWithoutData = new Set([
   "serialOptions",
 ]);
 
-/** The page that a request brings up; none for a notice. */
+/** The page that a request shows; none for a notice. */
 export function convertRequestIntoCurrentStep({ name, data, requestId }: FlowRequest): CurrentStep | null {
   const step = { name, ...(requestId !== undefined && { requestId }) };
   if (pagesWithoutData.has(name)) return step;
@@ -115,7 +115,7 @@ function furtherProps(name: string, data: FlowRequest["data"]): Record<string, u
   return {};
 }
 
-/** The icon that a request adds to the row; none for what the user need not know of. */
+/** The icon that a request adds to the row; none for steps that are hidden from the user. */
 export function convertRequestIntoStep({ name, doNotShowInProgress }: FlowRequest): FlowStep | null {
   if (name === "hostOSDetected" || name === "updateSKPresence") return null;
   return {
@@ -128,7 +128,7 @@ export function convertRequestIntoStep({ name, doNotShowInProgress }: FlowReques
   };
 }
 
-/** Where the step stands that was worked on last. */
+/** The index of the most recent step. */
 export const getConnectionFlowLastStepIndex = (steps: readonly FlowStep[]): number => steps.length - 2;
 
 export const markLastStepAsError = (steps: readonly FlowStep[]): FlowStep[] =>
@@ -143,7 +143,7 @@ export const markLastStepAsError = (steps: readonly FlowStep[]): FlowStep[] =>
 export const markStepsAsWarning = (steps: readonly FlowStep[]): FlowStep[] =>
   steps.map((step) => (step.status === "disabled" ? step : { ...step, status: "warning" }));
 
-/** For a connection that has come to its end; a warning stays. */
+/** Marks the steps of a completed connection; a warning stays. */
 export const finishSteps = (steps: readonly FlowStep[]): FlowStep[] =>
   steps.map((step) => ({
     ...step,
@@ -152,7 +152,7 @@ export const finishSteps = (steps: readonly FlowStep[]): FlowStep[] =>
     animation: step.animation === "none" ? "none" : "finish",
   }));
 
-/** The latest of neighbouring steps of the identity service stands for them all. */
+/** Adjacent steps of the identity service are shown as one: the latest. */
 export const mergeConsecutiveVisibleKeyloomSteps = (steps: readonly FlowStep[]): FlowStep[] => {
   const isVisibleKeyloomStep = (step: FlowStep | undefined) =>
     step !== undefined && !step.hidden && isKeyloomStep(step.name);
@@ -226,7 +226,7 @@ export function appendNewStep(flow: FlowRecord, request: FlowRequest): FlowRecor
   };
 }
 
-/** The user is asked something, or told. */
+/** Shows a question or a notice to the user. */
 export function showRequest(flow: FlowRecord, request: FlowRequest): FlowRecord {
   const next = getStepFromRequest(flow, request);
   return havePasskeysFailed(request)
@@ -238,7 +238,7 @@ const havePasskeysFailed = ({ name, data }: FlowRequest): boolean =>
   name === "chooseKeyloomRegularPasskeys" ||
   (name === "chooseKeyloomSecurityPasskeys" && Boolean(data?.error));
 
-/** The user has answered, and the answer is being worked on. */
+/** The user has answered, and the answer is being processed. */
 export function continueFlow(flow: FlowRecord, markCurrentStepAsActive = false): FlowRecord {
   const last = getConnectionFlowLastStepIndex(flow.steps);
   const step = flow.steps[last]!;
@@ -269,7 +269,7 @@ export const finishHop = (flow: FlowRecord): FlowRecord => ({
   isConnectedCurrentHostOfChain: true,
 });
 
-/** The shell works all the same. */
+/** Only a warning, because the shell works without integration. */
 export const warnOfShellIntegration = (flow: FlowRecord): FlowRecord => ({
   ...flow,
   steps: flow.steps.map((step) => (step.name === "shellIntegration" ? { ...step, status: "warning" } : step)),

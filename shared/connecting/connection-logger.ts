@@ -1,4 +1,4 @@
-/** What a line of the connection log begins with, by its kind. */
+/** The prefix of a connection log line, by its kind. */
 export const LOG_SEVERITY_MARKS = {
   warning: "❗",
   error: "😨",

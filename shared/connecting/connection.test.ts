@@ -53,7 +53,7 @@ test("a user name of blanks counts as missing until the identity service has one
   assert.ok(!new Connection({ protocol: "local" }).isHostMissingNecessaryFields());
 });
 
-test("a connection that was sent to another process equals the one here, but for its live parts", () => {
+test("a connection that was sent to another process equals the original, except for its live parts", () => {
   const snippet = {
     script: "x",
     startupScript: "\n  \nfirst line\n",
@@ -124,7 +124,7 @@ test("a chain of hops reports its end once and under real names", async () => {
   await assert.rejects(shared.askUserNecessaryFields(new Connection().host), /not implemented/);
 });
 
-test("a session is recorded where its vault says so, and a start-over keeps the log's key", () => {
+test("a session is recorded if its vault says so, and starting over keeps the log's key", () => {
   const sessionLogsSettings = [
     { encryptionKeyId: null, enabled: true },
     { encryptionKeyId: 7, enabled: false },

@@ -25,7 +25,7 @@ export interface ConnectionStream {
   [detail: string]: unknown;
 }
 
-/** Collects what analytics tell about one connection; made new copies keep it. */
+/** Collects the analytics of one connection; clones share it. */
 export type ConnectionAnalytics = Pick<
   AnalyticsConnectionHelper,
   | "setConnectionInstance"
@@ -37,7 +37,7 @@ export type ConnectionAnalytics = Pick<
   | "connectionClosed"
 >;
 
-/** What a connection is made of, as it crosses to another process. */
+/** The plain fields of a connection, as they are sent to another process. */
 export interface ConnectionFields {
   id: string;
   protocol: ConnectionProtocol | null;
@@ -64,7 +64,7 @@ export interface ConnectionFields {
   perHostKeyloomContexts: ReadonlyMap<string, KeyloomConnectionContext>;
 }
 
-/** What stays in the process that made the connection. */
+/** The parts that stay in the process that created the connection. */
 interface LiveParts {
   delegate: ConnectionDelegate;
   abortController: AbortController;
@@ -84,8 +84,8 @@ export type TransferableConnection = ConnectionFields & {
 };
 
 /**
- * One terminal session: what to connect to, how, and whom to ask. It is a value: `clone` gives a changed copy,
- * which shares the delegate and the abort controller unless they are replaced, too.
+ * One terminal session: what to connect to, how, and whom to ask. It is immutable: `clone` returns a changed copy,
+ * which shares the delegate and the abort controller unless they are replaced too.
  */
 export class Connection {
   readonly id: string;
@@ -112,7 +112,7 @@ export class Connection {
   workspaceTemplateLocalId: number | null;
   readonly startupSnippetOverwrite: Snippet | null;
   readonly perHostKeyloomContexts: ReadonlyMap<string, KeyloomConnectionContext>;
-  /** The user has read that keys shared by a team come to an end. */
+  /** The user has acknowledged that team-shared keys are being discontinued. */
   readonly multikeySunsetAcknowledged: boolean;
 
   constructor(init: ConnectionInit = {}) {
@@ -158,7 +158,7 @@ export class Connection {
     return new Connection({ ...this, ...patch });
   }
 
-  /** For another process, which asks through a delegate of its own. */
+  /** The plain form for another process, which supplies its own delegate. */
   toTransferableObject(): TransferableConnection {
     const { multikeySunsetAcknowledged: _, ...fields } = this;
     return {

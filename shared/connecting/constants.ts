@@ -1,19 +1,19 @@
-/** How long the answer to one question is seen before the next question takes its place. */
+/** How long an answered question stays visible before the next one replaces it. */
 export const STEP_DELAY_MS = 500;
-/** How long a connected hop of a host chain is seen before the next one is spoken of. */
+/** How long a connected hop of a host chain stays visible before the next one is shown. */
 export const HOST_CHAIN_DELAY_MS = 500;
-/** What a startup snippet gets to run before its terminal counts as restored. */
+/** How long a startup snippet may run before its terminal counts as restored. */
 export const POST_SNIPPET_DELAY_MS = 500;
-/** New output of a terminal that nobody looks at is told of at most this often. */
+/** New output of a hidden terminal is reported at most this often. */
 export const OUTPUT_NOTICE_INTERVAL_MS = 500;
-/** So many questions of a connection are shown at once; later ones wait for the step before them. */
+/** This many requests of a connection are shown without delay; later ones wait for the previous step. */
 export const REQUEST_THRESHOLD = 1;
-/** A connection flow that is narrower than this drops what it can do without. */
+/** A connection flow that is narrower than this hides its optional parts. */
 export const COMPACT_FLOW_WIDTH = 350;
-/** A server's question of more characters stands above its field instead of in it. */
+/** A server prompt that is longer than this is shown above its field instead of inside it. */
 export const LONG_PROMPT_LENGTH = 60;
 
-/** The first one counts where nothing else is said. */
+/** The first one is the default. */
 export const supportedCharsets = [
   "UTF-8",
   "ISO-8859-1",

@@ -1,4 +1,4 @@
-/** Whoever calls `onClosed` must not rely on an answer any more: it passes everything on and gives nothing back. */
+/** Wraps the deprecated `onClosed`: the arguments are passed on, but the result is dropped. */
 export function deprecateOnClose<Arguments extends unknown[]>(
   callback: (...args: Arguments) => unknown,
 ): (...args: Arguments) => void {

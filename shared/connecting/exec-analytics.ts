@@ -1,4 +1,4 @@
-/** Tells the main process of servers that open no channel for a command. */
+/** Reports to the main process when a server refuses to open a channel for a command. */
 export class ExecAnalytics {
   #transport: { send(channel: string, message: unknown): void };
 

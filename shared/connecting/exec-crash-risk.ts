@@ -3,13 +3,13 @@ import { registerIpcError } from "../codec/errors.ts";
 /** Servers of network devices that may end the whole session when a command is run beside the shell. */
 const riskyServers = ["Cisco-", "HUAWEI-", "Comware-"];
 
-/** `softwareVersion` is the line that the server introduces itself with. */
+/** `softwareVersion` is the server's identification line. */
 export function hasExecCrashRisk({ softwareVersion }: { softwareVersion: string }): boolean {
   const software = softwareVersion.replace(/^SSH-[\d.]+-/, "");
   return riskyServers.some((name) => software.startsWith(name));
 }
 
-/** No command was run, so that the session lives on. */
+/** The command was not run, in order to keep the session alive. */
 export class ExecRefusedError extends Error {
   override name = "ExecRefusedError";
 

@@ -4,7 +4,7 @@ import { readFileSync } from "node:fs";
 import { test } from "node:test";
 import { getDetectOSScriptByShellType, getOsFromSoftwareVersion, parseOS } from "./host-os.ts";
 
-test("tells the system of a host from what it says", () => {
+test("detects a host's operating system from its output", () => {
   const lines: [string, string | null][] = [
     ["SSH-2.0-OpenSSH_8.9p1 Ubuntu-3", "ubuntu"],
     ["SSH-2.0-OpenSSH_for_Windows_8.1", "windows"],

@@ -23,7 +23,7 @@ end
 
 export const detectRouterOSScript = ":put [/system resource get platform]\n";
 
-/** What a system says of itself, and the id of its icon. The first word that fits counts. */
+/** Maps words in a system's self-description to the id of its icon. The first match wins. */
 const osTypesMap = new Map([
   ["raspbian", "raspbian"],
   ["centos", "centos"],
@@ -55,7 +55,7 @@ const osTypesMap = new Map([
   ["amazon", "amazon"],
 ]);
 
-/** From the line that an SSH server introduces itself with. */
+/** Detects the system from an SSH server's identification line. */
 export function getOsFromSoftwareVersion(softwareVersion: string): string | null {
   const text = softwareVersion.toLowerCase();
   for (const [word, os] of osTypesMap) if (text.includes(word)) return os;
@@ -67,7 +67,7 @@ export function getDetectOSScriptByShellType({ name, echoSupported }: ShellType)
   return name.includes("fish") ? detectOSFishShellScript : detectOSDefaultShellScript;
 }
 
-/** From what one of the scripts has printed. */
+/** Detects the system from the output of one of the scripts. */
 export function parseOS(output: string): string | null {
   const text = output.trim();
   const whole = osTypesMap.get(text.toLowerCase());

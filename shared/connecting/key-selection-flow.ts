@@ -22,12 +22,12 @@ export function createKeySelectionFlow(
   }
 }
 
-/** Follows the keys of one attempt, and knows what is left to try when the server has refused them. */
+/** Tracks the keys of one attempt, and decides what is left to try when the server has refused them. */
 export abstract class KeySelectionFlow {
   readonly flow: KeyFlow;
   /** Whether an encrypted key must be opened before the server asks for it. */
   readonly shouldProcessKeyBeforeConnect: boolean = true;
-  /** Those that are offered. */
+  /** The keys that are offered to the server. */
   readonly configKeys: KeyEntry[];
   protected readonly selection: KeySelection;
   protected readonly callbacks: ConnectionDelegate;
@@ -39,7 +39,7 @@ export abstract class KeySelectionFlow {
     this.callbacks = callbacks;
   }
 
-  /** The key that the report is about. */
+  /** Records the key's state and returns the key. */
   handleAuthKeyState(index: number, state: "processing" | "failed"): KeyEntry | undefined {
     const key = this.configKeys[index];
     if (key) key.state = state;
@@ -48,7 +48,7 @@ export abstract class KeySelectionFlow {
 
   handleConnected(_key: KeyEntry | undefined, _host: Host): void {}
 
-  /** The key that may go on to the agent of the host. */
+  /** The key that may be added to the forwarded agent. */
   getSshKeyForCallback(_key: KeyEntry | undefined): KeyEntry | undefined {
     return undefined;
   }
@@ -91,7 +91,7 @@ abstract class PasskeyFlow extends KeySelectionFlow {
     if (entry) this.callbacks.connectedWithKeyloomPasskey(entry.passkey, host);
   }
 
-  /** The passkeys with what has become of them in this attempt. */
+  /** The passkeys with their states in this attempt. */
   protected get updatedPasskeys(): PasskeyEntry[] {
     return this.selection.passkeys.map((entry) => {
       const state = this.selection.value.find((key) => isKeyOf(entry, key))?.state;

@@ -10,7 +10,7 @@ import { fallbackDefaultKeyloomPasskeysType, type PasskeyRecord } from "../recor
 import type { SshKey } from "../records/ssh-key.ts";
 import { removeKeyloomPasskeyComment } from "./passkey-comment.ts";
 
-/** A key that a login may use, and what has become of it. */
+/** A key that a login may use, and its state. */
 export interface KeyEntry {
   /** The certificate, where the key has one. */
   publicKey: string;
@@ -33,7 +33,7 @@ export interface KeySelection {
   value: KeyEntry[];
 }
 
-/** The secrets of a passkey, which connections alone read. */
+/** A passkey with its secrets, which only connections read. */
 export interface KeyloomPasskey extends PasskeyRecord {
   private_key?: string | null;
   credential_id?: string | null;

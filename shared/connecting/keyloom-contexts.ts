@@ -12,7 +12,7 @@ import {
   parsePasskeyToPasskeyMeta,
 } from "../records/passkey-types.ts";
 
-/** What the account has of the identity service, as far as connections need it. */
+/** The account's data from the identity service, as far as connections need it. */
 export interface KeyloomConnectionData {
   localPasskeys: Omit<PasskeyEntry, "state">[];
   securityPasskeys: PasskeyRecord[];

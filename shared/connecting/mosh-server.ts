@@ -4,7 +4,7 @@ import { err, ok, type Result } from "../result.ts";
 export const defaultMoshServerCommand =
   "mosh-server new -s -c 256 -l LANG=C.UTF-8 || mosh-server new -s -c 256 -l LANG=en_US.UTF-8";
 
-/** Reads the line with which a Mosh server tells where it listens: two words, the port and the session key. */
+/** Parses the line in which a Mosh server announces where it listens: two words, the port and the session key. */
 export function parseMoshConnectLine(output: string): Result<{ port: number; key: string }, string> {
   const [, , portText, keyText] = (output.split("\n").find((line) => line !== "") ?? "").split(" ");
   const port = Number.parseInt(portText ?? "", 10);

@@ -4,8 +4,8 @@ import type { Connection } from "./connection.ts";
 export type NecessaryStep = "protocol" | "serialOptions" | "multikeySunsetNotice" | "identity";
 
 /**
- * The first thing that a connection lacks. With `disableLocalSteps` whoever connects asks for missing fields, and only
- * the notice is left.
+ * The first thing that a connection lacks. With `disableLocalSteps` the caller asks for missing fields itself, so
+ * only the notice remains.
  */
 export function getNecessaryConnectionStep(
   connection: Connection,

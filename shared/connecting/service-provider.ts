@@ -1,11 +1,10 @@
 import type { Connection } from "./connection.ts";
 
 /**
- * Runs sessions for whoever holds a `Connection`. Questions and reports go through the connection's delegate.
- *
- * The promises of `shell`, `portForwarding` and `fs` settle when all has been said about the session: its end
- * is reported, its log is on disk, and nobody asks through this connection's delegate any more. A failed or
- * cancelled session fulfils them too; they reject only when the provider itself is at fault.
+ * Runs sessions for a `Connection`. Questions and reports go through the connection's delegate. The promises of
+ * `shell`, `portForwarding` and `fs` resolve when the session is completely over: its end is reported, its log is
+ * on disk, and its delegate will not be called again. They also resolve for a failed or cancelled session, and only
+ * reject when the provider itself is at fault.
  */
 export interface ServiceProvider {
   /** Runs one command. A cancelled attempt rejects with `ConnectionAborted`, a failed one with `ConnectionError`. */
@@ -20,7 +19,7 @@ export interface ServiceProvider {
   closeAllServices(): void;
 }
 
-/** A provider whose sessions can be recorded: output is held back until one of these decides. */
+/** A provider whose sessions can be recorded. Output is buffered until one of these methods decides. */
 export interface RecordingProvider {
   keepSessionLog(connection: Connection): void;
   discardSessionLog(connection: Connection): void;
@@ -42,7 +41,7 @@ export interface PtyOptions {
 export interface ShellCallbacks {
   onReady(shell: Shell, information: ShellInformation): void;
   onShellIntegrationStatus(status: ShellIntegrationStatus): void;
-  /** A promise makes the provider stop reading its source until it has settled. */
+  /** Returning a promise pauses the provider's source until the promise settles. */
   onOutput(text: string): void | Promise<void>;
   onExit(status: number): void;
   onFinished(): void;
@@ -55,18 +54,18 @@ export interface Shell {
   sendBinary(bytes: Uint8Array): void;
   sendSize(columns: number, rows: number): void;
   close(): void;
-  /** Installs shell integration in a shell that runs already; the outcome comes as a status. */
+  /** Installs shell integration in a running shell; the outcome is reported as a status. */
   setupShellIntegration(): Promise<boolean>;
 }
 
 export interface ShellType {
   /** Name of the program without its path, such as "bash". */
   name: string;
-  /** False for consoles of network devices, which know no `echo`. */
+  /** False for consoles of network devices, which have no `echo`. */
   echoSupported: boolean;
 }
 
-/** How an SSH server has introduced itself; `softwareVersion` is its whole identification line. */
+/** What is known about the server; for SSH, `softwareVersion` is its whole identification line. */
 export type ShellInformation =
   { status: "unknown" } | { status: "received"; softwareVersion: string; protocolVersion: string };
 
@@ -97,7 +96,7 @@ export interface PortForwarding {
 export interface PortForwardingCallbacks {
   onStarted(forwarding: PortForwardingHandle): void;
   onStopped(): void;
-  /** Somebody has used a local forward, but its target could not be reached. Told only in the provider's process. */
+  /** A client has used a local forward, but its target was unreachable. Only called in the provider's process. */
   onUnreachable?(reason: string): void;
 }
 
@@ -118,7 +117,7 @@ export interface FileSystem {
   end(): void;
 }
 
-/** A login that stays as long as somebody holds it. */
+/** A login that stays open as long as it has a holder. */
 export interface SshLogin {
   /** The numeric address that the connection has reached. */
   readonly address: string;

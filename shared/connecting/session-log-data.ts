@@ -2,7 +2,7 @@ import { supportsSessionLogs } from "../records/protocols.ts";
 import { vaultKeyOf } from "../records/vault.ts";
 import type { Connection } from "./connection.ts";
 
-/** Says that a session is recorded, and how its log is opened again. */
+/** Marks a session as recorded, and holds what is needed to open its log. */
 export interface SessionLogData {
   /** File name of the log. */
   name: string;
@@ -55,6 +55,6 @@ export function setupSessionLog(
     return;
   }
   const fresh = createSessionLogData(connection);
-  // After a start-over the log goes on in the same file, which has one key.
+  // After starting over, the log continues in the same file, so it must keep its key.
   if (connection.sessionLogData?.name !== fresh.name) connection.sessionLogData = fresh;
 }

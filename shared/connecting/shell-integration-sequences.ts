@@ -8,7 +8,7 @@ export type ShellIntegrationAction =
   | { type: "commandStarted"; command: string }
   | { type: "commandExited"; exitCode: string };
 
-/** What one sequence reports; nothing when it is none of ours, or damaged. */
+/** Parses one sequence. Returns nothing if it is not one of ours, or is malformed. */
 export function parseShellIntegrationSequence(payload: string): ShellIntegrationAction | null {
   if (payload === "ShellPromptBegins") return { type: "shellPromptBegins" };
   if (payload === "ShellPromptEnds") return { type: "shellPromptEnds" };

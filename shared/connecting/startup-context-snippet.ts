@@ -2,7 +2,7 @@ import type { Init } from "../records/base-entity.ts";
 import { firstLineWithRegularCharacters, Snippet, type SnippetFields } from "../records/snippet.ts";
 
 export interface StartupContextSnippetFields extends SnippetFields {
-  /** A workspace template brought it, or one snippet is run on several hosts at once. */
+  /** The snippet comes from a workspace template, or is being run on several hosts at once. */
   snippetOrigin: "persistedInTemplate" | "snippetMultiExecution";
   /** The text to run in place of the snippet's own. */
   startupScript: string | null;

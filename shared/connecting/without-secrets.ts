@@ -2,8 +2,8 @@ const secretFields = new Set(["password", "passphrase", "private_key", "secretKe
 const MARK = "(set)";
 
 /**
- * A plain copy for actions that every process receives. It tells that there is a password or a key, and never which:
- * what the user has typed in order to log in is for the process that logs in alone.
+ * A plain copy for actions that every process receives. It shows that there is a password or a key, but not its
+ * value: what the user typed to log in is only for the process that logs in.
  */
 export function withoutSecrets<Value>(record: Value): Value {
   return copy(record) as Value;

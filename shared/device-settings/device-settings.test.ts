@@ -39,7 +39,7 @@ test("every process reads its own change at once, and all agree in the end", asy
   assert.equal(statSync(join(folder, "device-settings.json")).mode & 0o777, 0o600);
 });
 
-test("a page neither gets nor changes keys and credentials", async (t) => {
+test("a page can neither read nor change keys and credentials", async (t) => {
   t.after(crashReporting.start(() => {}));
   const main = new DeviceSettings();
   const file = new SettingsFile(temporaryFolder(t), main);
@@ -56,7 +56,7 @@ test("a page neither gets nor changes keys and credentials", async (t) => {
   assert.deepEqual([main.getItem("localKey"), main.getItem("keep_alive_interval")], ['"k"', "6"]);
 });
 
-test("a damaged file is kept aside, and an unwritable one is told to whoever waits", async (t) => {
+test("a damaged file is moved aside, and a write failure is reported to those who wait for it", async (t) => {
   t.after(crashReporting.start(() => {}));
   const folder = temporaryFolder(t);
   writeFileSync(join(folder, "device-settings.json"), '{"localKey":');
@@ -72,7 +72,7 @@ test("a damaged file is kept aside, and an unwritable one is told to whoever wai
   await assert.rejects(lost.saved(), { code: "ENOENT" });
 });
 
-test("the file is whole and holds what was confirmed, wherever its writer is killed", async (t) => {
+test("the file is intact and holds what was confirmed, whenever its writer is killed", async (t) => {
   const folders = Array.from({ length: 5 }, () => temporaryFolder(t));
   const script = new URL("../node/settings-file.child.ts", import.meta.url);
   await Promise.all(
@@ -82,7 +82,7 @@ test("the file is whole and holds what was confirmed, wherever its writer is kil
         let confirmed = 0;
         writer.on("message", (round) => {
           confirmed = Number(round);
-          // Between two rounds the writer is at another point of its work each time.
+          // Random, so that the writer is killed at a different point each time.
           if (Math.random() < 0.3) writer.kill("SIGKILL");
         });
         await once(writer, "exit");

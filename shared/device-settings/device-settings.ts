@@ -8,24 +8,27 @@ export interface SettingChange {
   text: string | null;
 }
 
-/** What main sends: `isConfirmation` marks the receiver's own change, now in its place among all others. */
+/** What main sends. `isConfirmation` marks the receiver's own change, which now has its place in the global order. */
 export type AnnouncedChange = SettingChange & { isConfirmation: boolean };
 
 export interface SavedSettings {
-  /** Settles once everything set so far is on disk. */
+  /** Resolves once everything set so far is on disk. */
   saved(): Promise<void>;
 }
 
 /**
- * The device's small texts by key, as this process knows them: read and set at once. Main keeps them on disk and
- * tells every process of every change.
+ * This process's copy of the device's key-value settings, read and written synchronously. The main process stores
+ * them on disk and tells every process about every change.
  */
 export class DeviceSettings {
   #texts = new Map<string, string>();
   #listeners = new Set<(change: SettingChange) => void>();
   #main: Link | undefined;
   #keeper: SavedSettings | undefined;
-  /** How many changes of a key are on their way to main. Until they are back, older ones of others don't count. */
+  /**
+   * The number of unconfirmed changes per key. Until they are confirmed, older changes from other processes are
+   * ignored.
+   */
   #unconfirmed = new Map<string, number>();
 
   /** Takes over main's settings and follows them from now on. */
@@ -67,15 +70,15 @@ export class DeviceSettings {
     this.#main.emit(DEVICE_SETTING_CHANNEL, change);
   }
 
-  /** Hears of every change, whichever process made it. */
+  /** Subscribes to every change, whichever process made it. */
   onChange(listener: (change: SettingChange) => void): Dispose {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
   }
 
   /**
-   * Settles once everything set so far is on disk, and fails when it could not be written. Whoever is about to
-   * rely on a setting for good, such as a key that seals data, waits for it.
+   * Resolves once everything set so far is on disk, and rejects if it could not be written. Await it before relying
+   * on a setting permanently, such as a key that encrypts data.
    */
   async saved(): Promise<void> {
     await this.#keeper?.saved();

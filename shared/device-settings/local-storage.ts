@@ -88,7 +88,7 @@ export const LocalStorage = {
   removeLocalKeyVault: () => removeItem("local_key_vault"),
 
   getCredential: (name: CredentialName) => getJsonItem<string>(name),
-  /** The value must already be sealed. */
+  /** The value must already be encrypted. */
   setCredential: (name: CredentialName, value: string | null) => setJsonItem(name, value),
   removeCredential: (name: CredentialName) => removeItem(name),
 

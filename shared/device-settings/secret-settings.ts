@@ -1,4 +1,4 @@
-/** The account's secrets, each sealed under a setting of its own name. */
+/** The account's secrets, each stored encrypted under a setting of the same name. */
 export const credentialNames = [
   "apiKey",
   "encryptionKey",
@@ -18,7 +18,7 @@ export type CredentialName = (typeof credentialNames)[number];
 
 const secretKeys = new Set<string>(["localKey", "legacyLocalKey", ...credentialNames]);
 
-/** Whether a setting stays among the processes outside the browser: pages neither get nor change it. */
+/** Whether a setting is hidden from pages, which can neither read nor change it. */
 export function isSecretSetting(key: string): boolean {
   return secretKeys.has(key);
 }

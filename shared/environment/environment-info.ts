@@ -1,4 +1,4 @@
-// Pages load this before they show anything, and the whole library is four times as large.
+// The small build, because pages load this before they show anything and the full library is four times as large.
 import * as z from "zod/mini";
 
 const common = {
@@ -56,7 +56,7 @@ export const collectedEnvironmentSchema = z.discriminatedUnion("platform", [
 export type CollectedEnvironment = z.infer<typeof collectedEnvironmentSchema>;
 export type Platform = CollectedEnvironment["platform"];
 
-/** What every process works out for itself from the collected facts. */
+/** What every process derives for itself from the collected facts. */
 export interface DerivedEnvironment {
   isSerialAvailable: boolean;
   isSandbox: boolean;
@@ -125,7 +125,7 @@ export function getPlatformTrademarkName(platform: Platform): string {
   return name;
 }
 
-/** A packed program can't run scripts from inside its archive: they lie beside it. */
+/** A packaged program can't run scripts from inside its archive, so they are unpacked next to it. */
 export function resolveShellInjectionDirectory(appPath: string, separator = "/"): string {
   return [appPath.replace("app.asar", "app.asar.unpacked"), "out", "shell-integration"].join(separator);
 }

@@ -49,7 +49,7 @@ test("a child process reads what main has collected, and works out the rest itse
   assert.equal(JSON.stringify(inferDetailsAboutEnv(collected)), JSON.stringify(environment));
 });
 
-test("a missing, empty or wrong argument is refused; only a user's program goes on with a record that breaks the rules", (t) => {
+test("a missing, empty or malformed argument is refused; an invalid record is only tolerated in production", (t) => {
   assert.throws(() => getEnvironmentInfoFromProcessArgument(["node"]), /--vellmar-environment not found/);
   assert.throws(
     () => getEnvironmentInfoFromProcessArgument([ENVIRONMENT_ARGUMENT_FULL_PREFIX]),
@@ -112,7 +112,7 @@ test("Linux: where the program comes from, and which shell is the user's", (t) =
   assert.throws(() => collectInfoAboutEnvironment({ ...app, isReady: false }), /Invariant failed/);
 });
 
-test("gates by the system's version count on their own platform only", () => {
+test("system version checks only apply to their own platform", () => {
   const collected = collectInfoAboutEnvironment(app, machine({}));
   const passes = (platform: string, osVersion: string) => {
     const environment = inferDetailsAboutEnv({ ...collected, platform, osVersion } as CollectedEnvironment);

@@ -23,7 +23,7 @@ export function getEnvironment(): EnvironmentInfo {
 }
 
 /**
- * Says where this process has its facts from, if not from its arguments: main collects them, a page gets them
+ * Sets the source of this process's facts, if that is not its arguments: main collects them, and a page gets them
  * with its boot data.
  */
 export function provideEnvironment(collect: () => CollectedEnvironment): void {
@@ -46,7 +46,7 @@ export function getEnvironmentInfoFromProcessArgument(args = process.argv): Coll
   return deserializeEnv(brotliDecompressSync(Buffer.from(value, "base64")).toString("utf8"));
 }
 
-/** A record that breaks the rules stops a developer; a user's program goes on with it and reports it. */
+/** An invalid record throws in development; in production it is reported and used anyway. */
 function deserializeEnv(text: string): CollectedEnvironment {
   const record: CollectedEnvironment = JSON.parse(text);
   const check = collectedEnvironmentSchema.safeParse(record);

@@ -2,7 +2,7 @@ import { registerIpcError } from "../codec/errors.ts";
 
 export class WindowsHelloUnavailable extends Error {
   override name = "WindowsHelloUnavailable";
-  /** What the platform has said. */
+  /** The platform's own error text. */
   reason: string | undefined;
 
   constructor(reason?: string) {
@@ -10,7 +10,7 @@ export class WindowsHelloUnavailable extends Error {
     this.reason = reason;
   }
 
-  /** As a failure handler: a machine without it is no accident. */
+  /** A rejection handler for callers that expect machines without Windows Hello. */
   static swallow(error: unknown): WindowsHelloUnavailable {
     if (error instanceof WindowsHelloUnavailable) return error;
     throw error;

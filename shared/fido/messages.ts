@@ -1,11 +1,11 @@
 import { z } from "zod";
 
 /**
- * What a client and the FIDO process say to each other. The client emits "sign" or "sign.remove"; it hears
- * "resolve" or "reject" once, and "sign.progress" each time that a signature begins, whoever asked for it.
+ * The messages between a client and the FIDO process. The client emits "sign" or "sign.remove". It receives
+ * "resolve" or "reject" once, and "sign.progress" whenever a signature begins, for any client.
  */
 export const BasicSignMessageSchema = z.looseObject({
-  /** The requester's own id for the request: that of its connection. */
+  /** The client's id for the request, which is that of its connection. */
   id: z.string(),
   /** Shown to others who wait for the same key. */
   name: z.string(),
@@ -42,6 +42,6 @@ export const isWindowsHelloSignMessage = (message: unknown): boolean =>
 export type SignProgress = { name: string; id: string } | null;
 
 export interface SignResult {
-  /** All that follows the algorithm's name in SSH's form of a signature. */
+  /** The part of an SSH signature that follows the algorithm's name. */
   data: Uint8Array;
 }

@@ -23,7 +23,7 @@ test("a path that is too long for the system is refused, counted in bytes", () =
   assert.ok(fits("win32", ofBytes(300)));
 });
 
-test("sockets lie with the user's data, in the macOS sandbox in its home", (t) => {
+test("sockets are in the user data folder, or in the home folder inside the macOS sandbox", (t) => {
   const { userDataPath, ...environment } = useTestEnvironment(t, { homePath: "/home/ana/" });
   const rootOf = (changes: object) =>
     selectSocketRoot({ ...environment, userDataPath: "/data", ...changes } as EnvironmentInfo);

@@ -1,12 +1,12 @@
 import { getEnvironment } from "../environment/environment.ts";
 import type { EnvironmentInfo } from "../environment/environment-info.ts";
 
-/** Begins the name of every socket of ours, so that they can be told from other files beside them. */
+/** The prefix of all our socket names, which distinguishes them from other files in the folder. */
 export const APPSPACE = "app.";
 
 const pathLimits: Partial<Record<string, number>> = { darwin: 104, linux: 108 };
 
-/** Names a process among all that can be connected to. */
+/** A unique id for a process that can be connected to. */
 export function makeSocketId(): string {
   return crypto.randomUUID().replaceAll("-", "").slice(0, 12);
 }

@@ -1,17 +1,17 @@
 /**
- * Carries whole messages both ways between two processes, each once and in order. Who receives them reads as
- * fast as they come; holding a sender back is the link's work.
+ * Carries whole messages both ways between two processes, once each and in order. The receiver reads them as fast
+ * as they come; backpressure is the link's job.
  */
 export interface Channel {
   send(message: Uint8Array<ArrayBuffer>): void;
-  /** Takes the one listener. Messages that come before it are held back. */
+  /** Sets the single listener. Messages that arrive before it are buffered. */
   onMessage(listener: (message: Uint8Array) => void): void;
-  /** Takes the one listener; told once, also when the other side died without a word. */
+  /** Sets the single listener, which is called once, also when the other side has died. */
   onClose(listener: () => void): void;
   close(): void;
 }
 
-/** For channels over a source that tells its listeners at once: keeps what comes before the one listener is there. */
+/** Buffers the messages of a source that emits immediately, until the channel has its listener. */
 export class Inbox {
   #listener: ((message: Uint8Array) => void) | undefined;
   #waiting: Uint8Array[] = [];

@@ -99,7 +99,7 @@ for (const [name, connect] of Object.entries(pairs)) {
   });
 }
 
-test("a child process answers its parent, and is missed when it dies without a word", async (t) => {
+test("a child process answers its parent, and its sudden death closes the link", async (t) => {
   const child = fork(new URL("link.child.ts", import.meta.url), { serialization: "advanced" });
   t.after(() => child.kill("SIGKILL"));
   const link = new Link(processChannel(child));

@@ -3,14 +3,14 @@ import type { Dispose } from "../dispose.ts";
 import { logger } from "../logger/logger.ts";
 import type { Channel } from "./channel.ts";
 
-/** What the other side sees of an object: the same operations, all of them awaited. */
+/** A module as the other side sees it: the same operations, all asynchronous. */
 export type Remote<Module> = {
   [Name in keyof Module]: Module[Name] extends (...args: infer Arguments) => infer Result
     ? (...args: Arguments) => Promise<Awaited<Result>>
     : never;
 };
 
-/** Raised by every call whose answer can no longer come. */
+/** Thrown by every call whose answer can no longer come. */
 export class LinkClosedError extends Error {
   override name = "LinkClosedError";
   ignorable = true;
@@ -22,7 +22,9 @@ export class LinkClosedError extends Error {
 
 /** Above this a sender should wait for `drained` before it sends more. */
 const DRAINED_BELOW_BYTES = 1024 * 1024;
-/** How much a receiver handles before it says so: seldom enough to cost nothing, often enough to keep data flowing. */
+/**
+ * How much a receiver handles before it acknowledges: rarely enough to be cheap, often enough to keep data flowing.
+ */
 const REPORT_EVERY_BYTES = DRAINED_BELOW_BYTES / 8;
 
 type Operations = Record<string, (...args: never[]) => unknown>;
@@ -33,7 +35,10 @@ type Message =
   | ["event", name: string, data: unknown]
   | ["handled", bytes: number];
 
-/** An event as it travels. Writing it takes longest: once is enough for several links, and passing on needs none. */
+/**
+ * An encoded event. Encoding is the slowest step, so it is done once for several links, and not at all for
+ * forwarding.
+ */
 export interface WrittenEvent {
   readonly bytes: Uint8Array<ArrayBuffer>;
 }
@@ -45,11 +50,10 @@ export const writeEvent = (event: string, data: unknown): WrittenEvent => ({
 type EventListener<Data> = (data: Data, received: WrittenEvent) => unknown;
 
 /**
- * Calls and events between two processes over one channel. Each side provides modules and uses those of the
- * other; events are one-way. Everything arrives in the order in which it was sent.
- *
- * The receiver tells which events it has handled, so a sender knows how much lies between the two, wherever it
- * lies. Who sends much awaits `drained` now and then: a slow reader then holds it back, and no memory grows.
+ * Calls and events between two processes over one channel. Each side provides modules and uses the other's; events
+ * are one-way. Everything arrives in the order in which it was sent. The receiver acknowledges the events that it
+ * has handled, so a sender knows its backlog, wherever that is buffered. A heavy sender awaits `drained` now and
+ * then, so that a slow reader slows it down instead of filling memory.
  */
 export class Link {
   readonly closed: Promise<void>;
@@ -74,7 +78,7 @@ export class Link {
       this.#drained?.resolve();
       closed.resolve();
     });
-    // Whoever awaits the making of a link can still listen and provide before the first message is taken.
+    // Deferred, so that a caller that awaits the link's creation can still subscribe before the first message.
     setTimeout(() => channel.onMessage((bytes) => this.#receive(bytes as Uint8Array<ArrayBuffer>)));
   }
 
@@ -89,7 +93,7 @@ export class Link {
   use<Module extends object>(name: string): Remote<Module> {
     return new Proxy({} as Remote<Module>, {
       get: (_, operation) => {
-        // An object with an operation "then" would be taken for a promise by whoever awaits it.
+        // An object with a "then" method would be mistaken for a promise when it is awaited.
         if (typeof operation !== "string" || operation === "then") return undefined;
         return (...args: unknown[]) => this.#call(name, operation, args);
       },
@@ -107,19 +111,19 @@ export class Link {
     this.#unhandledBytes += bytes.length;
   }
 
-  /** An event counts as handled when its listeners have returned, and settled where they return a promise. */
+  /** An event counts as handled when its listeners have returned and any promises that they returned have settled. */
   on<Data>(event: string, listener: EventListener<Data>): Dispose {
     const listeners = this.#listeners.get(event) ?? new Set();
     this.#listeners.set(event, listeners.add(listener));
     return () => listeners.delete(listener);
   }
 
-  /** Bytes of events that the other side has not handled yet: unsent, on their way, or waiting over there. */
+  /** Bytes of events that the other side has not handled yet: unsent, in transit, or queued there. */
   get unhandledBytes(): number {
     return this.#unhandledBytes;
   }
 
-  /** Settles once little enough of what was sent is unhandled, or the link has closed. */
+  /** Resolves once the backlog is small enough, or the link has closed. */
   async drained(): Promise<void> {
     if (this.#isClosed || this.#unhandledBytes <= DRAINED_BELOW_BYTES) return;
     this.#drained ??= Promise.withResolvers();
@@ -138,7 +142,7 @@ export class Link {
     try {
       this.#send(["call", id, module, operation, args]);
     } catch (error) {
-      // An argument that cannot be written.
+      // An argument could not be encoded.
       this.#take(id)?.reject(error);
     }
     return answer.promise;
@@ -212,7 +216,7 @@ export class Link {
     try {
       this.#send(["failure", id, error]);
     } catch {
-      // Something hangs on the error that cannot be written; the caller still has to learn of the failure.
+      // The error has a field that cannot be encoded, but the caller still has to learn of the failure.
       this.#send(["failure", id, new Error(String(error))]);
     }
   }

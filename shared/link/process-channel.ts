@@ -1,6 +1,6 @@
 import { type Channel, Inbox } from "./channel.ts";
 
-/** What a child process and a process that is one itself have in common. */
+/** What a `ChildProcess` and a child's own `process` object have in common. */
 interface ProcessEnd {
   readonly connected?: boolean;
   send?(message: unknown, handle: undefined, options: object, done: (error: Error | null) => void): boolean;
@@ -10,8 +10,8 @@ interface ProcessEnd {
 }
 
 /**
- * Node's own channel between a process and its child, both started with `serialization: "advanced"`. Messages
- * that are no bytes belong to somebody else: open sockets are handed over on the same channel.
+ * Node's IPC channel between a process and its child, using `serialization: "advanced"`. Messages that are not
+ * bytes are ignored, because open sockets are handed over on the same channel.
  */
 export function processChannel(end: ProcessEnd): Channel {
   const inbox = new Inbox();
@@ -21,7 +21,7 @@ export function processChannel(end: ProcessEnd): Channel {
   end.on("disconnect", () => inbox.close());
   return {
     send(message) {
-      // The other side may die while a message is on its way: "disconnect" tells it, the error is not needed.
+      // The other side may die while a message is in transit. "disconnect" reports that, so the error is ignored.
       if (end.connected) end.send?.(message, undefined, {}, () => {});
     },
     onMessage: inbox.onMessage,

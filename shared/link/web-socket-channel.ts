@@ -15,7 +15,7 @@ const OPEN = 1;
 
 /** Serves both ends: in a page its own WebSocket, in Node one of the "ws" library. */
 export function webSocketChannel(socket: WebSocketLike): Channel {
-  // A page would give blobs, which can only be read later and then out of order.
+  // A page would get blobs, which can only be read asynchronously and so out of order.
   if (socket.binaryType === "blob") socket.binaryType = "arraybuffer";
   const inbox = new Inbox();
   const early: Uint8Array<ArrayBuffer>[] = [];
@@ -25,7 +25,7 @@ export function webSocketChannel(socket: WebSocketLike): Channel {
   socket.addEventListener("message", ({ data }) => {
     inbox.take(data instanceof ArrayBuffer ? new Uint8Array(data) : (data as Uint8Array));
   });
-  // An error is always followed by the closing, which is what the link needs to know.
+  // An error is always followed by "close", which is all that the link needs.
   socket.addEventListener("error", () => {});
   socket.addEventListener("close", () => inbox.close());
 

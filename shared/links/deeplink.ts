@@ -1,4 +1,4 @@
-/** The link schemes that the program answers to. */
+/** The link schemes that the program handles. */
 export const DEEPLINK_PROTOCOLS = ["vellmar", "ssh"] as const;
 
 export const DEFAULT_SSH_PORT = 22;
@@ -32,7 +32,7 @@ export interface LiveTerminalLink {
   password: string;
 }
 
-/** The one link among a program's arguments; with several nobody could say which was meant. */
+/** Finds the single link among the program's arguments. Several would be ambiguous and are ignored. */
 export function findDeeplinkArgument(args: readonly string[]): string | null {
   const links = args.filter((arg) => DEEPLINK_PROTOCOLS.some((protocol) => arg.startsWith(`${protocol}://`)));
   return links.length === 1 ? links[0]! : null;
@@ -93,7 +93,7 @@ export function parsePort(text: string | null | undefined): number {
 
 const fragmentParameters = (url: URL) => new URLSearchParams(url.hash.slice(1));
 
-/** A "%" that begins no escape stands for itself: somebody's label may well say "100%". */
+/** A "%" that does not start an escape is kept as it is, since a label may well say "100%". */
 function decodeLeniently(text: string): string {
   try {
     return decodeURIComponent(text);

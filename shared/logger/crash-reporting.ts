@@ -9,7 +9,7 @@ export interface Breadcrumb {
   data?: Record<string, unknown>;
 }
 
-/** One failure as it is kept on disk and sent, with all that helps to read it. */
+/** One failure as it is stored and sent, with its context. */
 export interface CrashReport extends Required<CaptureContext> {
   id: string;
   timestamp: string;
@@ -28,7 +28,7 @@ export interface StackFrame {
   column: number;
 }
 
-/** Takes a report for good: what it gives back settles once the report can no longer be lost. */
+/** Stores a report. A returned promise settles once the report can no longer be lost. */
 export type ReportTarget = (report: CrashReport) => Promise<void> | void;
 
 type Scope = Required<Pick<CaptureContext, "extra" | "tags" | "contexts">>;
@@ -39,7 +39,7 @@ export function showOnConsole({ name, message, stack }: CrashReport): void {
   console.error(`${name}: ${message}`, ...stack.map(({ file, line }) => `\n  ${file}:${line}`));
 }
 
-/** Keeps what a report should carry, and hands reports on. There is one in every process. */
+/** Collects the context for reports and passes reports on. Every process has one. */
 export class CrashReporting {
   /** Which kind of process this is, on every breadcrumb and report. */
   category = defaultCategory();
@@ -49,7 +49,7 @@ export class CrashReporting {
   #breadcrumbs: Breadcrumb[] = [];
   #pending = new Set<Promise<void>>();
 
-  /** From now on reports go to `target`; the process's own kind may be named better than it can guess. */
+  /** Sends reports to `target` from now on. `category` overrides the guessed kind of process. */
   start(target: ReportTarget, category = this.category): Dispose {
     const former = { target: this.#target, category: this.category };
     this.#target = target;
@@ -111,7 +111,7 @@ function readStack(stack = ""): StackFrame[] {
   });
 }
 
-/** Folders name the user and differ between machines. */
+/** Folder names reveal the user and differ between machines. */
 export function shortenFileName(file: string): string {
   const isWindowsPath = /^[a-z]:\\/i.test(file) || (file.includes("\\") && !file.includes("/"));
   const path = isWindowsPath ? file.replace(/^[a-z]:/i, "").replaceAll("\\", "/") : file;

@@ -84,7 +84,7 @@ const reported: Record<string, Reported> = {
 };
 
 for (const [title, { failure, name, message = "Failed", fields }] of Object.entries(reported)) {
-  test(`a report tells what failed, not what it was about: ${title}`, () => {
+  test(`a report says what failed, but contains no user data: ${title}`, () => {
     const { logger, reports } = startLogger();
     logger.exception("Failed", failure);
     const [told, described] = reports[0]!.message.split(", error: ");
@@ -148,7 +148,7 @@ test("file names lose their folders", () => {
   }
 });
 
-test("reports are kept on disk whatever hangs on them, and leave it only once they have arrived", async (t) => {
+test("reports are stored whatever fields they have, and only deleted once they have been delivered", async (t) => {
   const folder = temporaryFolder(t);
   let isOpen = false;
   const arrived: CrashReport[] = [];
@@ -181,7 +181,7 @@ test("reports are kept on disk whatever hangs on them, and leave it only once th
   );
 });
 
-test("answers of the cloud service are noted without their parameters, others not at all", async (t) => {
+test("responses of the cloud service are logged without their parameters, others not at all", async (t) => {
   const cloud = await startServer(t, (_, response) => response.end());
   const other = await startServer(t, (_, response) => response.end());
   endpoints.cloudService = cloud;

@@ -17,24 +17,24 @@ export interface LoggedUser {
 }
 
 /**
- * The one front through which every process logs. Failures become crash reports; notes become breadcrumbs,
- * which travel with the next report. Never hand it a secret or an action's payload.
+ * The logging interface of every process. Failures become crash reports; notes become breadcrumbs, which are sent
+ * with the next report. Never pass it a secret or an action's payload.
  */
 export interface Logger {
   exception(message: string, error?: unknown, context?: CaptureContext): void;
   info(message: string, data?: Record<string, unknown>): void;
   setUser(user: LoggedUser | null): void;
   setTag(key: string, value: string): void;
-  /** Waits until pending reports are out, `timeout` milliseconds at the most. */
+  /** Waits until pending reports are stored, for at most `timeout` milliseconds. */
   flush(timeout: number): Promise<void>;
-  /** What fails inside `work`, which must not be asynchronous, is reported with the collection and the step. */
+  /** Failures inside `work`, which must be synchronous, are reported with the collection and the step. */
   withEncryptionLogin<Result>(label: string, collection: string, work: () => Result): Result;
   getUserId(): Promise<string>;
   setCryptoContext(fields: Record<string, unknown>): void;
   setStorageContext(fields: Record<string, unknown>): void;
 }
 
-/** What stands behind the process's logger. Its start-up code says here where reports go. */
+/** The backend of this process's logger. Start-up code tells it where reports go. */
 export const crashReporting = new CrashReporting();
 
 export const logger = makeLogger(crashReporting);

@@ -1,11 +1,11 @@
 import { SafeToLogError, SyncTransportError } from "../errors.ts";
 
-/** Texts that name a kind of failure, never something of the user's. */
+/** Fields that describe the kind of failure and never hold user data. */
 const plainFields = ["title", "code", "syscall", "name"];
 
 /**
- * The error that a crash report carries in place of the one that happened: which fields that one had, without
- * the texts in them, since those may hold host names, paths or secrets.
+ * Replaces the original error in a crash report. It lists the original's fields without their texts, since those
+ * may contain host names, paths or secrets.
  */
 export class ReportedError extends Error {
   constructor(message: string, failure?: unknown) {
@@ -32,7 +32,7 @@ export function isSafeToLogObject(value: unknown): boolean {
   return isObject(value) && value.safeToLog === true;
 }
 
-/** Cancellations and the like: nobody needs to hear of them. */
+/** Cancellations and the like, which need no report. */
 export function isIgnorable(failure: unknown): boolean {
   if (!isObject(failure)) return false;
   const stack = typeof failure.stack === "string" ? failure.stack : "";
@@ -59,7 +59,7 @@ function describeFields(failure: unknown): string {
   try {
     return JSON.stringify(Object.fromEntries(fields));
   } catch {
-    // A cycle or a big integer in a field that is shown as it is.
+    // A field that is shown as it is contains a cycle or a big integer.
     return JSON.stringify(Object.fromEntries(fields.map(([field, value]) => [field, mask(value)])));
   }
 }

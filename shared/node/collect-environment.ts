@@ -5,7 +5,7 @@ import type { CollectedEnvironment, Platform } from "../environment/environment-
 import { invariant } from "../invariant.ts";
 import { logger } from "../logger/logger.ts";
 
-/** What only the program's own shell knows. */
+/** The facts that only the desktop shell knows. */
 export interface AppFacts {
   isReady: boolean;
   appPath: string;
@@ -19,7 +19,7 @@ export interface AppFacts {
 const FLATPAK_QUERY_MS = 3000;
 const FALLBACK_SHELL = "/bin/bash";
 
-/** The machine as the collection sees it. */
+/** The machine's facts, gathered in one object so that tests can replace them. */
 export const thisMachine = {
   os,
   platform: process.platform as string,
@@ -32,7 +32,7 @@ export const thisMachine = {
 
 export type Machine = typeof thisMachine;
 
-/** Finds out everything about the installation; for the main process alone, once its shell is ready. */
+/** Collects all facts about the installation. Only for the main process, once its shell is ready. */
 export function collectInfoAboutEnvironment(app: AppFacts, machine = thisMachine): CollectedEnvironment {
   invariant(app.isReady);
   const { env, exePath } = machine;

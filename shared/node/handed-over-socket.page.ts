@@ -5,7 +5,7 @@ declare global {
   var countAnswers: (connections: number) => Promise<number>;
 }
 
-/** Speaks at once on each of many connections, one after the other. */
+/** Opens many connections one after another, and sends on each as soon as it is open. */
 globalThis.countAnswers = async (connections) => {
   let answers = 0;
   for (let number = 0; number < connections; number++) {

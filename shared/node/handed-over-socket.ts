@@ -7,11 +7,11 @@ import { webSocketChannel } from "../link/web-socket-channel.ts";
 
 /** What the other process must know of a page's request to answer it. */
 interface HandedOverRequest extends Pick<IncomingMessage, "method" | "url" | "headers"> {
-  /** What the page has sent behind its request. */
+  /** The bytes that the page has sent after its request. */
   head: Uint8Array;
 }
 
-/** Gives a page's checked connection to a child process: from now on nothing of it passes through here. */
+/** Hands a page's checked connection to a child process. From then on none of its data passes through this one. */
 export function handOverSocket(
   child: ChildProcess,
   { method, url, headers }: IncomingMessage,
@@ -19,8 +19,8 @@ export function handOverSocket(
   head: Uint8Array,
 ): void {
   const request: HandedOverRequest = { method, url, headers, head };
-  // Until the child has confirmed, this process would go on reading, and the page's first words be lost here. Node
-  // has no public way to stop that: a paused socket still fills its buffer.
+  // Until the child has confirmed, this process would keep reading and swallow the page's first messages. Node has
+  // no public way to stop that: a paused socket still fills its buffer.
   (socket as Socket & { _handle?: { readStop(): void } })._handle?.readStop();
   child.send(request, socket, (error) => {
     if (error) socket.destroy();

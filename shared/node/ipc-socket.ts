@@ -12,7 +12,7 @@ export async function serveIpcSocket(id: string, onClient: (client: Link) => voi
   const path = socketPathOf(id);
   const server = createServer((socket) => onClient(new Link(localSocketChannel(socket))));
   const isFile = process.platform !== "win32";
-  // Closed before the socket is there: for a moment, it can be opened by whoever reaches it.
+  // Restrict the folder first, because a new socket is briefly open to anyone who can reach it.
   if (isFile) await chmod(dirname(path), 0o700);
   server.listen(path);
   await once(server, "listening");

@@ -8,8 +8,8 @@ import type { ReportTarget } from "../logger/crash-reporting.ts";
 const REPORTS_KEPT = 100;
 
 /**
- * Keeps each report as a file, readable by this user only. Where the build names a service for them, they go
- * there and are removed; what could not be sent goes with a later one.
+ * Stores each report as a file that only this user can read. If the build names a reporting service, reports are
+ * sent there and deleted; one that could not be sent goes with a later one.
  */
 export function keepCrashReportsIn(folder: string, service = endpoints.crashReports): ReportTarget {
   return async (report) => {
@@ -26,7 +26,7 @@ export function keepCrashReportsIn(folder: string, service = endpoints.crashRepo
   };
 }
 
-/** Tells whether the service can be reached. */
+/** Resolves to whether the service was reachable. */
 async function send(path: string, service: string): Promise<boolean> {
   // Another process may just have sent it.
   const report = await readFile(path, "utf8").catch(() => undefined);
@@ -38,13 +38,13 @@ async function send(path: string, service: string): Promise<boolean> {
   return true;
 }
 
-/** A report is kept whatever hangs on it. */
+/** A JSON replacer that lets a report be stored whatever values it contains. */
 function writeAnything(): (key: string, value: unknown) => unknown {
   const open: unknown[] = [];
   return function (this: unknown, _, value) {
     if (typeof value === "bigint") return String(value);
     if (typeof value !== "object" || value === null) return value;
-    // What is being written now lies between the root and this value's owner.
+    // Keep only the path from the root to this value's parent, which is what a cycle can point to.
     while (open.length > 0 && open.at(-1) !== this) open.pop();
     if (open.includes(value)) return "[Circular]";
     open.push(value);

@@ -3,7 +3,7 @@ import { type Channel, Inbox } from "../link/channel.ts";
 
 const LENGTH_BYTES = 4;
 
-/** A local socket carries a stream: each message goes behind its length. */
+/** A local socket carries a byte stream, so each message is prefixed with its length. */
 export function localSocketChannel(socket: Socket): Channel {
   const inbox = new Inbox();
   const parts: Buffer[] = [];
@@ -29,7 +29,7 @@ export function localSocketChannel(socket: Socket): Channel {
       if (isLengthNext) inbox.take(bytes);
     }
   });
-  // An error is always followed by the closing, which is what the link needs to know.
+  // An error is always followed by "close", which is all that the link needs.
   socket.on("error", () => {});
   socket.on("close", () => inbox.close());
 

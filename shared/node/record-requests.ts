@@ -13,7 +13,9 @@ interface HttpAnswer {
   response: IncomingMessage;
 }
 
-/** Notes each answer of the cloud service, without parameters. Where else this process connects is nobody's concern. */
+/**
+ * Logs each response of the cloud service, without parameters. Requests to other hosts are private and not logged.
+ */
 export function recordRequests(): void {
   const record = (method: string, address: string, status: number | undefined) => {
     if (!address.startsWith(endpoints.cloudService)) return;

@@ -1,7 +1,7 @@
 import { deviceSettings } from "../device-settings/device-settings.ts";
 import { SettingsFile } from "./settings-file.ts";
 
-// Changes two settings together, tells when they are saved, and goes on until it is killed.
+// Changes two settings together, prints when they are saved, and repeats until it is killed.
 new SettingsFile(process.argv[2]!, deviceSettings);
 const filling = "x".repeat(200_000);
 for (let round = Number(deviceSettings.getItem("first") ?? 0) + 1; ; round++) {

@@ -9,10 +9,7 @@ import { logger } from "../logger/logger.ts";
 
 const FILE_NAME = "device-settings.json";
 
-/**
- * Keeps the device settings in one file, for the main process alone. The file is always whole: a new one is
- * written beside it and takes its place.
- */
+/** Stores the device settings in one file; only for the main process. The file is replaced atomically. */
 export class SettingsFile implements SavedSettings {
   readonly #path: string;
   readonly #settings: DeviceSettings;
@@ -29,7 +26,7 @@ export class SettingsFile implements SavedSettings {
     });
   }
 
-  /** What a process starts with. Every change from now on follows on its link. */
+  /** Returns the settings that a process starts with. Every later change follows on its link. */
   share(link: Link, isPage: boolean): Record<string, string> {
     const isShared = (key: string) => !isPage || !isSecretSetting(key);
     let isConfirmation = false;
@@ -48,7 +45,7 @@ export class SettingsFile implements SavedSettings {
   }
 
   async saved(): Promise<void> {
-    // What is being written may lack the last changes, so one more round can follow.
+    // The write in progress may lack the latest changes, so another may have to follow.
     while (this.#isOutdated || this.#writing) {
       this.#writing ??= this.#write().finally(() => {
         this.#writing = undefined;
@@ -81,7 +78,7 @@ function readSettings(path: string): Record<string, string> {
   try {
     text = readFileSync(path, "utf8");
   } catch (error) {
-    // Any other failure stops the start: going on would replace a file that is only out of reach.
+    // Any other failure stops the start, because continuing would overwrite a file that is merely inaccessible.
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return {};
     throw error;
   }

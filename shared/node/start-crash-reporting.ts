@@ -7,20 +7,21 @@ import { recordRequests } from "./record-requests.ts";
 const LAST_REPORTS_MS = 2000;
 
 /**
- * The first thing that a process outside the browser does: from here on its reports are kept under the user's
- * data, and an error that nobody has caught is reported and ends nothing that has once started.
+ * The first thing that a Node process does. From here on its reports are stored in the user data folder, and an
+ * uncaught error is reported without ending a process that has finished starting.
  */
 export function startCrashReporting(category: "main" | "background" | "node", userDataPath: string): void {
   const keep = keepCrashReportsIn(join(userDataPath, "crash-reports"));
   crashReporting.start((report) => {
-    // For whoever has started the program in a terminal.
+    // For a developer who started the program in a terminal.
     showOnConsole(report);
     return keep(report);
   }, category);
   const processName = category === "node" ? "a utility" : `the ${category}`;
   process.on("uncaughtException", async (error, origin) => {
     logger.exception(`An uncaught exception in ${processName} process`, error);
-    // Other rejections come below: this one is the start-up code's, and half a process serves nobody.
+    // Other rejections are handled below. This one comes from the start-up code, and a half-started process is
+    // useless.
     if (origin !== "unhandledRejection") return;
     await logger.flush(LAST_REPORTS_MS);
     process.exit(1);

@@ -13,15 +13,15 @@ export interface BaseFields {
   encrypted_with: number | null;
   /** When this device last wrote the record; never leaves it. */
   local_updated_at: Date | null;
-  /** Which base members `clone` has changed: how the background tells a move from an edit. */
+  /** The base members that `clone` has changed, by which the background process tells a move from an edit. */
   changedFields: readonly BaseField[];
 }
 
 export type BaseField = Exclude<keyof BaseFields, "changedFields">;
 
 /**
- * What a record can be built from: any part of its plain form. Nested records may be parts, too, and a value
- * that is missing is the same as null.
+ * The input for building a record: any subset of its plain form. Nested records may be partial too, and a missing
+ * value is the same as null.
  */
 export type Init<Fields> = { readonly [Name in keyof Fields]?: InitValue<Fields[Name]> | null };
 
@@ -50,9 +50,9 @@ export function isField(name: string): name is BaseField {
 }
 
 /**
- * The base of every synced record. Data members are own and enumerable and hold null for "no value", and all
- * else is a getter or a method. So whatever copies the members, the codec above all, has the plain record
- * from which the constructor builds an equal one.
+ * The base of every synced record. Data members are own and enumerable and hold null for "no value"; everything
+ * else is a getter or a method. So copying the members, as the codec does, yields a plain record from which the
+ * constructor builds an equal one.
  */
 export abstract class BaseEntity<Fields extends BaseFields = BaseFields> implements BaseFields {
   local_id: number | null;
@@ -86,7 +86,7 @@ export abstract class BaseEntity<Fields extends BaseFields = BaseFields> impleme
     return buildEntityLocalPath(this.entityName, this.local_id);
   }
 
-  /** The record was moved to another vault, and not copied there as a new one. */
+  /** Whether the record was moved to another vault, as opposed to copied there as a new one. */
   get hasVaultChanges(): boolean {
     const { changedFields } = this;
     return (
@@ -101,13 +101,13 @@ export abstract class BaseEntity<Fields extends BaseFields = BaseFields> impleme
     return [...new Set([...Object.keys(patch).filter(isField), ...this.changedFields])];
   }
 
-  /** A new record with the patch laid over this one, which stays as it is. */
+  /** Returns a copy with the patch applied; this record is unchanged. */
   clone(patch?: Init<Fields>): this {
     const Kind = this.constructor as new (fields: object) => this;
     return new Kind({ ...this, ...patch, changedFields: this.changed(patch) });
   }
 
-  /** Asked of a record that its owner is about to replace by `next`: whether nobody refers to it any more. */
+  /** Whether this record becomes unreferenced when its owner replaces it with `next`. */
   shouldRemoveOldEntity(next?: { local_id: number | null } | null): boolean {
     return !next || next.local_id !== this.local_id;
   }

@@ -14,7 +14,7 @@ export abstract class ConnectionConfig<Fields extends BaseFields> extends BaseEn
   abstract port: number | null;
   abstract startup_snippet: Snippet | null;
 
-  /** Whether nothing but the identity differs, which is saved apart. */
+  /** Whether the two are equal apart from the identity, which is saved separately. */
   static areSame<Fields extends object>(
     this: new (
       fields: Fields,
@@ -30,7 +30,7 @@ export abstract class ConnectionConfig<Fields extends BaseFields> extends BaseEn
     return this.port === other.port && entityComparator(this.identity, other.identity);
   }
 
-  /** An identity of the keychain stays shared; one of these settings' own is duplicated with them. */
+  /** A keychain identity stays shared; an identity that belongs to these settings is duplicated with them. */
   prepareForDuplicate(): void {
     this.local_id = null;
     this.id = null;

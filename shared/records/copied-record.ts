@@ -4,7 +4,7 @@ export interface CopiedRecord<Kind> {
   copy: Kind;
 }
 
-/** Points a relation at the copy, if it is the original that it points to. */
+/** Redirects a relation to the copy if it points to the original. */
 export function replaceRelated<Name extends string, Kind extends { local_id: number | null }>(
   owner: { [Relation in Name]: Kind | null },
   name: Name,

@@ -5,7 +5,7 @@ declare global {
   var buildAndSendHost: () => { bytes: number[]; settings: string };
 }
 
-/** A host with every kind of record in it, of which each level gives something. */
+/** A host that embeds every kind of record, with a value on each level. */
 export function buildHost(): Host {
   const host = new Host({
     local_id: 12,

@@ -50,7 +50,7 @@ test("records of any kind come back in their class, with a value or null in ever
   assert.deepStrictEqual(new History(decode(encode(history)) as History), history);
 });
 
-test("an aborted connection and a user that cannot be fetched are known as such in every process", () => {
+test("ConnectionAborted and FailedToFetchUser keep their class in every process", () => {
   for (const Kind of [ConnectionAborted, FailedToFetchUser]) {
     const error = decode(encode(new Kind("why"))) as Error;
     assert.ok(error instanceof Kind);

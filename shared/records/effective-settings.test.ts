@@ -13,7 +13,7 @@ import type { SshConfigFields } from "./ssh-config.ts";
 
 type ConfigName = "ssh_config" | "telnet_config";
 
-/** A host in nested groups, from what each level has: the host first, the topmost group last. */
+/** Builds a host in nested groups from each level's settings: the host first, the topmost group last. */
 function hostOf(name: ConfigName, levels: Levels): Host {
   const [own, ...above] = levels;
   let group: Init<GroupFields> | null = null;
@@ -101,7 +101,7 @@ test("Telnet settings are those of the nearest level that has them", () => {
   }
 });
 
-test("a value comes with the record that gave it", () => {
+test("a value is returned with the record that it came from", () => {
   const host = hostOf("ssh_config", [{}, {}, { port: 2222, identity: { username: "admin" } }]);
   const giver = host.parentGroups[1];
   const view = host.getMergedSshConfig();
@@ -194,7 +194,7 @@ const identityCases: [
   ],
 ];
 
-test("credentials are inherited whole or in part, by what kind of identity has them", () => {
+test("credentials are inherited whole or in part, depending on the kind of identity", () => {
   for (const name of ["ssh_config", "telnet_config"] as const) {
     for (const [title, identities, expected] of identityCases) {
       const host = hostOf(

@@ -2,7 +2,7 @@ interface Comparable<Kind> {
   isPotentialDuplicate(other: Kind): boolean;
 }
 
-/** Likeness, not equality, of two optional records: what the search for duplicates goes by. */
+/** Compares two optional records for similarity, not equality. The search for duplicates uses it. */
 export function entityComparator<Kind extends Comparable<Kind>>(
   a: Kind | null | undefined,
   b: Kind | null | undefined,

@@ -1,4 +1,4 @@
-/** What people call the kinds of records, by `entityName`; "default" serves the kinds without an entry. */
+/** The display names of record kinds, by `entityName`; "default" is for kinds without an entry. */
 export const ENTITIES_MAP = {
   host: { singular: "Host", plural: "Hosts" },
   group: { singular: "Group", plural: "Groups" },

@@ -3,7 +3,7 @@ export interface EnvVariable {
   value: string;
 }
 
-/** The variables of their stored text, or null when it holds no JSON object. */
+/** Parses the variables from their stored text. Returns null if that is not a JSON object. */
 export function parseEnvVariables(text: string | null | undefined): EnvVariable[] | null {
   const variables = readJson(text);
   if (typeof variables !== "object" || variables === null || Array.isArray(variables)) return null;

@@ -13,7 +13,7 @@ export function groupChain<Group extends Nested<Group>>(group: Group | null | un
   return chain;
 }
 
-/** By id, since each record brings its own copy of the groups above it; a group without one is known as itself. */
+/** Compares by id, since each record has its own copy of its parent groups; a group without an id by reference. */
 function hasPassed<Group extends Nested<Group>>(chain: readonly Group[], group: Group): boolean {
   const id = group.local_id ?? undefined;
   for (let index = 0; index < chain.length; index++) {

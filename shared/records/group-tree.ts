@@ -22,7 +22,7 @@ export function getAllChildrenGroups<Group extends GroupNode>(
   return root ? subtreeOf(root, childrenById(groups)) : [];
 }
 
-/** Gives every group itself and all groups below it; the list is looked through once, and not for each of them. */
+/** Attaches to every group itself and all groups below it. The list is scanned once, not once per group. */
 export function attachChildrenGroups(groups: readonly GroupWithChildren[]): void {
   const children = childrenById(groups);
   for (const group of groups) group.children_groups = subtreeOf(group, children);
@@ -37,7 +37,7 @@ function childrenById<Group extends GroupNode>(groups: readonly Group[]): Childr
 }
 
 function subtreeOf<Group extends GroupNode>(root: Group, children: ChildrenById<Group>): Group[] {
-  // A set is walked in the order in which it grows, and holds a group once even when two are nested in each other.
+  // A set iterates in insertion order, and holds each group only once even when two are nested in each other.
   const subtree = new Set([root]);
   for (const group of subtree) for (const child of children.get(group.local_id) ?? []) subtree.add(child);
   return [...subtree];
@@ -51,7 +51,7 @@ export function getDirectChildrenHosts<Kind extends HostNode>(
   return hosts.filter(({ group }) => group && ids.has(group.local_id));
 }
 
-/** Gives every group the hosts that lie in it or anywhere below it. */
+/** Attaches to every group the hosts that are in it or anywhere below it. */
 export function attachChildrenHosts(
   groups: readonly GroupWithChildren[],
   hosts: readonly Host[],

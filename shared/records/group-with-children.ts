@@ -8,7 +8,7 @@ export interface GroupWithChildrenFields extends GroupFields {
   children_hosts: HostFields[];
 }
 
-/** A group that carries all that lies below it. */
+/** A group with everything that is inside it. */
 export class GroupWithChildren extends Group implements GroupWithChildrenFields {
   children_groups: Group[];
   children_hosts: Host[];

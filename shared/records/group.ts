@@ -33,7 +33,7 @@ export class Group extends BaseEntity<GroupFields> implements GroupFields {
   sharing_mode: string | null;
   credentials_mode: CredentialsMode | null;
 
-  /** `parent` is for who has built the groups above already; without it they are built from the fields. */
+  /** Pass `parent` if the parent groups are already built; otherwise they are built from the fields. */
   constructor(fields: Init<GroupFields> = {}, parent = buildParent(fields)) {
     super(fields);
     this.label = fields.label ?? "";

@@ -21,7 +21,7 @@ export interface HardwareKeyFields {
   local_updated_at: Date | null;
 }
 
-/** A key that the platform holds and that signs, but is never read. It cannot leave the personal vault. */
+/** A key that the platform holds and signs with, but never reveals. It cannot leave the personal vault. */
 export class HardwareKey implements HardwareKeyFields {
   readonly entityName = ENTITY_HARDWARE_KEY;
   local_id: number | null;

@@ -12,7 +12,7 @@ export interface HostLatestActivityFields {
   latest_used_identity: IdentityFields | null;
 }
 
-/** How a host without settings of its own was last connected to: the next time's suggestion. */
+/** How a host without its own settings was last connected to, which is suggested the next time. */
 export class HostLatestActivity implements HostLatestActivityFields {
   local_id: number | null;
   id: number | null;

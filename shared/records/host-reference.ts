@@ -1,7 +1,7 @@
 import type { Init } from "./base-entity.ts";
 import type { CopiedRecord } from "./copied-record.ts";
 
-/** What a chain or a snippet keeps of a host that it names. */
+/** What a chain or a snippet stores about a host that it refers to. */
 export interface HostReferenceFields {
   local_id: number | null;
   id: number | null;

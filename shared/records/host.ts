@@ -23,7 +23,7 @@ export interface HostFields extends BaseFields {
   /** What the backspace key sends: "legacy" is Ctrl+H. */
   backspace: "default" | "legacy";
   group: GroupFields | null;
-  /** Stays in memory. */
+  /** Never stored. */
   icon: string;
   interaction_date: Date | null;
   label: string;
@@ -34,7 +34,7 @@ export interface HostFields extends BaseFields {
   ip_version: IpVersion;
   cloud_instance_id: string | null;
   cloud_instance_type: string | null;
-  /** The hosts that a connection passes through, this one last; stays in memory. */
+  /** The hosts that a connection passes through, this one last. Never stored. */
   connectionPath: HostFields[];
   credentials_mode: CredentialsMode | null;
 }
@@ -58,7 +58,7 @@ export class Host extends BaseEntity<HostFields> implements HostFields {
   connectionPath: Host[];
   credentials_mode: CredentialsMode | null;
 
-  /** `group` is for who has built it already; without it, it is built from the fields. */
+  /** Pass `group` if it is already built; otherwise it is built from the fields. */
   constructor(fields: Init<HostFields> = {}, group = fields.group ? new Group(fields.group) : null) {
     super(fields);
     this.address = fields.address ?? "";

@@ -4,16 +4,15 @@ import { groupChain } from "./group-chain.ts";
 import { Host, type HostFields } from "./host.ts";
 
 /**
- * Builds a long list of hosts in which those that share a plain group share the built one, too: a fraction of
- * the time and memory. It is for reading; whoever changes what is above a host takes a clone of it, which has
- * groups of its own.
+ * Builds a long list of hosts that share their group objects, which takes a fraction of the time and memory. Treat
+ * the result as read-only: to change a host's groups, clone the host, which gives it its own.
  */
 export function hostsFromPlain(hosts: readonly Init<HostFields>[]): Host[] {
   const groups = new Map<Init<GroupFields>, Group>();
 
   const buildGroup = (fields: Init<GroupFields>): Group | null => {
     const chain = groupChain<Init<GroupFields>>(fields);
-    // Each group of a loop sees it cut at another place, so they cannot be shared.
+    // Each group of a cycle cuts the cycle at a different place, so these groups cannot be shared.
     if (chain.at(-1)?.parent_group) return new Group(fields);
     return chain.reduceRight<Group | null>((parent, next) => {
       const group = groups.get(next) ?? new Group(next, parent);

@@ -1,6 +1,6 @@
 import type { CredentialsMode } from "./credentials-mode.ts";
 
-/** Whoever may not edit a vault may still set own credentials, unless those of the record are shared with it. */
+/** A user who may not edit a vault may still set their own credentials, unless the record shares its credentials. */
 export function isIdentityEditable(
   { is_shared, credentials_mode }: { is_shared: boolean; credentials_mode: CredentialsMode | null },
   areFieldsDisabled: boolean,

@@ -85,7 +85,7 @@ export class Identity extends BaseEntity<IdentityFields> implements IdentityFiel
     return replaceRelated(this, "ssh_key", pair);
   }
 
-  /** An identity of the keychain outlives the settings that referred to it. */
+  /** A keychain identity outlives the settings that referred to it. */
   override shouldRemoveOldEntity(
     next?: { local_id: number | null; is_visible?: boolean | null } | null,
   ): boolean {
@@ -93,7 +93,7 @@ export class Identity extends BaseEntity<IdentityFields> implements IdentityFiel
   }
 }
 
-/** Nothing to log in with. The label plays no part. */
+/** Whether the identity has nothing to log in with. The label is ignored. */
 export function isEmptyIdentity(
   identity: Pick<
     IdentityFields,

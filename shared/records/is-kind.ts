@@ -1,4 +1,4 @@
-/** The class test of record kinds that are known by their name, in class or in plain form. */
+/** Checks a record's kind by its name, so that it works for class instances and plain records. */
 export function isKind(value: unknown, entityName: string): boolean {
   return (value as { entityName?: unknown } | null | undefined)?.entityName === entityName;
 }

@@ -7,7 +7,7 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { isSKKey, keyType, mapLibvellmarKeyTypeToUserFacingOne } from "./key-types.ts";
 import { SshKey } from "./ssh-key.ts";
 
-test("key types have names that people know", (t) => {
+test("key types have readable names", (t) => {
   const names = {
     "sk-ec": "ECDSA-SK",
     "sk-ed": "ED25519-SK",

@@ -1,6 +1,6 @@
 import { getKeyTypeFromPrivateKey } from "#native/libvellmar/key-reader.ts";
 
-/** The ciphers that can protect a new private key, by the name that people know, and what the library calls them. */
+/** The ciphers that can protect a new private key: each display name with the library's name. */
 export const EncodingMapping = {
   "AES-256": "aes256",
   "AES-128": "aes128",

@@ -1,7 +1,7 @@
 import type { Host } from "./host.ts";
 import type { PasskeyRecord, PasskeyTypeMeta, PasskeyTypeName } from "./passkey-types.ts";
 
-/** A passkey and what has become of it in one connection. */
+/** A passkey and its state in one connection. */
 export interface PasskeyEntry<Passkey extends PasskeyRecord = PasskeyRecord> {
   passkey: Passkey;
   meta?: PasskeyTypeMeta;
@@ -11,9 +11,9 @@ export interface PasskeyEntry<Passkey extends PasskeyRecord = PasskeyRecord> {
 
 /** What a connection knows of the Keyloom passkeys that it may use for one host on its way. */
 export interface KeyloomConnectionContext {
-  /** Those bound to this device. */
+  /** The passkeys that are bound to this device. */
   passkeys: PasskeyEntry[];
-  /** Those on security keys. */
+  /** The passkeys on security keys. */
   securityPasskeys: PasskeyEntry[];
   selectedSecurityPasskey?: PasskeyEntry;
   shouldSkipSecurityPasskeys: boolean;
@@ -36,7 +36,7 @@ export function emptyKeyloomConnectionContext(): KeyloomConnectionContext {
   };
 }
 
-/** By which a connection keeps the context of each host. It changes once an unsaved host is saved. */
+/** The key under which a connection keeps a host's context. It changes when an unsaved host is saved. */
 export function getHostContextKey(host: Host): string {
   return host.local_id ? `id:${host.local_id}` : `addr:${host.address}:${host.getMergedSshConfig().port}`;
 }

@@ -7,7 +7,7 @@ export interface KnownHostFields extends BaseFields {
   /** The marker of a `known_hosts` line, such as the one of a revoked key. */
   marker: string;
   hostnames: string;
-  /** The key as it stands in a `known_hosts` line: its type and its data. */
+  /** The key as it appears in a `known_hosts` line: its type and its data. */
   key: string;
   comment: string;
 }
@@ -60,7 +60,7 @@ export class KnownHost extends BaseEntity<KnownHostFields> implements KnownHostF
     return "KnownHost";
   }
 
-  /** Without the marker: whoever checks a key takes that from the record, or a revoked key would pass. */
+  /** The marker is left out. Code that checks a key must read it from the record, or a revoked key would pass. */
   toOpenSshFormat(): string {
     return `${this.hostnames} ${this.key}`;
   }

@@ -3,7 +3,7 @@ import { HostReference, type HostReferenceFields } from "./host-reference.ts";
 
 export interface LegacyHostChainFields extends BaseFields {
   entityName: "hostChain";
-  /** The hosts to pass through, the first to connect to first. */
+  /** The jump hosts, in the order of connection. */
   hosts_chain: HostReferenceFields[];
 }
 

@@ -1,4 +1,4 @@
-/** The tabs that are no terminals. */
+/** The tabs that are not terminals. */
 export const SpecialTabKind = { VAULTS: "vaults", SFTP: "sftp" } as const;
 export type SpecialTabKind = (typeof SpecialTabKind)[keyof typeof SpecialTabKind];
 
@@ -9,7 +9,7 @@ export const CommandPaletteFilter = {
 } as const;
 export type CommandPaletteFilter = (typeof CommandPaletteFilter)[keyof typeof CommandPaletteFilter];
 
-/** What a text search over hosts looks at, the most telling first. */
+/** The host fields that a text search looks at, the most relevant first. */
 export const hostSearchKeys = [
   "label",
   "address",

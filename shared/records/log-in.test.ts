@@ -28,7 +28,7 @@ test("OpenSSH logs in with the effective settings of a host and trusts its known
     "AuthenticationMethods publickey",
   ]);
 
-  /** Each value stands on a level of its own. */
+  /** Each value is set on a different level. */
   const hostWith = (ssh_key: typeof key) =>
     new Host({
       address: "127.0.0.1",

@@ -2,7 +2,7 @@ import type { CredentialsMode } from "./credentials-mode.ts";
 import type { Group } from "./group.ts";
 import type { Host } from "./host.ts";
 
-/** Where a value was found: on the record itself, on a group above it, or nowhere, so that a default applies. */
+/** Where a value was found: on the record itself, on a parent group, or nowhere, so that a default applies. */
 export type SettingSource = "me" | "parent" | "global";
 
 export interface MergedValue<Value> {
@@ -22,8 +22,8 @@ export const notFound: MergedValue<never> = Object.freeze({
 export type Levels = readonly [Host | Group, ...Group[]];
 
 /**
- * What applies to a host or group once the groups above it are counted in. It reads the records anew at each
- * access and keeps no copy.
+ * The effective values of a host or group, including those inherited from its parent groups. It reads the records
+ * on every access and caches nothing.
  */
 export abstract class MergedEntity {
   protected readonly levels: Levels;

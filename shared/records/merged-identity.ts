@@ -17,8 +17,8 @@ export type AuthMethod =
   | { type: "none" };
 
 /**
- * The credentials that a host or group is reached with. An identity of the keychain is taken whole and hides
- * all that is above it; one that belongs to a single record is filled up from the groups above.
+ * The effective credentials of a host or group. A keychain identity is used as a whole and hides everything above
+ * it; an identity that belongs to a single record is completed from the parent groups.
  */
 export class MergedIdentity extends MergedEntity {
   readonly #configName: "ssh_config" | "telnet_config";
@@ -33,7 +33,7 @@ export class MergedIdentity extends MergedEntity {
     return this.#identityOf(0);
   }
 
-  /** The view of the group above. */
+  /** The effective credentials of the parent group. */
   get parent(): MergedIdentity | null {
     return this.parentLevels && new MergedIdentity(this.parentLevels, this.#configName);
   }
@@ -44,10 +44,10 @@ export class MergedIdentity extends MergedEntity {
   ): MergedValue<NonNullable<Value>> {
     for (let index = 0; index < this.levels.length; index++) {
       const identity = this.#identityOf(index);
-      // Skipped before it is asked: whether a host's own identity is stored yet must not decide what is inherited.
+      // Skip before reading, so that inheritance does not depend on whether a host's own identity is stored yet.
       const value = identity && (identity.is_visible || !skipNotVisible) ? pick(identity) : null;
       if (this.shouldTakeValueFromParent(identity, this.#identityOf(index + 1), value)) continue;
-      // This level decides, even if it has nothing to give.
+      // This level decides, even if it has no value.
       const source = index === 0 ? "me" : "parent";
       return value
         ? { value, source, associatedEntity: this.levels[index]! }
@@ -68,10 +68,10 @@ export class MergedIdentity extends MergedEntity {
     return { value: { type: "none" }, source: "me", associatedEntity: this.associatedEntity };
   }
 
-  /** Whether a level leaves a member to the level above. `parent` is the identity of that level, if it has one. */
+  /** Whether a level inherits a value from the level above. `parent` is that level's identity, if it has one. */
   shouldTakeValueFromParent(current: Identity | null, parent: Identity | null, value: unknown): boolean {
     if (value || current?.is_visible) return false;
-    // What is filled in here in part never mixes with an identity of the keychain directly above.
+    // Partial credentials are never mixed with a keychain identity directly above.
     return !current || !parent?.is_visible || current.isEmpty();
   }
 

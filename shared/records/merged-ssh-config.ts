@@ -6,7 +6,7 @@ import type { SshConfig } from "./ssh-config.ts";
 
 /** The SSH settings that are in effect for a host or group. */
 export class MergedSshConfig extends MergedConfig<SshConfig> {
-  /** The view of the group above. */
+  /** The effective settings of the parent group. */
   get parent(): MergedSshConfig | null {
     return this.parentLevels && new MergedSshConfig(this.parentLevels);
   }

@@ -6,7 +6,7 @@ import type { TelnetConfig } from "./telnet-config.ts";
 
 /** The Telnet settings that are in effect for a host or group. */
 export class MergedTelnetConfig extends MergedConfig<TelnetConfig> {
-  /** The view of the group above. */
+  /** The effective settings of the parent group. */
   get parent(): MergedTelnetConfig | null {
     return this.parentLevels && new MergedTelnetConfig(this.parentLevels);
   }
@@ -67,7 +67,7 @@ export class MergedTelnetConfig extends MergedConfig<TelnetConfig> {
     return level.telnet_config;
   }
 
-  /** Unlike in SSH settings, empty text is a value that hides the group's. */
+  /** Unlike in SSH settings, an empty string is a value and overrides the group's. */
   protected isSet(): boolean {
     return true;
   }

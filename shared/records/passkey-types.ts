@@ -7,7 +7,7 @@ export interface PasskeyTypeMeta {
 
 export type PasskeyTypeName = "ECDSA-SK" | "ED25519" | "ECDSA" | "RSA";
 
-/** What is read of a passkey to tell its type. */
+/** The fields of a passkey from which its type is determined. */
 export interface PasskeyRecord {
   /** As OpenSSH writes it: the name of the key type, a space, the key. */
   public_key: string;

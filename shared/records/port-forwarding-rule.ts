@@ -105,7 +105,7 @@ interface RuleTexts {
   hostname?: string | null;
 }
 
-/** One line that tells what a rule does; what the rule does not say yet is left out. */
+/** A one-line description of a rule. Parts that are not filled in yet are left out. */
 export function formatPfRule(rule: RuleTexts): string {
   const host = rule.host_label ?? "";
   const localPort = rule.local_port ?? "";

@@ -7,7 +7,7 @@ import { firstLineWithRegularCharacters, type Snippet } from "./snippet.ts";
 import type { SnippetsPackage } from "./snippets-package.ts";
 import type { SshKey } from "./ssh-key.ts";
 
-/** How a list shows its records, and what their form calls an empty label. */
+/** How a list shows records of one kind, and the placeholder for an empty label in their form. */
 export interface EntityPresenter<Entity> {
   label(entity: Entity): string;
   /** The second line; may be empty. */
@@ -48,7 +48,7 @@ export const identityPresenter: EntityPresenter<Identity> = {
 
 export const snippetPresenter: EntityPresenter<Snippet> = {
   label: ({ displayLabel }) => displayLabel,
-  // Without a label, the line is the label already.
+  // Without a label, the script's first line is already shown as the label.
   description: ({ label, script }) => (label ? firstLineWithRegularCharacters(script) : ""),
   placeholder: () => "Set a Label or Script...",
   icon: () => "snippet",

@@ -11,7 +11,7 @@ export const requiresAddress = oneOf("ssh", "mosh", "telnet");
 export const requiresUsername = oneOf("ssh", "mosh");
 export const supportsSessionLogs = oneOf("ssh", "telnet", "local", "serial");
 export const supportsPasswordPromptDetection = oneOf("ssh", "mosh", "telnet", "local", "serial");
-/** Whether the history of the session's shell can be read in. */
+/** Whether the shell history of such a session can be imported. */
 export const supportsHistoryImport = oneOf("ssh", "local");
 
 /** The member of a host or group that holds the settings of a protocol. */

@@ -22,7 +22,7 @@ import { SshConfig } from "./ssh-config.ts";
 import { SshConfigHostChain } from "./ssh-config-host-chain.ts";
 import { TelnetConfig } from "./telnet-config.ts";
 
-test("clones tell a move to another vault from a copy and from an edit", () => {
+test("clones distinguish a move to another vault from a copy and from an edit", () => {
   const host = new Host({ local_id: 1, id: 2, ssh_config: { port: 1 } });
   const moved = host.clone({ encrypted_with: 5 }).clone({ label: "new", is_shared: true });
   assert.deepEqual(moved.changedFields, ["is_shared", "encrypted_with"]);
@@ -39,7 +39,7 @@ test("clones tell a move to another vault from a copy and from an edit", () => {
   assert.ok(BaseEntity.is({ ...host }) && !BaseEntity.is({ local_id: 1 }) && !BaseEntity.is(null));
 });
 
-test("local paths are read as far as they can be", () => {
+test("local paths are parsed as far as they are valid", () => {
   const cases = [
     ["host/12", "host", 12],
     ["12", null, 12],
@@ -163,13 +163,13 @@ test("references follow a record that was copied to another vault", () => {
   assert.equal(host.group?.local_id, 3);
 });
 
-test("the way to a host leads over its effective chain", () => {
+test("a host's connection path follows its effective chain", () => {
   const hosts = [{ local_id: 3, address: "bastion", connectionPath: [{ address: "older" }] }];
   const group = {
     ssh_config: { host_chain: { hosts_chain: [{ local_id: 3 }, { local_id: 4, address: "gone" }] } },
   };
   const host = withConnectionPath(new Host({ address: "db", group }), hosts);
-  // Saved again, it is no longer than before.
+  // Computing the path again does not make it longer.
   const again = withConnectionPath(host, hosts);
   assert.deepEqual(
     again.connectionPath.map(({ address }) => address),
@@ -230,7 +230,7 @@ test("a connection's history starts with the settings in effect", () => {
   }
 });
 
-test("port-forwarding rules are told in one line and started only when complete", () => {
+test("port-forwarding rules are described in one line and only start when complete", () => {
   const host = { local_id: 1, label: "db" };
   const cases = [
     [{ pf_type: "Dynamic Rule", local_port: 0, host }, true, "SOCKS proxy on local port 0 through db"],
@@ -257,7 +257,7 @@ test("port-forwarding rules are told in one line and started only when complete"
   }
 });
 
-test("lists show the most telling text of a record", () => {
+test("lists show the most informative text of a record", () => {
   const snippet = new Snippet({ script: "\n  ls -la\npwd" });
   assert.deepEqual(
     [snippetPresenter.label(snippet), snippetPresenter.description(snippet)],
@@ -274,7 +274,7 @@ test("lists show the most telling text of a record", () => {
   );
 });
 
-test("what comes as text is read as far as it can be", () => {
+test("values that arrive as text are parsed as far as they are valid", () => {
   const exitCodes = [
     ["0", 0],
     ["127 failed", 127],

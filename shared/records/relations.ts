@@ -5,8 +5,8 @@ type Relations = Readonly<Record<string, SyncSetName>>;
 const configLink = { identity: SyncSetName.IDENTITIES };
 
 /**
- * Which field of a synced record names a record of which set. It is sent as the target's server id, or, while the
- * server does not know the target, as a text such as "sshconfig_set/12"; `hosts_chain` is a list of these.
+ * For each set, which fields refer to a record of which other set. A reference is sent as the target's server id
+ * or, while the target has none, as a text such as "sshconfig_set/12"; `hosts_chain` is a list of these.
  */
 export const setRelations: Readonly<Record<SyncSetName, Relations>> = {
   [SyncSetName.KNOWN_HOSTS]: {},
@@ -44,7 +44,7 @@ export const setRelations: Readonly<Record<SyncSetName, Relations>> = {
   [SyncSetName.SSH_CERTIFICATES]: { ssh_key: SyncSetName.SSH_KEYS },
 };
 
-/** Names a record that the server does not know yet within a push. */
+/** Refers, within a push, to a record that the server does not know yet. */
 export function relationText(set: SyncSetName, localId: number): string {
   return `${set}/${localId}`;
 }

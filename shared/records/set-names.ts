@@ -1,6 +1,6 @@
 /**
- * The sets in which records travel to and from the server, in the order in which they are saved. Every name
- * ends in "_set": the reader of sync errors looks for that.
+ * The sets in which records are synced, in the order in which they are saved. Every name ends in "_set", which the
+ * parser of sync errors relies on.
  */
 export const SyncSetName = {
   KNOWN_HOSTS: "knownhost_set",

@@ -23,7 +23,10 @@ export class Snippet extends BaseEntity<SnippetFields> implements SnippetFields 
   /** The same list as in the record that this one was built from. */
   targetHosts: readonly HostReferenceFields[] | null;
   aianalyticsID: string | null;
-  /** A target was replaced by a copy with another local id; nothing that a snippet is built from sets it. */
+  /**
+   * Set when a target was replaced by a copy with another local id. It is never taken from the constructor's
+   * fields.
+   */
   isTargetHostModified = false;
 
   constructor(fields: Init<SnippetFields> = {}) {
@@ -72,7 +75,7 @@ export class Snippet extends BaseEntity<SnippetFields> implements SnippetFields 
   }
 }
 
-/** The first line that shows anything, as it stands; empty text when there is none. */
+/** The first line with a visible character, unchanged; an empty string if there is none. */
 export function firstLineWithRegularCharacters(script: string): string {
   return script.split("\n").find((line) => line.trim() !== "") ?? "";
 }

@@ -12,7 +12,9 @@ export interface SshConfigHostChainFields extends LegacyHostChainFields {
 /** A host chain with the settings that own it, as it is stored and moved between vaults. */
 export class SshConfigHostChain extends LegacyHostChain implements SshConfigHostChainFields {
   sshConfig: SshConfig | null;
-  /** A host was replaced by a copy with another local id; nothing that a chain is built from sets it. */
+  /**
+   * Set when a host was replaced by a copy with another local id. It is never taken from the constructor's fields.
+   */
   isModified = false;
 
   constructor(fields: Init<SshConfigHostChainFields> = {}) {

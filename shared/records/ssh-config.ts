@@ -28,7 +28,7 @@ export interface SshConfigFields extends BaseFields {
   host_chain: LegacyHostChainFields | null;
 }
 
-/** What a host may drop in order to inherit it. */
+/** The fields that a host can reset in order to inherit them. */
 const resettableFields = ["port", "identity", "startup_snippet", "proxy", "host_chain"] as const;
 type ResettableField = (typeof resettableFields)[number];
 

@@ -1,4 +1,4 @@
-/** Whom to log in as; the name of the identity service stands in for a missing one. */
+/** The user name to log in as; the identity service's name is the fallback. */
 export function getSshUsername(
   identity: { readonly username: string | null } | null | undefined,
   context?: { readonly username?: string | null } | null,

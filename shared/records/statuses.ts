@@ -1,4 +1,4 @@
-/** How a stored record stands to the server's copy. */
+/** The state of a stored record relative to the server's copy. */
 export const EntitySyncStatus = {
   SYNCHRONIZED: "SYNCHRONIZED",
   /** Made on this device and not yet accepted by the server. */
@@ -10,7 +10,7 @@ export const EntitySyncStatus = {
 } as const;
 export type EntitySyncStatus = keyof typeof EntitySyncStatus;
 
-/** What has become of the session log of a connection. */
+/** The state of a connection's session log. */
 export const SessionLogStatus = {
   UNKNOWN: "UNKNOWN",
   WRITING: "WRITING",

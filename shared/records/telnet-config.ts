@@ -16,7 +16,7 @@ export interface TelnetConfigFields extends BaseFields {
   timeout: number | null;
 }
 
-/** What a host may drop in order to inherit it. */
+/** The fields that a host can reset in order to inherit them. */
 const resettableFields = ["port", "identity"] as const;
 type ResettableField = (typeof resettableFields)[number];
 

@@ -21,7 +21,7 @@ const defaultTeamBeforeItsKey = UNKNOWN_DEFAULT_TEAM_VAULT_TARGET_STATE;
 const custom = { is_shared: true, encrypted_with: CUSTOM_KEY };
 const customWithoutMark = { encrypted_with: CUSTOM_KEY };
 
-test("a record's vault is known by its key, and by the default team vault's while it has none", () => {
+test("a record's vault is identified by its key, or by the default team vault's key while it has none", () => {
   const cases = [
     [personal, null, null],
     [{}, null, null],

@@ -1,4 +1,4 @@
-/** Which vault a record lies in, as the record itself says it. */
+/** The fields with which a record names its vault. */
 export interface VaultConfig {
   is_shared: boolean;
   /** Id of the vault's key; null in the personal vault, and in the default team vault until its key is known. */
@@ -50,12 +50,12 @@ export const INITIAL_VAULT_IDS: readonly (number | null)[] = Object.freeze([
 export const INITIAL_LOG_SETTINGS: readonly Readonly<{ vault_id: number | null; enabled: boolean }>[] =
   Object.freeze([Object.freeze({ vault_id: PERSONAL_VAULT_ID, enabled: true })]);
 
-/** Stands for the key of the team's default vault while nobody knows it; the server's key ids are positive. */
+/** The placeholder for the key of the team's default vault while it is unknown; the server's key ids are positive. */
 export const DEFAULT_TEAM_VAULT_KEY = -1;
 
 /**
- * The key id by which a record's vault is known; null is the personal vault. A key id counts whatever
- * `is_shared` says, since the server may leave that out.
+ * The key id that identifies a record's vault; null is the personal vault. A key id wins over `is_shared`, since
+ * the server may leave that out.
  */
 export function vaultKeyOf(
   config: { readonly is_shared?: boolean | null; readonly encrypted_with?: number | null },
@@ -66,8 +66,8 @@ export function vaultKeyOf(
 }
 
 /**
- * The one comparison of vaults in the program. With the default team vault's key, records that were saved
- * before it was known count as lying in that vault.
+ * The program's only comparison of vaults. Given the default team vault's key, records that were saved before that
+ * key was known count as being in that vault.
  */
 export function sameVault(
   a: Parameters<typeof vaultKeyOf>[0],
@@ -77,7 +77,7 @@ export function sameVault(
   return vaultKeyOf(a, defaultTeamKey) === vaultKeyOf(b, defaultTeamKey);
 }
 
-/** What a record is to say of its vault when it is put into a vault, or next to another record. */
+/** The vault fields for a record that is put into a vault, or next to another record. */
 export function applyVaultConfig(target: Partial<VaultConfig> & Partial<Vault>): VaultConfig {
   const { id = null, encryptionKeyId = null, encrypted_with = encryptionKeyId } = target;
   return {

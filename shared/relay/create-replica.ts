@@ -10,8 +10,8 @@ import { assignWindowIdToActions } from "./assign-window-id.ts";
 import { forwardToMain } from "./forward-to-main.ts";
 
 /**
- * The store of a page or of the background process: a copy of the main state that follows every action. A reducer
- * of its own adds what concerns that process only.
+ * The store of a page or of the background process: a copy of the main state that follows every action. A custom
+ * reducer can add state that only this process has.
  */
 export function createReplica<State extends RootState = RootState>(
   link: Link,
@@ -33,7 +33,9 @@ export function createReplica<State extends RootState = RootState>(
   return {
     store,
     runner,
-    /** Takes the actions since the snapshot. Workflows that must not miss one are started before. */
+    /**
+     * Starts receiving the actions since the snapshot. Start workflows that must not miss one before calling this.
+     */
     follow(): void {
       link.on<Action>(ACTION_CHANNEL, (action) => void store.dispatch(action));
       link.emit(REPLICA_READY_CHANNEL);

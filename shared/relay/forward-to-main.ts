@@ -5,8 +5,8 @@ import type { Link } from "../link/link.ts";
 import { markLocal } from "./mark-local.ts";
 
 /**
- * Sends what concerns everybody to the main process and no further: it comes back marked as local, in the one
- * order that all processes see.
+ * Sends shared actions to the main process instead of reducing them. They come back marked as local, in the order
+ * that all processes see.
  */
 export function forwardToMain(link: Link): Middleware {
   return () => (next) => (value) => {
@@ -14,7 +14,7 @@ export function forwardToMain(link: Link): Middleware {
     const isForEverybody =
       isFluxStandardAction(action) && action.meta?.scope !== "local" && !action.type.startsWith("@@");
     if (!isForEverybody) return next(action);
-    // Marked already here: main passes it on to all others as it is.
+    // Marked here already, so that main can forward it to all others without encoding it again.
     link.emit(ACTION_CHANNEL, markLocal(action));
     return action;
   };

@@ -1,6 +1,6 @@
 import type { Action } from "../actions/create-action.ts";
 
-/** Whoever gets an action marked like this takes it for itself and sends it nowhere. */
+/** An action with this mark is reduced by its receiver and not forwarded. */
 export const markLocal = (action: Action): Action => ({
   ...action,
   meta: { ...action.meta, scope: "local" },

@@ -6,14 +6,14 @@ export interface SepKeyInfo {
 export interface SignatureRequest {
   request_id: string;
   data: Uint8Array;
-  /** Of the key to sign with. */
+  /** Identifies the key to sign with. */
   publicKey: string;
 }
 
 export type SepReply<Value> =
   { isSuccess: true; result: Value } | { isSuccess: false; error: { message: string } };
 
-/** What can be asked, and how it is answered. */
+/** The operations of the Secure Enclave, with their results. */
 export interface SepOperations {
   CHECK_SUPPORTED: (payload?: undefined) => boolean;
   GENERATE: (label: string) => SepReply<string>;

@@ -15,7 +15,10 @@ export interface PendingSignature {
   cancel(): Promise<boolean>;
 }
 
-/** SSH keys in the Mac's Secure Enclave, for every process: only the main process can talk to it. */
+/**
+ * SSH keys in the Mac's Secure Enclave, for any process. Calls go through the main process, which alone can reach
+ * it.
+ */
 export class SepKeyService {
   #main: SecureEnclaveModule;
 
@@ -23,7 +26,7 @@ export class SepKeyService {
     this.#main = main;
   }
 
-  /** A full check asks the main process at most once on a device; a shallow one only looks at what it said. */
+  /** A full check asks the main process at most once per device; a shallow one only reads the stored result. */
   async isAvailable(mode: "FULL_CHECK" | "SHALLOW_CHECK" = "FULL_CHECK"): Promise<boolean> {
     if (getEnvironment().platform !== "mac") return false;
     const known = LocalStorage.getDeprecatedDeviceHasSepSupport();

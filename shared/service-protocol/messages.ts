@@ -9,8 +9,8 @@ import type {
 } from "../connecting/service-provider.ts";
 
 /**
- * What a client and a service host say to each other. Both use two events of their link: "message", with one
- * of the records below, and "abort", with the id of a connection. Each request has a connection id of its own.
+ * The messages between a client and a service host. Both use two link events: "message", with one of the records
+ * below, and "abort", with a connection's id. Each request has its own connection id.
  */
 export const MESSAGE_EVENT = "message";
 export const ABORT_EVENT = "abort";
@@ -27,7 +27,7 @@ export interface ClientPayloads {
   "shell.sendBinary": { shellId: string; data: Uint8Array };
   "shell.sendSize": { shellId: string; columns: number; rows: number };
   "shell.close": { shellId: string };
-  /** So many characters of output have been taken by whoever shows them. */
+  /** Acknowledges that the terminal has consumed this many characters of output. */
   "shell.received": { shellId: string; size: number };
   portForwarding: {
     portForwardingId: string;
@@ -66,7 +66,7 @@ type Messages<Payloads> = {
   [Type in keyof Payloads]: { type: Type; payload: Payloads[Type] };
 }[keyof Payloads];
 
-/** A delegate of a connection was asked or told something. */
+/** A call to a connection's delegate. */
 export interface DelegateMessage {
   type: `callback.${keyof ConnectionDelegate}`;
   payload: { connectionId: string; [name: string]: unknown };
@@ -76,9 +76,9 @@ export type ClientMessage = Messages<ClientPayloads>;
 export type HostMessage = Messages<HostPayloads> | DelegateMessage;
 
 /**
- * How each delegate operation crosses: the names under which its values stand in the payload, then the names
- * of the ids that stand for its answer functions. An awaited operation has two of these in place of the
- * promise that it returns. The fields of a failure stand in the payload themselves.
+ * How each delegate operation is encoded: the payload names of its values, then the names of the ids that replace
+ * its answer functions. An asynchronous operation has two such ids in place of its promise. A failure's fields are
+ * spread into the payload.
  */
 export const delegateMessages: Record<
   keyof ConnectionDelegate,

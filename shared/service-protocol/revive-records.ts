@@ -1,6 +1,6 @@
 import { recordFromPlain } from "../records/record-from-plain.ts";
 
-/** Gives the records in a received value their class back. */
+/** Restores the classes of the records in a received value. */
 export function reviveRecords(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(reviveRecords);
   if (typeof value !== "object" || value === null || Object.getPrototypeOf(value) !== Object.prototype) {

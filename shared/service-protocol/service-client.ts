@@ -41,13 +41,13 @@ export interface SessionLogDecisions {
 interface Session {
   id: string;
   connection: Connection;
-  /** Settles when the host has said its last word about the connection. */
+  /** Resolves when the host has sent its last message about the connection. */
   done: PromiseWithResolvers<void>;
-  /** The delegate has heard how the session ended. */
+  /** The delegate has been told how the session ended. */
   hasEnded: boolean;
-  /** A log is being written, whose end the delegate has not heard of. */
+  /** A log is being written, and the delegate has not been told of its end yet. */
   isRecorded: boolean;
-  /** Tells the caller that nothing more comes, unless it knows. */
+  /** Tells the caller that the session is over, unless it already knows. */
   finish: () => void;
   forgetAbort: Dispose;
 }
@@ -172,7 +172,7 @@ export class OutOfProcessServiceClient implements ServiceProvider {
       forgetAbort: () => {},
     };
     this.#sessions.set(session.id, session);
-    // An abort that came first leaves before the request, which then starts aborted.
+    // If the signal has already fired, the abort is sent before the request, which then starts aborted.
     session.forgetAbort = onAbortSignal(connection.signal, () => {
       this.#link.emit(ABORT_EVENT, session.id);
       this.#decisions?.forget(connection.id);
@@ -189,7 +189,7 @@ export class OutOfProcessServiceClient implements ServiceProvider {
     session?.done.resolve();
   }
 
-  /** Nobody else can end now what the host ran. */
+  /** The host is gone, so its sessions have to be ended from this side. */
   #lose(): void {
     this.#isLost = true;
     for (const promise of this.#resolvers.takeAll()) {
@@ -302,7 +302,7 @@ export class OutOfProcessServiceClient implements ServiceProvider {
   }
 }
 
-/** The hop's connection as if it had been made here: it asks and ends with the one that it leads to. */
+/** Rebuilds a hop's connection with the delegate and abort controller of the connection that it leads to. */
 function rebuildHop(fields: unknown, { delegate, abortController }: Connection): Connection {
   return new Connection({ ...(fields as ConnectionInit), delegate, abortController });
 }

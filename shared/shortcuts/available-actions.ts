@@ -30,7 +30,7 @@ const actionNames = {
 
 export type ShortcutAction = keyof typeof actionNames;
 
-/** Where a callback is not named after its action. */
+/** Only for callbacks that are not named after their action. */
 const callbackNames: Partial<Record<ShortcutAction, string>> = {
   terminals: "switchToTerminals",
   localTerminal: "openLocalTerminal",

@@ -18,7 +18,7 @@ export const specialKeys: Record<Modifier, Record<Platform, string>> = {
 
 const modifiers = Object.keys(specialKeys) as Modifier[];
 
-/** What a modifier may be called in a text that we did not write. */
+/** Alternative names of modifiers in text that we did not write. */
 const modifierAliases: Record<string, Modifier> = {
   meta: "metaKey",
   cmd: "metaKey",
@@ -31,7 +31,7 @@ const modifierAliases: Record<string, Modifier> = {
   shift: "shiftKey",
 };
 
-/** Keys by their place on the keyboard, which no layout and no modifier changes. */
+/** Keys by physical position, which is independent of layout and modifiers. */
 export const keyNames: Record<string, string> = {
   Comma: ",",
   Period: ".",
@@ -66,7 +66,7 @@ export function getKeyString({ code }: Pick<KeyPress, "code">): string {
 export const getShortcutOfEvent = (event: KeyPress): string =>
   [...getSpecialKeysSeq(event), getKeyString(event)].join("+");
 
-/** The text that pressing the keys gives; nothing when it names no shortcut. */
+/** Normalises a shortcut to the text that pressing it produces; null if it is not a valid shortcut. */
 export function sanitizeShortcut(shortcut: string | null | undefined): string | null {
   const parts = shortcut?.split("+").map((part) => part.trim()) ?? [];
   const held = new Set<Modifier>();

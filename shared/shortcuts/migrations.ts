@@ -12,7 +12,7 @@ export function migrateShortcuts(): void {
   migrateSidepanelShortcut();
 }
 
-/** Works on the raw text, which has the symbols wherever a shortcut stands. */
+/** Works on the raw stored text, which has the symbols in every shortcut. */
 function migrateHotkeysSpecialSymbolsToNames(): void {
   const flag = shortcutsStorageMigrationFlags.hotkeysSpecialSymbolsToNames;
   if (getEnvironment().platform !== "mac" || LocalStorage.getItem(flag)) return;
@@ -42,7 +42,7 @@ export const migrateSidepanelShortcut = () =>
     "Failed to migrate sidepanel shortcut",
   );
 
-/** A fresh device has nothing to migrate, and must not do it later to what the user sets up now. */
+/** A fresh device has nothing to migrate, and must not later migrate what the user sets up now. */
 function migrateOnce(
   flag: string,
   modify: (schemes: SchemeCollection) => SchemeCollection,
@@ -76,7 +76,7 @@ export function modifyCommandPaletteShortcuts(schemes: SchemeCollection): Scheme
 export const SIDEPANEL_SHORTCUT_TYPE = "toggleSidepanel";
 export const SHORTCUT_MIGRATION_MAP: Record<string, string> = { "Cmd+S": "Cmd+.", "Ctrl+S": "Ctrl+." };
 
-/** The old key of the side panel saves workspaces now. */
+/** The side panel's old key now saves workspaces. */
 export function modifySidepanelShortcuts(schemes: SchemeCollection): SchemeCollection {
   return modifyUserSchemes(schemes, ({ type, shortcut }) =>
     type === SIDEPANEL_SHORTCUT_TYPE ? (SHORTCUT_MIGRATION_MAP[shortcut ?? ""] ?? shortcut) : shortcut,

@@ -2,8 +2,8 @@ import type { SchemeCollection } from "./default-schemes.ts";
 import { sanitizeShortcut } from "./keys.ts";
 
 /**
- * The stored schemes as this version knows them: built-in ones are as they ship, copies have every action of
- * the scheme they were made from, and every shortcut reads as pressing it does.
+ * Adapts stored schemes to this version: built-in ones are reset, copies get every action of their original, and
+ * every shortcut is normalised.
  */
 export function sanitizeSchemes(stored: SchemeCollection, presets: SchemeCollection): SchemeCollection {
   const schemes = { ...stored, ...presets };

@@ -24,7 +24,7 @@ export class ShortcutSchemesManager {
     return sanitizeSchemes(this.#storage.getShortcutSchemes(), this.defaultPresets);
   }
 
-  /** Nothing while shortcuts are turned off. */
+  /** Undefined while shortcuts are turned off. */
   get currentScheme(): { name: string; value: ShortcutScheme } | undefined {
     const schemes = this.shortcutSchemes;
     const defaultName = this.defaultSchemesNames[0]!;
@@ -40,7 +40,7 @@ export class ShortcutSchemesManager {
     else if (Object.hasOwn(this.shortcutSchemes, name)) this.#storage.setCurrentScheme(name);
   }
 
-  /** A name that another scheme has would take that scheme away. */
+  /** A name that another scheme already has would overwrite that scheme. */
   renameScheme(oldName: string, newName: string): void {
     const { [oldName]: scheme, ...others } = this.shortcutSchemes;
     if (!scheme?.editable || !newName || Object.hasOwn(others, newName)) return;
@@ -57,7 +57,7 @@ export class ShortcutSchemesManager {
     if (isCurrent) this.#storage.setCurrentScheme(this.defaultSchemesNames[0]!);
   }
 
-  /** Takes the shortcut away from whichever action has it; none leaves the action without one. */
+  /** Removes the shortcut from any other action that has it. Null leaves this action without a shortcut. */
   changeShortcutByType({ shortcut, type }: { shortcut: string | null; type: string }): void {
     if (!isAllowedAction(type)) return;
     this.modifyCurrentScheme((scheme) => {
@@ -87,7 +87,7 @@ export class ShortcutSchemesManager {
     this.#storage.setCurrentScheme(name);
   }
 
-  /** Where a change of a scheme goes: into itself, or into a new copy. */
+  /** The scheme that receives a change: this one, or a new copy of it. */
   getSchemeName(name: string): string {
     const schemes = this.shortcutSchemes;
     if (schemes[name]?.editable) return name;

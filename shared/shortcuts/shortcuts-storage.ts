@@ -7,7 +7,7 @@ import { shortcutsStorageKeys } from "./storage-keys.ts";
 
 export type CurrentScheme = { type: "disabled" } | { type: "enabled"; value: string } | { type: "not set" };
 
-/** What the device keeps of the user's shortcuts. Every call reads or writes it afresh. */
+/** The user's shortcuts in the device settings. Every call reads or writes them afresh. */
 export class ShortcutsStorage {
   /** Brings what older versions have stored up to date, once on each device. */
   static migrate(): void {

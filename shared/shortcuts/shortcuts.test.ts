@@ -28,7 +28,7 @@ const press = (code: string, ...held: (keyof KeyPress)[]): KeyPress => ({
 const shortcutOf = (manager: ShortcutSchemesManager, type: string) =>
   manager.currentScheme?.value.shortcuts.find((entry) => entry.type === type)?.shortcut;
 
-test("a shortcut reads the same however it is written or pressed", (t) => {
+test("a shortcut is normalised to the same text however it is written or pressed", (t) => {
   useTestEnvironment(t);
   const cases: [source: string, event: KeyPress, text: string, binding: string][] = [
     ["ctrl+shift+c", press("KeyC", "ctrlKey", "shiftKey"), "Ctrl+Shift+C", "Control+Shift+KeyC"],
@@ -64,7 +64,7 @@ test("changing a built-in scheme makes a copy of it, which is changed from then 
   assert.equal(shortcutOf(manager, "openTerminalSearch"), "Ctrl+K");
   manager.changeTabsModifier("Alt");
 
-  // What is stored outlasts the program, and nothing brings back what the user has taken away.
+  // Stored schemes survive a restart, and a shortcut that the user removed does not come back.
   for (let start = 0; start < 2; start++) {
     ShortcutsStorage.migrate();
     assert.equal(shortcutOf(new ShortcutSchemesManager(), "commandPalette"), null);
@@ -89,7 +89,7 @@ test("changing a built-in scheme makes a copy of it, which is changed from then 
   assert.equal(manager.currentScheme?.value.mod, "Alt");
 });
 
-test("stored schemes get what newer versions bring, and damaged ones are left behind", (t) => {
+test("stored schemes gain the actions of newer versions, and damaged ones are dropped", (t) => {
   useTestEnvironment(t);
   const entry = (type: string, shortcut: string | null) => ({
     type,

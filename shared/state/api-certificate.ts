@@ -2,7 +2,7 @@ import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
 import { createRequest } from "../actions/create-request.ts";
 
-/** Whether the latest certificate check of the API server failed; no request leaves while it does. */
+/** Whether the latest certificate check of the API server failed; no request is sent while it has. */
 export interface ApiCertificateState {
   failed: boolean;
 }

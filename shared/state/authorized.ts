@@ -2,7 +2,7 @@ import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
 import type { RootState } from "./root-reducer.ts";
 
-/** Whether the interface is open to the user: signed in, or deliberately without an account. */
+/** Whether the interface is unlocked: the user is signed in, or has chosen to work without an account. */
 export const setAuthorized = createAction<boolean>("SET_AUTHORIZED");
 
 export const authorized = createReducer<boolean>(false, (builder) =>

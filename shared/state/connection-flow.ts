@@ -2,9 +2,9 @@ import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
 import type { RootState } from "./root-reducer.ts";
 
-/** What holds for every connection that asks the user something. */
+/** Settings shared by all connection flows. */
 export interface ConnectionFlowSettings {
-  /** The user last chose to save what he enters to the host. */
+  /** Whether the user last chose to save the entered credentials to the host. */
   saveCredentials: boolean;
 }
 

@@ -6,12 +6,12 @@ interface ActionMaker<Payload> {
   match(action: unknown): action is { type: string; payload: Payload };
 }
 
-/** A string names the record itself; an object names it in its field `key`. */
+/** Either the record's id itself, or an object that has it in the field `key`. */
 type NamedBy<Key extends string> = string | { [Name in Key]: string };
 
 /**
- * Registers cases that change one record of a slice. Payloads name the record, by themselves or in a field; a
- * record that is gone is a mistake of whoever dispatched the action, and changes nothing.
+ * Registers reducer cases that change one record of a slice. The payload identifies the record, directly or in a
+ * field. An action for a missing record is the dispatcher's mistake and changes nothing.
  */
 export function createEntityAddCase<State, Entity, Key extends string>(
   builder: ActionReducerMapBuilder<State>,

@@ -30,7 +30,7 @@ test("dialogs keep their order and their window, and changes reach those of a na
 
   const { dialogs: open } = state;
   assert.equal(dialogs(open, updateDialogsByName({ name: "LogOut", props: { a: 1 } })), open);
-  // Of several windows that show it, a slow one may tell that it stands when another has begun to close it.
+  // When several windows show the dialog, a slow one may report it as opened after another has begun to close it.
   const closing = [closeAllDialogsByName("OTPFlowDialog"), closeDialog("2"), dialogOpened("2")].reduce(
     dialogs,
     open,

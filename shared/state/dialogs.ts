@@ -19,7 +19,7 @@ export interface DialogEntry {
   name: string;
   state: "opening" | "opened" | "closing";
   props: Props;
-  /** Of the request that opened it, whose answer the dialog gives. */
+  /** The meta of the request that opened the dialog and that it answers. */
   requestMeta: ActionMeta;
   target: DialogRequest["target"];
   options: NonNullable<DialogRequest["options"]>;
@@ -28,7 +28,7 @@ export interface DialogEntry {
 /** By request id, in the order of opening. */
 export type DialogsState = [requestId: string, entry: DialogEntry][];
 
-/** Marks that a window asks something by a dialog of its own, which nobody else draws. */
+/** The name for a dialog that a window renders itself, so that no other code renders it. */
 export const PROMISED_DIALOG = "promisify";
 
 export const dialogs = createReducer<DialogsState>([], (builder) =>
@@ -49,7 +49,7 @@ export const dialogs = createReducer<DialogsState>([], (builder) =>
       for (const entry of entriesOfName(state, name)) entry.props = mergeDeeply(entry.props, props);
     })
     .addCase(dialogOpened, (state, { payload: requestId }) => {
-      // One of several windows may tell so only after another has begun to close it.
+      // One of several windows may report this after another has begun to close the dialog.
       const entry = findEntry(state, requestId);
       if (entry?.state === "opening") entry.state = "opened";
     })

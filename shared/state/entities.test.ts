@@ -10,7 +10,7 @@ import { rootReducer } from "./root-reducer.ts";
 const initialState = rootReducer(undefined, { type: "START" });
 const history = (local_id: number, label: string) => new History({ local_id, label });
 
-test("a change brings the lists that it names, and the others keep their records", () => {
+test("an update replaces the lists that it names and leaves the others alone", () => {
   const top = new Group({ local_id: 1 });
   const below = new Group({ local_id: 2, parent_group: top });
   const hosts = [new Host({ local_id: 7, address: "a", group: below })];
@@ -26,7 +26,7 @@ test("a change brings the lists that it names, and the others keep their records
   );
 });
 
-test("changed history entries take the place of their older selves", () => {
+test("changed history entries replace their older versions", () => {
   const before = rootReducer(initialState, upsertHistoryEntities([history(1, "a"), history(2, "a")]));
   const { histories } = rootReducer(
     before,

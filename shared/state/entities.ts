@@ -45,7 +45,7 @@ export interface EntitiesState {
   logSet: Record<string, unknown>[];
 }
 
-/** Carries only the lists that changed; each takes the place of the one before. */
+/** Carries only the lists that changed; each replaces the previous one. */
 export const updateEntities = createAction<Partial<EntitiesState>>("UPDATE_ENTITIES");
 /** History entries that are new or changed. */
 export const upsertHistoryEntities = createAction<HistoryFields[]>("UPSERT_HISTORY_ENTITIES");
@@ -80,7 +80,7 @@ function upsert(histories: HistoryFields[], changed: HistoryFields[]): HistoryFi
   return [...byId.values()];
 }
 
-/** A plain function: the usual reducer maker would walk through and freeze every record of a long list. */
+/** A plain reducer, because `createReducer` would traverse and freeze every record of a long list. */
 export function entities(state = initialState, action: { type: string }): EntitiesState {
   if (updateEntities.match(action)) return { ...state, ...action.payload };
   if (upsertHistoryEntities.match(action)) {

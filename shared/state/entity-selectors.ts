@@ -16,7 +16,7 @@ import type { EntitiesState } from "./entities.ts";
 import type { RootState } from "./root-reducer.ts";
 import { isInSelectedVaultsSelector } from "./vaults.ts";
 
-/** The records of every vault, built from their plain form anew only when their list has changed. */
+/** Selects the records of all vaults, rebuilding them from their plain form only when their list has changed. */
 function recordsOf<Name extends keyof EntitiesState, Kind>(
   name: Name,
   build: (records: EntitiesState[Name]) => Kind[],

@@ -7,10 +7,10 @@ export type LogFileStatuses = Record<string, "available" | "not available">;
 
 export interface HistoryState {
   isShowing: boolean;
-  /** Whether the session log that was last asked about can be had from the cloud. */
+  /** Whether the session log that was last asked about can be downloaded from the cloud. */
   sessionLogFileDownloadable: boolean;
   sessionLogsFilesStatus: LogFileStatuses | null;
-  /** Bytes. */
+  /** In bytes. */
   sessionLogsStorageSize: number;
   /** By the local id of the history record: the user's comment on its session log. */
   bookmarksMap: Record<string, string>;
@@ -62,7 +62,7 @@ const slice = createSlice({
       .addCase(getBookmarksMap.success, (state, { payload }) => {
         state.bookmarksMap = payload;
       })
-      // The comments are the user's own and must not outlast the session.
+      // The comments are personal and must not survive a logout.
       .addCase(logout.success, () => initialState),
 });
 

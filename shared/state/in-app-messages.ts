@@ -33,7 +33,7 @@ export const initInAppMessages = createRequest<void, Partial<InAppMessagesState>
 export const getInAppMessages = createRequest<void, Partial<InAppMessagesState>, Failure>(
   "GET_IN_APP_MESSAGES",
 );
-/** A message with the id of a listed one takes its place, so a repeated notice is listed once. */
+/** A message replaces a listed one with the same id, so a repeated notice is listed once. */
 export const addLocalInAppMessage = createRequest<InAppMessage, InAppMessage, Failure>(
   "ADD_LOCAL_IN_APP_MESSAGE",
 );

@@ -11,7 +11,7 @@ export interface KeyloomData {
 
 export const storeKeyloomData = createAction<{ data: KeyloomData }>("STORE_KEYLOOM_DATA");
 
-/** Product events of its settings page, to which the background process adds what it knows of the identity. */
+/** Analytics events of its settings page, to which the background process adds what it knows of the identity. */
 export const sendKeyloomDetailsScreenOpened = createAction<{ wizardID: string }>(
   "SEND_KEYLOOM_DETAILS_SCREEN_OPENED",
 );

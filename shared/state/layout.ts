@@ -2,7 +2,7 @@ import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
 import type { RootState } from "./root-reducer.ts";
 
-/** A screen that lists records, and remembers how. */
+/** A screen that lists records and remembers its layout. */
 export type ListTab = "hosts" | "keychain" | "knownHosts" | "portForwarding" | "snippets";
 export type ListLayout = "grid" | "list";
 

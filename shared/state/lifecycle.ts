@@ -3,7 +3,7 @@ import { createAction } from "../actions/create-action.ts";
 import { createRequest } from "../actions/create-request.ts";
 import type { PersistedState } from "./persisted-keys.ts";
 
-/** Brings what earlier runs have stored, once in every run; nothing on a first start. */
+/** Restores the state that earlier runs stored, once per run; it is empty on a first start. */
 export const rehydrate = createAction<PersistedState>("lifecycle/REHYDRATE");
 export const initDataBase = createRequest<unknown, unknown>("lifecycle/INIT_DATA_BASE");
 

@@ -56,14 +56,14 @@ export interface MultiplayerState {
   /** By terminal id. */
   startMultiplayerMenu: Record<string, StartMultiplayerMenu>;
   tabWidget: Record<string, TabWidget>;
-  /** By terminal connection id: live sessions of teammates, and their wishes to join one. */
+  /** By terminal connection id: teammates' live sessions, and their requests to join one. */
   connectionsPreview: Record<string, Record<string, unknown>>;
   startSharingTerminalRequests: Record<string, Record<string, unknown>>;
   isMultiplayerEnabled: boolean;
   centrifugeClientId?: string;
 }
 
-/** Menus that stand open over the terminal. */
+/** Menus that are open over the terminal. */
 export const EXPANDED_MENU_TYPES = [
   "participant-viewing-expanded",
   "host-viewing-expanded",

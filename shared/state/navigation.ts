@@ -33,7 +33,7 @@ const screenNames: Record<string, string> = {
   [KNOWN_HOSTS_TAB_ID]: "Known Hosts",
 };
 
-/** A screen's name in product events. */
+/** A screen's name in analytics events. */
 export const getVaultTabOnScreen = (path: string): string => screenNames[path] ?? "Hosts";
 
 /** Whether a window may come back to this path when its tabs are closed. */
@@ -47,7 +47,7 @@ export interface WindowPath {
 }
 
 export interface NavigationState {
-  /** Where the window that holds this replica is; every other process only sees `global`. */
+  /** The path of the window that holds this replica; other processes only see `global`. */
   localPath: string;
   homePath: string;
   global: WindowPath[];
@@ -60,7 +60,7 @@ export const fanOutPath = createAction<{ path: string; windowId: number }>("FAN_
 export const toggleUiBlock = createAction("TOGGLE_UI_BLOCK");
 
 export const openTab = createLocalAction<string>("OPEN_TAB");
-/** The user closes a tab of this window. Whoever shows it ends what runs in it and then removes the tab. */
+/** The user closes a tab of this window. The tab's owner ends what runs in it and then removes the tab. */
 export const closeTab = createLocalAction<string>("CLOSE_TAB");
 export const openHostForm = createLocalAction<unknown>("OPEN_HOST_FORM");
 /** Where a terminal is opened, and from where. */
@@ -84,7 +84,7 @@ export const openKeychainAndEditMultikeyForm = createAction(
   "@MULTI_KEY/OPEN_KEYCHAIN_AND_EDIT_MULTIKEY_FORM",
 );
 export const recoverFromDecryptionError = createAction("RECOVER_FROM_DECRYPTION_ERROR");
-/** Opens one of the maker's fixed pages by its name. */
+/** Opens one of the vendor's web pages by its name. */
 export const redirectTo = createAction<string>("REDIRECT_TO");
 
 export const showOnboarding = createRequest<string, unknown>("SHOW_ONBOARDING");

@@ -1,6 +1,6 @@
 /**
- * The parts of the state that outlast a run, each with the fields that must not: secrets, and what is only
- * true while the program runs.
+ * The parts of the state that are stored between runs, each with the fields to leave out: secrets, and values that
+ * only hold while the program runs.
  */
 export const persistedKeys = {
   globalTerminalSettings: [],

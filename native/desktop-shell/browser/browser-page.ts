@@ -7,7 +7,7 @@ export interface Area {
   height: number;
 }
 
-/** Where a window shall stand; what is missing is left to the browser and the window manager. */
+/** A window's size and position. Missing values are left to the browser and the window manager. */
 export type Bounds = Pick<Area, "width" | "height"> & Partial<Area>;
 
 export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
@@ -28,7 +28,7 @@ interface BrowserBounds {
 /** One page of the browser, in a window of its own. */
 export class BrowserPage {
   readonly targetId: string;
-  /** Set once the page shows something that isn't ours. */
+  /** Set once the page shows an external website. */
   isForeign = false;
   readonly #pipe: DebuggingPipe;
   readonly sessionId: string;
@@ -39,12 +39,12 @@ export class BrowserPage {
     this.sessionId = sessionId;
   }
 
-  /** Speaks the browser's debugging protocol to the page. */
+  /** Sends a command of the browser's debugging protocol to the page. */
   send<Result = unknown>(method: string, params: object = {}): Promise<Result> {
     return this.#pipe.send<Result>(method, params, this.sessionId);
   }
 
-  /** Runs an expression in the page, as if the user had clicked there. */
+  /** Evaluates an expression in the page, as part of a user gesture. */
   async evaluate(expression: string): Promise<void> {
     await this.send("Runtime.evaluate", { expression, userGesture: true });
   }
@@ -60,7 +60,7 @@ export class BrowserPage {
   }
 
   async setState(windowState: WindowState): Promise<void> {
-    // The browser goes from one special state to another only by way of the normal one.
+    // The browser can only switch between minimised, maximised and full screen through the normal state.
     if (windowState !== "normal") await this.#change({ windowState: "normal" });
     await this.#change({ windowState });
   }

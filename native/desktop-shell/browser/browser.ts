@@ -23,7 +23,7 @@ export interface PageCrash {
   exitCode: number;
 }
 
-/** Where the browser has other words for it. */
+/** The reasons for which the browser uses different names. */
 const reasons: Record<string, string> = { normal: "clean-exit", abnormal: "abnormal-exit" };
 
 const CLOSE_PATIENCE_MS = 3000;
@@ -40,26 +40,26 @@ const flags = [
   "--disable-component-update",
   "--disable-sync",
   "--disable-extensions",
-  // It keeps nothing secret for us, and would have the user open his keyring for that.
+  // The browser stores no secrets for us, and would otherwise ask the user to unlock their keyring.
   "--password-store=basic",
   // After a crash it would offer to restore windows that we open ourselves.
   "--hide-crash-restore-bubble",
-  // A window is dark around its pages in every theme: until the first page is drawn, it must not shine white.
+  // The window's frame is dark in every theme, so it must not flash white before the first page is drawn.
   "--force-dark-mode",
-  // Terminals and transfers go on in windows that nobody looks at.
+  // Terminals and transfers must keep running in windows that are not visible.
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
   "--disable-backgrounding-occluded-windows",
 ];
 
 /**
- * The one browser whose pages are the program's windows. It runs on a profile of its own and is spoken to over
- * a pipe, so that no other program can take it over.
+ * The browser whose pages are the program's windows. It uses its own profile and is controlled over a pipe, so that
+ * no other program can take it over.
  */
 export class Browser extends EventEmitter<{
   pageClosed: [targetId: string];
   pageCrashed: [targetId: string, crash: PageCrash];
-  /** A page has opened a window that nobody here asked for. */
+  /** A page has opened a window that we did not request. */
   strangeWindow: [targetId: string];
   /** A frame within one of our pages has opened this address in such a window. */
   frameLinkOpened: [url: string];
@@ -68,7 +68,7 @@ export class Browser extends EventEmitter<{
 }> {
   /** The window with which it started. */
   readonly firstPage: Promise<BrowserPage>;
-  /** Settles only when it ends by itself while it shows windows: with the last lines that it wrote. */
+  /** Resolves, with its last lines of output, only if the browser exits unexpectedly while it shows windows. */
   readonly died: Promise<string>;
   readonly #dying = Promise.withResolvers<string>();
   #pipe: DebuggingPipe;
@@ -81,7 +81,7 @@ export class Browser extends EventEmitter<{
   #pages = new Map<string, BrowserPage>();
   /** Targets whose pages are ours, or are about to be. */
   #adopted = new Set<string>();
-  /** By the address under which a window was asked for. */
+  /** Requested windows that have not appeared yet, by address. */
   #awaited = new Map<string, PromiseWithResolvers<BrowserPage>>();
 
   /** Starts the browser with its first window. `hasDebuggingPort` lets a test click through the windows. */
@@ -154,7 +154,7 @@ export class Browser extends EventEmitter<{
   /** Opens a further window. */
   async openPage(address: string, { x, y, width, height }: Bounds): Promise<BrowserPage> {
     const opened = this.#awaitPage(address);
-    // A foreign page must not learn our address, and the browser would keep our key from what it opens.
+    // An external page must not learn our address, and windows opened from it would not get our cookie.
     const opener = [...this.#pages.values()].find(({ isForeign }) => !isForeign);
     let hasOpener = false;
     if (opener) {
@@ -162,10 +162,10 @@ export class Browser extends EventEmitter<{
       const features = `popup,noopener,width=${width},height=${height}${place}`;
       const expression = `void open(${JSON.stringify(address)}, "_blank", ${JSON.stringify(features)})`;
       const isOpened = opener.evaluate(expression).then(() => true);
-      // A page that is busy for good answers nothing.
+      // A hung page never answers.
       hasOpener = await Promise.race([isOpened, sleep(OPENER_PATIENCE_MS, false, { ref: false })]);
     }
-    // The browser that runs takes the request over. With the pipe, this one would never outlive the program.
+    // The running browser takes over the request. The pipe ensures that the new process cannot outlive the program.
     if (!hasOpener) this.#run([`--app=${address}`]).on("error", () => {});
     const page = await opened;
     // The size and the place on the browser's own command line overrule those of every later window.
@@ -173,7 +173,7 @@ export class Browser extends EventEmitter<{
     return page;
   }
 
-  /** Speaks the debugging protocol to the browser as a whole. */
+  /** Sends a browser-wide command of the debugging protocol. */
   send<Result = unknown>(method: string, params: object = {}): Promise<Result> {
     return this.#pipe.send<Result>(method, params);
   }
@@ -208,7 +208,7 @@ export class Browser extends EventEmitter<{
   }
 
   #run(args: string[]): ChildProcess {
-    // The sandbox refuses to run for root, and without the second switch a warning would cover the page.
+    // The sandbox refuses to run as root, and without the second switch a warning would cover the page.
     const isRoot = process.getuid?.() === 0;
     return spawn(
       findBrowser(),
@@ -218,7 +218,7 @@ export class Browser extends EventEmitter<{
         ...(isRoot ? ["--no-sandbox", "--test-type"] : []),
         ...args,
       ],
-      // In a group of its own, an interrupt from the terminal reaches only us, and we close it in order.
+      // In its own process group the browser misses a Ctrl+C in the terminal, so we can close it in order.
       { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], detached: process.platform !== "win32" },
     );
   }
@@ -227,7 +227,7 @@ export class Browser extends EventEmitter<{
     if (type !== "page" || this.#adopted.has(targetId)) return;
     const awaited = this.#awaited.get(url);
     if (!awaited) {
-      // Our own windows are told of before they have their address.
+      // Our own windows are announced before they have their address.
       const isForeign = openerId && this.#pages.get(openerId)?.isForeign;
       if (!isForeign && (!url || url === "about:blank")) return;
       this.emit("strangeWindow", targetId);

@@ -27,7 +27,7 @@ export class DebuggingPipe extends EventEmitter<Record<string, [params: never, s
   constructor(output: Writable, input: Readable) {
     super();
     this.#output = output;
-    // A browser that dies breaks the pipe; its end is told by the process.
+    // A dying browser breaks the pipe; its exit is reported through the process.
     output.on("error", () => this.#close());
     input.on("error", () => this.#close());
     input.on("close", () => this.#close());

@@ -3,8 +3,8 @@ import type { Server as HttpServer } from "node:http";
 import { type AddressInfo, createServer, type Server, type Socket } from "node:net";
 
 /**
- * Listens on this machine alone, under a host name that nobody knows, and holds every connection until somebody is
- * there to answer: the browser can be sent to an address of ours before the rest of the program has loaded.
+ * Listens on the loopback address under a random host name, and holds every connection until the real server is
+ * ready. This lets the browser open our address before the rest of the program has loaded.
  */
 export class HeldServer {
   readonly host: string;
@@ -34,7 +34,7 @@ export class HeldServer {
     return `http://${this.host}`;
   }
 
-  /** Hands every connection over, those that wait first. */
+  /** Hands over all connections, starting with those that are waiting. */
   passTo(answering: HttpServer): void {
     const pass = (socket: Socket) => {
       answering.emit("connection", socket);

@@ -8,11 +8,11 @@ import type { Channel } from "#shared/link/channel.ts";
 import { webSocketChannel } from "#shared/link/web-socket-channel.ts";
 import type { HeldServer } from "./held-server.ts";
 
-/** An empty page, from which a window goes on to a foreign one. */
+/** An empty page, from which a window navigates to an external website. */
 export const BLANK_PAGE = "blank";
 
 const COOKIE = "key";
-/** Stands in the built pages wherever a nonce belongs. */
+/** The placeholder for the nonce in the built pages. */
 const NONCE_PLACEHOLDER = "__NONCE__";
 
 const contentTypes: Record<string, string> = {
@@ -48,8 +48,8 @@ const contentPolicy = (nonce: string, frameOrigin: string | undefined) =>
 export type UpgradeHandler = (name: string, request: IncomingMessage, socket: Socket, head: Buffer) => void;
 
 /**
- * Serves the program's pages and their connections to our own browser alone: it answers nobody who doesn't know
- * the host's name, or lacks the key that the browser was given.
+ * Serves the program's pages and their connections to our own browser only. It refuses any client that does not
+ * know the host name or lacks the key that the browser was given.
  */
 export class PageServer {
   readonly origin: string;
@@ -74,17 +74,17 @@ export class PageServer {
       this.#answer(request, response).catch(() => response.destroy());
     });
     server.on("upgrade", (request, socket: Socket, head) => this.#upgrade(request, socket, head));
-    // A page that closes may break a request off at any moment.
+    // A closing page may abort a request at any moment.
     server.on("clientError", (_, socket) => socket.destroy());
     held.passTo(server);
   }
 
-  /** The key in the form in which the browser takes it. It forgets it with its last window. */
+  /** The key as a cookie. The browser forgets it when its last window closes. */
   get cookie(): object {
     return { name: COOKIE, value: this.#key, url: this.origin, httpOnly: true, sameSite: "Strict" };
   }
 
-  /** A browser starts on one of our pages before it can be given the key: its first request waits for that. */
+  /** The browser starts on one of our pages before it can be given the key, so its first request waits for that. */
   admitFirstVisit(keyGiven: Promise<void>): void {
     this.#firstVisit = keyGiven;
   }
@@ -94,7 +94,7 @@ export class PageServer {
     this.#upgrades.set(kind, handler);
   }
 
-  /** As `onUpgrade`, for connections that end here. */
+  /** Like `onUpgrade`, for connections that this process handles itself. */
   onConnection(kind: string, listener: (name: string, channel: Channel) => void): void {
     this.onUpgrade(kind, (name, request, socket, head) => {
       this.#webSockets.handleUpgrade(request, socket, head, (webSocket) =>
@@ -112,7 +112,7 @@ export class PageServer {
     if (!isForUs || request.method !== "GET") return refuse(response);
     const path = normalize(decodeURIComponent(new URL(request.url!, this.origin).pathname));
     if (!this.#hasKey(request)) {
-      // An empty frame: all that it goes on to ask for needs the key.
+      // The HTML file is only an empty frame: everything that it loads needs the key.
       const keyGiven = extname(path) === ".html" && this.#firstVisit;
       this.#firstVisit = undefined;
       if (!keyGiven) return refuse(response);
@@ -151,7 +151,7 @@ export class PageServer {
     else socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
   }
 
-  /** The browser names the origin where it matters; a plain visit has none. */
+  /** The browser sends an origin where it matters; a plain navigation has none. */
   #isFromOurPage({ headers }: IncomingMessage): boolean {
     return headers.origin === undefined || headers.origin === this.origin;
   }
