@@ -1,6 +1,8 @@
 import { chmodSync, mkdirSync } from "node:fs";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+import { recordTables, takeOverOlderRecords } from "./sync/record-tables.ts";
+import { teamTables } from "./teams/team-tables.ts";
 
 type Values = SQLInputValue[];
 // biome-ignore lint/suspicious/noExplicitAny: each query names the columns that it reads
@@ -27,7 +29,6 @@ const schema = `
     new_totp_secret TEXT,
     deleted_at INTEGER,
     clock INTEGER NOT NULL DEFAULT 0,
-    last_record_id INTEGER NOT NULL DEFAULT 0,
     history_revision INTEGER NOT NULL DEFAULT 0
   ) STRICT;
   CREATE TABLE IF NOT EXISTS devices (
@@ -107,22 +108,6 @@ const schema = `
     email TEXT NOT NULL,
     sent_at INTEGER NOT NULL
   ) STRICT;
-  CREATE TABLE IF NOT EXISTS records (
-    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
-    set_name TEXT NOT NULL,
-    id INTEGER NOT NULL,
-    changed_at INTEGER NOT NULL,
-    body TEXT,
-    PRIMARY KEY (account_id, set_name, id)
-  ) STRICT, WITHOUT ROWID;
-  CREATE INDEX IF NOT EXISTS records_by_change ON records (account_id, set_name, changed_at);
-  CREATE TABLE IF NOT EXISTS created_records (
-    device_id INTEGER NOT NULL REFERENCES devices ON DELETE CASCADE,
-    set_name TEXT NOT NULL,
-    local_id INTEGER NOT NULL,
-    id INTEGER NOT NULL,
-    PRIMARY KEY (device_id, set_name, local_id)
-  ) STRICT, WITHOUT ROWID;
   CREATE TABLE IF NOT EXISTS history (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -148,7 +133,13 @@ export class CloudDatabase {
     this.#connection = new DatabaseSync(path, { timeout: 5000 });
     chmodSync(path, 0o600);
     this.#connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON");
-    this.#connection.exec(schema);
+    const createTables = () => this.#connection.exec(schema + teamTables + recordTables);
+    try {
+      this.transaction(() => takeOverOlderRecords(this.#connection, createTables));
+    } catch (error) {
+      this.close();
+      throw error;
+    }
   }
 
   get(sql: string, ...values: Values): Row | undefined {
@@ -187,3 +178,5 @@ export class CloudDatabase {
     return statement;
   }
 }
+
+export const openDatabaseIn = (folder: string) => new CloudDatabase(join(folder, "cloud.sqlite"));

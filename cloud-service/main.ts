@@ -2,9 +2,25 @@ import type { Socket } from "node:net";
 import { join } from "node:path";
 import { parseArgs } from "node:util";
 import type { CloudServiceMessage, HandedConnection } from "#shared/cloud/service-process.ts";
+import { attempt } from "#shared/result.ts";
 import { startCloudService } from "./start-cloud-service.ts";
+import { SharedRecordIdError } from "./sync/record-tables.ts";
 
 // Run by the program for itself, or alone for several devices: npm run cloud -- --data <folder> --port <port>
+
+/** What the operator can mend is said without a stack. */
+function fail(error: Error): never {
+  console.error(error.message);
+  process.exit(2);
+}
+
+if (process.argv[2] === "enterprise") {
+  const { runEnterpriseCommand } = await import("./enterprises/enterprise-command.ts");
+  const outcome = attempt(() => runEnterpriseCommand(process.argv.slice(3)));
+  if (!outcome.ok) fail(outcome.error as Error);
+  console.log(outcome.value);
+  process.exit(0);
+}
 
 const { values } = parseArgs({
   options: {
@@ -29,7 +45,7 @@ const service = await startCloudService({
   heldAddress: values["held-address"],
   publicAddress: values.address,
   onMail: (mail) => tell({ mail }),
-});
+}).catch((error) => (error instanceof SharedRecordIdError ? fail(error) : Promise.reject(error)));
 process.on("message", ({ connection }: HandedConnection, socket?: Socket) => {
   tell({ taken: connection });
   if (socket) service.accept(socket);

@@ -5,23 +5,40 @@ import { Captchas } from "./accounts/captchas.ts";
 import { Passwords } from "./accounts/passwords.ts";
 import { SecondFactor } from "./accounts/second-factor.ts";
 import { Sessions } from "./accounts/sessions.ts";
-import { CloudDatabase } from "./database.ts";
+import { openDatabaseIn } from "./database.ts";
+import { Enterprises } from "./enterprises/enterprises.ts";
 import { Mailbox } from "./mail/mailbox.ts";
 import { MailedCodes } from "./mail/mailed-codes.ts";
 import { MailedLinks } from "./mail/mailed-links.ts";
+import { Notices } from "./realtime/notices.ts";
+import { RealtimeTokens } from "./realtime/realtime-tokens.ts";
 import { SignOnProviders } from "./sign-on/sign-on-providers.ts";
 import { Tickets } from "./sign-on/tickets.ts";
+import { Clocks } from "./sync/clocks.ts";
 import { History } from "./sync/history.ts";
 import { Records } from "./sync/records.ts";
+import { Invitations } from "./teams/invitations.ts";
+import { Participants } from "./teams/participants.ts";
+import { Rights } from "./teams/rights.ts";
+import { Teammates } from "./teams/teammates.ts";
+import { Teams } from "./teams/teams.ts";
+import { Vaults } from "./teams/vaults.ts";
 
 export type ServiceParts = ReturnType<typeof openServiceParts>;
 
 /** Opens all parts of the service, on one database file and one mailbox in the given folder. */
 export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) {
-  const database = new CloudDatabase(join(folder, "cloud.sqlite"));
+  const database = openDatabaseIn(folder);
   const mailbox = new Mailbox(join(folder, "mail"), onMail);
-  const accounts = new Accounts(database);
-  const sessions = new Sessions(database, accounts);
+  const rights = new Rights(database);
+  const notices = new Notices(rights);
+  const accounts = new Accounts(database, notices);
+  const sessions = new Sessions(database, accounts, notices);
+  const clocks = new Clocks(database);
+  const participants = new Participants(database, clocks);
+  const vaults = new Vaults(database, rights, participants, notices);
+  const teams = new Teams({ database, rights, clocks, participants, vaults, notices });
+  const links = new MailedLinks(database, mailbox, accounts, sessions, teams);
   return {
     database,
     mailbox,
@@ -33,8 +50,17 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
     signOnProviders: new SignOnProviders(join(folder, "sign-on.json")),
     tickets: new Tickets(database, accounts),
     codes: new MailedCodes(database, mailbox),
-    links: new MailedLinks(database, mailbox, accounts, sessions),
-    records: new Records(database),
+    links,
+    records: new Records(database, rights, clocks, notices),
+    rights,
+    teams,
+    teammates: new Teammates(database, accounts, rights),
+    invitations: new Invitations({ database, accounts, rights, teams, notices, mailbox, links }),
+    vaults,
+    participants,
+    enterprises: new Enterprises({ database, rights, teams, vaults, mailbox }),
+    notices,
+    realtimeTokens: new RealtimeTokens(sessions),
     history: new History(database, sessions),
   };
 }

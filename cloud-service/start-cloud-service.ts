@@ -1,10 +1,11 @@
 import { once } from "node:events";
 import type { AddressInfo, Socket } from "node:net";
-import { GATEWAY_PATH, SYNC_SOCKET_PATH } from "#shared/cloud/api-endpoints.ts";
+import { ApiEndpoints, GATEWAY_PATH, SYNC_SOCKET_PATH } from "#shared/cloud/api-endpoints.ts";
 import type { CloudMail as Mail } from "#shared/cloud/service-process.ts";
 import { ACCOUNT_SITE_PATH } from "#shared/cloud/sign-on.ts";
 import type { Account } from "./accounts/accounts.ts";
 import { MAIL_PATH, serveMailPage } from "./mail/mail-pages.ts";
+import { RealtimeServer } from "./realtime/realtime-server.ts";
 import { frontDoor } from "./server/front-door.ts";
 import { gatewayServer } from "./server/gateway-server.ts";
 import { makeHandlers } from "./server/handlers.ts";
@@ -13,6 +14,9 @@ import { requestServer } from "./server/request-server.ts";
 import { serveSyncSocket } from "./server/sync-socket-server.ts";
 import { openServiceParts } from "./service-parts.ts";
 import { accountSite } from "./sign-on/account-site.ts";
+import { serveInvitationPage, serveTeamLinkPage } from "./teams/invitation-pages.ts";
+import { INVITATION_PATH, TEAM_LINK_PATH } from "./teams/invitations.ts";
+import { MANAGEMENT_PATH, serveManagementPage } from "./teams/management-page.ts";
 
 export interface CloudServiceOptions {
   /** The service's data folder. */
@@ -33,6 +37,9 @@ export interface CloudService {
   /** The mails that it has sent, the latest first. */
   readMails(): Mail[];
   setAccount(email: string, changes: { schema?: Account["encryption_schema"]; features?: object }): void;
+  /** No device uploads these two. */
+  setAvatar(email: string, picture: Uint8Array | null): void;
+  setDeviceKey(deviceId: number, publicKey: string): void;
   /** Overrides the responses to the next calls of an operation. */
   answerNext(operation: string, ...answers: NextAnswer[]): void;
   /** How many of those overrides have not been used yet. */
@@ -45,16 +52,21 @@ const CLEANING_MS = 60 * 60 * 1000;
 /** Serves the accounts and records of several devices on the loopback address, from one folder. */
 export async function startCloudService(options: CloudServiceOptions): Promise<CloudService> {
   const parts = openServiceParts(options.folder, options.onMail);
-  const { accounts, sessions, links, mailbox, database } = parts;
+  const { accounts, sessions, links, invitations, teammates, notices, mailbox, database } = parts;
   const nextAnswers = new NextAnswers();
   const answer = requestServer(makeHandlers(parts), sessions, nextAnswers);
   const serveGateway = gatewayServer(parts, nextAnswers);
+  const realtime = new RealtimeServer(parts);
   const serveAccountSite = accountSite(parts);
 
   const door = frontDoor(
     {
       answer(request, response, url) {
         if (url.pathname.startsWith(MAIL_PATH)) return serveMailPage(links, request, response);
+        if (url.pathname.startsWith(INVITATION_PATH))
+          return serveInvitationPage(invitations, request, response);
+        if (url.pathname.startsWith(TEAM_LINK_PATH)) return serveTeamLinkPage(invitations, request, response);
+        if (url.pathname.startsWith(MANAGEMENT_PATH)) return serveManagementPage(parts, request, response);
         return (url.pathname.startsWith(`${ACCOUNT_SITE_PATH}/`) ? serveAccountSite : answer)(
           request,
           response,
@@ -62,6 +74,7 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
         );
       },
       socketAt(path) {
+        if (path === ApiEndpoints.centrifugoWebsocket) return (client) => realtime.serve(client);
         if (path === SYNC_SOCKET_PATH) return (client) => serveSyncSocket(client, parts, nextAnswers);
         if (!path.startsWith(GATEWAY_PATH)) return undefined;
         return (client) => serveGateway(client, path.slice(GATEWAY_PATH.length));
@@ -88,6 +101,12 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
         ...(features && { features: JSON.stringify(features) }),
       });
     },
+    setAvatar(email, picture) {
+      const account = accounts.find(email)!;
+      teammates.setAvatar(account, picture);
+      notices.tellTeamOf(account.id);
+    },
+    setDeviceKey: (deviceId, publicKey) => teammates.setDeviceKey(deviceId, publicKey),
     answerNext: (operation, ...answers) => nextAnswers.set(operation, ...answers),
     countWaiting: (operation) => nextAnswers.count(operation),
     async close() {

@@ -18,7 +18,7 @@ export const endpoints = {
   cloudServicePins: variables.VELLMAR_BACKEND_PINS?.toLowerCase().match(/[0-9a-f]+/g) ?? [],
   /** Empty if the gateway is below the cloud service's address. */
   signInGateway: address("VELLMAR_GATEWAY_URL", ""),
-  realtime: address("VELLMAR_REALTIME_URL", cloudService),
+  realtime: address("VELLMAR_REALTIME_URL", ""),
   signalling: address("VELLMAR_SIGNALLING_URL", cloudService),
   /** Where users manage their account and sign in by other services. Empty where it lies under the cloud service. */
   accountSite: address("VELLMAR_ACCOUNT_SITE", ""),

@@ -32,6 +32,7 @@ import { monitorStorage } from "./sync/storage-monitor.ts";
 import { serveSyncRequests } from "./sync/sync-requests.ts";
 import { serveTagRequests } from "./tags/tag-requests.ts";
 import { watchTags } from "./tags/watch-tags.ts";
+import { watchTeam } from "./team/watch-team.ts";
 import { serveTemplateRequests } from "./workspaces/template-requests.ts";
 
 interface StartFacts extends Pick<Replica, "store" | "runner"> {
@@ -64,7 +65,8 @@ export async function startServices(facts: StartFacts): Promise<void> {
   ]) {
     runner.run(keepRunning(serve) as Saga, records);
   }
-  for (const serve of [serveAccountRequests, serveSyncRequests]) runner.run(keepRunning(serve), facade);
+  for (const serve of [serveAccountRequests, serveSyncRequests, watchTeam])
+    runner.run(keepRunning(serve), facade);
   // Neither analytics nor experiments have a service: events are discarded, and the user is in no experiment.
   const { dispatch } = store;
   const experiments = { dispatch, getDeviceToken, getStoredExperiments, setStoredExperiments };

@@ -3,6 +3,7 @@ import { SRP_SALT_BYTES } from "#native/libvellmar/srp.ts";
 import type { AccountRecord, Salts } from "#shared/cloud/records.ts";
 import { toBackendTimeFormat } from "#shared/records/server-time.ts";
 import type { CloudDatabase } from "../database.ts";
+import type { Notices } from "../realtime/notices.ts";
 import { drawSalt } from "../secrets.ts";
 
 export interface Account {
@@ -26,7 +27,6 @@ export interface Account {
   /** When the owner asked for the account's deletion; the data is removed later. */
   deleted_at: number | null;
   clock: number;
-  last_record_id: number;
   history_revision: number;
 }
 
@@ -37,6 +37,8 @@ export interface SrpSpecs {
   identifier: string;
   salt: string;
 }
+
+const shownToTeammates: readonly (keyof Changes)[] = ["email", "full_name", "totp_secret", "keyset"];
 
 const SALT_BYTES = 8;
 const KEPT_AFTER_DELETION_MS = 30 * 24 * 60 * 60 * 1000;
@@ -49,9 +51,11 @@ export const timeText = (time = Date.now()) => toBackendTimeFormat(new Date(time
 
 export class Accounts {
   readonly #database: CloudDatabase;
+  readonly #notices: Notices;
 
-  constructor(database: CloudDatabase) {
+  constructor(database: CloudDatabase, notices: Notices) {
     this.#database = database;
+    this.#notices = notices;
   }
 
   get(id: number): Account {
@@ -90,36 +94,35 @@ export class Accounts {
       ...names.map((name) => changes[name]!),
       id,
     );
+    this.#notices.tell([id], "account");
+    if (names.some((name) => shownToTeammates.includes(name))) this.#notices.tellTeamOf(id);
   }
 
   /** Also removes everything that belongs to the account. */
   remove(id: number): void {
     this.#database.run("DELETE FROM accounts WHERE id = ?", id);
+    this.#notices.tell([id], "account");
   }
 
   removeExpired(): void {
     this.#database.run("DELETE FROM accounts WHERE deleted_at < ?", Date.now() - KEPT_AFTER_DELETION_MS);
   }
 
-  describe(account: Account): AccountRecord {
+  describe(account: Account): AccountRecord["account"] {
     return {
-      account: {
-        id: account.id,
-        user_id: account.id,
-        email: account.email,
-        is_email_confirmed: Boolean(account.is_email_confirmed),
-        two_factor_auth: account.totp_secret !== null,
-        team: false,
-        feature_toggles: { encryption_schema: account.encryption_schema },
-        authorized_features: JSON.parse(account.features),
-        registered_at: timeText(account.registered_at),
-        now: timeText(),
-        full_name: account.full_name,
-        has_sso: Boolean(
-          this.#database.get("SELECT 1 FROM sign_on_identities WHERE account_id = ?", account.id),
-        ),
-      },
-      team: null,
+      id: account.id,
+      user_id: account.id,
+      email: account.email,
+      is_email_confirmed: Boolean(account.is_email_confirmed),
+      two_factor_auth: account.totp_secret !== null,
+      feature_toggles: { encryption_schema: account.encryption_schema },
+      authorized_features: JSON.parse(account.features),
+      registered_at: timeText(account.registered_at),
+      now: timeText(),
+      full_name: account.full_name,
+      has_sso: Boolean(
+        this.#database.get("SELECT 1 FROM sign_on_identities WHERE account_id = ?", account.id),
+      ),
     };
   }
 }

@@ -21,13 +21,16 @@ interface NewPassword {
  * device's new token.
  */
 export function setPassword(
-  { database, accounts, sessions, passwords, records }: ServiceParts,
+  { database, accounts, sessions, passwords, records, rights }: ServiceParts,
   { account, deviceId }: Session,
   { srp_salt, verifier, salts, personal_keyset, objects = [] }: NewPassword,
 ): string {
   return database.transaction(() => {
     passwords.requireUnchanged(account);
     const keyset = replacePrivateKey(accounts.get(account.id), personal_keyset);
+    if (!keyset && rights.membership(account.id)) {
+      throw Refused.field("error", "Without your key pair, none of your team's vaults would open again.");
+    }
     accounts.change(account.id, { srp_salt, verifier, keyset, salt: salts.salt, hmac_salt: salts.hmac_salt });
     records.replace(account.id, objects);
     passwords.forgetWrongTries(account);

@@ -1,5 +1,6 @@
 import type { DeviceRecord } from "#shared/cloud/records.ts";
 import type { CloudDatabase } from "../database.ts";
+import type { Notices } from "../realtime/notices.ts";
 import { drawToken, hashToken } from "../secrets.ts";
 import { Refused } from "../server/refused.ts";
 import { type Account, type Accounts, timeText } from "./accounts.ts";
@@ -13,10 +14,12 @@ export interface Session {
 export class Sessions {
   readonly #database: CloudDatabase;
   readonly #accounts: Accounts;
+  readonly #notices: Notices;
 
-  constructor(database: CloudDatabase, accounts: Accounts) {
+  constructor(database: CloudDatabase, accounts: Accounts, notices: Notices) {
     this.#database = database;
     this.#accounts = accounts;
+    this.#notices = notices;
   }
 
   /** A device has one session: signing in again ends the one before. */
@@ -35,6 +38,7 @@ export class Sessions {
   renew(deviceId: number): string {
     const token = drawToken();
     this.#database.run("INSERT OR REPLACE INTO sessions VALUES (?, ?)", hashToken(token), deviceId);
+    this.#tellOf(deviceId);
     return token;
   }
 
@@ -47,8 +51,27 @@ export class Sessions {
     return { account: this.#accounts.get(found.account_id), deviceId: found.id };
   }
 
+  ofDevice(deviceId: number): Session | undefined {
+    const found = this.#database.get(
+      "SELECT account_id FROM sessions JOIN devices ON devices.id = device_id WHERE device_id = ?",
+      deviceId,
+    );
+    return found && { account: this.#accounts.get(found.account_id), deviceId };
+  }
+
+  /** Names the device's present session, for whatever must end with it. */
+  hashOf(deviceId: number): string | undefined {
+    return this.#database.get("SELECT token_hash FROM sessions WHERE device_id = ?", deviceId)?.token_hash;
+  }
+
+  /** Teammates see when somebody was last active. */
+  noteActivity(deviceId: number): void {
+    this.#database.run("UPDATE devices SET active_at = ? WHERE id = ?", Date.now(), deviceId);
+  }
+
   end(deviceId: number): void {
     this.#database.run("DELETE FROM sessions WHERE device_id = ?", deviceId);
+    this.#tellOf(deviceId);
   }
 
   endAll({ id }: Account): void {
@@ -56,6 +79,7 @@ export class Sessions {
       "DELETE FROM sessions WHERE device_id IN (SELECT id FROM devices WHERE account_id = ?)",
       id,
     );
+    this.#notices.tell([id], "account");
   }
 
   update(deviceId: number, device: DeviceRecord): void {
@@ -84,6 +108,11 @@ export class Sessions {
 
   isOf({ id }: Account, deviceId: number): boolean {
     return Boolean(this.#database.get("SELECT 1 FROM devices WHERE id = ? AND account_id = ?", deviceId, id));
+  }
+
+  #tellOf(deviceId: number): void {
+    const { account_id } = this.#database.get("SELECT account_id FROM devices WHERE id = ?", deviceId)!;
+    this.#notices.tell([account_id], "account");
   }
 }
 

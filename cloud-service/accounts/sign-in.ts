@@ -3,6 +3,7 @@ import type { DeviceRecord, SignInAnswer } from "#shared/cloud/records.ts";
 import { Refused } from "../server/refused.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import { SIGN_ON_EXPIRED, type Ticket } from "../sign-on/tickets.ts";
+import { describeAccount } from "./account-record.ts";
 import { type Account, timeText } from "./accounts.ts";
 import { WRONG_PASSWORD } from "./passwords.ts";
 
@@ -27,12 +28,13 @@ export function identify(
 
 /** Opens a session for a client that has proven the password. */
 export function signIn(
-  { accounts, passwords, secondFactor, sessions, tickets }: ServiceParts,
+  parts: ServiceParts,
   account: Account,
   device: DeviceRecord,
   oneTimeCode: string | undefined,
   ticket?: Ticket,
 ): SignInAnswer {
+  const { passwords, secondFactor, sessions, tickets } = parts;
   secondFactor.spendCode(account, oneTimeCode);
   if (account.deleted_at !== null) {
     const text = `The account was deleted on ${timeText(account.deleted_at).slice(0, 10)}. Its data will be removed.`;
@@ -41,7 +43,7 @@ export function signIn(
   passwords.forgetWrongTries(account);
   if (ticket) tickets.redeem(ticket, account);
   const token = sessions.start(account, device);
-  return { credentials: { token, ...describeKeys(account) }, bulk_account: accounts.describe(account) };
+  return { credentials: { token, ...describeKeys(account) }, bulk_account: describeAccount(parts, account) };
 }
 
 /** What a device needs, besides the password, to decrypt the account's keys. */

@@ -1,13 +1,10 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { sendPage } from "../server/site-page.ts";
+import { deadLinkPage, sendPage } from "../server/site-page.ts";
 import { linkTexts, type MailedLinks } from "./mailed-links.ts";
 
 export const MAIL_PATH = "/mail/";
 
-const unknown = {
-  title: "This link does not work",
-  content: "<p>It was used already, or it is too old.</p>",
-};
+const TEAM_ENDS = "This also ends your team: its vaults and all their records are deleted for every member.";
 
 /** Serves the pages behind links in mails. Opening one changes nothing, because mail clients preview links. */
 export function serveMailPage(links: MailedLinks, request: IncomingMessage, response: ServerResponse): void {
@@ -15,7 +12,8 @@ export function serveMailPage(links: MailedLinks, request: IncomingMessage, resp
   const isFollowed = request.method === "POST";
   const purpose = isFollowed ? links.follow(token) : links.find(token);
   const { title, text, button, done } = linkTexts[purpose ?? "confirm-email"];
-  const question = `<p>${text}</p><form method="post"><button>${button}</button></form>`;
-  if (!purpose) sendPage(response, 404, unknown);
+  const warning = links.endsTeam(token) ? `<p role="alert">${TEAM_ENDS}</p>` : "";
+  const question = `<p>${text}</p>${warning}<form method="post"><button>${button}</button></form>`;
+  if (!purpose) sendPage(response, 404, deadLinkPage);
   else sendPage(response, 200, { title, content: isFollowed ? `<p>${done}</p>` : question });
 }

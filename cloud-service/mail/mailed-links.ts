@@ -2,6 +2,7 @@ import type { Account, Accounts } from "../accounts/accounts.ts";
 import type { Sessions } from "../accounts/sessions.ts";
 import type { CloudDatabase } from "../database.ts";
 import { drawToken, hashToken } from "../secrets.ts";
+import type { Teams } from "../teams/teams.ts";
 import { MailPauses } from "./mail-pauses.ts";
 import type { Mailbox } from "./mailbox.ts";
 
@@ -44,15 +45,23 @@ export class MailedLinks {
   readonly #pauses: MailPauses;
   readonly #accounts: Accounts;
   readonly #sessions: Sessions;
+  readonly #teams: Teams;
   /** The pages' base address; set once the service listens. */
   address = "";
 
-  constructor(database: CloudDatabase, mailbox: Mailbox, accounts: Accounts, sessions: Sessions) {
+  constructor(
+    database: CloudDatabase,
+    mailbox: Mailbox,
+    accounts: Accounts,
+    sessions: Sessions,
+    teams: Teams,
+  ) {
     this.#database = database;
     this.#mailbox = mailbox;
     this.#pauses = new MailPauses(database);
     this.#accounts = accounts;
     this.#sessions = sessions;
+    this.#teams = teams;
   }
 
   send(purpose: LinkPurpose, { id, email }: Account): void {
@@ -78,6 +87,12 @@ export class MailedLinks {
     return this.#find(token)?.purpose;
   }
 
+  /** Whether following the link removes the account of a team's owner. */
+  endsTeam(token: string): boolean {
+    const link = this.#find(token);
+    return link !== undefined && link.purpose !== "confirm-email" && this.#teams.isOwner(link.account_id);
+  }
+
   /** Performs the link's action. Returns undefined if the link was already used or has expired. */
   follow(token: string): LinkPurpose | undefined {
     return this.#database.transaction(() => {
@@ -91,6 +106,7 @@ export class MailedLinks {
   }
 
   #act(purpose: LinkPurpose, account: Account): void {
+    if (purpose !== "confirm-email") this.#teams.dropAccount(account);
     if (purpose === "reset-account") {
       this.#accounts.remove(account.id);
     } else if (purpose === "delete-account") {

@@ -1,6 +1,8 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { WebSocketServer } from "ws";
+import { ApiEndpoints } from "#shared/cloud/api-endpoints.ts";
+import { MAX_FRAME_BYTES } from "#shared/cloud/realtime.ts";
 import { CALLBACK_PATH } from "../sign-on/account-site.ts";
 import { ClientSocket } from "./client-socket.ts";
 import { LARGE_BODY_BYTES } from "./read-json.ts";
@@ -23,6 +25,7 @@ export function frontDoor(
 ): { server: Server; close(): void } {
   const publicHost = publicAddress && new URL(publicAddress).host;
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGE_BODY_BYTES });
+  const realtimeSockets = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES });
 
   const server = createServer(async (request, response) => {
     try {
@@ -39,9 +42,11 @@ export function frontDoor(
   server.on("upgrade", (request, connection: Socket, head) => {
     connection.on("error", () => connection.destroy());
     try {
-      const serve = routes.socketAt(checkAddress(request, publicHost).pathname);
+      const { pathname } = checkAddress(request, publicHost);
+      const serve = routes.socketAt(pathname);
       if (!serve) throw new Refused(404, "Not found.");
-      sockets.handleUpgrade(request, connection, head, (socket) =>
+      const upgrader = pathname === ApiEndpoints.centrifugoWebsocket ? realtimeSockets : sockets;
+      upgrader.handleUpgrade(request, connection, head, (socket) =>
         serve(new ClientSocket(socket, connection)),
       );
     } catch (error) {
@@ -52,7 +57,7 @@ export function frontDoor(
   return {
     server,
     close() {
-      for (const client of sockets.clients) client.terminate();
+      for (const client of [...sockets.clients, ...realtimeSockets.clients]) client.terminate();
       server.closeAllConnections();
       server.close();
     },

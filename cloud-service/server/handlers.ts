@@ -1,15 +1,18 @@
 import { USER_ALREADY_EXISTS } from "#shared/cloud/gateway.ts";
 import { type AnswerOf, type BodyOf, MISSING_FIELD, type OperationName } from "#shared/cloud/operations.ts";
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
+import { describeAccount } from "../accounts/account-record.ts";
 import { drawSalts, drawSrpSpecs, timeText } from "../accounts/accounts.ts";
 import { setPassword, specsOfHash } from "../accounts/new-password.ts";
 import { WRONG_PASSWORD } from "../accounts/passwords.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { describeKeys, identify, signIn } from "../accounts/sign-in.ts";
-
+import { makeEnterpriseHandlers } from "../enterprises/enterprise-handlers.ts";
+import { makeRealtimeHandlers } from "../realtime/realtime-handlers.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import { SIGN_ON_EXPIRED } from "../sign-on/tickets.ts";
 import type { JsonText } from "../sync/records.ts";
+import { makeTeamHandlers } from "../teams/team-handlers.ts";
 import { Refused } from "./refused.ts";
 
 type Answer<Name extends OperationName> = AnswerOf<Name> | JsonText;
@@ -33,7 +36,11 @@ export function makeHandlers(parts: ServiceParts): Handlers {
   };
 
   return {
-    bulkAccount: (_, { account }) => accounts.describe(account),
+    ...makeTeamHandlers(parts),
+    ...makeEnterpriseHandlers(parts),
+    ...makeRealtimeHandlers(parts),
+
+    bulkAccount: (_, { account }) => describeAccount(parts, account),
     getUserProfile: (_, { account }) => ({ id: account.id }),
     getSettings: (_, { account }) => JSON.parse(account.settings),
     updateSettings(body, { account }) {
@@ -169,7 +176,10 @@ export function makeHandlers(parts: ServiceParts): Handlers {
         const salts = { salt, hmac_salt };
         const token = setPassword(parts, session, { ...specs, salts, personal_keyset, objects });
         codes.use("recovery", account.email);
-        const terminal_objects = JSON.parse(records.pull(session, undefined).text);
+        // Whoever may not sync gets nothing, as of a time from which their next sync asks for everything.
+        const terminal_objects = parts.rights.lacksSecondFactor(account)
+          ? { now: timeText(0) }
+          : JSON.parse(records.pull(session, undefined).text);
         return { token, ...describeKeys(accounts.get(account.id)), terminal_objects };
       });
     },
@@ -184,7 +194,10 @@ export function makeHandlers(parts: ServiceParts): Handlers {
 
     getDataSync: ({ last_synced }, session) => records.pull(session, last_synced),
     sync: (body, session) => records.push(session, body),
-    syncHistory: (body, session) => history.sync(session, body),
+    syncHistory(body, session) {
+      parts.rights.requireSecondFactor(session.account);
+      return history.sync(session, body);
+    },
     // Comments belong to uploaded session logs, and this service has none.
     updateLogBookmarks: () => ({}),
   };

@@ -12,18 +12,28 @@ import { Refused } from "./refused.ts";
 const largeOperations: ReadonlySet<string> = new Set(["sync", "changePassword", "accountRecovery"]);
 const SMALL_BODY_BYTES = 4 * 1024 * 1024;
 
-const byAddress = new Map(
-  Object.entries(operations as Record<string, Operation>).map(([name, operation]) => [
-    `${operation.method} ${operation.path}`,
-    { name: name as OperationName, ...operation },
-  ]),
-);
+const routes = Object.entries(operations as Record<OperationName, Operation>).map(([name, operation]) => ({
+  ...operation,
+  name: name as OperationName,
+  pattern:
+    typeof operation.path === "string"
+      ? undefined
+      : new RegExp(`^${operation.path("ID").replaceAll(".", "\\.").replace("ID", "(\\d+)")}$`),
+}));
+
+/** The operation at an address, and the id that stands in its path. */
+function findOperation(method: string | undefined, path: string) {
+  const found = routes.find(
+    (route) => route.method === method && (route.pattern?.test(path) ?? route.path === path),
+  );
+  if (!found) throw new Refused(404, "Not found.");
+  return { operation: found, id: found.pattern?.exec(path)?.[1] };
+}
 
 /** Handles the requests below `/api/`. */
 export function requestServer(handlers: Handlers, sessions: Sessions, nextAnswers: NextAnswers) {
   return async (request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> => {
-    const operation = byAddress.get(`${request.method} ${url.pathname}`);
-    if (!operation) throw new Refused(404, "Not found.");
+    const { operation, id } = findOperation(request.method, url.pathname);
     const next = nextAnswers.take(operation.name);
     if (next === "silence") return;
     if (typeof next === "number") throw new Refused(next, "Refused.");
@@ -34,7 +44,10 @@ export function requestServer(handlers: Handlers, sessions: Sessions, nextAnswer
       operation.method === "GET" ? Object.fromEntries(url.searchParams) : await readBody(request, limit);
     const handler = handlers[operation.name] as (body: unknown, session?: Session) => unknown;
     // A body can take minutes, in which the session may have ended.
-    const answer = await handler(operation.body.parse(body), findSession());
+    const answer = await handler(
+      operation.body.parse(id ? { ...Object(body), id: Number(id) } : body),
+      findSession(),
+    );
     if (next === "lost") return void request.socket.destroy();
     send(response, answer === undefined ? 204 : 200, answer);
   };
@@ -64,6 +77,9 @@ export async function readBytes(request: IncomingMessage, limit: number): Promis
 
 export function send(response: ServerResponse, status: number, answer: unknown): void {
   if (answer === undefined) return void response.writeHead(status).end();
+  if (answer instanceof Uint8Array) {
+    return void response.writeHead(status, { "content-type": "application/octet-stream" }).end(answer);
+  }
   const text = Buffer.from(answer instanceof JsonText ? answer.text : JSON.stringify(answer));
   // The rest of an oversized body is not worth reading.
   if (status === 413) response.setHeader("connection", "close");

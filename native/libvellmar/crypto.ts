@@ -109,13 +109,13 @@ export class FromKeyPair extends SecretBox {
   }
 }
 
-/** Encrypts with a vault key that its owner stores boxed to themselves. */
-export class ForOwner extends SecretBox {
+/** Whoever can open a vault key can box it for others. */
+export abstract class WithVaultKey extends SecretBox {
   #vaultKey: KeyOrError;
   #privateKey: Uint8Array;
 
-  constructor({ privateKey, publicKey }: KeyPair, encryptedKey: Uint8Array) {
-    const vaultKey = openVaultKey(publicKey, privateKey, encryptedKey);
+  constructor(senderPublicKey: Uint8Array, privateKey: Uint8Array, encryptedKey: Uint8Array) {
+    const vaultKey = openVaultKey(senderPublicKey, privateKey, encryptedKey);
     super(vaultKey);
     this.#vaultKey = vaultKey;
     this.#privateKey = privateKey;
@@ -129,12 +129,15 @@ export class ForOwner extends SecretBox {
   }
 }
 
-/** Encrypts with a vault key that its owner has boxed for this member. */
-export class ForMemberWithOwnerKey extends SecretBox {
-  constructor(ownerPublicKey: Uint8Array, privateKey: Uint8Array, encryptedKey: Uint8Array) {
-    super(openVaultKey(ownerPublicKey, privateKey, encryptedKey));
+/** Encrypts with a vault key that its owner stores boxed to themselves. */
+export class ForOwner extends WithVaultKey {
+  constructor({ privateKey, publicKey }: KeyPair, encryptedKey: Uint8Array) {
+    super(publicKey, privateKey, encryptedKey);
   }
 }
+
+/** Encrypts with a vault key that somebody else has boxed for this member. */
+export class ForMemberWithOwnerKey extends WithVaultKey {}
 
 /** Derives 32 bytes. Each password guess costs an attacker about 100 ms and 64 MB. */
 export function deriveFromPassword(password: Uint8Array, salt: Uint8Array): Promise<Uint8Array> {

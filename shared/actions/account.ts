@@ -104,7 +104,6 @@ export const ssoSignUp = createRequest<
   unknown,
   AccountFailure
 >("SSO_SIGN_UP");
-export const signUpAndCreateTeam = createRequest<unknown, unknown, AccountFailure>("SIGN_UP_AND_CREATE_TEAM");
 export const detectSsoAction = createRequest<
   { firebase_token?: string; apple_id_token?: string },
   { action: string; email: string; firebase_token: string },
@@ -195,18 +194,11 @@ export const getStaleEncryptionDevicesList = createRequest<
   void,
   { objects: { id: number; name: string; latest_activity: string }[] }
 >("GET_STALE_ENCRYPTION_DEVICES_LIST");
-export const getTeamMemberStaleEncryptionList = createRequest<
-  void,
-  { objects: { email: string; user_id: number; full_name: string }[] }
->("GET_TEAM_MEMBER_STALE_ENCRYPTION_LIST");
 
 export const getUserDevices = createRequest<void, UserDevice[]>("GET_USER_DEVICES");
 export const setUserDevices = createAction<UserDevice[]>("SET_USER_DEVICES");
 export const newDeviceAdded = createAction<unknown>("NEW_DEVICE_ADDED");
 export const logoutDevice = createRequest<UserDevice, unknown>("LOGOUT_DEVICE");
-
-export const modifyTeam = createRequest<{ name?: string; two_factor_auth?: boolean }, unknown>("MODIFY_TEAM");
-export const inviteTeamMember = createRequest<{ email: string; role: string }, unknown>("INVITE_TEAM_MEMBER");
 
 /** Both wait until the user is back from the provider, and fail with null when the attempt is abandoned. */
 export const signInWithFirebaseSso = createRequest<
@@ -243,14 +235,7 @@ export const continueEnterpriseSso = createAction<{ accessToken: string; request
 // These payloads are defined by the workflows that serve them; add their types together with those.
 export const cleanDatabase = createRequest<unknown, unknown>("CLEAN_DATABASE");
 export const removeLocalData = createRequest<unknown, unknown>("REMOVE_LOCAL_DATA");
-export const resendTeamInvite = createRequest<unknown, unknown>("RESEND_TEAM_INVITE");
-export const getTeamMembersList = createRequest<unknown, unknown>("GET_TEAM_MEMBERS_LIST");
-export const getTeamInvitesList = createRequest<unknown, unknown>("GET_TEAM_INVITES_LIST");
 export const teamUpdated = createAction<unknown>("TEAM_UPDATED");
-export const leaveTeam = createRequest<unknown, unknown>("LEAVE_TEAM");
-export const generateInvitationLink = createRequest<unknown, unknown>("GENERATE_INVITATION_LINK");
-export const grantAccessToVaults = createRequest<unknown, unknown>("GRANT_ACCESS_TO_VAULTS");
-export const rejectAccessToVaults = createRequest<unknown, unknown>("REJECT_ACCESS_TO_VAULTS");
 export const getOnlySharedEntities = createRequest<unknown, unknown>("GET_ONLY_SHARED_ENTITIES");
 export const closeCreateIdentityDialog = createAction<unknown>("CLOSE_CREATE_IDENTITY_DIALOG");
 export const linkIdentity = createRequest<unknown, unknown>("LINK_IDENTITY");

@@ -37,7 +37,8 @@ export async function dispatchRequest<Payload, Answer>(
   throw answer.error;
 }
 
-function* attemptRequest<Payload, Answer>(
+/** Asks for work from inside a workflow, which a failure does not end. */
+export function* attemptRequest<Payload, Answer>(
   family: RequestFamily<Payload, Answer>,
   payload: Payload,
 ): Workflow<Result<Answer>> {

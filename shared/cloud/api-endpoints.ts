@@ -54,6 +54,8 @@ export const ApiEndpoints = {
   devices: "/api/v3/user/device/",
 
   // The team
+  team: "/api/v3/team/",
+  teamManagementLink: "/api/v3/team/management-link/",
   teamInvite: invitesPath,
   teamInviteResend: (inviteId: Id) => `${invitesPath}resend/${inviteId}/`,
   teamSeats: "/api/v3/team/seats/occupied/",
@@ -90,8 +92,7 @@ export const ApiEndpoints = {
   enterprise: "/api/v4/team/enterprise/",
   enterpriseJoin: "/api/v4/team/enterprise/join/",
   enterpriseLocation: "/api/v4/team/enterprise/location/",
-  getEnterpriseMap: (location: string) =>
-    `/api/v4/team/enterprise/map/?location=${encodeURIComponent(location)}`,
+  getEnterpriseMap: "/api/v4/team/enterprise/map/",
   enterpriseUsageStatistics: "/api/v4/team/enterprise/usage-statistics/",
   enterpriseUsageReport: "/api/v4/team/enterprise/usage-report/",
 

@@ -1,5 +1,7 @@
 import { z } from "zod";
 import { ApiEndpoints } from "./api-endpoints.ts";
+import * as enterprise from "./enterprise.ts";
+import { channelName } from "./realtime.ts";
 import {
   accountRecord,
   bookmarksAnswer,
@@ -22,10 +24,12 @@ import {
   userDevice,
   userSettings,
 } from "./records.ts";
+import * as team from "./team.ts";
 
 export interface Operation<Body extends z.ZodType = z.ZodType, Answer extends z.ZodType = z.ZodType> {
   method: "GET" | "POST" | "PUT" | "DELETE";
-  path: string;
+  /** A function takes the `id` of the body, which then travels in the path alone. */
+  path: string | ((id: number | string) => string);
   /** For a GET operation this is sent as the query. */
   body: Body;
   answer: Answer;
@@ -33,14 +37,16 @@ export interface Operation<Body extends z.ZodType = z.ZodType, Answer extends z.
   isOpen?: boolean;
   /** Its 401 means a wrong password, not an expired session. */
   provesPassword?: boolean;
+  /** Made by no deed of the user's: its refusal opens no dialog and asks for no profile. */
+  isQuiet?: boolean;
 }
 
 const operation = <Body extends z.ZodType, Answer extends z.ZodType>(
   method: Operation["method"],
-  path: string,
+  path: Operation["path"],
   body: Body,
   answer: Answer,
-  flags: Pick<Operation, "isOpen" | "provesPassword"> = {},
+  flags: Pick<Operation, "isOpen" | "provesPassword" | "isQuiet"> = {},
 ): Operation<Body, Answer> => ({ method, path, body, answer, ...flags });
 
 const nothing = z.unknown();
@@ -55,6 +61,8 @@ const newPassword = salts.extend({
   objects: listOf(resealedRecord),
 });
 const checkedEmail = z.object({ email, recaptcha: z.string().optional() });
+const link = z.object({ url: z.url({ protocol: /^https?$/ }) });
+const realtimeToken = z.object({ token: z.string() });
 const serverTime = z.string();
 
 /** Every call of the service that this program makes and the service answers. */
@@ -242,6 +250,128 @@ export const operations = {
   sync: operation("POST", ApiEndpoints.sync, pushBody, syncAnswer),
   syncHistory: operation("POST", ApiEndpoints.historySync, historyBody, historyAnswer),
   updateLogBookmarks: operation("POST", ApiEndpoints.logBookmarks, bookmarksBody, bookmarksAnswer),
+
+  createTeam: operation("POST", ApiEndpoints.team, team.newTeam, team.byId),
+  modifyTeam: operation("PUT", ApiEndpoints.modifyTeam, team.teamSettings, nothing),
+  leaveTeam: operation("POST", ApiEndpoints.leaveTeam, nothing, nothing),
+  getTeamMembers: operation(
+    "GET",
+    ApiEndpoints.teamMembers,
+    nothing,
+    z.object({ results: z.array(team.teamMember) }),
+  ),
+  getTeamMemberStaleEncryption: operation(
+    "GET",
+    ApiEndpoints.teamMembersStaleEncryption,
+    nothing,
+    z.object({ objects: z.array(team.teamMember.pick({ user_id: true, email: true, full_name: true })) }),
+  ),
+  /** Answers with the picture itself. */
+  getUserAvatar: operation("GET", ApiEndpoints.getUserAvatar, team.byId, z.custom<Uint8Array>()),
+  getAuthorizedKeys: operation("GET", ApiEndpoints.authorizedKeys, nothing, team.authorizedKeys),
+  getManagementLink: operation("POST", ApiEndpoints.teamManagementLink, nothing, link),
+
+  getTeamInvites: operation(
+    "GET",
+    ApiEndpoints.teamInvite,
+    nothing,
+    z.object({ results: z.array(team.teamInvite) }),
+  ),
+  inviteTeamMember: operation(
+    "POST",
+    ApiEndpoints.teamInvite,
+    z.object({ email, role: team.memberRole }),
+    team.teamInvite,
+  ),
+  resendTeamInvite: operation("POST", ApiEndpoints.teamInviteResend, team.byId, nothing),
+  generateInvitationLink: operation("POST", ApiEndpoints.generateInvitationLink, nothing, link),
+
+  getPublicTeamKeys: operation(
+    "GET",
+    ApiEndpoints.teamPublicKeys,
+    z.object({ user_id: z.coerce.number().pipe(serverId).optional() }),
+    team.publicTeamKeys,
+  ),
+  getVaultKeys: operation("GET", ApiEndpoints.vaultEncryptionKey, nothing, z.array(team.vaultKeyRecord)),
+  uploadTeamEncryptionKey: operation(
+    "POST",
+    ApiEndpoints.vaultEncryptionKey,
+    z.object({ encrypted_for: serverId, encrypted_key: team.sealedKey }),
+    team.vaultKeyRecord,
+  ),
+  grantAccessToVaults: operation("POST", ApiEndpoints.membersVaults, team.vaultAccess, team.accessAnswer),
+  rejectAccessToVaults: operation(
+    "POST",
+    ApiEndpoints.rejectAccess,
+    z.object({ user_id: serverId }),
+    team.accessAnswer,
+  ),
+
+  getAllVaults: operation("GET", ApiEndpoints.vaults, nothing, team.vaultList),
+  createVaults: operation("POST", ApiEndpoints.vaults, team.newVaults, team.vaultList),
+  updateVault: operation("PUT", ApiEndpoints.vault, team.vaultChange, team.vaultList),
+  deleteVault: operation("DELETE", ApiEndpoints.vault, team.byId, team.vaultList),
+  getPersonalVaultLogSettings: operation(
+    "GET",
+    ApiEndpoints.personalVault,
+    nothing,
+    z.object({ session_logs_settings: team.logSetting.optional() }),
+  ),
+  updatePersonalVault: operation(
+    "PUT",
+    ApiEndpoints.personalVault,
+    z.object({ session_logs_settings: team.logSettingChange }),
+    team.vaultList,
+  ),
+
+  getRealtimeToken: operation("POST", ApiEndpoints.centrifugoToken, nothing, realtimeToken, {
+    isQuiet: true,
+  }),
+  getSubscriptionToken: operation(
+    "POST",
+    ApiEndpoints.centrifugoPrivateSubscriptionToken,
+    z.object({ channel: channelName }),
+    realtimeToken,
+    { isQuiet: true },
+  ),
+
+  getEnterprise: operation(
+    "GET",
+    ApiEndpoints.enterprise,
+    z.object({ country_code: z.string().optional() }),
+    enterprise.enterpriseRecord,
+  ),
+  createEnterpriseDepartment: operation(
+    "POST",
+    ApiEndpoints.enterprise,
+    z.object({ create_departments: z.tuple([enterprise.newDepartment]) }),
+    enterprise.enterpriseDepartment,
+  ),
+  joinEnterpriseDepartment: operation(
+    "POST",
+    ApiEndpoints.enterpriseJoin,
+    z.object({ department: serverId }),
+    nothing,
+  ),
+  retrievePlaceSuggestions: operation(
+    "GET",
+    ApiEndpoints.enterpriseLocation,
+    z.object({ input: z.string() }),
+    z.object({ suggestions: z.array(enterprise.enterpriseLocation).optional() }),
+  ),
+  getEnterpriseMap: operation(
+    "GET",
+    ApiEndpoints.getEnterpriseMap,
+    z.object({ location: z.string() }),
+    z.object({ image: enterprise.inlineImage }),
+  ),
+  getEnterpriseUsageStatistics: operation(
+    "GET",
+    ApiEndpoints.enterpriseUsageStatistics,
+    nothing,
+    enterprise.usageStatistics,
+  ),
+  sendEnterpriseUsageReport: operation("POST", ApiEndpoints.enterpriseUsageReport, nothing, nothing),
 };
 
 export type Operations = typeof operations;

@@ -56,6 +56,13 @@ export const accountRecord = z.looseObject({
       team_permissions: z.array(z.unknown()).optional(),
     })
     .nullish(),
+  hasAccessToSharedData: z.boolean().optional(),
+  enterprise: z.object({ id: serverId, name: z.string() }).nullish(),
+  onboardings: z
+    .array(
+      z.object({ type: z.string(), steps: z.array(z.object({ codename: z.string(), value: z.boolean() })) }),
+    )
+    .optional(),
 });
 export type AccountRecord = z.infer<typeof accountRecord>;
 
@@ -104,7 +111,12 @@ function eachSet<Content extends z.ZodType>(content: Content) {
 const idsBySet = z.object(eachSet(serverId));
 
 /** A record that the service knows has an `id`, a new one only the `local_id` of its device. */
-export const pushedRecord = z.looseObject({ id: serverId.nullish(), local_id: serverId.nullish() });
+export const pushedRecord = z.looseObject({
+  id: serverId.nullish(),
+  local_id: serverId.nullish(),
+  is_shared: z.boolean().nullish(),
+  encrypted_with: z.int().nullish(),
+});
 export type PushedRecord = z.infer<typeof pushedRecord>;
 
 export const pushBody = z.object({

@@ -10,7 +10,8 @@ export interface Avatar {
 }
 
 export const updateAvatars = createAction<Avatar[]>("UPDATE_AVATARS");
-export const downloadAvatars = createAction<unknown>("DOWNLOAD_AVATARS");
+/** By user ids. */
+export const downloadAvatars = createAction<number[]>("DOWNLOAD_AVATARS");
 
 export const avatars = createReducer<Avatar[]>([], (builder) =>
   builder

@@ -11,7 +11,7 @@ import { PortForwardingRule } from "../records/port-forwarding-rule.ts";
 import { Snippet } from "../records/snippet.ts";
 import { SnippetsPackage } from "../records/snippets-package.ts";
 import { SshKey } from "../records/ssh-key.ts";
-import type { Placed } from "../vaults/vault-record.ts";
+import { insidePersonalVault, type Placed } from "../vaults/vault-record.ts";
 import type { EntitiesState } from "./entities.ts";
 import type { RootState } from "./root-reducer.ts";
 import { isInSelectedVaultsSelector } from "./vaults.ts";
@@ -107,3 +107,16 @@ export const hostByIdSelector = (state: RootState, localId: number | null | unde
   entityByIdSelector(state, allHostsSelector, localId);
 export const groupByIdSelector = (state: RootState, localId: number | null | undefined) =>
   entityByIdSelector(state, allGroupsSelector, localId);
+
+const shareableLists = ["groups", "hosts", "snippetsPackages", "snippets"] as const;
+const ownLists = [...shareableLists, "sshKeys", "identities", "portForwardingRules", "knownHosts"] as const;
+
+const hasRecord =
+  (names: readonly (typeof ownLists)[number][], matches: (record: Placed) => boolean) =>
+  (state: RootState): boolean =>
+    names.some((name) => state.entities[name].some(matches));
+
+export const userHasEntities = hasRecord(ownLists, () => true);
+export const userHasSharedEntities = hasRecord(ownLists, (record) => !insidePersonalVault(record));
+/** Personal records of the kinds that the user can move to the team in bulk. */
+export const userHasSomeEntitiesToShare = hasRecord(shareableLists, insidePersonalVault);

@@ -1,6 +1,7 @@
 import { createSelector, createSlice, type PayloadAction } from "@reduxjs/toolkit";
 import { logout, refreshUserProfile } from "../actions/account.ts";
 import { createAction } from "../actions/create-action.ts";
+import { deepEqual } from "../deep-equal.ts";
 import type { RootState } from "./root-reducer.ts";
 
 export type TransitionToTeamStatus = "idle" | "pending_access" | "access_granted";
@@ -19,6 +20,8 @@ export interface OnboardingsState {
     userClosedTeamOnboarding: boolean;
   };
   teamMemberOnboarding: { transitionToTeamStatus: TransitionToTeamStatus };
+  /** The welcome for somebody who has just got access to a team. */
+  teamMemberBanner: { shouldShow: boolean; hasSeen: boolean };
   onboardingAttributes: OnboardingAttributes[];
 }
 
@@ -37,6 +40,7 @@ const initialState: OnboardingsState = {
     userClosedTeamOnboarding: false,
   },
   teamMemberOnboarding: { transitionToTeamStatus: "idle" },
+  teamMemberBanner: { shouldShow: false, hasSeen: false },
   onboardingAttributes: [],
 };
 
@@ -54,7 +58,7 @@ const slice = createSlice({
   initialState,
   reducers: {
     setOnboardingAttributes: (state, { payload }: PayloadAction<OnboardingAttributes[]>) => {
-      state.onboardingAttributes = payload;
+      if (!deepEqual(state.onboardingAttributes, payload)) state.onboardingAttributes = payload;
     },
     setUserHasNoTeam: (state) => {
       const step = findStep(state.onboardingAttributes, "personal", "invite_members");
@@ -70,12 +74,20 @@ const slice = createSlice({
     setTransitionToTeamStatus: (state, { payload }: PayloadAction<TransitionToTeamStatus>) => {
       state.teamMemberOnboarding.transitionToTeamStatus = payload;
     },
+    setShouldShowTeamMemberExperienceBanner: (state, { payload }: PayloadAction<boolean>) => {
+      state.teamMemberBanner.shouldShow = payload;
+    },
+    setHasSeenTeamMemberExperienceBanner: (state, { payload }: PayloadAction<boolean>) => {
+      state.teamMemberBanner.hasSeen = payload;
+    },
   },
   extraReducers: (builder) =>
     builder
       .addCase(logout.success, () => initialState)
       .addCase(refreshUserProfile.success, (state, { payload: profile }) => {
-        if (!profile.account.team) state.teamMemberOnboarding = initialState.teamMemberOnboarding;
+        if (profile.account.team) return;
+        state.teamMemberOnboarding = initialState.teamMemberOnboarding;
+        state.teamMemberBanner = initialState.teamMemberBanner;
       }),
 });
 
@@ -88,6 +100,8 @@ export const {
   setUserClosedTeamOnboarding,
   setTeamOnboardingFlagsToInitialState,
   setTransitionToTeamStatus,
+  setShouldShowTeamMemberExperienceBanner,
+  setHasSeenTeamMemberExperienceBanner,
 } = slice.actions;
 export const onboardings = slice.reducer;
 
@@ -113,3 +127,16 @@ export const teamSuccessAnimationFinished = (state: RootState) =>
   state.onboardings.teamOwnerOnboarding.teamSuccessAnimationFinished;
 export const selectIsTransitioningToTeam = (state: RootState) =>
   state.onboardings.teamMemberOnboarding.transitionToTeamStatus === "pending_access";
+
+export const selectIsTeamMemberPromotionBannerShown = (state: RootState) =>
+  state.onboardings.teamMemberBanner.shouldShow;
+export const selectHasSeenTeamMemberExperienceBanner = (state: RootState) =>
+  state.onboardings.teamMemberBanner.hasSeen;
+
+/** What the hosts screen shows in its place for a banner. */
+export function selectPromotionBannerType(
+  state: RootState,
+): "teamMemberExperience" | "teamSetup" | undefined {
+  if (selectIsTeamMemberPromotionBannerShown(state)) return "teamMemberExperience";
+  return userShouldSeeTeamOnboarding(state) ? "teamSetup" : undefined;
+}

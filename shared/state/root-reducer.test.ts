@@ -42,7 +42,7 @@ test("signing out takes away what belongs to the account, and only that", () => 
     initSyncOptions({ lastSyncDate: new Date(5), syncKeysAndIdentities: true }),
     assembleAutocompleteSuggestions.success({ ssh: [suggestion], telnet: [], proxy: [] }, "1"),
     addSnackNotification({ id: "1", createdAt: new Date(), variant: "reconnect" }),
-    updatePresenceEffect([{ id: 1 }]),
+    updatePresenceEffect([{ id: 1, username: "ada", userFullName: "", isMember: true, isActive: true }]),
     getBookmarksMap.success({ 1: "secret of the customer" }, "1"),
     setLogFileStatusForItems({ 1: "available" }),
     setSessionLogsStorageSize(7),

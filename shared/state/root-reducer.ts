@@ -8,8 +8,10 @@ import { clouds } from "./clouds.ts";
 import { connectionFlow } from "./connection-flow.ts";
 import { customerExperience } from "./customer-experience.ts";
 import { dialogs } from "./dialogs.ts";
+import { enterprisePlan } from "./enterprise-plan.ts";
 import { entities } from "./entities.ts";
 import { experiments } from "./experiments.ts";
+import { grantAccess } from "./grant-access.ts";
 import { history } from "./history.ts";
 import { identitySuggestions } from "./identity-suggestions.ts";
 import { inAppMessages } from "./in-app-messages.ts";
@@ -53,9 +55,11 @@ const replicatedSlices = {
   connectionFlow,
   customerExperience,
   dialogs,
+  enterprisePlan,
   entities,
   experiments,
   globalTerminalSettings,
+  grantAccess,
   history,
   identitySuggestions,
   inAppMessages,

@@ -1,11 +1,11 @@
 import { err, ok, type Result } from "../result.ts";
+import type { VaultRole } from "../vaults/vault-record.ts";
 
 export interface TeamMember {
   /** The membership's id on the server; a member who is only being added has none. */
   id?: number;
   user_id: number;
-  role: string;
-  [field: string]: unknown;
+  role: VaultRole;
 }
 
 export interface TeamMemberChanges {

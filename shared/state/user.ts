@@ -1,7 +1,5 @@
 import { createReducer, createSelector } from "@reduxjs/toolkit";
 import {
-  getTeamInvitesList,
-  getTeamMembersList,
   logout,
   refreshUserProfile,
   setUserDevices,
@@ -9,17 +7,10 @@ import {
   type UserDevice,
   type UserProfile,
 } from "../actions/account.ts";
+import { getTeamInvitesList, getTeamMembersList } from "../actions/team.ts";
+import type { TeamInviteRecord, TeamMemberRecord } from "../cloud/team.ts";
 import { initPresenceEffect } from "./presence.ts";
 import type { RootState } from "./root-reducer.ts";
-import type { TeamMember } from "./team-members.ts";
-
-/** Somebody who was asked into the user's team and has not answered yet. */
-export interface TeamInvite {
-  id: number;
-  email: string;
-  user_id?: number;
-  [field: string]: unknown;
-}
 
 export interface TeamRecord {
   id?: number;
@@ -39,8 +30,8 @@ export interface UserState extends UserProfile {
   /** Empty while nobody is signed in. */
   username: string;
   team: TeamRecord | null;
-  team_members: TeamMember[];
-  team_invites: TeamInvite[];
+  team_members: TeamMemberRecord[];
+  team_invites: TeamInviteRecord[];
   /** Null until the team's data has come. */
   hasAccessToSharedData: boolean | null;
   isTeamDataStale: boolean;
@@ -78,6 +69,12 @@ const initialState: UserState = {
   devices: [],
 };
 
+/** What the device has stored of a team has no id, and lacks most of the rest: that stays as it is known. */
+function layOverTeam(known: TeamRecord | null, given: UserProfile["team"]): TeamRecord | null {
+  if (given === undefined) return known;
+  return given && given.id === undefined ? { ...known, ...given } : given;
+}
+
 /** What is known of the same user stays where the profile does not say otherwise; of another, nothing does. */
 function layOver(state: UserState, profile: UserProfile): UserState {
   const isSame = (state.account.user_id ?? null) === (profile.account.user_id ?? null);
@@ -87,7 +84,7 @@ function layOver(state: UserState, profile: UserProfile): UserState {
     ...base,
     ...profile,
     username: profile.username ?? account.email ?? base.username,
-    team: profile.team === undefined && account.team ? base.team : (profile.team ?? null),
+    team: account.team ? layOverTeam(base.team, profile.team) : (profile.team ?? null),
     account,
   };
 }
@@ -101,14 +98,14 @@ export const user = createReducer(initialState, (builder) =>
       state.devices = payload;
     })
     .addCase(getTeamMembersList.success, (state, { payload }) => {
-      state.team_members = payload as TeamMember[];
+      state.team_members = payload;
     })
     .addCase(getTeamInvitesList.success, (state, { payload }) => {
-      state.team_invites = payload as TeamInvite[];
+      state.team_invites = payload;
     })
     .addCase(initPresenceEffect.success, (state, { payload }) => {
-      state.team_members = payload.members as TeamMember[];
-      state.team_invites = payload.invites as TeamInvite[];
+      state.team_members = payload.members;
+      state.team_invites = payload.invites;
     })
     .addCase(logout.success, () => initialState),
 );
@@ -160,8 +157,8 @@ export const isAccessGrantedToUserSelector = (state: RootState): boolean =>
 export const isShowInvitationLinkSelector = (state: RootState): boolean =>
   isTeamOwnerSelector(state) && !isEnterprisePlanSelector(state);
 
-export const teamMembersListSelector = (state: RootState): TeamMember[] => state.user.team_members;
-export const teamInvitesListSelector = (state: RootState): TeamInvite[] => state.user.team_invites;
+export const teamMembersListSelector = (state: RootState) => state.user.team_members;
+export const teamInvitesListSelector = (state: RootState) => state.user.team_invites;
 export const teamMembersWithoutAccessSelector = createSelector(teamMembersListSelector, (members) =>
   members.filter(({ is_access_granted }) => !is_access_granted),
 );
@@ -171,6 +168,6 @@ export const teamOwnerEmailSelector = (state: RootState): string | undefined => 
 const teamOwnerSelector = (state: RootState) =>
   state.user.team_members.find(({ user_id }) => user_id === teamOwnerIdSelector(state));
 export const teamOwnerFullNameSelector = (state: RootState): string =>
-  (teamOwnerSelector(state)?.full_name as string | undefined) ?? "";
-export const teamOwnerActivitySelector = (state: RootState): unknown =>
+  teamOwnerSelector(state)?.full_name ?? "";
+export const teamOwnerActivitySelector = (state: RootState): string | undefined =>
   teamOwnerSelector(state)?.latest_activity;

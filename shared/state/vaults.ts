@@ -52,6 +52,8 @@ export interface VaultState {
 export const setVaults = createAction<{ items: VaultRecord[] }>("vault/SET_VAULTS");
 export const setVaultsMembers = createAction<VaultMember[]>("vault/SET_VAULTS_MEMBERS");
 export const setVaultsLogSettings = createAction<VaultLogSetting[]>("vault/SET_LOG_SETTINGS");
+/** The list has come from the service, or there is only the personal vault. */
+export const vaultsLoaded = createAction<{ isTeamVault: boolean }>("vault/VAULTS_LOADED");
 /** Reaches every window. For a window's own choice, wrap this or `selectPersonalVault` in `markLocal`. */
 export const selectVaults = createAction<VaultIds | "all">("vault/SELECT_VAULTS");
 export const selectPersonalVault = () => selectVaults([PERSONAL_VAULT_ID]);
@@ -93,10 +95,11 @@ export const vault = createReducer(initialState, (builder) =>
       if (!deepEqual(state.members, payload)) state.members = payload;
     })
     .addCase(setVaultsLogSettings, (state, { payload }) => {
-      state.logs = payload;
+      if (!deepEqual(state.logs, payload)) state.logs = payload;
     })
     .addCase(selectVaults, (state, { payload }) => {
-      state.selectedIds = payload === "all" ? selectableIds(state.items) : [...payload];
+      const ids = payload === "all" ? selectableIds(state.items) : [...payload];
+      if (!deepEqual(state.selectedIds, ids)) state.selectedIds = ids;
     })
     .addCase(setDefaultVaultIdForNewEntities, (state, { payload }) => {
       state.defaultVaultIdForNewEntities = payload;

@@ -1,14 +1,16 @@
 import { EventEmitter } from "node:events";
 import { setUserDevices, signedIn, type UserProfile } from "#shared/actions/account.ts";
 import type { Action } from "#shared/actions/create-action.ts";
+import type { VaultUpdate } from "#shared/actions/team.ts";
 import { ApiEndpoints } from "#shared/cloud/api-endpoints.ts";
 import type { AccountRecord, SignInAnswer } from "#shared/cloud/records.ts";
+import type { VaultList } from "#shared/cloud/team.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { attempt, attemptAsync, err, type Result } from "#shared/result.ts";
 import type { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
 import { setVaultsSupported, sync } from "#shared/state/sync.ts";
-import { diffTeamMembers, type TeamMember } from "#shared/state/team-members.ts";
+import { diffTeamMembers } from "#shared/state/team-members.ts";
 import { ApiEventNames } from "../api/api-client.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
 import type { GRPCApi } from "../api/gateway/grpc-api.ts";
@@ -255,13 +257,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     await this.syncKeyManager.convertUserAccountToTeamType(userId, isOwner === true);
   }
 
-  async updateVault(vault: {
-    vaultId: number;
-    vaultName: string;
-    teamOwnerId: number;
-    newVaultMembers: TeamMember[];
-    originalVaultMembers: TeamMember[];
-  }): Promise<Result<unknown>> {
+  async updateVault(vault: VaultUpdate): Promise<Result<VaultList>> {
     const { vaultId, vaultName: name, teamOwnerId, newVaultMembers, originalVaultMembers } = vault;
     const changes = diffTeamMembers(originalVaultMembers, newVaultMembers, teamOwnerId);
     if (!changes.ok) return err(new Error("Failed to build members diff"));
@@ -277,9 +273,11 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     if (keys.err.length > 0) return err(keys.err[0]);
     const body = {
       name,
-      change_participants: updatedMembers.map(({ id, role }) => ({ id, role })),
+      change_participants: updatedMembers.map(({ id, role }) => ({ id: id!, role })),
       create_participant_keys: keys.ok,
-      ...(deletedMembers.length > 0 && { delete_participants: deletedMembers.map(({ id }) => ({ id })) }),
+      ...(deletedMembers.length > 0 && {
+        delete_participants: deletedMembers.map(({ id }) => ({ id: id! })),
+      }),
     };
     return attemptAsync(() => this.api.updateVault(vaultId, { vault: body }));
   }

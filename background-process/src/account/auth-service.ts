@@ -233,7 +233,12 @@ export class AuthService {
       two_factor_auth: account.two_factor_auth ?? false,
       authorizedFeatures: account.authorized_features ?? {},
       ...(account.team && team
-        ? { is_team: true, is_owner: team.is_owner, teamPermissions: team.team_permissions ?? [] }
+        ? {
+            is_team: true,
+            is_owner: team.is_owner,
+            teamPermissions: team.team_permissions ?? [],
+            teamInfo: { owner: team.owner, owner_id: team.owner_id },
+          }
         : { is_team: false, is_owner: undefined, teamPermissions: [] }),
     });
     dispatch(setUserProfile(profile));

@@ -30,6 +30,10 @@ export class CloudAddresses {
     return endpoints.signInGateway || (await this.getService());
   }
 
+  async getRealtime(): Promise<string> {
+    return endpoints.realtime || (await this.getService());
+  }
+
   /** After a lost connection: another service may have been named since. */
   forget(): void {
     this.#address = undefined;

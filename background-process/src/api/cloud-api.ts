@@ -8,14 +8,15 @@ import {
 } from "#shared/cloud/operations.ts";
 import type { DeviceRecord, PushBody, SyncAnswer } from "#shared/cloud/records.ts";
 import { HttpError } from "#shared/errors.ts";
-import type { KeyServer, PublicTeamKeys, VaultAccess, VaultKeyRecord } from "../encryption/key-server.ts";
+import type { KeyServer } from "../encryption/key-server.ts";
 import type { HistoryApi, HistorySyncRequest, HistorySyncResponse } from "../history/history-wire.ts";
 import { SyncWebSocketRunner } from "../sync/sync-web-socket-runner.ts";
 import { ApiClient, withQueryString } from "./api-client.ts";
+import { newestOf } from "./newest-of.ts";
 
 /** The cloud service's operations. Responses are validated here and typed from here on. */
 export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
-  bulkAccount = () => this.#call("bulkAccount");
+  bulkAccount = newestOf(() => this.#call("bulkAccount"));
   getUserProfile = () => this.#call("getUserProfile");
   getSettings = (signal?: AbortSignal) => this.#call("getSettings", undefined, signal);
   updateSettings = (settings: BodyOf<"updateSettings">, signal?: AbortSignal) =>
@@ -95,47 +96,72 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
     }
   }
 
-  // Calls for the keys of a team.
+  createTeam = (team: BodyOf<"createTeam">) => this.#call("createTeam", team);
+  modifyTeam = (settings: BodyOf<"modifyTeam">) => this.#call("modifyTeam", settings);
+  leaveTeam = () => this.#call("leaveTeam");
+  getTeamMembers = newestOf(() => this.#call("getTeamMembers"));
+  getTeamMemberStaleEncryption = () => this.#call("getTeamMemberStaleEncryption");
+  getUserAvatar = (userId: number) => this.download(ApiEndpoints.getUserAvatar(userId));
+  getAuthorizedKeys = () => this.#call("getAuthorizedKeys");
+  getManagementLink = () => this.#call("getManagementLink");
 
-  async getMemberPublicKey(userId: number) {
-    const path = withQueryString(ApiEndpoints.teamPublicKeys, { user_id: userId });
-    return (await this.get(path)) as Awaited<ReturnType<KeyServer["getMemberPublicKey"]>>;
-  }
+  getTeamInvites = newestOf(() => this.#call("getTeamInvites"));
+  inviteTeamMember = (invite: BodyOf<"inviteTeamMember">) => this.#call("inviteTeamMember", invite);
+  resendTeamInvite = (id: number) => this.#call("resendTeamInvite", { id });
+  generateInvitationLink = () => this.#call("generateInvitationLink");
 
-  async getPublicTeamKeys(): Promise<PublicTeamKeys> {
-    return (await this.get(ApiEndpoints.teamPublicKeys)) as PublicTeamKeys;
-  }
+  getMemberPublicKey = (user_id: number) => this.#call("getPublicTeamKeys", { user_id });
+  getPublicTeamKeys = () => this.#call("getPublicTeamKeys");
+  getVaultKeys = () => this.#call("getVaultKeys");
+  uploadTeamEncryptionKey = (key: BodyOf<"uploadTeamEncryptionKey">) =>
+    this.#call("uploadTeamEncryptionKey", key);
+  grantAccessToVaults = (access: BodyOf<"grantAccessToVaults">) => this.#call("grantAccessToVaults", access);
+  rejectAccessToVaults = (member: BodyOf<"rejectAccessToVaults">) =>
+    this.#call("rejectAccessToVaults", member);
 
-  async getVaultKeys(): Promise<VaultKeyRecord[]> {
-    return (await this.get(ApiEndpoints.vaultEncryptionKey)) as VaultKeyRecord[];
-  }
+  getAllVaults = newestOf(() => this.#call("getAllVaults"));
+  createVaults = (vaults: BodyOf<"createVaults">["vaults"]) => this.#call("createVaults", { vaults });
+  updateVault = (id: number, changes: Omit<BodyOf<"updateVault">, "id">) =>
+    this.#call("updateVault", { ...changes, id });
+  deleteVault = (id: number) => this.#call("deleteVault", { id });
+  getPersonalVaultLogSettings = newestOf(() => this.#call("getPersonalVaultLogSettings"));
+  updatePersonalVault = (changes: BodyOf<"updatePersonalVault">) =>
+    this.#call("updatePersonalVault", changes);
 
-  async uploadTeamEncryptionKey(key: { encrypted_for: number; encrypted_key: string }) {
-    return (await this.post(ApiEndpoints.vaultEncryptionKey, key)) as VaultKeyRecord;
-  }
+  getRealtimeToken = () => this.#call("getRealtimeToken");
+  getSubscriptionToken = (channel: string) => this.#call("getSubscriptionToken", { channel });
 
-  grantAccessToVaults(access: VaultAccess): Promise<unknown> {
-    return this.post(ApiEndpoints.membersVaults, access);
-  }
-
-  updateVault(vaultId: number, body: { vault: object }): Promise<unknown> {
-    return this.put(ApiEndpoints.vault(vaultId), body);
-  }
+  getEnterprise = (country_code?: string) => this.#call("getEnterprise", { country_code });
+  createEnterpriseDepartment = (body: BodyOf<"createEnterpriseDepartment">) =>
+    this.#call("createEnterpriseDepartment", body);
+  joinEnterpriseDepartment = (department: number) => this.#call("joinEnterpriseDepartment", { department });
+  retrievePlaceSuggestions = (query: BodyOf<"retrievePlaceSuggestions">) =>
+    this.#call("retrievePlaceSuggestions", query);
+  getEnterpriseMap = (location: string) => this.#call("getEnterpriseMap", { location });
+  getEnterpriseUsageStatistics = () => this.#call("getEnterpriseUsageStatistics");
+  sendEnterpriseUsageReport = () => this.#call("sendEnterpriseUsageReport");
 
   async #call<Name extends OperationName>(
     name: Name,
-    body?: BodyOf<Name>,
+    fields?: BodyOf<Name>,
     signal?: AbortSignal,
   ): Promise<AnswerOf<Name>> {
     const operation: Operation = operations[name];
-    const { method, path, provesPassword } = operation;
+    const { method, provesPassword, isQuiet } = operation;
+    const { path, body } = locate(operation, fields);
     const isReading = method === "GET";
     const answer = await this.http(isReading ? withQueryString(path, Object(body)) : path, {
-      shouldEmitErrorEvents: !provesPassword,
+      shouldEmitErrorEvents: !provesPassword && !isQuiet,
       options: { method, body: isReading || body === undefined ? undefined : JSON.stringify(body), signal },
     });
     return check(operation, answer) as AnswerOf<Name>;
   }
+}
+
+function locate({ path }: Operation, body: unknown): { path: string; body: unknown } {
+  if (typeof path === "string") return { path, body };
+  const { id, ...rest } = body as { id: number };
+  return { path: path(id), body: rest };
 }
 
 /** An invalid response is treated like no response. */

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
+import type { VaultKeyRecord } from "#shared/cloud/team.ts";
 import { HttpError } from "#shared/errors.ts";
-import type { KeyServer, Keyset, VaultKeyRecord } from "./key-server.ts";
+import type { KeyServer, Keyset } from "./key-server.ts";
 
 const refuse = (status: number, statusText: string) => new HttpError({ status, statusText });
 const makeSalt = () => randomBytes(8).toString("base64");
@@ -82,7 +83,7 @@ export class InMemoryKeyServer {
       },
       grantAccessToVaults: async ({ user_id, default_vault, vaults, new_vaults = [] }) => {
         const own = account.vaultKeys.find(({ is_default }) => is_default)!;
-        const { role = "Viewer", encrypted_key } = default_vault;
+        const { role = "Editor", encrypted_key } = default_vault;
         addKey(user_id, { ...own, role, encrypted_key });
         for (const { id, ...access } of vaults) {
           const existing = account.vaultKeys.find(({ vault }) => vault === id)!;
@@ -90,10 +91,15 @@ export class InMemoryKeyServer {
         }
         for (const { owner, member } of new_vaults) {
           const ids = { original_key: ++this.#lastId, vault: ++this.#lastId, is_default: false };
-          addKey(userId, { ...ids, role: "Owner", ...owner });
+          addKey(userId, { ...ids, role: "Editor", ...owner });
           if (member) addKey(user_id, { ...ids, ...member });
         }
-        return {};
+        return {
+          vaults: [],
+          participants: [],
+          session_logs_settings: [],
+          members_with_pending_grant_access: [],
+        };
       },
     };
     for (const [name, call] of Object.entries(calls) as [keyof KeyServer, never][]) {

@@ -1,4 +1,5 @@
 import { reLogin } from "#shared/actions/keys.ts";
+import type { AccessAnswer } from "#shared/cloud/team.ts";
 import { HttpError } from "#shared/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { type Err, err, ok, type Result } from "#shared/result.ts";
@@ -159,7 +160,7 @@ export class KeyManager {
     await this.#obtainVaults(userId, keyPair.value, { canManageTeam: createDefault });
   }
 
-  async grantAccessToVaults(request: GrantRequest): Promise<Result<unknown>> {
+  async grantAccessToVaults(request: GrantRequest): Promise<Result<AccessAnswer>> {
     const keyPair = await this.#getOwnerKeyPair(grantingFailures);
     return keyPair.ok ? this.keyRingRepository.grantAccessToVaults(keyPair.value, request) : keyPair;
   }

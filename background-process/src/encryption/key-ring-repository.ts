@@ -1,11 +1,20 @@
 import type { Action } from "#shared/actions/create-action.ts";
 import { creatingDefaultTeamVaultKey } from "#shared/actions/keys.ts";
+import type { AccessGrant } from "#shared/actions/team.ts";
+import type { AccessAnswer, MemberRole, VaultAccess, VaultKeyRecord } from "#shared/cloud/team.ts";
 import { HttpError, SafeToLogError } from "#shared/errors.ts";
 import { attemptAsync, err, isErr, isOk, mapValue, ok, type Result } from "#shared/result.ts";
+import type { VaultRole } from "#shared/vaults/vault-record.ts";
 import { CryptoError, orRaise } from "./crypto-error.ts";
-import type { KeyServer, PublicTeamKeys, VaultAccess, VaultKeyRecord } from "./key-server.ts";
+import type { KeyServer, PublicTeamKeys } from "./key-server.ts";
 import { makeVaultKey } from "./new-keys.ts";
-import { type KeyPairText, TeamOwnerCryptor, type VaultCredentials } from "./vault-cryptors.ts";
+import {
+  type KeyPairText,
+  type TeamCryptor,
+  TeamOwnerCryptor,
+  teamCryptorOf,
+  type VaultCredentials,
+} from "./vault-cryptors.ts";
 import { VaultKeyMap } from "./vault-key-map.ts";
 
 export type Dispatch = (action: Action) => unknown;
@@ -19,7 +28,7 @@ export interface KeyRingEntry {
 
 export interface VaultMember {
   user_id: number;
-  role: string;
+  role: VaultRole;
 }
 
 export interface NewVault {
@@ -31,18 +40,11 @@ export interface NewVault {
 export interface MemberKey {
   encrypted_for: number;
   encrypted_key: string;
-  role: string;
+  role: VaultRole;
 }
 
-export interface GrantRequest {
+export interface GrantRequest extends AccessGrant {
   ownerId: number;
-  memberId: number;
-  /** The member's role in the default vault. */
-  defaultVault?: { role: string };
-  /** Vaults that exist. */
-  vaults: { id: number; role: string }[];
-  /** Vaults to create; without a role the member gets no access. */
-  newVaults?: { name: string; role?: string }[];
 }
 
 /** What succeeded and what failed, each in order. */
@@ -77,21 +79,18 @@ export class KeyRingRepository {
     if (entries.hasDefault() || !createDefaultTeamVaultKeyIfMissing) return entries;
     const record = await this.#createDefaultTeamVaultKey(userId, keyPair);
     return entries
-      .set(record.original_key, { ...toEntry(record, keyPair, true), role: OWNER_ROLE })
+      .set(record.original_key, { ...toEntry(record, keyPair), role: OWNER_ROLE })
       .markAsDefault(record.original_key);
   }
 
   async downloadVaultCredentials(keyPair: KeyPairText): Promise<VaultKeyMap<KeyRingEntry>> {
     const records = await this.#getVaultKeys();
     const defaultRecord = records.find(({ is_default }) => is_default);
-    const isTeamOwner = defaultRecord?.role === OWNER_ROLE;
-    const entries = new VaultKeyMap(
-      records.map((record) => [record.original_key, toEntry(record, keyPair, isTeamOwner)]),
-    );
+    const entries = new VaultKeyMap(records.map((record) => [record.original_key, toEntry(record, keyPair)]));
     return defaultRecord ? entries.markAsDefault(defaultRecord.original_key) : entries;
   }
 
-  async grantAccessToVaults(keyPair: KeyPairText, request: GrantRequest): Promise<Result<unknown>> {
+  async grantAccessToVaults(keyPair: KeyPairText, request: GrantRequest): Promise<Result<AccessAnswer>> {
     const [entries, publicKeys] = await Promise.all([
       attemptAsync(() => this.obtainAllVaultsCredentials(request.ownerId, keyPair, asOwner)),
       attemptAsync(() => this.#server.getMemberPublicKey(request.memberId)),
@@ -143,7 +142,7 @@ export class KeyRingRepository {
         if (CryptoError.is(encryptedKey)) return err(encryptedKey);
         const cryptor = new TeamOwnerCryptor({ type: "owner", keyPair, encryptedKey });
         const hasOwner = newVaultMembers.some(({ user_id }) => user_id === teamOwnerId);
-        const members = hasOwner
+        const members: VaultMember[] = hasOwner
           ? newVaultMembers
           : [...newVaultMembers, { user_id: teamOwnerId, role: OWNER_ROLE }];
         const keys = members.map((member) =>
@@ -167,8 +166,7 @@ export class KeyRingRepository {
     if (!entries.ok) return partition([entries]);
     const entry = findVault(entries.value, vaultId);
     if (!entry) return partition([err(new SafeToLogError("Missing vault key"))]);
-    if (entry.credentials.type !== "owner") return partition([err(noAccess())]);
-    const cryptor = new TeamOwnerCryptor(entry.credentials);
+    const cryptor = teamCryptorOf(entry.credentials);
     const publicTeamKeys = await attemptAsync(() => this.#server.getPublicTeamKeys());
     if (!publicTeamKeys.ok) return partition([publicTeamKeys]);
     return partition(
@@ -177,7 +175,7 @@ export class KeyRingRepository {
   }
 
   getVaultMemberEncryptedKey(
-    cryptor: TeamOwnerCryptor,
+    cryptor: TeamCryptor,
     publicTeamKeys: PublicTeamKeys,
     { user_id, role }: VaultMember,
   ): Result<MemberKey> {
@@ -221,9 +219,11 @@ export class KeyRingRepository {
   }
 }
 
-function toEntry(record: VaultKeyRecord, keyPair: KeyPairText, isTeamOwner: boolean): KeyRingEntry {
+function toEntry(record: VaultKeyRecord, keyPair: KeyPairText): KeyRingEntry {
   const { encrypted_key: encryptedKey, encrypted_with } = record;
-  const isOwn = isTeamOwner || encrypted_with.public_key === keyPair.publicKey;
+  // The owner has made the default key; any member may have made or handed on the others.
+  const isOwn =
+    (record.is_default && record.role === OWNER_ROLE) || encrypted_with.public_key === keyPair.publicKey;
   const credentials: VaultCredentials = isOwn
     ? { type: "owner", keyPair, encryptedKey }
     : {
@@ -237,18 +237,16 @@ function toEntry(record: VaultKeyRecord, keyPair: KeyPairText, isTeamOwner: bool
 const findVault = (entries: VaultKeyMap<KeyRingEntry>, vaultId: number) =>
   [...entries.values()].find((entry) => entry.vaultId === vaultId);
 
-const noAccess = () => new SafeToLogError("No access to vault modifications");
-
-/** Encrypts the vault's key for the given public key. Only an owner of the vault can do that. */
+/** Encrypts the vault's key for the given public key. */
 function exchange(entry: KeyRingEntry | undefined, publicKey: string): Result<string> {
-  if (entry?.credentials.type !== "owner") return err(noAccess());
-  return new TeamOwnerCryptor(entry.credentials).exchangeSecretSafe(publicKey);
+  if (!entry) return err(new SafeToLogError("No access to vault modifications"));
+  return teamCryptorOf(entry.credentials).exchangeSecretSafe(publicKey);
 }
 
 type GrantedVault = NonNullable<VaultAccess["new_vaults"]>[number];
 
 function makeGrantedVault(
-  { name, role }: { name: string; role?: string },
+  { name, role }: { name: string; role?: MemberRole },
   keyPair: KeyPairText,
   memberPublicKey: string,
 ): Result<GrantedVault> {

@@ -1,3 +1,5 @@
+import type { AccessAnswer, VaultAccess, VaultKeyRecord } from "#shared/cloud/team.ts";
+
 /** The account's keys as the server stores them, in base64. The server cannot decrypt the two encrypted ones. */
 export interface Keyset {
   /** Absent while the server holds no key pair for the account. */
@@ -7,29 +9,6 @@ export interface Keyset {
   encrypted_private_key: string;
   /** Encrypted with the key pair. */
   encrypted_personal_key: string;
-}
-
-/** The user's own copy of a vault key. */
-export interface VaultKeyRecord {
-  /** The key's id, which records of the vault carry as `encrypted_with`. */
-  original_key: number;
-  vault: number;
-  role: string;
-  is_default: boolean;
-  encrypted_key: string;
-  /** The public key of the user who made this copy. */
-  encrypted_with: { public_key: string };
-}
-
-export interface VaultAccess {
-  user_id: number;
-  default_vault: { role?: string; encrypted_key: string };
-  vaults: { id: number; encrypted_key: string; role: string }[];
-  new_vaults?: {
-    name: string;
-    owner: { encrypted_key: string };
-    member?: { role: string; encrypted_key: string };
-  }[];
 }
 
 /**
@@ -46,7 +25,7 @@ export interface KeyServer {
   getVaultKeys(): Promise<VaultKeyRecord[]>;
   /** Creates the team's default vault key. */
   uploadTeamEncryptionKey(key: { encrypted_for: number; encrypted_key: string }): Promise<VaultKeyRecord>;
-  grantAccessToVaults(access: VaultAccess): Promise<unknown>;
+  grantAccessToVaults(access: VaultAccess): Promise<AccessAnswer>;
 }
 
 export interface PublicTeamKeys {

@@ -3,6 +3,7 @@ import {
   ForMemberWithOwnerKey,
   ForOwner,
   FromEncryptionKey,
+  type WithVaultKey,
 } from "#native/libvellmar/crypto.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { attempt, type Result } from "#shared/result.ts";
@@ -72,29 +73,8 @@ export class PersonalV4Cryptor extends VaultCryptor {
   }
 }
 
-export class TeamMemberCryptor extends VaultCryptor {
-  readonly cryptoName = "TeamMemberCryptor";
-
-  constructor({ keyPair, encryptedKey }: MemberCredentials) {
-    super(
-      new ForMemberWithOwnerKey(
-        bytes(keyPair.ownerPublicKey),
-        bytes(keyPair.privateKey),
-        bytes(encryptedKey),
-      ),
-      "Sodium Team Member",
-    );
-  }
-}
-
-export class TeamOwnerCryptor extends VaultCryptor<ForOwner> {
-  readonly cryptoName = "TeamOwnerCryptor";
-
-  constructor({ keyPair, encryptedKey }: OwnerCredentials) {
-    const pair = { privateKey: bytes(keyPair.privateKey), publicKey: bytes(keyPair.publicKey) };
-    super(new ForOwner(pair, bytes(encryptedKey)), "Sodium Team Owner");
-  }
-
+/** Encrypts for a vault of a team, and hands its key on. */
+export abstract class TeamCryptor extends VaultCryptor<WithVaultKey> {
   /** Encrypts the vault key for the given public key. Throws if that fails. */
   exchangeSecret(publicKey: string): string {
     const encryptedKey = this.system.exchangeSecret(bytes(publicKey));
@@ -110,7 +90,29 @@ export class TeamOwnerCryptor extends VaultCryptor<ForOwner> {
   }
 }
 
-export type TeamCryptor = TeamOwnerCryptor | TeamMemberCryptor;
+export class TeamMemberCryptor extends TeamCryptor {
+  readonly cryptoName = "TeamMemberCryptor";
+
+  constructor({ keyPair, encryptedKey }: MemberCredentials) {
+    super(
+      new ForMemberWithOwnerKey(
+        bytes(keyPair.ownerPublicKey),
+        bytes(keyPair.privateKey),
+        bytes(encryptedKey),
+      ),
+      "Sodium Team Member",
+    );
+  }
+}
+
+export class TeamOwnerCryptor extends TeamCryptor {
+  readonly cryptoName = "TeamOwnerCryptor";
+
+  constructor({ keyPair, encryptedKey }: OwnerCredentials) {
+    const pair = { privateKey: bytes(keyPair.privateKey), publicKey: bytes(keyPair.publicKey) };
+    super(new ForOwner(pair, bytes(encryptedKey)), "Sodium Team Owner");
+  }
+}
 
 export function teamCryptorOf(credentials: VaultCredentials): TeamCryptor {
   return credentials.type === "owner"

@@ -74,6 +74,14 @@ export abstract class SealedLocalRepository<
     return { ...record, local_id };
   }
 
+  /** All of it or nothing. */
+  replaceAll(records: readonly Kind[]): void {
+    this.database.transaction(() => {
+      this.table.clear();
+      this.table.putAll(records.map((record) => this.seal(record, this.#required)));
+    });
+  }
+
   override async getAll(): Promise<Kind[]> {
     return this.table.getAll().map((row) => this.open(row, this.#required));
   }

@@ -105,7 +105,7 @@ export class SettingsCollection {
   async setAccountFacts(
     facts: Pick<
       UserRecord,
-      "two_factor_auth" | "authorizedFeatures" | "teamPermissions" | "is_team" | "is_owner"
+      "two_factor_auth" | "authorizedFeatures" | "teamPermissions" | "teamInfo" | "is_team" | "is_owner"
     >,
   ): Promise<void> {
     this.#save("user", facts);

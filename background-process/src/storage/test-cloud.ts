@@ -6,10 +6,11 @@ import { drawSrpSpecs } from "../../../cloud-service/accounts/accounts.ts";
 import type { Session } from "../../../cloud-service/accounts/sessions.ts";
 import { Refused } from "../../../cloud-service/server/refused.ts";
 import { openServiceParts, type ServiceParts } from "../../../cloud-service/service-parts.ts";
+import { TEAM_VAULT } from "./test-device.ts";
 
 const EMAIL = "ada@example.com";
 
-/** One account of the real service, called directly without network or password. */
+/** The owner of a team at the real service, without the network and the password before it. */
 export class TestCloud {
   /** Everything that was ever sent to the service. */
   readonly received: string[] = [];
@@ -19,6 +20,8 @@ export class TestCloud {
     this.#parts = openServiceParts(temporaryFolder(test));
     test.after(() => this.#parts.database.close());
     this.#parts.accounts.create(EMAIL, true, drawSrpSpecs(), "");
+    this.#parts.teams.create(this.#parts.accounts.find(EMAIL)!, { name: "Crew" });
+    this.#parts.database.run("UPDATE vaults SET key_id = ?", TEAM_VAULT.encrypted_with);
   }
 
   connect(name: string): Session {

@@ -25,12 +25,14 @@ import { syncErrorReportContext } from "../api/sync-object-error.ts";
 import { readChangedLists } from "./changed-lists.ts";
 import { applySettings, pendingSettings } from "./settings-changes.ts";
 import { CancelledSyncError } from "./sync-service.ts";
+import { SyncTurns } from "./sync-turns.ts";
 
 type SyncAnswer = { lastSyncDate: Date | null };
 
 /** Serves the requests to sync the user's data with the cloud service. */
 export function* serveSyncRequests(facade: ApiFacade): Workflow {
-  yield* fork(serveSync, facade);
+  const turns = new SyncTurns();
+  yield* fork(serveSync, facade, turns);
   yield* serveRequests(syncHistory, () => exchangeHistory(facade));
 
   // Only a sync that starts after this request guarantees that the current data has been sent.
@@ -40,8 +42,8 @@ export function* serveSyncRequests(facade: ApiFacade): Workflow {
   });
   yield* serveRequests(syncOnPushNotification, function* (): Workflow<unknown> {
     const wasInTeam = yield* select(isTeamSelector);
-    if (!wasInTeam) yield* callRequest(refreshUserProfile, undefined);
-    return yield* callRequest(sync, "does-not-block-ui");
+    if (!wasInTeam && !turns.hasWaiting) yield* callRequest(refreshUserProfile, undefined);
+    return yield* turns.syncAfterRunning();
   });
   yield* serveRequests(toggleSyncKeysAndIdentities, (isOn) => toggleKeySync(facade, isOn));
 
@@ -49,11 +51,13 @@ export function* serveSyncRequests(facade: ApiFacade): Workflow {
   yield* serveRequests(updateHistoryEntities, () => publishHistory(facade));
 }
 
-function* serveSync(facade: ApiFacade): Workflow {
+function* serveSync(facade: ApiFacade, turns: SyncTurns): Workflow {
   while (true) {
     const request: Action<SyncKind> = yield* take(sync.request.type);
     yield* fork(function* (): Workflow {
-      yield* handleRequest<SyncKind, SyncAnswer>(sync, (kind) => handleSyncRequest(facade, kind), request);
+      const work = (kind: SyncKind) =>
+        turns.take(request.meta?.requestId, () => handleSyncRequest(facade, kind));
+      yield* handleRequest<SyncKind, SyncAnswer>(sync, work, request);
       // Published after the answer, because long lists take a moment to read.
       const changed = facade.store.syncApiService.takeChanged();
       const lists = readChangedLists(facade.store as never, changed);

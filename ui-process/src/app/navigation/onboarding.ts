@@ -5,11 +5,11 @@ import {
   emailSignUp,
   login,
   logout,
-  signUpAndCreateTeam,
   ssoSignUp,
 } from "#shared/actions/account.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { handleRequest, type Workflow } from "#shared/actions/requests.ts";
+import { signUpAndCreateTeam } from "#shared/actions/team.ts";
 import { markWelcomeFlowSeen } from "#shared/device-settings/welcome-flow.ts";
 import { showOnboarding, showOnboardingInWindow } from "#shared/state/navigation.ts";
 import { isUiProcess } from "#shared/window-ids.ts";

@@ -1,0 +1,44 @@
+import type { AccountRecord } from "#shared/cloud/records.ts";
+import type { ServiceParts } from "../service-parts.ts";
+import type { Membership } from "../teams/rights.ts";
+import type { Account } from "./accounts.ts";
+
+/** The account with its team, its enterprise and how far its first steps have come. */
+export function describeAccount(parts: ServiceParts, account: Account): AccountRecord {
+  const membership = parts.rights.membership(account.id);
+  const enterprise = parts.enterprises.of(account);
+  return {
+    account: { ...parts.accounts.describe(account), team: membership !== undefined },
+    team: membership ? describeTeam(parts, membership) : null,
+    hasAccessToSharedData: membership?.hasAccess ?? false,
+    enterprise: enterprise ? { id: enterprise.id, name: enterprise.name } : null,
+    onboardings: membership?.isOwner ? [describeTeamSteps(parts, membership)] : [],
+  };
+}
+
+function describeTeam({ accounts }: ServiceParts, { team, role, isOwner }: Membership) {
+  return {
+    id: team.id,
+    name: team.name,
+    role,
+    is_owner: isOwner,
+    owner_id: team.owner_id,
+    owner: accounts.get(team.owner_id).email,
+    two_factor_auth: Boolean(team.two_factor_auth),
+    realtime_collaboration: Boolean(team.realtime_collaboration),
+    feature_toggles: { encryption_schema: "v5" },
+  };
+}
+
+function describeTeamSteps({ database }: ServiceParts, { team }: Membership) {
+  const steps = database.get(
+    `SELECT EXISTS (SELECT 1 FROM vaults JOIN records ON vault_id = vaults.id WHERE team_id = ?1) AS has_shared_data,
+     EXISTS (SELECT 1 FROM invitations WHERE team_id = ?1)
+       OR (SELECT count(*) FROM team_members WHERE team_id = ?1) > 1 AS has_invited_members`,
+    team.id,
+  )!;
+  return {
+    type: "team",
+    steps: Object.entries(steps).map(([codename, value]) => ({ codename, value: Boolean(value) })),
+  };
+}

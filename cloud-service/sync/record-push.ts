@@ -1,0 +1,222 @@
+import type { PushBody, PushedRecord } from "#shared/cloud/records.ts";
+import { relationText, setRelations } from "#shared/records/relations.ts";
+import { SyncSetName } from "#shared/records/set-names.ts";
+import { timeText } from "../accounts/accounts.ts";
+import type { CloudDatabase } from "../database.ts";
+import { Refused } from "../server/refused.ts";
+import { forbidden, type Rights } from "../teams/rights.ts";
+import { noteLostRecord } from "./lost-records.ts";
+import { type Place, type Reach, samePlace } from "./reach.ts";
+import { nextId, reserveIdsBelow } from "./record-ids.ts";
+
+const setNames = Object.values(SyncSetName);
+const LIST_RELATION = "hosts_chain";
+
+export interface StoredRecord extends Place {
+  id: number;
+  set_name: SyncSetName;
+  moved_at: number | null;
+  moved_by: number | null;
+  body: string | null;
+}
+
+export const findRecord = (database: CloudDatabase, id: number) =>
+  database.get("SELECT * FROM records WHERE id = ?", id) as StoredRecord | undefined;
+
+interface Sender {
+  reach: Reach;
+  deviceId: number;
+  /** The time of the push, and that of the last answer which the device has saved. */
+  time: number;
+  since: number;
+}
+
+/** One push on its way into the tables, within a transaction. */
+export class RecordPush {
+  /** The local ids of the new records, by the ids that they have got. */
+  readonly localIds = new Map<number, number>();
+  /** What the sender could not change: the answer tells how it stands. */
+  readonly leftOut: { set: SyncSetName; id: number }[] = [];
+  /** Everybody who may read, or just could, what has changed. */
+  readonly readers = new Set<number>();
+  readonly #database: CloudDatabase;
+  readonly #rights: Rights;
+  readonly #sender: Sender;
+  /** Ids of the new records, by the texts with which the push names them. */
+  readonly #created = new Map<string, number>();
+  readonly #vaultReaders = new Map<number, number[]>();
+  readonly #firstNewId: number;
+  #nextId: number;
+
+  constructor(database: CloudDatabase, rights: Rights, sender: Sender) {
+    this.#database = database;
+    this.#rights = rights;
+    this.#sender = sender;
+    this.#firstNewId = nextId(database);
+    this.#nextId = this.#firstNewId;
+  }
+
+  apply({ delete_sets = {}, ...sets }: Omit<PushBody, "last_synced">): void {
+    const former = this.#formerlyCreated();
+    for (const set of setNames) for (const record of sets[set] ?? []) this.#name(former, set, record);
+    for (const set of setNames) for (const record of sets[set] ?? []) this.#save(set, record);
+    for (const set of setNames) for (const id of delete_sets[set] ?? []) this.#delete(set, id);
+    this.#rememberCreated();
+    reserveIdsBelow(this.#database, this.#nextId);
+  }
+
+  /**
+   * What the device has created with its last push. If the answer was lost, it names them once more as new. What
+   * others have deleted or taken out of its reach since is made anew.
+   */
+  #formerlyCreated(): Map<string, number> {
+    const { reach, deviceId } = this.#sender;
+    const rows = this.#database.all(
+      `SELECT set_name, local_id, id, account_id, vault_id FROM created_records JOIN records USING (set_name, id)
+       WHERE device_id = ? AND body IS NOT NULL`,
+      deviceId,
+    );
+    const editable = rows.filter((row) => reach.canEdit(row as Place));
+    return new Map(editable.map(({ set_name, local_id, id }) => [relationText(set_name, local_id), id]));
+  }
+
+  /** Gives a new record its id. */
+  #name(former: ReadonlyMap<string, number>, set: SyncSetName, record: PushedRecord): void {
+    if (record.id) return;
+    if (!record.local_id) throw unknownRecord(set);
+    // Left out, it would leave those that name it without their target.
+    if (!this.#sender.reach.editablePlaceOf(record)) throw forbidden();
+    const text = relationText(set, record.local_id);
+    const id = this.#created.get(text) ?? former.get(text) ?? this.#nextId++;
+    this.#created.set(text, id);
+    this.localIds.set(id, record.local_id);
+  }
+
+  #save(set: SyncSetName, { local_id, ...record }: PushedRecord): void {
+    const { reach, time } = this.#sender;
+    const id = record.id ?? this.#created.get(relationText(set, local_id!))!;
+    const stored = record.id ? this.#findNamed(set, id) : findRecord(this.#database, id);
+    const place = reach.editablePlaceOf(record);
+    if (!place || (stored && !this.#mayChange(set, stored, place)))
+      return void this.leftOut.push({ set, id });
+
+    const relations = this.#resolveRelations(set, record, stored);
+    if (!relations) throw unknownRecord(set, local_id);
+    const keyId = reach.keyIdAt(place);
+    const fields = keyId ? { ...plainFieldsOf(record), is_shared: true, encrypted_with: keyId } : record;
+    const body = JSON.stringify({ ...fields, ...relations, id, updated_at: timeText(time * 1000) });
+    this.#write(set, id, place, body);
+    if (stored && !samePlace(stored, place)) this.#noteMove(stored, place);
+  }
+
+  #delete(set: SyncSetName, id: number): void {
+    const { reach } = this.#sender;
+    const stored = this.#findNamed(set, id);
+    if (stored && !this.#mayChange(set, stored, stored)) this.leftOut.push({ set, id });
+    else this.#write(set, id, stored ?? reach.personal, null);
+  }
+
+  /** A record that is not here can be one of a later state of the service, but only with an id from the past. */
+  #findNamed(set: SyncSetName, id: number): StoredRecord | undefined {
+    const stored = findRecord(this.#database, id);
+    if (!stored && id >= this.#firstNewId) throw unknownRecord(set);
+    return stored;
+  }
+
+  /** A deleted record stays deleted, and a device that has not heard of a move yet cannot undo it. */
+  #mayChange(set: SyncSetName, stored: StoredRecord, place: Place): boolean {
+    const { reach, deviceId, since } = this.#sender;
+    if (stored.set_name !== set || stored.body === null || !reach.canEdit(stored)) return false;
+    const isMoveUnheard =
+      stored.moved_at !== null && stored.moved_at >= since && stored.moved_by !== deviceId;
+    return samePlace(stored, place) || !isMoveUnheard;
+  }
+
+  /** The relations that the record has, with the ids of their targets; nothing when one leads nowhere. */
+  #resolveRelations(set: SyncSetName, record: PushedRecord, stored: StoredRecord | undefined) {
+    const resolved: Record<string, unknown> = {};
+    for (const [relation, into] of Object.entries(setRelations[set])) {
+      if (!(relation in record)) continue;
+      const value = record[relation];
+      resolved[relation] = null;
+      if (!value) continue;
+      if (Array.isArray(value) !== (relation === LIST_RELATION)) return undefined;
+      const isKept = (id: number) => {
+        const former: { id: number }[] = [JSON.parse(stored?.body ?? "{}")[relation] ?? []].flat();
+        return former.some((target) => target.id === id);
+      };
+      const targets = [value].flat().map((reference) => ({ id: this.#resolve(into, reference, isKept) }));
+      if (targets.some(({ id }) => !id)) return undefined;
+      resolved[relation] = Array.isArray(value) ? targets : targets[0];
+    }
+    return resolved;
+  }
+
+  #resolve(set: SyncSetName, reference: unknown, isKept: (id: number) => boolean): number | undefined {
+    if (typeof reference === "string") {
+      return reference.startsWith(`${set}/`) ? this.#created.get(reference) : undefined;
+    }
+    const id: unknown = typeof reference === "number" ? reference : Object(reference).id;
+    if (typeof id !== "number") return undefined;
+    const target = this.#database.get(
+      "SELECT account_id, vault_id FROM records WHERE id = ? AND set_name = ? AND body IS NOT NULL",
+      ...[id, set],
+    );
+    return (target && this.#sender.reach.canRead(target as Place)) || isKept(id) ? id : undefined;
+  }
+
+  #write(set: SyncSetName, id: number, place: Place, body: string | null): void {
+    this.#database.run(
+      `INSERT INTO records (id, set_name, account_id, vault_id, changed_at, body) VALUES (?, ?, ?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET account_id = excluded.account_id, vault_id = excluded.vault_id,
+       changed_at = excluded.changed_at, body = excluded.body`,
+      ...[id, set, place.account_id, place.vault_id, this.#sender.time, body],
+    );
+    for (const reader of this.#readersAt(place)) this.readers.add(reader);
+  }
+
+  #noteMove(stored: StoredRecord, to: Place): void {
+    const { deviceId, time } = this.#sender;
+    this.#database.run(
+      "UPDATE records SET moved_at = ?, moved_by = ? WHERE id = ?",
+      time,
+      deviceId,
+      stored.id,
+    );
+    for (const reader of this.#readersAt(stored)) {
+      this.readers.add(reader);
+      if (!this.#readersAt(to).includes(reader)) noteLostRecord(this.#database, reader, stored.id, time);
+    }
+  }
+
+  #readersAt({ account_id, vault_id }: Place): number[] {
+    if (vault_id === null) return [account_id!];
+    const readers = this.#vaultReaders.get(vault_id) ?? this.#rights.readersOf(vault_id);
+    this.#vaultReaders.set(vault_id, readers);
+    return readers;
+  }
+
+  #rememberCreated(): void {
+    const { deviceId } = this.#sender;
+    this.#database.run("DELETE FROM created_records WHERE device_id = ?", deviceId);
+    for (const [text, id] of this.#created) {
+      const [set] = text.split("/") as [string];
+      this.#database.run(
+        "INSERT INTO created_records VALUES (?, ?, ?, ?)",
+        deviceId,
+        set,
+        this.localIds.get(id)!,
+        id,
+      );
+    }
+  }
+}
+
+const unknownRecord = (set: SyncSetName, local_id?: number | null) =>
+  new Refused(400, { data: { object: { object_set: set, ...(local_id && { local_id }) } } });
+
+/** Beside its relations a record has only texts, numbers and flags. Teammates' devices get nothing else to store. */
+const plainFieldsOf = (record: object) =>
+  Object.fromEntries(
+    Object.entries(record).filter(([, value]) => value === null || typeof value !== "object"),
+  );

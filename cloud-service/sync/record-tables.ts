@@ -1,0 +1,64 @@
+import type { DatabaseSync } from "node:sqlite";
+
+/** A record lies with an account or in a vault. A deleted one keeps its row, without a body. */
+export const recordTables = `
+  CREATE TABLE IF NOT EXISTS records (
+    id INTEGER PRIMARY KEY,
+    set_name TEXT NOT NULL,
+    account_id INTEGER REFERENCES accounts ON DELETE CASCADE,
+    vault_id INTEGER REFERENCES vaults ON DELETE CASCADE,
+    changed_at INTEGER NOT NULL,
+    moved_at INTEGER,
+    moved_by INTEGER,
+    body TEXT
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS records_of_account ON records (account_id, changed_at) WHERE account_id IS NOT NULL;
+  CREATE INDEX IF NOT EXISTS records_of_vault ON records (vault_id, changed_at) WHERE vault_id IS NOT NULL;
+  CREATE TABLE IF NOT EXISTS lost_records (
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    id INTEGER NOT NULL,
+    set_name TEXT NOT NULL,
+    lost_at INTEGER NOT NULL,
+    PRIMARY KEY (account_id, id)
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS lost_records_by_time ON lost_records (account_id, lost_at);
+  CREATE TABLE IF NOT EXISTS created_records (
+    device_id INTEGER NOT NULL REFERENCES devices ON DELETE CASCADE,
+    set_name TEXT NOT NULL,
+    local_id INTEGER NOT NULL,
+    id INTEGER NOT NULL,
+    PRIMARY KEY (device_id, set_name, local_id)
+  ) STRICT, WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS record_ids (last INTEGER NOT NULL) STRICT;
+  INSERT INTO record_ids SELECT 0 WHERE NOT EXISTS (SELECT 1 FROM record_ids);
+`;
+
+export class SharedRecordIdError extends Error {
+  override name = "SharedRecordIdError";
+}
+
+/**
+ * Makes the tables by `createTables`. Where each account has counted its records' ids for itself, these are taken
+ * over, unless two accounts share one: their devices know the records by it, so neither can get another.
+ */
+export function takeOverOlderRecords(connection: DatabaseSync, createTables: () => void): void {
+  const isOlder = connection
+    .prepare("SELECT 1 FROM pragma_table_info('accounts') WHERE name = 'last_record_id'")
+    .get();
+  if (!isOlder) return void createTables();
+  const shared = connection.prepare("SELECT id FROM records GROUP BY id HAVING count(*) > 1").get();
+  if (shared) {
+    throw new SharedRecordIdError(
+      `Two accounts of this database have a record with the id ${shared.id}, and ids must now be unique. Nothing was changed.`,
+    );
+  }
+  connection.exec("ALTER TABLE records RENAME TO older_records");
+  createTables();
+  connection.exec(`
+    INSERT INTO records (id, set_name, account_id, changed_at, body)
+      SELECT id, set_name, account_id, changed_at, body FROM older_records;
+    UPDATE record_ids SET last = (SELECT coalesce(max(last_record_id), 0) FROM accounts);
+    DROP TABLE older_records;
+    ALTER TABLE accounts DROP COLUMN last_record_id;
+  `);
+}

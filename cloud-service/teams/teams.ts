@@ -1,0 +1,130 @@
+import type { TeamSettings } from "#shared/cloud/team.ts";
+import type { VaultRole } from "#shared/vaults/vault-record.ts";
+import type { Account } from "../accounts/accounts.ts";
+import type { CloudDatabase } from "../database.ts";
+import type { Notices } from "../realtime/notices.ts";
+import { Refused } from "../server/refused.ts";
+import type { Clocks } from "../sync/clocks.ts";
+import type { Participants } from "./participants.ts";
+import type { Rights, Team } from "./rights.ts";
+import type { Vaults } from "./vaults.ts";
+
+interface TeamsParts {
+  database: CloudDatabase;
+  rights: Rights;
+  clocks: Clocks;
+  participants: Participants;
+  vaults: Vaults;
+  notices: Notices;
+}
+
+/** Makes and ends teams, and lets people in and out. An account is in one team at most. */
+export class Teams {
+  readonly #parts: TeamsParts;
+
+  constructor(parts: TeamsParts) {
+    this.#parts = parts;
+  }
+
+  /** An owner who asks again, because the answer was lost, gets their team as it is. */
+  create(
+    owner: Account,
+    settings: TeamSettings & { name: string },
+    department: Pick<Team, "enterprise_id" | "location"> = { enterprise_id: null, location: null },
+  ): { team: Team; isNew: boolean } {
+    const { database, rights, vaults } = this.#parts;
+    return database.transaction(() => {
+      const membership = rights.membership(owner.id);
+      if (membership?.isOwner) return { team: membership.team, isNew: false };
+      if (membership) throw alreadyInTeam();
+      const team = database.get(
+        "INSERT INTO teams (owner_id, name, enterprise_id, location) VALUES (?, ?, ?, ?) RETURNING *",
+        ...[owner.id, settings.name, department.enterprise_id, department.location],
+      ) as Team;
+      this.join(owner, team.id, "Owner");
+      vaults.createDefault(team);
+      return { team: this.modify(owner, settings), isNew: true };
+    });
+  }
+
+  modify(owner: Account, { name, two_factor_auth, realtime_collaboration }: TeamSettings): Team {
+    const { id } = this.#parts.rights.requireOwner(owner);
+    const toFlag = (value: boolean | undefined) => (value === undefined ? null : Number(value));
+    this.#parts.notices.tellTeam(id);
+    return this.#parts.database.get(
+      `UPDATE teams SET name = coalesce(?, name), two_factor_auth = coalesce(?, two_factor_auth),
+       realtime_collaboration = coalesce(?, realtime_collaboration) WHERE id = ? RETURNING *`,
+      ...[name ?? null, toFlag(two_factor_auth), toFlag(realtime_collaboration), id],
+    ) as Team;
+  }
+
+  /** They wait until the owner has handed them the keys. */
+  join({ id, email }: Account, teamId: number, role: VaultRole): void {
+    const { database, rights, clocks } = this.#parts;
+    database.transaction(() => {
+      if (rights.membership(id)) throw alreadyInTeam();
+      database.run(
+        "INSERT INTO team_members (account_id, team_id, joined_as) VALUES (?, ?, ?)",
+        ...[id, teamId, role],
+      );
+      database.run("DELETE FROM invitations WHERE team_id = ? AND email = ?", teamId, email);
+      clocks.align(id, teamId);
+    });
+    this.#parts.notices.tellTeam(teamId);
+  }
+
+  leave({ id }: Account): void {
+    const membership = this.#parts.rights.membership(id);
+    if (membership?.isOwner) throw Refused.field("error", "The owner cannot leave the team.");
+    if (membership) this.#release(membership.team, id);
+  }
+
+  remove(owner: Account, accountId: number): void {
+    const { rights } = this.#parts;
+    const team = rights.requireOwner(owner);
+    if (rights.requireTeammate(team, accountId).isOwner) {
+      throw Refused.field("error", "The owner cannot leave the team.");
+    }
+    this.#release(team, accountId);
+  }
+
+  /** Somebody who has gone meanwhile counts as declined. */
+  decline(owner: Account, accountId: number): void {
+    const { rights } = this.#parts;
+    const team = rights.requireOwner(owner);
+    const member = rights.membership(accountId);
+    if (member?.team.id !== team.id) return;
+    if (member.hasAccess) throw Refused.field("user_id", "This member has access already.");
+    this.#release(team, accountId);
+  }
+
+  isOwner(accountId: number): boolean {
+    return this.#parts.rights.membership(accountId)?.isOwner === true;
+  }
+
+  /** For an account that is deleted or reset. A team ends with its owner. */
+  dropAccount({ id }: Account): void {
+    const { database, rights, vaults } = this.#parts;
+    const membership = rights.membership(id);
+    if (!membership) return;
+    const { team, isOwner } = membership;
+    database.transaction(() => {
+      if (!isOwner) return this.#release(team, id);
+      for (const { vault } of rights.participations(id)) vaults.destroy(vault);
+      for (const member of rights.membersOf(team.id)) this.#release(team, member);
+      database.run("DELETE FROM teams WHERE id = ?", team.id);
+    });
+  }
+
+  #release(team: Team, accountId: number): void {
+    const { database, rights, participants, clocks } = this.#parts;
+    this.#parts.notices.tellTeam(team.id);
+    database.transaction(() => {
+      for (const { vault } of rights.participations(accountId)) participants.remove(vault, accountId);
+      clocks.align(accountId, team.id);
+      database.run("DELETE FROM team_members WHERE account_id = ?", accountId);
+    });
+  }
+}
+
+const alreadyInTeam = () => Refused.field("error", "You are in a team already.");
