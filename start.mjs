@@ -11,17 +11,18 @@ import {
 
 const runtime = installPackages();
 const browsers = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
-// Elsewhere a browser is found in places of its own, and the program says so when there is none.
+// On other systems the browser is installed in other places, and the program reports it if none is found.
 const needsBrowser = process.platform === "linux" && !process.env.VELLMAR_BROWSER && !browsers.some(isOnPath);
 // Without its sandbox helper, Chromium starts only where the system allows user namespaces.
 if (needsBrowser) installSystemPackages(["chromium", "chromium-sandbox"]);
-// Without these the program runs, too: whoever needs one is told when it is missing.
+// These are optional: the program tells the user when a feature needs a missing one.
 const extras = [];
 if (!isOnPath("mosh-client")) extras.push("mosh");
 if (!existsSync("/usr/share/doc/libfido2-1")) extras.push("libfido2-1");
 tryToInstallSystemPackages(extras);
 
-// Reading the sources takes most of the start. From the second start on, every process finds them compiled.
+// Compiling the sources takes most of the start. With this cache, every process reuses that from the second start
+// on.
 process.env.NODE_COMPILE_CACHE ??= fileURLToPath(new URL("dist/compile-cache", import.meta.url));
 process.env.VELLMAR_BUNDLES = "1";
 

@@ -13,7 +13,7 @@ import { showUndoFlow, universalUndo } from "./undo.ts";
 const { processed, canceled } = universalUndo();
 const move = createRequest<{ id: string; timer?: number; cancelable?: boolean }, string>("MOVE");
 
-/** A process that moves something after the user had his chance, and tells what it has shown and done. */
+/** A process that moves something after offering to undo it, and records what it has shown and done. */
 function startMover() {
   const steps: string[] = [];
   const record: Middleware = () => (next) => (action) => {
@@ -46,7 +46,7 @@ function startMover() {
   };
 }
 
-test("undo ends the work before it begins, and whoever asked for it hears that it was cancelled", async () => {
+test("undo cancels the work before it begins, and the caller learns that it was cancelled", async () => {
   const { steps, dispatch, ask } = startMover();
   const answer = ask({ id: "1" });
   dispatch(canceled({ id: "another" }));
@@ -56,7 +56,7 @@ test("undo ends the work before it begins, and whoever asked for it hears that i
   assert.deepEqual(steps, ["@SNACK/ADD_SNACK_NOTIFICATION", "tidied up"]);
 });
 
-test("work goes on at the user's word, when the time is up, or at once where nothing can be undone", async () => {
+test("work proceeds when the user confirms, when the time is up, or at once if it cannot be undone", async () => {
   const { steps, dispatch, ask } = startMover();
   const first = ask({ id: "1" });
   dispatch(processed({ id: "1" }));

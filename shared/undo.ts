@@ -3,16 +3,16 @@ import { type Action, createAction } from "./actions/create-action.ts";
 import type { Workflow } from "./actions/requests.ts";
 import { addLocalSnackNotification, addSnackNotification, type SnackNotification } from "./state/snacks.ts";
 
-/** Milliseconds in which the user can take back what he has asked for. */
+/** Milliseconds in which the user can undo an action. */
 export const DEFAULT_TIMER = 5000;
 
-/** What the notice says of the work that waits for it, by the notice's id. */
+/** The actions with which a notice, identified by its id, lets the waiting work proceed or cancels it. */
 export const universalUndo = () => ({
   processed: createAction<{ id: string; data?: Record<string, unknown> }>("UNIVERSAL_UNDO_PROCESSED"),
   canceled: createAction<{ id: string }>("UNIVERSAL_UNDO_CANCELED"),
 });
 
-/** The pair of the notice that offers to reconnect dropped terminals. */
+/** The actions of the notice that offers to reconnect dropped terminals. */
 export const reconnectHint = universalUndo();
 type Processed = ReturnType<typeof reconnectHint.processed>;
 
@@ -27,15 +27,15 @@ interface UndoFlow {
   timer?: number;
 }
 
-/** How the user let the work go on: by a word of his own, or by letting the time run out. */
+/** How the user let the work proceed: by confirming it, or by letting the time run out. */
 export interface UndoOutcome {
   processed?: Processed;
   exceeded?: "processed";
 }
 
 /**
- * Lets the user take back what the calling workflow is about to do. If he does, that workflow ends here as
- * cancelled, whichever process it runs in; so call this before anything is written.
+ * Lets the user undo what the calling workflow is about to do. If they do, that workflow is cancelled here,
+ * whichever process it runs in, so call this before anything is written.
  */
 export function* showUndoFlow({
   payload,
@@ -44,7 +44,7 @@ export function* showUndoFlow({
 }: UndoFlow): Workflow<UndoOutcome | undefined> {
   if (!cancelable) return undefined;
   const snack = { ...payload, timer };
-  // Only its own window can reconnect what has dropped.
+  // Dropped terminals can only be reconnected by their own window.
   const isForThisWindow = snack.variant === "reconnect";
   yield* put(isForThisWindow ? addLocalSnackNotification(snack) : addSnackNotification(snack));
   const { canceled, ...outcome } = yield* race({

@@ -1,4 +1,4 @@
-/** Processes that are no primary window; primary windows count on from here. */
+/** The ids of everything that is not a primary window; primary windows count up from here. */
 export const mainProcessId = 0;
 export const backgroundProcessId = 1;
 export const settingsWindowId = 2;

@@ -19,7 +19,7 @@ function startStore() {
   return { runner, dispatch: store.dispatch };
 }
 
-test("a lasting workflow that fails is reported and goes on; one that can't start is left alone", async () => {
+test("a long-running workflow that fails is reported and restarted, unless it fails at its start", async () => {
   const { runner, dispatch } = startStore();
   const clicks: string[] = [];
   let starts = 0;
@@ -32,7 +32,7 @@ test("a lasting workflow that fails is reported and goes on; one that can't star
     }),
   );
   runner.run(
-    // biome-ignore lint/correctness/useYield: it comes to none
+    // biome-ignore lint/correctness/useYield: it throws before its first yield
     keepRunning(function* neverStarts(): Workflow {
       starts += 1;
       throw new Error("broken");
@@ -60,7 +60,7 @@ test("a report names the error and its workflow, as far as they are known", () =
   assert.equal(extractErrorAndWorkflow(undefined, ""), "UnknownError inside of an unknown workflow");
 });
 
-test("reports are about whoever is signed in", () => {
+test("reports name the signed-in user", () => {
   const { runner, dispatch } = startStore();
   runner.run(keepRunning(watchCrashReportUser));
   assert.equal(crashReporting.user, null);

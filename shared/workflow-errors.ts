@@ -22,12 +22,12 @@ export function extractErrorAndWorkflow(errorStack: string | undefined, workflow
 }
 
 /**
- * Makes a workflow last as long as its process. Should it fail, that is reported and it starts anew, without the
- * others noticing. One that fails while it starts would only fail again.
+ * Makes a workflow last as long as its process. If it fails, the error is reported and it is restarted without
+ * affecting other workflows. One that fails during its start is not restarted, since it would fail again.
  */
 export function keepRunning<Arguments extends unknown[]>(
   workflow: (...args: Arguments) => Workflow,
-  /** For reports; the functions of built pages have lost theirs. */
+  /** For reports, because function names are lost in built pages. */
   name = workflow.name,
 ): (...args: Arguments) => Workflow {
   return function* run(...args) {

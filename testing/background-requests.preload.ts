@@ -11,8 +11,8 @@ import { forwardToMain } from "#shared/relay/forward-to-main.ts";
 import { showUndoFlow } from "#shared/undo.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
 
-// Loaded into the program's processes before their own code. The background process then serves requests by which a
-// test has it ask the windows, as its own workflows do.
+// Preloaded into the program's processes. The background process then serves requests with which a test makes it
+// ask the windows, as its own workflows do.
 
 if (process.argv[1]?.endsWith("start-background.ts")) {
   const { on } = Link.prototype;
@@ -37,7 +37,7 @@ function serveTestRequests(link: Link): void {
   const askUser = createRequest<DialogRequest, unknown>("TEST_ASK_USER");
   runner.run(serveRequests<DialogRequest, unknown>, askUser, callShowDialog);
 
-  /** Does something that can be undone before, and says on the console that it was done. */
+  /** Does something that can be undone first, and logs to the console that it was done. */
   const move = createRequest<{ id: string; timer: number }, string>("TEST_MOVE");
   runner.run(
     serveRequests<{ id: string; timer: number }, string>,

@@ -1,7 +1,9 @@
 import { type Channel, Inbox } from "#shared/link/channel.ts";
 import { Link } from "#shared/link/link.ts";
 
-/** The two ends of a connection within this process. As between processes, each message comes in a turn of its own. */
+/**
+ * The two ends of an in-process connection. As between processes, each message arrives in its own event loop turn.
+ */
 export function connectedLinks(): [Link, Link] {
   const inboxes = [new Inbox(), new Inbox()] as const;
   const close = () => setImmediate(() => inboxes.forEach((inbox) => void inbox.close()));

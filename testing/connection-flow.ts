@@ -2,20 +2,20 @@ import type { Page } from "playwright-core";
 import type { HostFields } from "#shared/records/host.ts";
 import { requestInPage } from "./request-in-page.ts";
 
-/** Where a connection asks the user. */
+/** The element in which a connection asks the user. */
 export const connectionFlow = (page: Page) =>
   page.getByRole("region", { name: "Connection" }).filter({ visible: true });
 
 /** Waits for a question, and answers it by keyboard. */
 export async function answer(page: Page, question: string | RegExp, text = ""): Promise<void> {
   await connectionFlow(page).getByText(question).first().waitFor();
-  // The page stands still before it takes an answer.
+  // Let the page settle before answering.
   await page.waitForTimeout(100);
   await page.keyboard.type(text);
   await page.keyboard.press("Enter");
 }
 
-/** Gives up a connection that waits for the password, and begins it anew. */
+/** Starts a connection over while it is waiting for the password. */
 export async function startOverAtPassword(page: Page): Promise<void> {
   await connectionFlow(page).getByLabel("Password:").waitFor();
   await connectionFlow(page).getByRole("button", { name: "Show logs" }).click();
@@ -29,7 +29,7 @@ export async function saveRecord<Record>(page: Page, name: string, payload: unkn
   return outcome.result as Record;
 }
 
-/** The stored record with the same local id, as the window has it: it comes there a moment after it is saved. */
+/** The window's copy of the stored record with the same local id. It arrives shortly after the save. */
 export async function storedRecord<Record extends { local_id: number | null }>(
   page: Page,
   list: "hosts" | "sshKeys" | "identities" | "groups",

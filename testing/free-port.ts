@@ -3,8 +3,8 @@ import { once } from "node:events";
 import { createServer } from "node:net";
 
 /**
- * A loopback port on which nobody listens. It lies below those that the system hands out, so that no test that
- * runs beside this one takes it before it is used.
+ * A free loopback port. It is below the system's ephemeral range, so that a parallel test does not take it before
+ * it is used.
  */
 export async function freePort(): Promise<number> {
   const port = randomInt(10_000, 32_000);

@@ -15,7 +15,7 @@ export interface SessionBus {
 }
 
 export interface Keyring {
-  /** Closes the default collection; nobody is there who could be asked for its password. */
+  /** Locks the default collection; there is no prompt that could ask for its password. */
   lock(): void;
   stop(): Promise<void>;
 }

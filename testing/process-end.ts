@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { setTimeout as delay } from "node:timers/promises";
 
-/** Settles when a process that is no child of the test has ended; what nobody has reaped counts as ended. */
+/** Resolves when a process that is not a child of the test has exited; a zombie counts as exited. */
 export async function processEnd(pid: number): Promise<void> {
   while (isRunning(pid)) await delay(20);
 }

@@ -18,7 +18,7 @@ export interface ProgramOptions {
   args?: string[];
   /** Further environment variables. */
   env?: NodeJS.ProcessEnv;
-  /** A folder of the test's own, to start the program again on what it kept. */
+  /** An existing data folder, to restart the program on what it stored. */
   userDataPath?: string;
 }
 
@@ -31,13 +31,13 @@ export interface Program {
   process: ChildProcess;
   /** Everything it has written to its console. */
   output(): string;
-  /** Settles once it has written something that matches; what a window reports comes a little later. */
+  /** Resolves once the output matches; what a window reports arrives a little later. */
   says(pattern: RegExp): Promise<void>;
   /** The pages of the windows that are open now, in the order in which they opened. */
   pages(): Page[];
   /** The first page that is open, or opens, with this window id; the first primary window has 3. */
   window(id: number): Promise<Page>;
-  /** For pages whose process has died: the connection until then takes them for dead for ever. */
+  /** Call this after a page's process has died, because the old connection treats such a page as dead for ever. */
   reconnect(): Promise<void>;
   /** Starts the program once more on the same folder, as a user who clicks its icon again. */
   startAgain(args?: string[]): Promise<void>;
@@ -45,14 +45,14 @@ export interface Program {
   quit(): Promise<void>;
 }
 
-/** Starts the program in a folder of its own on a screen that nobody sees; it ends with the test. */
+/** Starts the program in its own folder on a virtual screen; it ends with the test. */
 export async function startProgram(test: TestContext, options: ProgramOptions = {}): Promise<Program> {
   const userDataPath = options.userDataPath ?? temporaryFolder(test);
   const env = {
     NODE_COMPILE_CACHE: join(import.meta.dirname, "../dist/compile-cache"),
     ...process.env,
     DISPLAY: await virtualScreen(),
-    // The developer's own session has a key store, which is none of a test's business.
+    // Tests must not touch the key store of the developer's own session.
     DBUS_SESSION_BUS_ADDRESS: "disabled:",
     VELLMAR_DEBUGGING_PORT: "1",
     ...options.env,
@@ -99,7 +99,7 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
         context = await connectToWindows(test, userDataPath, tooLate.signal);
         return;
       } catch (cause) {
-        // A browser may end just then, and another one take its place.
+        // A browser may exit at this moment and be replaced by another.
         if (tooLate.signal.aborted) throw new Error(`The program has ended:\n${output}`, { cause });
       }
     }
@@ -146,9 +146,9 @@ async function findWindow(context: BrowserContext, id: number): Promise<Page> {
   const page =
     context.pages().find(isIt) ??
     (await context.waitForEvent("page", {
-      // A page is told of before it has gone to its address.
+      // A page is announced before it has navigated to its address.
       predicate: async (opened) => {
-        // One that is closed at once was a second answer of a browser that is slow.
+        // A page that closes at once was a duplicate opened by a slow browser.
         await opened.waitForURL(/^http/).catch(() => {});
         return !opened.isClosed() && isIt(opened);
       },

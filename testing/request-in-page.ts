@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 
-/** What became of a request: its result, the name of the error with which it failed, or what it was told instead. */
+/** A request's outcome: its result, the name of its error, or its plain failure payload. */
 export type Outcome = { result: unknown } | { error: string } | { failure: unknown };
 
-/** Asks for work as a view of that window does, by the name of the request's family. */
+/** Sends a request as a view of that window would, by the name of its family. */
 export function requestInPage(page: Page, name: string, payload?: unknown): Promise<Outcome> {
   return page.evaluate(
     ({ name, payload }) => {

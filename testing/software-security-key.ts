@@ -13,7 +13,7 @@ export interface SoftwareSecurityKey {
 const TYPE = "sk-ssh-ed25519@openssh.com";
 const TOUCHED = 1;
 
-/** A security key without its device, whose signatures every SSH server takes for real ones. */
+/** A security key in software, whose signatures every SSH server accepts as real. */
 export function makeSoftwareSecurityKey(application = "ssh:"): SoftwareSecurityKey {
   const pair = generateKeyPairSync("ed25519");
   const point = Buffer.from(pair.publicKey.export({ format: "jwk" }).x!, "base64url");

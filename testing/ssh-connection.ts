@@ -7,10 +7,10 @@ import type { Init } from "#shared/records/base-entity.ts";
 import type { HostFields } from "#shared/records/host.ts";
 import type { SshConfigFields } from "#shared/records/ssh-config.ts";
 
-/** A server that runs without the rights of root lets nobody else in. */
+/** A server that does not run as root only lets its own user log in. */
 export const ownUserName = userInfo().username;
 
-/** A host on this machine, reached as whoever runs the tests unless the settings say otherwise. */
+/** A host on this machine, reached as the user who runs the tests unless the settings say otherwise. */
 export function testHost(port: number, settings: Init<SshConfigFields> = {}): Init<HostFields> {
   const identity = { username: ownUserName, ...settings.identity };
   return { address: "127.0.0.1", os_name: "linux", ssh_config: { port, ...settings, identity } };
@@ -24,7 +24,7 @@ export function testConnection(
   fields: ConnectionInit = {},
 ) {
   const log: string[] = [];
-  /** What has been said about the end, which must come once. */
+  /** The reported ends of the connection; there must be exactly one. */
   const ends: string[] = [];
   const delegate: ConnectionDelegate = {
     ...inertDelegate,

@@ -43,7 +43,7 @@ export async function startSshd(
     "StrictModes no",
     "LogLevel VERBOSE",
     "Subsystem sftp internal-sftp",
-    // Root's own shell files are none of a test's business, and a killed shell must leave nothing in them.
+    // Tests must not read root's own shell files, and a killed shell must not write to them.
     "Match User root",
     `SetEnv HOME=${folder}`,
   ];
@@ -76,9 +76,9 @@ export async function startSshd(
 const childrenOf = (pid: number): number[] =>
   (spawnSync("pgrep", ["-P", String(pid)], { encoding: "utf8" }).stdout.match(/\d+/g) ?? []).map(Number);
 
-/** Ends the sessions of a server without a word, and leaves the server itself. */
+/** Kills a server's sessions without notice, and leaves the server running. */
 export function dropSessions({ pid }: { pid: number }): void {
-  // The child of each login's guard has the connection.
+  // The connection is held by the child of each login's monitor process.
   for (const guard of childrenOf(pid)) {
     for (const child of childrenOf(guard)) process.kill(child, "SIGKILL");
   }
@@ -114,7 +114,7 @@ export function makeTestUser(test: TestContext): TestUser {
   const password = randomBytes(8).toString("hex");
   const digest = execFileSync("openssl", ["passwd", "-6", password], { encoding: "utf8" }).trim();
   execFileSync("useradd", ["--create-home", "--shell", "/bin/bash", "--password", digest, name]);
-  // By force: the last processes of a login end a moment after it.
+  // Forced, because a login's last processes exit a moment after it.
   test.after(() => execFileSync("userdel", ["--force", "--remove", name], { stdio: "ignore" }));
   return { name, password };
 }

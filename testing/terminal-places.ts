@@ -4,7 +4,7 @@ import { isWorkspaceTab } from "#shared/state/tab-record.ts";
 import { terminalIdsOfTab } from "#shared/state/terminals-selectors.ts";
 import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
 
-/** Panes, lists and tabs tell the same, and every terminal has exactly one place. */
+/** Checks that panes, lists and tabs agree, and that every terminal has exactly one place. */
 export function checkPlaces({ terminals, workspaces }: RootState, live: ReadonlySet<string>): void {
   const places = terminals.tabs.flatMap((tab) => {
     const ids = terminalIdsOfTab(tab, workspaces.all);

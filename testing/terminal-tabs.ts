@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 
-/** For a machine that has much else to do. */
+/** Generous, for a busy machine. */
 const PATIENCE_MS = 60_000;
 
-/** Everything that the terminal on the screen has, from the top of its history; wrapped lines are one. */
+/** The whole text of the visible terminal, including scrollback, with wrapped lines joined. */
 export const terminalText = (page: Page): Promise<string> =>
   page.evaluate(() => {
     const shown = [...singletonsForUi.mediatorPool.values()].find(({ terminalApi }) =>
@@ -20,7 +20,7 @@ export const terminalText = (page: Page): Promise<string> =>
     return text.trimEnd();
   });
 
-/** Waits until the terminal on the screen says this, and gives all its text. */
+/** Waits until the visible terminal shows this, and returns its whole text. */
 export async function untilTerminalSays(
   page: Page,
   said: string | RegExp,
@@ -37,16 +37,16 @@ export async function untilTerminalSays(
 
 /** Types a command, and gives what it prints. */
 export async function runInTerminal(page: Page, command: string): Promise<string> {
-  // The terminal takes the focus a moment after its connection stands.
+  // The terminal takes the focus a moment after it has connected.
   await page.waitForFunction(() => document.activeElement?.classList.contains("xterm-helper-textarea"));
-  // What is typed must not look like the answer.
+  // The echoed command must not look like its output.
   await page.keyboard.type(`echo "<"; ${command}; echo ">"`);
   await page.keyboard.press("Enter");
   const text = await untilTerminalSays(page, /\n<\n(?:[\s\S]*\n)?>\n?[^<]*$/);
   return text.slice(text.lastIndexOf("\n<\n") + 3, text.lastIndexOf("\n>")).trim();
 }
 
-/** How the terminals of the program stand, in the order in which they were opened. */
+/** The connection state of every terminal, in the order in which they were opened. */
 export const connectionProcesses = (page: Page): Promise<string[]> =>
   page.evaluate(() =>
     Object.values(storeForUi.store.getState().terminals.all).map(

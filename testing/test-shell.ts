@@ -13,9 +13,9 @@ export interface TestShell extends Shell {
   information: ShellInformation;
   statuses: ShellIntegrationStatus[];
   exitStatus: number | undefined;
-  /** How often the end came, which must be once. */
+  /** How often the end was reported; it must be once. */
   finished: number;
-  /** Settles when all has been said about the connection. */
+  /** Resolves when the connection is completely over. */
   done: Promise<void>;
   /** Waits until the output, from its start or from `since`, holds the text. */
   waitFor(text: string | RegExp, since?: number): Promise<string>;

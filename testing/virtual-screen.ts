@@ -6,15 +6,15 @@ import { endWithTests } from "./end-with-tests.ts";
 
 let screen: Promise<string> | undefined;
 
-/** The name, for `DISPLAY`, of a screen that nobody sees. Each test process has one, which ends with it. */
+/** The `DISPLAY` name of a virtual screen. Each test process has one, which ends with it. */
 export function virtualScreen(): Promise<string> {
   screen ??= start();
   return screen;
 }
 
 async function start(): Promise<string> {
-  // A number of our own: a server that ends may take the socket of the next one with the same number along.
-  // Ours tells on the fourth stream when it is ready.
+  // Pick our own number, because an exiting server may remove the socket of the next one with the same number. The
+  // server signals on file descriptor 3 when it is ready.
   const server = spawn(
     "Xvfb",
     [`:${process.pid}`, "-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp", "-noreset"],
@@ -24,7 +24,7 @@ async function start(): Promise<string> {
   );
   endWithTests(server).unref();
   const output = server.stdio[3] as Socket;
-  // It writes the number and the end of its line apart; closing the stream between the two would kill it.
+  // The server writes the number and the line end separately; closing the stream in between would kill it.
   const lines = createInterface(output);
   const [number] = await Promise.race([
     once(lines, "line"),

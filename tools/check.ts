@@ -29,7 +29,8 @@ const tests = places.flatMap((place) =>
 
 const typesHold = run(packageFile("typescript/bin/tsc"), "-p", root);
 const styleHolds = run(packageFile("@biomejs/biome/bin/biome"), "check", "--error-on-warnings", ".");
-// Otherwise every test that starts the program would build them, all at once. They tell what is wrong, too.
+// Build the pages first, or every test that starts the program would build them at once. The tests report any
+// failure.
 await getPagesFolder().catch(() => {});
 // A file that hangs costs five minutes, not the whole run.
 const testsPass = run("--test", "--test-timeout=300000", "--test-reporter=spec", ...tests);

@@ -36,7 +36,7 @@ import { changeTheme } from "./ui.ts";
 const initialState = rootReducer(undefined, { type: "START" });
 const after = (actions: Action[], state: RootState = initialState) => actions.reduce(rootReducer, state);
 
-test("signing out takes away what belongs to the account, and only that", () => {
+test("signing out clears the account's state, and only that", () => {
   const suggestion = { identity: {}, entities: [] } as never;
   const before = after([
     initSyncOptions({ lastSyncDate: new Date(5), syncKeysAndIdentities: true }),
@@ -104,19 +104,19 @@ test("account requests block the windows until each is answered", () => {
   );
 });
 
-test("only the last focused window can lose the focus", () => {
+test("only a blur of the last focused window clears the focus", () => {
   const between = after([windowFocused(3), windowFocused(4), windowBlurred(3)]);
   assert.deepEqual(between.windows, { lastFocused: 4, isFocused: true });
   assert.deepEqual(after([windowBlurred(4)], between).windows, { lastFocused: 4, isFocused: false });
 });
 
-test("choosing a theme ends following the system", () => {
+test("choosing a theme stops following the system", () => {
   const followed = after([changeTheme({ theme: "dark", selectedThemeValue: "auto" })]);
   assert.equal(followed.ui.selectedThemeValue, "auto");
   assert.equal(after([changeTheme({ theme: "dark" })], followed).ui.selectedThemeValue, "dark");
 });
 
-test("the survey gives up after as many dismissals as it may remind", () => {
+test("the survey stops after as many dismissals as it has reminders", () => {
   const answer = (action: "dismissed" | "rated") =>
     userInteractedWithSurvey({ action, interactedAt: new Date(1), appVersion: "1" });
   const allowed = criteriaWereUpdated({ allowedToShowDialog: true, numberOfReminders: 3 });
@@ -165,7 +165,7 @@ test("terminal tabs are counted for each window", () => {
   });
 });
 
-test("a failed question whether vaults are supported keeps sharing possible", () => {
+test("a failed check for vault support keeps sharing available", () => {
   const { isSharingPossible } = after([
     setVaultsSupported({ ok: true, value: false }),
     setVaultsSupported({ ok: false, error: new Error() }),
@@ -173,7 +173,7 @@ test("a failed question whether vaults are supported keeps sharing possible", ()
   assert.equal(isSharingPossible, true);
 });
 
-test("an answered sync ends, a failed one keeps its date", () => {
+test("a successful sync ends, and a failed one keeps the last sync date", () => {
   const synced = after([sync.request("blocks-ui"), sync.success({ lastSyncDate: new Date(3) }, "1")]);
   assert.deepEqual([synced.sync.inProcess, synced.sync.lastSyncDate], ["no", new Date(3)]);
   const failed = after(
@@ -183,7 +183,7 @@ test("an answered sync ends, a failed one keeps its date", () => {
   assert.deepEqual([failed.sync.inProcess, failed.sync.lastSyncDate], ["no", new Date(3)]);
 });
 
-test("whoever has left the team no longer waits for its vaults", () => {
+test("a user who has left the team no longer waits for its vaults", () => {
   const waiting = after([setTransitionToTeamStatus("pending_access")]);
   const status = (account: UserProfile["account"]) =>
     after([refreshUserProfile.success({ account }, "1")], waiting).onboardings.teamMemberOnboarding;

@@ -44,7 +44,7 @@ import { vault } from "./vaults.ts";
 import { windows } from "./windows.ts";
 import { workspaces } from "./workspaces.ts";
 
-/** Every slice that all processes hold a replica of. What concerns one window only stays in that window. */
+/** The slices that all processes replicate. State that concerns only one window stays in that window. */
 const replicatedSlices = {
   apiCertificate,
   app,
@@ -95,7 +95,7 @@ export type RootState = StateFromReducersMapObject<typeof replicatedSlices>;
 
 type Slices = Record<string, Reducer>;
 
-/** The reducer of a process; a page adds the slices that are its own. */
+/** The reducer of a process; a page adds its own slices. */
 export function createRootReducer<Own extends Slices = Record<never, never>>(
   ownSlices: Own = {} as Own,
 ): Reducer<RootState & StateFromReducersMapObject<Own>> {
@@ -115,8 +115,8 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
 /**
- * Lays each stored part over its initial value, so that a setting which is newer than the stored file has its
- * default. All else stays: windows may be in use by now.
+ * Merges each stored part over its initial value, so that a setting that is newer than the stored file gets its
+ * default. Other parts are kept, because windows may already be in use.
  */
 function restore<State>(state: State, initialState: Record<string, unknown>, stored: PersistedState): State {
   const restored = Object.entries(stored).flatMap(([key, value]) => {

@@ -2,7 +2,7 @@ import { createReducer } from "@reduxjs/toolkit";
 import { logout } from "../actions/account.ts";
 import { type Action, createAction, createLocalAction } from "../actions/create-action.ts";
 
-/** What a button of a notice does: the action is dispatched as it stands. */
+/** A button of a notice. Clicking it dispatches the action unchanged. */
 export interface SnackAction {
   label: string;
   action: Action;
@@ -14,22 +14,22 @@ interface NoticeFields {
 }
 
 type SnackVariant =
-  /** Work that can still be undone: says what is done, and to what. */
+  /** Work that can still be undone: says what is being done, and to what. */
   | { variant: "process"; message: string; target: string }
   /** Terminals that have dropped will be connected again. */
   | { variant: "reconnect" }
   | { variant: "alert"; title: string; message: string }
   | ({ variant: "message"; message: string } & NoticeFields)
-  /** A hint with the keys of a shortcut, by its type, in the middle. */
+  /** A hint that shows a shortcut's keys between two texts; the shortcut is given by its type. */
   | ({ variant: "shortcut"; before: string; shortcut: string; after: string } & NoticeFields)
   /** Offers to open files of a type with the same application from now on. */
   | ({ variant: "fileTypeAssociation"; association: { type: string; appPath: string } } & NoticeFields);
 
-/** A short notice in the corner of the window that the user looks at. */
+/** A short notice in the corner of the focused window. */
 export type SnackNotification = SnackVariant & {
   id: string;
   createdAt: Date;
-  /** Milliseconds before it goes by itself. */
+  /** Milliseconds before it closes by itself. */
   timer?: number;
 };
 

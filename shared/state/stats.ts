@@ -37,7 +37,7 @@ const initialState: StatsState = {
 
 export const stats = createReducer(initialState, (builder) =>
   builder
-    // Stored statistics come later and take the place of these times.
+    // Stored statistics are restored later and replace these times.
     .addCase(appStarted, (state, { meta: { startedAt } }) => {
       state.firstLaunchDate = startedAt;
       state.firstInteractionDate = startedAt;

@@ -5,7 +5,7 @@ interface BaseTab {
   id: string;
   title: string;
   windowId: number;
-  /** The new-tab screen whose place the tab has taken. */
+  /** The new-tab screen that this tab has replaced. */
   openedFrom?: string;
 }
 
@@ -35,7 +35,7 @@ export type TabWithTerminal = TerminalTab | WorkspaceTab;
 export const WORKSPACE_TABS_PATH = `${TABS_PATH}/workspaces/`;
 export const NEW_TAB_PREFIX = `${TABS_PATH}/new/`;
 
-// An id keeps its beginning when the tab turns into another kind: only `tabType` tells what it is.
+// An id keeps its prefix when the tab changes its kind, so only `tabType` tells what a tab is.
 export const generateTerminalTabId = () => TERMINAL_TABS_PATH + crypto.randomUUID();
 export const generateWorkspaceTabId = () => WORKSPACE_TABS_PATH + crypto.randomUUID();
 export const generateNewTabId = () => NEW_TAB_PREFIX + crypto.randomUUID();

@@ -6,7 +6,7 @@ import { diffTeamMembers, type TeamMember } from "./team-members.ts";
 const member = (user_id: number, role: TeamMember["role"], id?: number) => ({ user_id, role, id });
 const ownerId = 1;
 
-test("the changes of a vault's members name everybody by their membership", () => {
+test("a diff of vault members identifies each by their membership id", () => {
   const previous = [
     member(ownerId, "Owner", 10),
     member(2, "Editor", 20),

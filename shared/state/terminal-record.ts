@@ -3,19 +3,19 @@ import type { FlowRecord } from "../connecting/connection-flow-steps.ts";
 import type { HostFields } from "../records/host.ts";
 import type { ColorSchemeRecord } from "../terminal/built-in-color-schemes.ts";
 
-/** How a connection stands; "blocked" waits for the user. */
+/** The state of a connection; "blocked" means that it waits for the user. */
 export type ConnectionProcess = "connecting" | "blocked" | "succeeded" | "error";
 
 /** The command that runs in a terminal, or ran last, as shell integration tells it. */
 export interface ActiveCommand {
   command: string;
-  /** It runs long enough to be shown as running. */
+  /** The command has run long enough to be shown as running. */
   isDurational: boolean;
   exitCode?: number;
   endTimestamp?: number;
   /** The user has seen the result. */
   isRead: boolean;
-  /** The restoration of a saved session has typed it. */
+  /** The command was typed by the restoration of a saved session. */
   isRestorationCommand: boolean;
   [detail: string]: unknown;
 }
@@ -30,7 +30,7 @@ export interface TerminalRecord {
   colorScheme: ColorSchemeRecord;
   /** The user shares this terminal live. */
   isMultiplayer: boolean;
-  /** The terminal has the focus; at most one of all windows has it. */
+  /** Whether the terminal has the focus; at most one in all windows does. */
   isActive: boolean;
   /** When the connection last dropped, in milliseconds. */
   disconnectTimestamp: number | null;
@@ -48,7 +48,7 @@ export interface TerminalRecord {
   hasUnreadOutput?: boolean;
   /** The entry of a workspace template that the terminal stands for. */
   workspaceTerminalId?: string;
-  /** How far the saved directory and command have been brought back. */
+  /** The progress of restoring the saved directory and command. */
   startupContextRestorationState?: "restoring" | "restored" | "skipped" | "canceled";
   connectionFlow?: FlowRecord;
   cwd?: string;

@@ -3,15 +3,15 @@ import { createAction } from "../actions/create-action.ts";
 import { defaultColorScheme, defaultFontFamily, defaultFontSize } from "../terminal/defaults.ts";
 import type { RootState } from "./root-reducer.ts";
 
-/** What holds for every terminal that has no setting of its own. */
+/** The defaults for every terminal that has no setting of its own. */
 export interface TerminalSettings {
   colorScheme: string;
-  /** The user's other devices do not know the scheme yet. */
+  /** The colour scheme has not been synced to the user's other devices yet. */
   colorSchemeAwaitsSynchronization: boolean;
   fontFamily: string;
   fontSize: number;
   terminalEmulationType: string;
-  /** Rows. */
+  /** In rows. */
   scrollbackSize: number;
   /** 0 while autocomplete is on, 1 while it is off, else the time at which it comes back. */
   autocompleteDisabledUntilTimestamp: number;

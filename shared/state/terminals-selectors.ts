@@ -94,7 +94,7 @@ export const selectActiveTabId = (state: RootState, windowId: number): string | 
 const selectActiveTab = (state: RootState, windowId: number) =>
   selectTabById(state, selectActiveTabId(state, windowId));
 
-/** Where the active tab stands among those of its window; nothing without one. */
+/** The index of the active tab within its window; undefined without one. */
 export function selectActiveTabPosition(state: RootState, windowId: number): number | undefined {
   const id = selectActiveTabId(state, windowId);
   const position = selectTabs(state, windowId).findIndex((tab) => tab.id === id);
@@ -220,7 +220,7 @@ export const searchQuerySelector = (state: RootState, windowId: number): string 
 export const searchTargetTerminalIdSelector = (state: RootState, windowId: number): string | undefined =>
   isSearchFocusedSelector(state, windowId) ? getActiveTerminal(state, windowId)?.id : undefined;
 
-// Look
+// Appearance
 
 export const terminalFontNameSelector = (state: RootState, terminalId: string): string =>
   getTerminal(state, terminalId)?.localFontFamily ?? fontFamilySelector(state);
@@ -229,7 +229,7 @@ export const terminalFontNameSelector = (state: RootState, terminalId: string): 
 export const terminalFontSizeSelector = (state: RootState, terminalId: string): number =>
   getTerminal(state, terminalId)?.zoom ?? fontSizeSelector(state);
 
-/** The scheme of a name; without one, that of the settings. */
+/** The scheme with this name, or the default from the settings. */
 export function colorSchemeSelector(state: RootState, name?: string | null): ColorSchemeRecord {
   const isDark = isDarkModeSelector(state);
   if (name === "auto") return colorSchemes.getAutoScheme(isDark);

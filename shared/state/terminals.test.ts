@@ -33,7 +33,7 @@ const inWindow = <Dispatched extends Action>(windowId: number, action: Dispatche
 });
 const tabIds = (state: RootState, windowId = 3) => selectors.selectTabs(state, windowId).map(({ id }) => id);
 
-test("titles count their namesakes, and replays tell their time", (t) => {
+test("duplicate titles are numbered, and replays show their time", (t) => {
   useTestEnvironment(t);
   const titles: [title: string, existing: string[], unique: string][] = [
     ["web", [], "web"],
@@ -48,7 +48,7 @@ test("titles count their namesakes, and replays tell their time", (t) => {
   assert.equal(generateTitleOfTab(replay, "x", ["x"]), "Log: web, 00:07:09 Jan 05, 2024");
 });
 
-test("tabs of all windows stand in one list, and each window changes only its own", (t) => {
+test("the tabs of all windows are in one list, and each window changes only its own", (t) => {
   useTestEnvironment(t);
   const opened = [openTab("a"), openTab("other", { windowId: 4 }), openTab("b"), openTab("c")];
   const moved = reduce(
@@ -74,7 +74,7 @@ test("tabs of all windows stand in one list, and each window changes only its ow
   }
 });
 
-test("what is opened from a new-tab screen takes its place, in the order of opening", (t) => {
+test("tabs opened from a new-tab screen replace it, in the order of opening", (t) => {
   useTestEnvironment(t);
   const state = reduce(
     openTab("a"),
@@ -89,7 +89,7 @@ test("what is opened from a new-tab screen takes its place, in the order of open
   assert.equal(selectors.selectActiveTabPosition(state, 3), 1);
 });
 
-test("terminals keep what happens to them, and only one of all is active", (t) => {
+test("terminals record their events, and only one of them is active", (t) => {
   useTestEnvironment(t);
   const command = { terminalId: "a", command: "sleep 9" };
   const started = [
@@ -198,7 +198,7 @@ test("the questions of a connection decide what its tab shows", (t) => {
   for (const [steps, expected] of table) assert.deepEqual(flow(...steps), expected);
 });
 
-test("nothing of a window is left when it has gone", (t) => {
+test("a closed window leaves nothing in the state", (t) => {
   useTestEnvironment(t);
   const workspaceOf = (windowId: number) =>
     makeWorkspace({

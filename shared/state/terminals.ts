@@ -35,9 +35,9 @@ export interface TerminalSearchState {
 export interface TerminalsState {
   /** The terminals of all windows. */
   all: Record<string, TerminalRecord>;
-  /** The tabs of all windows; those of one window stand in the order in which it shows them. */
+  /** The tabs of all windows; those of one window are in display order. */
   tabs: TabRecord[];
-  /** By window id, as the next two. */
+  /** By window id, like the next two. */
   activeTabIds: Record<number, string>;
   search: Record<number, TerminalSearchState>;
   history: Record<string, TerminalHistory>;
@@ -59,11 +59,11 @@ const initialState: TerminalsState = {
 interface OpenedTab {
   id: string;
   title: string;
-  /** Where the new-tab screen stands from which the tab is opened, among the tabs of its window. */
+  /** The position, within its window, of the new-tab screen from which the tab is opened. */
   targetTabPosition?: number | null;
 }
 
-/** The window that dispatches such an action is the one it is about. */
+/** Such an action is about the window that dispatches it. */
 const createWindowAction = <Payload>(type: string) =>
   createAction(type, (payload: Payload) => ({ payload, meta: {} as ActionMeta }));
 
@@ -113,7 +113,7 @@ export const updateTerminalTitle = createAction<{ terminalId: string; title: str
 export const activateTerminal = createAction<string>("ACTIVATE_TERMINAL");
 export const deactivateWindowTerminals = createAction<number>("DEACTIVATE_WINDOW_TERMINALS");
 export const markTerminalsAsRead = createAction<{ terminalIds: string[] }>("MARK_TERMINALS_AS_READ");
-// The id and the time are drawn here: every process would draw others while it reduces.
+// The id and the time are generated here, because in a reducer every process would get different ones.
 export const generateWorkspaceTerminalId = createAction(
   "GENERATE_WORKSPACE_TERMINAL_ID",
   (terminalId: string) => ({ payload: terminalId, meta: { workspaceTerminalId: crypto.randomUUID() } }),
@@ -405,7 +405,7 @@ export const terminals = createReducer(initialState, (builder) => {
     if (!terminal.connectionFlow) return;
     const { isConnected } = terminal.connectionFlow;
     changeFlow(terminal, (flow) => showRequest(flow, request));
-    // A shell may be set up only after it has been connected, which it stays.
+    // Shell integration may be set up after the connection is established, which must not reopen the flow.
     if (isConnected && request.name === "setupShellIntegration") return;
     terminal.connectionProcess = processAfterRequest[request.name] ?? "blocked";
   });
@@ -425,7 +425,7 @@ export const terminals = createReducer(initialState, (builder) => {
   addTerminalCase(failedShellIntegration, (terminal) => changeFlow(terminal, warnOfShellIntegration));
 });
 
-/** The others wait for the user. */
+/** All other requests wait for the user. */
 export const processAfterRequest: Record<string, TerminalRecord["connectionProcess"]> = {
   error: "error",
   setupShellIntegration: "connecting",
@@ -455,7 +455,7 @@ function insertIntoWindow(tabs: TabRecord[], tab: TabRecord, position: number): 
   tabs.splice(successor ? tabs.indexOf(successor) : tabs.length, 0, tab);
 }
 
-/** What is opened from a new-tab screen takes its place; what else is opened from it follows in that order. */
+/** The first tab opened from a new-tab screen replaces it; further ones follow in order. */
 function placeOpenedTab(state: TerminalsState, tab: TabRecord, position: number | null | undefined): void {
   if (position === null || position === undefined) return void state.tabs.push(tab);
   const windowTabs = tabsOfWindow(state.tabs, tab.windowId);
@@ -504,7 +504,7 @@ function forgetTerminal(state: TerminalsState, id: string): void {
   delete state.history[id];
 }
 
-/** A window that has crashed could not tidy up. */
+/** A window that has crashed could not clean up after itself. */
 function forgetWindow(state: TerminalsState, { payload: windowId }: PayloadAction<number>): void {
   for (const { id } of tabsOfWindow(state.tabs, windowId)) forgetTab(state, id);
   for (const terminal of Object.values(state.all)) {

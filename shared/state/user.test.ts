@@ -22,7 +22,7 @@ const profile = {
 const signIn = refreshUserProfile.success(profile, "1");
 const device = { id: 3, name: "laptop", mobile_type: "Desktop", is_current: true };
 
-test("a profile that says less leaves the rest of the same user, and nothing of another", () => {
+test("a partial profile keeps the other fields of the same user, but none of another user", () => {
   const same = after(signIn, setUserDevices([device]), setUserProfile({ account: { user_id: 7 } }));
   assert.deepEqual(
     [usernameSelector, userFullNameSelector, teamNameSelector, deviceNameSelector].map((read) => read(same)),

@@ -75,7 +75,7 @@ function layOverTeam(known: TeamRecord | null, given: UserProfile["team"]): Team
   return given && given.id === undefined ? { ...known, ...given } : given;
 }
 
-/** What is known of the same user stays where the profile does not say otherwise; of another, nothing does. */
+/** Merges a profile into the state. Existing fields are only kept if the profile is of the same user. */
 function layOver(state: UserState, profile: UserProfile): UserState {
   const isSame = (state.account.user_id ?? null) === (profile.account.user_id ?? null);
   const base = isSame ? state : initialState;
@@ -119,12 +119,12 @@ export const usernameSelector = (state: RootState): string => state.user.usernam
 export const userFullNameSelector = (state: RootState): string => state.user.account.full_name ?? "";
 export const userDisplayedNameSelector = (state: RootState): string | undefined =>
   userFullNameSelector(state) || usernameSelector(state) || undefined;
-/** Signed in to an account. That the interface is open is another matter: see `isAuthorizedSelector`. */
+/** Whether the user is signed in to an account. For whether the interface is unlocked, see `isAuthorizedSelector`. */
 export const isUserAuthorizedSelector = (state: RootState): boolean => usernameSelector(state) !== "";
 export const isUserUnauthorizedSelector = (state: RootState): boolean => !isUserAuthorizedSelector(state);
 export const isUserWithoutSyncSelector = isUserUnauthorizedSelector;
 
-/** How the account's records are sealed: "v3" until it has been moved to the newer form. */
+/** How the account's records are encrypted: "v3" until it has been migrated to the newer schema. */
 export function accountFeatureToggles({ account }: Pick<UserProfile, "account">): {
   encryption_schema: "v3" | "v5";
 } {
@@ -135,7 +135,7 @@ export function accountFeatureToggles({ account }: Pick<UserProfile, "account">)
 export const currentDeviceSelector = (state: RootState): UserDevice | undefined =>
   state.user.devices.find(({ is_current }) => is_current);
 export const deviceIdSelector = (state: RootState): number | undefined => currentDeviceSelector(state)?.id;
-/** As the account knows it. */
+/** This device's name in the account. */
 export const deviceNameSelector = (state: RootState): string | undefined =>
   currentDeviceSelector(state)?.name;
 

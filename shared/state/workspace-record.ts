@@ -39,7 +39,7 @@ export interface Workspace {
   maximizedTerminalId?: string;
 }
 
-/** As many panes as the split view shows. */
+/** The most panes that the split view shows. */
 export const MAX_SPLIT_VIEW_TERMINALS_COUNT = 16;
 
 interface WorkspaceInit {

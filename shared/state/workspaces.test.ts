@@ -44,7 +44,7 @@ test("panes and their list change together", () => {
     ["ab", actions.addTerminalToWorkspace(pane("a", "b")), ["ab", "ab"]],
     ["abc", actions.removeWorkspaceTerminal({ workspaceId, terminalId: "b" }), ["ac", "ac"]],
     ["a", actions.removeWorkspaceTerminal({ workspaceId, terminalId: "a" }), undefined],
-    // The second click on the button that closed b.
+    // A second click on the button that closed b.
     ["a", actions.removeWorkspaceTerminal({ workspaceId, terminalId: "b" }), ["a", "a"]],
     ["abcd", actions.swapWorkspaceTabs({ workspaceId, item: "a", swapWith: "c" }), ["bcad", "abcd"]],
     ["abc", actions.reorderSplitViewPanes({ ...pane("a", "c"), position: "end" }), ["abc", "bca"]],
@@ -57,7 +57,7 @@ test("panes and their list change together", () => {
   }
 });
 
-test("more panes than can be shown at once are shown one by one", () => {
+test("with more panes than the split view can show, they are shown one at a time", () => {
   const ids = Array.from({ length: MAX_SPLIT_VIEW_TERMINALS_COUNT }, (_, index) => `${index}`);
   const add = (id: string) => actions.addTerminalToWorkspace(pane(id, "0"));
   assert.equal(change(make(...ids.slice(1), "0"))?.viewMode, "splitView");

@@ -100,7 +100,7 @@ export const workspaces = createReducer(initialState, (builder) => {
     removeWorkspaceTerminal,
     (workspace, { terminalId }, state) => {
       const order = workspace.orderedTerminalIds;
-      // A second click on "close" names a terminal that is gone: it must not take its neighbour away.
+      // A second click on "close" names a terminal that is already gone, and must not remove its neighbour.
       if (!order.includes(terminalId)) return;
       if (order.length === 1) return void delete state.all[workspace.id];
       workspace.orderedTerminalIds = order.filter((id) => id !== terminalId);

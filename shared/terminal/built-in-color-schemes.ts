@@ -371,7 +371,7 @@ export const builtInColorSchemes: readonly ColorSchemeRecord[] = [
 ];
 
 interface Colors {
-  /** Background, text, cursor, selection and interface. */
+  /** The background, text, cursor, selection and interface colours. */
   surface: string;
   normal: string;
   bright: string;

@@ -40,7 +40,7 @@ function luminance(hex: string): number {
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
 }
 
-test("the table of schemes is whole, in order and readable", () => {
+test("the table of schemes is complete, ordered and readable", () => {
   z.array(schemeSchema).parse(builtInColorSchemes);
   assert.equal(builtInColorSchemes.map(({ name }) => name).join(";"), order);
   const keys = builtInColorSchemes.map(({ name }) => name.toLowerCase());

@@ -2,7 +2,7 @@ import { builtInColorSchemes, type ColorSchemeRecord } from "./built-in-color-sc
 import { defaultColorScheme, maxFontSize, minFontSize } from "./defaults.ts";
 import { fontFamilies } from "./fonts.ts";
 
-/** Not a scheme, but the wish to follow the window: the default dark scheme, or the default light one. */
+/** Not a scheme, but the choice to follow the window's theme with the default dark or light scheme. */
 const AUTO_SCHEME = "auto";
 const defaultLightColorScheme = "vellmar light";
 
@@ -17,8 +17,8 @@ const schemeMap: Readonly<Record<string, ColorSchemeRecord>> = Object.freeze(
 /** Knows the schemes by name, and the fonts and sizes that go with them. */
 export class ColorScheme {
   /**
-   * Always gives a scheme. "auto" counts only as the fallback of a missing name; to draw a terminal that
-   * follows the window, ask for it that way.
+   * Always returns a scheme. "auto" only works as the fallback for a missing name, so pass it that way to get a
+   * terminal that follows the window.
    */
   get(
     name: string | null | undefined,
@@ -66,12 +66,12 @@ export class ColorScheme {
 
 export const colorSchemes = new ColorScheme();
 
-/** Whether the name is exactly a scheme's key; "auto" is none. */
+/** Whether the name is exactly a scheme's key; "auto" is not one. */
 export function isColorSchemeName(name: string | null | undefined): boolean {
   return typeof name === "string" && name in schemeMap;
 }
 
-/** What people call the scheme of a key; nothing for "auto" and for what is no key. */
+/** The display name of a scheme; undefined for "auto" and for unknown keys. */
 export function terminalColorName(key: string | null | undefined): string | undefined {
   return schemeMap[key ?? ""]?.name;
 }

@@ -1,4 +1,4 @@
-/** The families that the program brings, in the order in which people see them. */
+/** The bundled font families, in display order. */
 export const fontFamilies = [
   "Source Code Pro",
   "Source Code Pro Medium",

@@ -1,4 +1,4 @@
-/** What the terminal colours in the output of programs. */
+/** The groups of keywords that the terminal highlights in output. */
 export const keywordGroups = ["Error", "Warning", "OK", "Info", "Debug", "IP address & MAC"] as const;
 
 export type KeywordGroup = (typeof keywordGroups)[number];
@@ -22,7 +22,7 @@ const palettes: Record<string, Palette> = {
   "silver aerogel": ["#B20004", "#FFC700", "#39FF27", "#0000FF", "#8000FF", "#BC0093"],
 };
 
-/** The colour of each group in terminals of a scheme, in the order in which people see the groups. */
+/** The colour of each keyword group for a scheme, in display order. */
 export function getKeywordHighlightColors(schemeName?: string | null): Map<KeywordGroup, string> {
   const palette = palettes[schemeName?.toLowerCase() ?? ""] ?? darkPalette;
   return new Map(keywordGroups.map((group, index) => [group, palette[index]!]));

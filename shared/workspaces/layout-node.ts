@@ -11,7 +11,7 @@ export interface LayoutNode {
   children: LayoutNode[];
 }
 
-/** Checks the form of a node that comes from outside, not whether its sizes add up. */
+/** Validates the shape of a node from outside, but not whether its sizes add up. */
 export const treeNodeSchema = z.object({
   id: z.string(),
   layout: z.enum(["single", "horizontal", "vertical"]),

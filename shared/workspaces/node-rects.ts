@@ -1,6 +1,6 @@
 import type { LayoutNode } from "./layout-node.ts";
 
-/** Where a node lies in its tab, whose sides all count as 1. */
+/** A node's position in its tab, as fractions of the tab's sides. */
 export interface NodeRect {
   left: number;
   top: number;
@@ -10,10 +10,10 @@ export interface NodeRect {
 
 export type Direction = "upper" | "lower" | "left" | "right";
 
-/** Resizing leaves the last digits of two edges apart that are the same edge to the eye. */
+/** After resizing, two edges that visually coincide can differ in their last digits. */
 const MEETING_DISTANCE = 0.001;
 
-/** Adds the rectangles of everything below the node, whose own must be there. */
+/** Adds the rectangles of all descendants. The node's own rectangle must already be in the map. */
 export function calculateRects(node: LayoutNode, rects: Map<LayoutNode, NodeRect>): void {
   if (node.children.length === 0) return;
   const rect = rectOf(node, rects);

@@ -85,7 +85,7 @@ test("of several neighbours the longest common edge wins, then the first", () =>
   assert.deepEqual([right([0.2, 0.5, 0.3]), right([1 / 3, 1 / 3, 1 / 3])], ["c", "b"]);
 });
 
-/** The same draws in each replica, as the same actions reach each process. */
+/** Seeded, so that each replica makes the same changes, as if it had received the same actions. */
 function* draw(seed: number): Generator<number, never> {
   for (let state = seed; ; ) {
     state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
@@ -137,7 +137,7 @@ function checkInvariants(tree: SplitViewLayoutTree): void {
   }
 }
 
-/** Turns the picture so that every direction is a look to the right. */
+/** Rotates the rectangles so that every direction can be checked as "right". */
 const turnedToRight: Record<Direction, (rect: NodeRect) => NodeRect> = {
   right: (rect) => rect,
   left: ({ left, right, top, bottom }) => ({ left: 1 - right, right: 1 - left, top, bottom }),

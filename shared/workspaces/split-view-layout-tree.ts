@@ -9,13 +9,13 @@ interface DepthFirstCallbacks<Mapped> {
   onSplit(node: LayoutNode, mapChild: (child: LayoutNode) => Mapped): Mapped;
 }
 
-/** Two measures that differ by less are equal: the rest is what adding up shares leaves behind. */
+/** Two sizes that differ by less than this are equal; the difference is floating-point error from adding shares. */
 const ROUNDING_ERROR = 1e-9;
 
 /**
- * The panes of a workspace's tab, around the root node that state, actions and templates hold. A change gives
- * a new tree. Ids of split nodes are derived and never drawn: each process makes its own copy of the tree, and
- * a later change names the node by its id.
+ * The panes of a workspace tab; wraps the root node that state, actions and templates hold. Every change returns a
+ * new tree. Ids of split nodes are derived, never random, because each process builds its own copy of the tree and
+ * later changes refer to nodes by id.
  */
 export class SplitViewLayoutTree {
   static readonly treeNodeSchema = treeNodeSchema;
@@ -110,7 +110,7 @@ export class SplitViewLayoutTree {
     return this.#replace(path, [{ id, layout, size: target.size, children: pair(1 / 2) }]);
   }
 
-  /** The other panes take over the place. The last pane stays. */
+  /** Removes a pane, whose space goes to the others. The last pane cannot be removed. */
   remove(leafId: string): SplitViewLayoutTree {
     const path = this.findBranch(({ id }) => id === leafId);
     const [leaf, parent, grandParent] = path ?? [];
@@ -144,7 +144,7 @@ export class SplitViewLayoutTree {
     return map(this.root);
   }
 
-  /** The first node that matches, a node coming before its children, then its parent and so on up to the root. */
+  /** The path from the first matching node, in pre-order, up to the root. */
   findBranch(matches: (node: LayoutNode) => boolean, start = this.root): LayoutNode[] | undefined {
     if (matches(start)) return [start];
     for (const child of start.children) {
@@ -154,7 +154,7 @@ export class SplitViewLayoutTree {
     return undefined;
   }
 
-  /** Where every node lies, a node coming before its children. */
+  /** The rectangle of every node, in pre-order. */
   getBoundingNodeRects(): Map<LayoutNode, NodeRect> {
     const rects = new Map([[this.root, { left: 0, top: 0, right: 1, bottom: 1 }]]);
     calculateRects(this.root, rects);
@@ -162,8 +162,8 @@ export class SplitViewLayoutTree {
   }
 
   /**
-   * The pane beside another one, the one with the longest common edge. When there is none, the answer is the
-   * root, which nobody takes for another pane.
+   * The neighbouring pane with the longest common edge. If there is none it returns the root, which cannot be
+   * mistaken for another pane.
    */
   findAdjacentLeaf(isSource: (node: LayoutNode) => boolean, direction: Direction): LayoutNode | undefined {
     const rects = this.getBoundingNodeRects();
@@ -194,7 +194,7 @@ export class SplitViewLayoutTree {
     return { id: best.leaf.id, size: best.size, layout: isWide ? "horizontal" : "vertical" };
   }
 
-  /** Puts other nodes in the place of the first node of a path. */
+  /** Replaces the first node of a path with other nodes. */
   #replace(path: readonly LayoutNode[], replacements: LayoutNode[]): SplitViewLayoutTree {
     const [node, ...ancestors] = path;
     let [replaced, nodes] = [node!, replacements];

@@ -10,7 +10,7 @@ export class StartupSnippetResolver {
     this.#terminal = terminal;
   }
 
-  /** A startup snippet that the host is set up with counts, too. */
+  /** The host's own startup snippet counts too. */
   hasExistingSnippet({ startupSnippet }: Connection): boolean {
     return startupSnippet !== null;
   }

@@ -1,6 +1,6 @@
 import { getEnvironment } from "../environment/environment.ts";
 
-/** Where a terminal is and how it got there. */
+/** A terminal's directory and protocol. */
 export interface TerminalPlace {
   cwd: string | null | undefined;
   protocol: string | null | undefined;

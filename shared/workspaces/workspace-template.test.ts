@@ -48,7 +48,7 @@ function save(...terminals: TerminalRecord[]): WorkspaceTemplate | undefined {
   });
 }
 
-test("the home directory is written short, and only that", (t) => {
+test("the home directory is abbreviated, and nothing else", (t) => {
   useTestEnvironment(t, { homePath: "/users/alice" });
   const cases: [protocol: string, cwd: string | undefined, short: string | undefined][] = [
     ["local", "/users/alice/src", "~/src"],
@@ -127,7 +127,7 @@ test("a template keeps what can be opened again, and where its panes were", (t) 
   assert.ok(template.isEqualLayout(new WorkspaceTemplate(stored)));
 });
 
-test("a snippet that runs on many hosts takes the place of their own", (t) => {
+test("a snippet that runs on many hosts replaces their own startup snippets", (t) => {
   useTestEnvironment(t);
   const host = new Host({ ...web, ssh_config: { startup_snippet: { script: "uptime" } } });
   const entry = WorkspaceTerminal.createFromSnippetHost(host, {

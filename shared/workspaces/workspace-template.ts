@@ -89,7 +89,7 @@ export class WorkspaceTemplate extends BaseEntity<WorkspaceTemplateFields> {
       .filter((terminal) => WorkspaceTerminal.isSupportedTerminal(terminal, existingHosts));
   }
 
-  /** Nothing when none of the terminals could be brought back. */
+  /** Returns nothing if none of the terminals could be restored. */
   static createTemplateFromWorkspace(live: LiveWorkspace): WorkspaceTemplate | undefined {
     const { workspace } = live;
     const terminals = WorkspaceTemplate.getSupportedOrderedTerminals(live);

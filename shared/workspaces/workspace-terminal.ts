@@ -27,7 +27,7 @@ const unsupportedProtocols: (ConnectionProtocol | null)[] = ["session-log"];
 /** One terminal of a workspace template: what it connects to, and where it left off. */
 export class WorkspaceTerminal {
   readonly id: string;
-  /** Only a title of its own, which is not the host's name. */
+  /** Only set for a custom title that differs from the host's name. */
   readonly label?: string;
   /** None for a local shell. */
   readonly host: Host | null;
@@ -70,7 +70,7 @@ export class WorkspaceTerminal {
     });
   }
 
-  /** The command to start again: one that has run for long, and still does. */
+  /** The command to restart: a long-running one that is still running. */
   static getStartupScriptFromTerminal({ activeCommand }: TerminalRecord): string | undefined {
     const isRunning = activeCommand?.isDurational && activeCommand.exitCode === undefined;
     return isRunning ? activeCommand.command : undefined;
@@ -86,7 +86,7 @@ export class WorkspaceTerminal {
     return { script, startupScript: script, startupDirectory, snippetOrigin: "persistedInTemplate" };
   }
 
-  /** Whether a template can bring the terminal back: its host must be one that is stored. */
+  /** Whether a template can restore the terminal, which requires a stored host. */
   static isSupportedTerminal(
     { connectionProtocol, host }: TerminalRecord,
     existingHosts: readonly Pick<HostFields, "local_id">[],

@@ -19,7 +19,7 @@ import { watchAppNavigation } from "./navigation/watch-app-navigation.ts";
 import { openWindow } from "./window/open-window.tsx";
 import { PrimaryWindow } from "./window/primary-window.tsx";
 
-/** The last one puts actions that the others must hear. */
+/** The last workflow dispatches actions that the others must already be listening for. */
 const connectionWorkflows = {
   watchTerminals,
   watchWorkspaceConnections,

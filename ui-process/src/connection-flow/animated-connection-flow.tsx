@@ -11,21 +11,21 @@ const useStyles = defineStyles()({
     zIndex: 1,
     display: "flex",
     background: "var(--cf-main-background)",
-    // A connection that asks nothing is there before anything of this is seen.
+    // The delay lets a connection that asks nothing finish before the flow becomes visible.
     animation: "kit-fade-in 150ms 100ms both",
   },
   leaving: { animation: `${vanish} 250ms 400ms both` },
 });
 
 interface AnimatedConnectionFlowProps {
-  /** The connection is made: its steps stay to be seen for a moment, then make way for what was connected. */
+  /** The connection is established: its steps stay visible for a moment and then reveal what was connected. */
   isSuccess: boolean;
   onLeft?: () => void;
   className?: string;
   children: ReactNode;
 }
 
-/** Covers a terminal, or whatever else is being connected, while that asks the user. */
+/** Covers a terminal, or whatever else is being connected, while the connection asks the user. */
 export function AnimatedConnectionFlow({
   isSuccess,
   onLeft,

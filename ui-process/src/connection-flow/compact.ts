@@ -4,7 +4,7 @@ const Context = createContext(false);
 
 export const CompactFlowProvider = Context;
 
-/** Whether the connection flow around this has little room. */
+/** Whether the surrounding connection flow is narrow. */
 export const useIsCompactFlow = (): boolean => useContext(Context);
 
 /** Where the pages move closer together, so that their buttons stay in the window. */

@@ -10,10 +10,10 @@ import { setUpConnection } from "../services/set-up-connection.ts";
 import { ConnectionFlowDelegate, type FlowHandlers, type FlowOrigin } from "./connection-flow-delegate.ts";
 import { prepareAttempt } from "./prepare-attempt.ts";
 
-/** Joins a connection with the view that shows its flow, which can come later and be built anew. */
+/** Joins a connection with the view that shows its flow, which can mount later and be remounted. */
 export interface ConnectContext extends FlowOrigin {
   setProps(handlers: FlowHandlers): void;
-  /** The view that connects is still there. */
+  /** Whether the connecting view is still mounted. */
   isConnectionFlowPresent: boolean;
 }
 
@@ -21,9 +21,9 @@ type ErrorHandler = (message: string, host: Host) => void;
 
 interface ConnectOptions {
   host: Host;
-  /** Makes what hears of failures that no view can show any more. */
+  /** Creates the handler for failures that no view can show any more. */
   createErrorHandler: () => ErrorHandler;
-  /** What the connection is for, and from where it is opened, in product events. */
+  /** The connection's purpose and origin, for analytics events. */
   analytics: { type: string; connectionOrigin: string };
 }
 
@@ -38,7 +38,7 @@ function createConnectContext(): ConnectContext {
   return context;
 }
 
-/** A connection to a host for work other than a terminal; it ends with the view that asks for it. */
+/** A connection to a host for something other than a terminal. It is aborted when the view unmounts. */
 export function useConnectContext(options: ConnectOptions): {
   connectContext: ConnectContext;
   connection: Connection | null;
@@ -61,7 +61,7 @@ export function useConnectContext(options: ConnectOptions): {
   return { connectContext, connection };
 }
 
-/** Makes the connection once, when the view is there: another host needs another view. */
+/** Creates the connection once, on mount. A different host needs a new view. */
 function useConnectionWithFeatureSet(
   { host, createErrorHandler, analytics }: ConnectOptions,
   connectContext: ConnectContext,
@@ -96,7 +96,7 @@ interface DelegateOptions extends Pick<ConnectOptions, "host" | "createErrorHand
   analyticsHelper: ConnectionAnalytics | null;
 }
 
-/** Hands everything to the view, and tells of failures, before they are shown, how they came about. */
+/** A delegate that forwards everything to the view, and reports failures to analytics before they are shown. */
 export function createFlowDelegateWithAnalytics({
   connectContext,
   host,

@@ -6,7 +6,7 @@ import { rootReducer } from "#shared/state/root-reducer.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { ConnectionAttempt } from "./connection-attempt.ts";
 
-test("a connection that is started over goes to the host as the user has edited it, and stays with that", async (t) => {
+test("starting over connects to the edited host, and so does every later attempt", async (t) => {
   useTestEnvironment(t);
   const host = new Host({ address: "old.example", ssh_config: { identity: { username: "root" } } } as never);
   const state = rootReducer(undefined, { type: "" });

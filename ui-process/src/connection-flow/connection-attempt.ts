@@ -37,21 +37,21 @@ import { prepareAttempt } from "./prepare-attempt.ts";
 import { settleHostKey } from "./settle-host-key.ts";
 import { takeAnswers } from "./take-answers.ts";
 
-/** Does what the connection is for, once nothing is left to ask first. */
+/** Opens what the connection is for, once no details are missing. */
 export type Connector = (connection: Connection) => unknown;
 
 export interface StartOverOptions {
   /** The host to connect to from now on. */
   updatedHost?: HostFields;
   forceSshProtocol?: boolean;
-  /** Keeps what the user has chosen among the passkeys. */
+  /** Keeps the user's choice of passkeys. */
   shouldPreserveKeyloomContext?: boolean;
-  /** The attempt that is given up doesn't count as a failure. */
+  /** The abandoned attempt is not reported as a failure. */
   skipConnectionFailed?: boolean;
 }
 
 export interface AttemptState {
-  /** What the user has asked for; a hop on the way has a connection of its own. */
+  /** The connection that the user asked for; each hop has its own. */
   connection: Connection;
   flow: FlowRecord;
   logs: readonly string[];
@@ -62,7 +62,7 @@ export interface AttemptState {
 interface AttemptInit {
   connection: Connection;
   store: Pick<Store<UiState>, "getState" | "dispatch">;
-  /** Whoever connects asks for missing fields by itself. */
+  /** The connector asks for missing fields itself. */
   disableLocalSteps?: boolean;
   /** Replaces `prepareAttempt`, for a connection that needs more, such as shell integration. */
   prepare?: typeof prepareAttempt;
@@ -70,15 +70,15 @@ interface AttemptInit {
   onProcessUpdate?: (process: ConnectionProcess) => void;
 }
 
-/** Leads one connection from the first question to its end, and keeps what a view shows of that. */
+/** Drives one connection from its first question to its end, and holds the state that a view shows. */
 export class ConnectionAttempt {
   readonly requests = new ConnectionFlowRequests();
   readonly #init: AttemptInit;
-  /** Without what the user answers on the way. */
+  /** The connection without the user's answers. */
   #unanswered: Connection;
   #state: AttemptState;
   #listeners = new Set<() => void>();
-  /** Counts the attempts: what is still under way for an earlier one changes nothing. */
+  /** Counts the attempts, so that pending work of an earlier one is ignored. */
   #round = 0;
   #answeredAt = 0;
   #resolved: { from: CurrentStep | null; step: CurrentStep | null } | undefined;
@@ -102,7 +102,7 @@ export class ConnectionAttempt {
 
   readonly toggleLogs = () => this.#change({ isShowLogs: !this.#state.isShowLogs });
 
-  // What happens to the connection
+  // Changes to the connection
 
   readonly setConnection = (connection: Connection, options: SetConnectionOptions = {}): void => {
     const { shouldNotifyUpdate = true, onSetConnection } = options;
@@ -116,7 +116,7 @@ export class ConnectionAttempt {
     this.setConnection(takeAnswers(connection, given, hops.length), options);
   };
 
-  /** The step to answer; each question keeps its answer functions, however often it is drawn. */
+  /** The step to answer. Each question keeps the same answer functions across renders. */
   get currentStep(): CurrentStep | null {
     const { flow } = this.#state;
     if (this.#resolved?.from !== flow.currentStep) {
@@ -148,7 +148,7 @@ export class ConnectionAttempt {
     }
   };
 
-  /** Gives up the attempt, with all that was asked and answered in it, and begins the next one. */
+  /** Abandons the attempt, with all its questions and answers, and begins the next one. */
   readonly startOver = (connector: Connector, options: StartOverOptions = {}): Promise<void> => {
     const { updatedHost, forceSshProtocol, shouldPreserveKeyloomContext, skipConnectionFailed } = options;
     const former = this.#state.connection;
@@ -159,7 +159,7 @@ export class ConnectionAttempt {
       const { hosts } = this.#init.store.getState().entities;
       this.#unanswered = this.#unanswered.clone({ host: withConnectionPath(new Host(updatedHost), hosts) });
     }
-    // Whatever was answered may have been the mistake.
+    // Drop the answers, since one of them may have been the mistake.
     const connection = this.#unanswered.clone({
       perHostKeyloomContexts: former.perHostKeyloomContexts,
       abortController: new AbortController(),
@@ -169,7 +169,7 @@ export class ConnectionAttempt {
     return this.tryToConnect(connection, connector, { shouldPreserveKeyloomContext });
   };
 
-  // What its connecting code asks and tells
+  // Callbacks for the connecting code
 
   readonly handlers: FlowHandlers = this.#createHandlers();
 
@@ -188,7 +188,7 @@ export class ConnectionAttempt {
       chooseKeyloomRegularPasskeys: (passkeys) =>
         asks.chooseKeyloomRegularPasskeys(passkeys, { message: "", title: "" }),
       onConnectionError: (message) => {
-        // Whoever has failed before writing a log has still said why.
+        // An attempt that failed before logging anything should still show its reason.
         if (message && !this.requests.logs.some((line) => line.includes(message))) {
           this.requests.pushLogs(`${LOG_SEVERITY_MARKS.error} ${message}`);
         }
@@ -206,7 +206,7 @@ export class ConnectionAttempt {
     };
   }
 
-  /** Marks the question as answered; the view calls it just before it hands the answer on. */
+  /** Marks the question as answered; the view calls this just before it passes the answer on. */
   readonly continue = ({ markCurrentStepAsActive = true } = {}): void => {
     if (markCurrentStepAsActive) this.#answeredAt = Date.now();
     this.#changeFlow((flow) => continueFlow(flow, markCurrentStepAsActive));
@@ -235,7 +235,7 @@ export class ConnectionAttempt {
     const wasActive = this.#state.flow.isCurrentStepActive;
     this.#changeFlow((flow) => showRequest(flow, toPlainRequest(request)));
     onProcessUpdate?.(processAfterRequest[request.name] ?? "blocked");
-    // The answer stays to be seen for a moment, before the next page takes its place.
+    // The answer stays visible for a moment before the next page replaces it.
     const rest = this.#answeredAt + STEP_DELAY_MS - Date.now();
     if (!wasActive || rest <= 0 || request.name === "error") return;
     this.#changeFlow((flow) => ({ ...flow, isCurrentStepActive: true }));
@@ -247,7 +247,7 @@ export class ConnectionAttempt {
     const connection = this.activeConnection;
     const canEditHost = canEditVaultDataSelector(getState(), connection.host);
     const { isSettled, isRefused } = settleHostKey(request, { connection, canEditHost, dispatch });
-    // Why is in the log.
+    // The reason is already in the log.
     if (isRefused) void this.requests.pushRequestAndNotify(makeFlowRequest("error"));
     return isSettled;
   }

@@ -25,7 +25,7 @@ const useStyles = defineStyles()({
   log: { maxHeight: 360 },
 });
 
-/** The connection log, and after a failure the ways out of it. */
+/** The connection log and, after a failure, the actions that the user can take. */
 export const ConnectionFailedPanel = memo(function ConnectionFailedPanel({
   isTabActive,
   isConnectionError,

@@ -9,16 +9,16 @@ import type { prepareAttempt } from "./prepare-attempt.ts";
 
 interface ConnectionFlowContainerProps {
   connection: Connection;
-  /** Whoever connects asks for missing fields by itself. */
+  /** The connector asks for missing fields itself. */
   disableLocalSteps?: boolean;
   prepare?: typeof prepareAttempt;
-  /** The terminal whose tab shows how the connection stands; none outside a terminal. */
+  /** The terminal whose tab shows the connection's state, if there is one. */
   terminalId?: string;
   onConnectionUpdate?: (terminalId: string, connection: Connection) => void;
   children: (attempt: ConnectionAttempt, state: AttemptState) => ReactNode;
 }
 
-/** Keeps what is asked and answered while a connection is being made, for as long as it is shown. */
+/** Holds a connection attempt's questions and answers for as long as it is mounted. */
 export function ConnectionFlowContainer({
   connection,
   disableLocalSteps,

@@ -63,18 +63,18 @@ export interface FlowHandlers
 }
 
 export interface SetConnectionOptions {
-  /** False keeps the change from whoever owns the flow. */
+  /** With false, the flow's owner is not notified of the change. */
   shouldNotifyUpdate?: boolean;
-  /** Called once the connection is in its place. */
+  /** Called once the connection has been set. */
   onSetConnection?: () => void;
 }
 
-/** Who shows the flow now; the view may come later than the connection, and may be built anew. */
+/** The view that currently shows the flow. It may mount later than the connection starts, and may be remounted. */
 export interface FlowOrigin {
   props: FlowHandlers | null;
 }
 
-/** Hands everything that a connection asks to the view that shows its flow at that moment. */
+/** Forwards a connection's questions to the view that shows its flow at that moment. */
 export class ConnectionFlowDelegate implements ConnectionDelegate {
   readonly origin: FlowOrigin;
 
@@ -126,7 +126,7 @@ export class ConnectionFlowDelegate implements ConnectionDelegate {
   requestSignature: Operation<"requestSignature"> = (publicKey, storage, credentialId, data, options) =>
     new Promise((onResolve, onReject) => {
       const { props } = this.origin;
-      // Nobody would ever answer, and the login would wait for ever.
+      // Without a view nobody would answer, and the login would wait for ever.
       if (!props) return onReject(new Error("Unable to display a connection flow request"));
       props.requestSignature({ publicKey, storage, credentialId, data, options, onResolve, onReject });
     });
@@ -142,7 +142,7 @@ export class ConnectionFlowDelegate implements ConnectionDelegate {
   connectedWithKeyloomPasskey: Operation<"connectedWithKeyloomPasskey"> = (passkey, host) =>
     this.origin.props?.connectedWithKeyloomPasskey(passkey, host);
 
-  // For whoever needs them to put their own in place.
+  // Callers that need these override them.
   onClosed(): void {}
   onDisconnect(): void {}
   onHostOSDetected(): void {}

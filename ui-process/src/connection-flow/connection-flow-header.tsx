@@ -48,7 +48,7 @@ const protocolNames: Record<string, string> = {
 interface HeaderProps {
   connection: Connection;
   hostChainCount: number;
-  /** Counts the hosts that the connection has come to, from 1; 0 before the first. */
+  /** The number of the host that the connection has reached, from 1; 0 before the first. */
   currentChainIndex: number;
   isLogsSwitchVisible: boolean;
   isShowLogs: boolean;

@@ -4,7 +4,7 @@ import type { FlowRequest } from "#shared/connecting/connection-flow-steps.ts";
 import { HOST_CHAIN_DELAY_MS } from "#shared/connecting/constants.ts";
 import { Subject } from "../base/events/event-stream.ts";
 
-/** A question of connecting code with all that answers it; only this window can hold it. */
+/** A question from the connecting code with its answer functions; it can only live in this window. */
 export interface ConnectionFlowRequest extends FlowRequest {
   requestId: string;
 }
@@ -22,7 +22,9 @@ export function makeFlowRequest(
   };
 }
 
-/** What the state may know of a request: how to show it, and neither what it is about nor how to answer it. */
+/**
+ * The part of a request that may go into the state: how to show it, but neither its data nor its answer functions.
+ */
 export function toPlainRequest({
   requestId,
   name,
@@ -41,7 +43,7 @@ export function toPlainRequest({
 export const isKeyloomFlow = (options: SignatureOptions | undefined): boolean =>
   options?.flow.startsWith("keyloom") ?? false;
 
-/** The questions by which a provider asks for credentials and consent, each as a request that somebody shows. */
+/** A delegate that turns a provider's questions for credentials and consent into requests for a view to show. */
 export function delegateThatAsks(
   push: (request: ConnectionFlowRequest) => void,
 ): Omit<ConnectionDelegate, "onLogMessage" | "onClosed" | "onDisconnect" | "onSessionLogFinishedWriting"> {
@@ -76,7 +78,7 @@ export function delegateThatAsks(
   };
 }
 
-/** The hops that a connection has been told of, the one that is being connected last. */
+/** The hops that a connection has announced; the last one is being connected. */
 export function hopsOf(requests: readonly FlowRequest[]): Connection[] {
   return requests
     .filter(({ name }) => name === "hostChainConnection")
@@ -95,7 +97,7 @@ const askedProperties: Record<string, DetailsProperty> = {
   requestSignature: { property: "Biometric Key" },
 };
 
-/** What product events say that the user was asked for. */
+/** The analytics property for what the user was asked. */
 export function getConnectionDetailsProperty({
   name,
   data,
@@ -110,7 +112,7 @@ export function getConnectionDetailsProperty({
   return askedProperties[name];
 }
 
-/** Everything that the attempts of one connection ask and say, in order. */
+/** The requests and log lines of one connection's attempts, in order. */
 export class ConnectionFlowRequests {
   readonly requests: ConnectionFlowRequest[] = [];
   readonly logs: string[] = [];
@@ -126,7 +128,9 @@ export class ConnectionFlowRequests {
     return this.requests.find((request) => request.requestId === requestId);
   }
 
-  /** A hop that has just connected stays to be seen before the next one is spoken of; the first has none before it. */
+  /**
+   * A hop that has just connected stays visible before the next one is announced; the first hop has no such delay.
+   */
   async startChainConnectionDelay(): Promise<void> {
     const isAfterHop = this.requests.at(-1)?.name === "hostChainConnection";
     if (!isAfterHop || hopsOf(this.requests).length < 2) return;

@@ -15,7 +15,7 @@ interface ConnectionFlowScreenProps {
   onTryToConnect: (connection: AttemptState["connection"]) => void;
   onStartOver: (options?: StartOverOptions) => void;
   onClose: () => void;
-  /** For work that goes on in this very place. */
+  /** For work that continues in this same view after connecting. */
   shouldStayAfterConnect?: boolean;
   finishStepIcon?: string;
   disableHostEditing?: boolean;
@@ -44,7 +44,7 @@ export function ConnectionFlowScreen({
   const [hasLeft, setLeft] = useState(false);
   if (hasLeft && !isLeaving) setLeft(false);
   const isDialogOpen = useSelectorWithWindowId(hasOpenedDialogsSelector);
-  // Nobody watches the exit in a tab that is not on screen.
+  // A tab that is not on screen skips the exit animation.
   if (isLeaving && (hasLeft || !isTabActive)) return null;
 
   const steps = finishStepIcon

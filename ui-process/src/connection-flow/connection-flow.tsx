@@ -6,16 +6,16 @@ import type { FlowHandlers } from "./connection-flow-delegate.ts";
 import { ConnectionFlowScreen } from "./connection-flow-screen.tsx";
 
 export interface ConnectionFlowProps {
-  /** Gets what the connection's delegate calls when it asks. */
+  /** Receives the handlers that the connection's delegate calls. */
   onInitConnectionFlow: (handlers: FlowHandlers) => void;
-  /** Does what the connection is for. */
+  /** Opens what the connection is for. */
   onTryToConnect: Connector;
   onClose: () => void;
   isTabActive?: boolean;
-  /** The user is needed: his answer, or his eyes for a failure. */
+  /** Called when the flow needs the user, to answer a question or to see a failure. */
   onShowConnectionFlow?: () => void;
   onHideConnectionFlow?: () => void;
-  /** The attempt is given up for another one. */
+  /** Called when the attempt is abandoned for a new one. */
   onCancelConnect?: () => void;
   onEditSftpHost?: () => void;
   shouldStayAfterConnect?: boolean;
@@ -26,7 +26,7 @@ export interface ConnectionFlowProps {
   contentClassName?: string;
 }
 
-/** What a connection shows that no terminal stands behind; it starts when it is first drawn. */
+/** The flow of a connection that has no terminal. It starts connecting when it mounts. */
 export function ConnectionFlow({
   attempt,
   state,
@@ -50,7 +50,7 @@ export function ConnectionFlow({
   }, [attempt]);
 
   const isNeeded = needsUser(state.flow);
-  // Told once each time it comes to that.
+  // Notify once each time the flow starts to need the user.
   useEffect(() => {
     if (isNeeded) onShowConnectionFlow?.();
   }, [isNeeded, state.flow.isConnectionError]);
@@ -71,7 +71,7 @@ export function ConnectionFlow({
   );
 }
 
-/** Pages that only say what is being done. */
+/** Pages that only show progress. */
 const notices = new Set(["connection", "connectingWithKeyloom", "setupShellIntegration"]);
 
 const needsUser = ({ currentStep, isConnectionError }: FlowRecord): boolean =>

@@ -47,7 +47,7 @@ interface ConnectionLogViewProps {
   className?: string;
 }
 
-/** What was said while connecting, the last of it in view. */
+/** The connection log, scrolled to its end. */
 export function ConnectionLogView({
   logs,
   showDocumentationFooter = false,
@@ -86,7 +86,7 @@ export function ConnectionLogView({
   );
 }
 
-/** The kinds of lines, drawn by ourselves: not every system has pictures among its letters. */
+/** We draw the lines' severity marks as icons, because not every system has emoji fonts. */
 const marks = [
   { mark: LOG_SEVERITY_MARKS.error, Icon: DismissIcon, color: "var(--universal-danger)" },
   { mark: LOG_SEVERITY_MARKS.warning, Icon: WarningIcon, color: "var(--universal-warning)" },

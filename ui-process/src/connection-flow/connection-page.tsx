@@ -57,7 +57,7 @@ const plainPages: Record<string, ComponentType<never>> = {
 interface ConnectionPageProps {
   step: CurrentStep;
   common: FlowPageProps;
-  /** The connection that the user has asked for, also while a hop asks. */
+  /** The connection that the user asked for, even while a hop is asking. */
   ownConnection: Connection;
   isConnected: boolean;
   actions: PageActions;

@@ -24,7 +24,7 @@ interface ConnectorConnectionFlowProps<Session> extends PassedThrough {
   onCancel: () => void;
 }
 
-/** Connects for whoever brings the last step, such as a file session or a port forwarding. */
+/** Runs the connection flow for a caller that supplies the last step, such as a file session or a port forwarding. */
 export function ConnectorConnectionFlow<Session>({
   connection,
   connectContext,
@@ -43,7 +43,7 @@ export function ConnectorConnectionFlow<Session>({
         onSucceeded: (session, attempt) => callbacks.current.onSucceeded(session, attempt),
       }),
   );
-  // What has succeeded belongs to whoever asked for it; the rest ends with its view.
+  // A session that succeeded belongs to the caller; any other run is aborted when the view unmounts.
   useEffect(() => () => runs.giveUp(), [runs]);
   if (!connection) return null;
   const close = () => {

@@ -9,7 +9,7 @@ import { makeSshKey, startSshd } from "#testing/sshd.ts";
 import type { FlowHandlers } from "./connection-flow-delegate.ts";
 import { ConnectorRuns } from "./connector-runs.ts";
 
-test("a session that is closed in its last second is no success, and the one after it is", async (t) => {
+test("a session that closes during the success delay does not count, and the next one does", async (t) => {
   const key = makeSshKey(t, "ed25519");
   const sshd = await startSshd(t, [`AuthorizedKeysFile ${key.file}.pub`]);
   const logins = () =>

@@ -3,18 +3,21 @@ import type { Connection } from "#shared/connecting/connection.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
 import type { FlowHandlers } from "./connection-flow-delegate.ts";
 
-/** So long the user can still change his mind, and a session that breaks at once shows that it has. */
+/**
+ * Success is reported after this delay, so that the user can still cancel and a session that breaks at once counts
+ * as failed.
+ */
 const SUCCESS_DELAY_MS = 1000;
 
 interface ConnectorInit<Session> {
-  /** The view that shows the flow, once it is there. */
+  /** The handlers of the view that shows the flow, once it has mounted. */
   getHandlers: () => FlowHandlers | null;
   /** Opens what the connection is for. The session must end when its connection is aborted. */
   openSession: (connection: Connection) => Promise<Session>;
   onSucceeded: (session: Session, connection: Connection) => void;
 }
 
-/** Opens a session for a flow, and tells of it once it holds. Of several runs only the last one counts. */
+/** Opens a session for a flow and reports it once it has stayed open. Of several runs only the last one counts. */
 export class ConnectorRuns<Session> {
   readonly #init: ConnectorInit<Session>;
   #running: Connection | undefined;
@@ -23,7 +26,7 @@ export class ConnectorRuns<Session> {
     this.#init = init;
   }
 
-  /** Ends the run, and whatever it has opened or still opens. */
+  /** Aborts the run, and whatever it has opened or is still opening. */
   giveUp(): void {
     this.#running?.abort();
     this.#running = undefined;

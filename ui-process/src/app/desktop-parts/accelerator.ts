@@ -20,7 +20,7 @@ export function isAccelerator(event: KeyboardEvent, accelerator: string): boolea
   const key = keyNames[name] ?? name;
   const has = (...names: string[]) => names.some((modifier) => parts.includes(modifier));
   const typed = event.key.toLowerCase();
-  // In another alphabet a letter is known by its place; a Latin one may stand elsewhere on this keyboard.
+  // On a non-Latin layout a letter is matched by its position; on a Latin one by what it types.
   const hasKey = typed === key || (!/^[a-z]$/.test(typed) && event.code.toLowerCase() === `key${key}`);
   return (
     hasKey &&

@@ -19,9 +19,9 @@ interface HeldKeys {
   shiftKey: boolean;
 }
 
-/** What the menu holds now, as main has sent it. */
+/** The current menu, as the main process has sent it. */
 export const menuItems = new ShownValue<MenuItem[]>([]);
-/** Where the menu is open; nowhere when it is closed. */
+/** Where the menu is open; undefined while it is closed. */
 export const menuPosition = new ShownValue<MenuPosition | undefined>(undefined);
 
 /** The application menu, which opens below its button. */
@@ -64,7 +64,7 @@ function toRecord(item: MenuItem, position: number, siblings: MenuItem[]): MenuI
 const nameKeys = (accelerator: string): string =>
   accelerator.replace("CmdOrCtrl", navigator.userAgent.includes("Macintosh") ? "Cmd" : "Ctrl");
 
-/** The menu tells that an item was chosen, but not which keys were held meanwhile. */
+/** The menu reports the chosen item, but not which modifier keys were held. */
 let lastClick: HeldKeys = { ctrlKey: false, shiftKey: false };
 addEventListener(
   "click",
@@ -74,11 +74,11 @@ addEventListener(
   { capture: true },
 );
 
-/** Runs the menu's items by their keys, where nothing on the page has taken the key press. */
+/** Runs menu items by their accelerators, unless the page has handled the key press. */
 function useMenuKeys(items: MenuItem[]): void {
   useEffect(() => {
     const listen = (event: KeyboardEvent) => {
-      // Filling in a saved text looks like a key press without a key.
+      // Autofill fires a key event without a key.
       if (event.defaultPrevented || !event.key) return;
       const item = allItems(items).find(
         ({ accelerator, enabled, visible }) =>
@@ -86,7 +86,7 @@ function useMenuKeys(items: MenuItem[]): void {
       );
       if (item) choose(item, event, true);
     };
-    // Every press moves the listener behind those that were added since: the page itself comes first.
+    // Every press re-adds the listener after those added since, so that the page's own listeners run first.
     const moveBack = () => {
       removeEventListener("keydown", listen);
       addEventListener("keydown", listen);

@@ -28,7 +28,7 @@ test("a key press is matched with the text of an accelerator", () => {
     ["Ctrl+Shift+N", "N ctrl shift", true],
     ["Ctrl+Shift+N", "n ctrl", false],
     ["Ctrl+Shift+N", "N ctrl shift alt", false],
-    // Another alphabet has its letters in the places of the Latin ones; a French keyboard has its own A.
+    // A non-Latin layout is matched by key position; a French keyboard has its A in a different place.
     ["CmdOrCtrl+A", "ф/a ctrl", true],
     ["CmdOrCtrl+A", "q/a ctrl", false],
     ["CmdOrCtrl+A", "a/q ctrl", true],
@@ -39,7 +39,7 @@ test("a key press is matched with the text of an accelerator", () => {
   }
 });
 
-test("a folder is listed, searched and selected as lists everywhere", () => {
+test("a folder is listed, searched and selected like any list", () => {
   const entry = (name: string, isFolder = false): FolderEntry => {
     return { name, path: `/${name}`, isFolder, size: 0, modifiedAt: new Date(0) };
   };

@@ -7,7 +7,7 @@ import { FieldMenu } from "./field-menu.tsx";
 import { MessageBoxView } from "./message-box-view.tsx";
 import { chooseFiles, closeDialog, type OpenDialog, openDialogs, showMessageBox } from "./open-dialogs.ts";
 
-/** Seldom needed, and large: it is fetched when it is. */
+/** Large and rarely needed, so it is loaded on first use. */
 const FileChooser = lazy(async () => ({ default: (await import("./file-chooser.tsx")).FileChooser }));
 
 /**

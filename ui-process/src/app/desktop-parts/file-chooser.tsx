@@ -62,7 +62,7 @@ interface FileChooserProps {
   onAnswer: (paths: string[] | undefined) => void;
 }
 
-/** Lets the user find files on this machine, since a browser's own chooser keeps their paths to itself. */
+/** Lets the user pick files on this machine, because the browser's own chooser does not reveal their paths. */
 export function FileChooser({ choice, onAnswer }: FileChooserProps) {
   const { classes } = useStyles();
   const [folder, setFolder] = useState<FolderContent>();
@@ -89,7 +89,7 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
     void open(choice.defaultPath).then((content) => {
       const isFile = content && choice.defaultPath && content.path !== choice.defaultPath;
       if (choice.kind === "save" && isFile) setName(choice.defaultPath!.split(/[\\/]/).at(-1)!);
-      // Once the name is drawn, the focus selects it.
+      // Deferred until the name is rendered, so that focusing selects it.
       if (choice.kind === "save") setTimeout(() => nameField.current?.focus());
     });
   }, []);
@@ -241,7 +241,7 @@ interface EntryListProps {
   onKeyDown: (event: KeyboardEvent) => void;
 }
 
-/** Draws only the rows that can be seen: some folders hold tens of thousands of files. */
+/** Renders only the visible rows, because some folders hold tens of thousands of files. */
 function EntryList({ entries, selected, choosesFolders, onSelect, onEnter, onKeyDown }: EntryListProps) {
   const { classes, cx } = useStyles();
   const list = useRef<HTMLDivElement>(null);

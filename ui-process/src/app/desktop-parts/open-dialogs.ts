@@ -28,7 +28,7 @@ export function chooseFiles(
   );
 }
 
-/** Shows a notice or a question over this window and gives the place of the button that was pressed. */
+/** Shows a notice or a question over this window, and resolves to the index of the pressed button. */
 export function showMessageBox(box: MessageBox, id: string = crypto.randomUUID()): Promise<number> {
   return new Promise((answer) =>
     openDialogs.set([...openDialogs.get(), { kind: "message-box", id, box, answer }]),

@@ -20,7 +20,9 @@ interface ConfirmOpenLinkProps extends Pick<DialogProps<boolean>, "closeDialog">
   url: string;
 }
 
-/** Asks before a link leaves the program. Both answers are answers: the asker gets true or false. */
+/**
+ * Asks before a link is opened outside the program. Declining is not a cancellation: the caller gets true or false.
+ */
 export const ConfirmOpenLink = withStyleWrapper(function ConfirmOpenLink({
   url,
   closeDialog,

@@ -28,7 +28,7 @@ async function startWindows(t: TestContext, count: number) {
 const openDialogs = (page: Page) => page.evaluate(() => storeForUi.store.getState().dialogs);
 const openLink = { name: "Open link" };
 
-test("the background process asks in one window, and hears of every end exactly once", async (t) => {
+test("the background process shows a dialog in one window, and gets exactly one answer however it ends", async (t) => {
   const { program, pages } = await startWindows(t, 3);
   const [first, second, third] = pages as [Page, Page, Page];
   const ask = (dialog: string, props: object, target = 4, options = {}) =>
@@ -50,7 +50,7 @@ test("the background process asks in one window, and hears of every end exactly 
   await second.getByRole("button", openLink).waitFor();
   await second.mouse.click(5, 400);
   assert.deepEqual(await dismissed, cancelled);
-  // Something that cannot be drawn, a name that nobody has registered, a window that is not there.
+  // A dialog that cannot be rendered, an unregistered name, and a window that does not exist.
   assert.deepEqual(await ask("ConfirmOpenLink", { url: { no: "text" } }), cancelled);
   assert.deepEqual(await ask("NoSuchDialog", {}), cancelled);
   await program.says(/The dialog "NoSuchDialog" cannot be shown/);
@@ -87,7 +87,7 @@ test("a dialog for all windows, answered in two at once, has one answer and leav
     await page.waitForFunction(() => storeForUi.store.getState().dialogs.length === 0);
   }
 
-  // One that leaves the screen slowly, and never says that it has gone: who has answered decides.
+  // A dialog that fades out slowly and never reports that it has closed: the first answer still wins.
   for (const page of pages) {
     await page.evaluate(() => {
       const Fading = ({ closeDialog }: DialogProps) => {
@@ -111,7 +111,8 @@ test("a dialog for all windows, answered in two at once, has one answer and leav
   });
   assert.deepEqual(await closed, { result: undefined });
 
-  // What a window has asked for itself goes with its page; what others ask of it is shown by the next page.
+  // A dialog that the window asked for itself ends with its page; one that others asked for is shown by the next
+  // page.
   const own = requestInPage(second, "SHOW_DIALOG", { dialog: "ConfirmOpenLink", target: 3, props }).catch(
     () => "page gone",
   );
@@ -126,10 +127,10 @@ test("a dialog for all windows, answered in two at once, has one answer and leav
   assert.deepEqual(await kept, { result: true });
 });
 
-test("keys are for the topmost dialog alone, and every question of a view is answered", async (t) => {
+test("only the topmost dialog gets the keys, and every question of a view is answered", async (t) => {
   const { pages } = await startWindows(t, 1);
   const page = pages[0]!;
-  /** Keeps how a promise ends, for the test to read. */
+  /** Records how a promise settles, for the test to read. */
   const ask = (name: string, title: string) =>
     page.evaluate(
       ([name, title]) => {
@@ -163,7 +164,7 @@ test("keys are for the topmost dialog alone, and every question of a view is ans
   assert.equal(await ending("Name"), "with ac");
   await page.waitForFunction(() => storeForUi.store.getState().dialogs.length === 0);
 
-  // A dialog that cannot be drawn, and one that was called off before it opened.
+  // A dialog that cannot be rendered, and one that was aborted before it opened.
   const others = await page.evaluate(async () => {
     const { requestConfirmDialog } = dialogsForUi;
     const nameOf = (promise: Promise<unknown>) => promise.then(String, ({ name }) => name);

@@ -2,7 +2,7 @@ import * as promisedDialogs from "../../base/dialogs/promised-dialogs.ts";
 import { dialogRegistry } from "./registry.ts";
 
 declare global {
-  /** For whoever tests a running window, as `storeForUi`. */
+  /** For tests of a running window, like `storeForUi`. */
   var dialogsForUi: { registry: typeof dialogRegistry } & typeof promisedDialogs;
 }
 

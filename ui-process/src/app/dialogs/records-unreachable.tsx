@@ -2,7 +2,7 @@ import type { DialogProps } from "../../base/dialogs/dialog.tsx";
 import { withStyleWrapper } from "../../kit/dialogs/dialog-frames.tsx";
 import { ConfirmDialog } from "../../kit/dialogs/message-dialogs.tsx";
 
-/** Stands while the user's records cannot be opened. Nothing is lost then, and nothing is changed. */
+/** Shown while the user's records cannot be opened. Nothing is lost or changed meanwhile. */
 export const RecordsUnreachable = withStyleWrapper(function RecordsUnreachable({
   onOk,
   onClose,

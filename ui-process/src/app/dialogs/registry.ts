@@ -1,6 +1,6 @@
 import { type DialogRegistry, loadRegisteredDialog } from "../../base/dialogs/registered-dialog.ts";
 
-/** The dialogs that any process can ask for by name. Whoever builds one adds its line. */
+/** The dialogs that any process can request by name. Add a line here for each new one. */
 export const dialogRegistry: DialogRegistry = {
   BlockAccess: { load: async () => (await import("../../sign-in/block-access.tsx")).BlockAccess },
   ConfirmOpenLink: { load: async () => (await import("./confirm-open-link.tsx")).ConfirmOpenLink },

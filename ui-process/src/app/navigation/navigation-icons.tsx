@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { createIcon } from "../../kit/icons/create-icon.tsx";
 
-/** Lines of one width whose outer edges lie on whole pixels, so that they stand sharp side by side. */
+/** Strokes of one width whose outer edges are on whole pixels, so that the icons look sharp side by side. */
 const createLineIcon = (name: string, drawing: ReactNode) =>
   createIcon(
     name,

@@ -17,7 +17,7 @@ interface NavigationPanelProps {
   entries: NavigationEntry[];
   currentPath: string;
   onSelect: (path: string) => void;
-  /** Stands at the lower end. */
+  /** Shown at the bottom. */
   footer?: ReactNode;
 }
 
@@ -64,7 +64,7 @@ const useStyles = defineStyles<void, "icon">()((_theme, _parameters, classes) =>
   space: { flex: 1 },
 }));
 
-/** The places of a window, one below the other at its left. */
+/** The list of a window's screens, at its left side. */
 export function NavigationPanel({ label, entries, currentPath, onSelect, footer }: NavigationPanelProps) {
   const { classes } = useStyles();
   return (

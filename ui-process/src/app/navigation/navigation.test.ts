@@ -40,11 +40,11 @@ test("windows open and close tabs without disturbing each other, and signing out
   await close(first, "/tabs/new/3a");
   await waitForPath(first, "/tabs/new/3b");
   await close(first, "/tabs/new/3c");
-  // A tab that goes by itself while it is shown.
+  // A tab that is removed while it is shown.
   await dispatch(second, "REMOVE_TAB", "/tabs/new/4c");
   await waitForPath(second, "/tabs/new/4b");
   assert.equal(await pathOf(first), "/tabs/new/3b");
-  // Two at once: the window doesn't stay with one that is gone.
+  // Closing two at once must not leave the window on a removed tab.
   await Promise.all([close(second, "/tabs/new/4b"), close(second, "/tabs/new/4a")]);
   await waitForPath(second, "/hosts");
   await second.getByRole("button", { name: "Snippets" }).click();
@@ -57,7 +57,7 @@ test("windows open and close tabs without disturbing each other, and signing out
   );
 });
 
-test("a sign-in in another window ends the welcome flow, each time anew", async (t) => {
+test("a sign-in in another window ends the welcome flow, every time", async (t) => {
   const { first, second } = await startTwoWindows(t);
   await first.evaluate(() => {
     dialogsForUi.registry.FullScreenWelcomeFlow = { load: async () => () => "Welcome to the program" };
@@ -76,7 +76,7 @@ test("a sign-in in another window ends the welcome flow, each time anew", async 
   }
 });
 
-test("a navigation that fails is reported once, and goes on", async (t) => {
+test("a failure in navigation is reported once, and navigation keeps working", async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);
   await dispatch(page, "OPEN_TAB", undefined, local);

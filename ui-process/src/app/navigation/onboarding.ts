@@ -17,7 +17,7 @@ import { transitionScreenWrapper } from "../../base/dialogs/promised-dialogs.ts"
 import { windowId } from "../../base/window/window-identity.ts";
 import { loadDialog } from "../dialogs/registry.ts";
 
-/** Lets the onboarding that runs now, if any, be ended from outside. */
+/** Lets the running onboarding, if any, be ended from outside. */
 export interface RunningOnboarding {
   controller?: AbortController;
 }
@@ -28,7 +28,7 @@ type OnboardingRequest = ReturnType<typeof showOnboardingInWindow.request>;
 export function* serveOnboarding(running: RunningOnboarding, request: OnboardingRequest): Workflow {
   const { targetWindowId, from } = request.payload;
   if (targetWindowId !== windowId()) return;
-  // One that has been aborted would close every later flow at once.
+  // Use a new controller, because an aborted one would close every later flow at once.
   const controller = new AbortController();
   running.controller = controller;
   const show = () => onboardingFlow(from, controller.signal);
@@ -60,7 +60,7 @@ const accountRequests = [
   showOnboarding,
 ].map(({ request }) => request.type as string);
 
-/** Whether somebody has turned to his account in another window than this one. */
+/** Whether an action shows that the user is using their account in another window. */
 export const shouldActionAbortSignUpFlow =
   (ownWindowId: number) =>
   ({ type, meta }: Action): boolean =>

@@ -1,6 +1,6 @@
 import { KEYCHAIN_TAB_ID, KNOWN_HOSTS_TAB_ID, PF_TAB_ID, SNIPPETS_TAB_ID } from "#shared/state/navigation.ts";
 
-/** The product event that tells of a screen's opening, by its path. */
+/** The analytics event for opening each screen, by path. */
 export const primaryWindowAnalytics: Record<string, string> = {
   [PF_TAB_ID]: "portForwardingScreenOpened",
   [KEYCHAIN_TAB_ID]: "keychainScreenOpened",

@@ -20,12 +20,12 @@ import {
   ServersIcon,
 } from "./navigation-icons.tsx";
 
-/** A fixed place of a window. */
+/** A screen that a window always offers. */
 export interface Screen {
   path: string;
   title: string;
   icon: Icon;
-  /** What it shows. Until there is anything, an empty page stands there. */
+  /** The screen's content; an empty page if it has none yet. */
   Content: ComponentType<ScreenProps>;
 }
 
@@ -35,7 +35,7 @@ export interface ScreenProps {
 }
 
 interface ScreenDescription extends Omit<Screen, "Content"> {
-  /** Fetches the screen when it is opened first. */
+  /** Loads the screen when it is first opened. */
   load?: () => Promise<ComponentType<ScreenProps>>;
 }
 
@@ -46,7 +46,7 @@ const describe = ({ path, title, icon, load }: ScreenDescription): Screen => {
   return { path, title, icon, Content };
 };
 
-/** The screens of the panel at the left, in its order. Whoever builds one gives it its `load`. */
+/** The screens of the left panel, in order. A new screen is added here with its `load`. */
 export const vaultScreens = [
   {
     path: HOSTS_TAB_ID,
@@ -81,7 +81,7 @@ function EmptyScreen({ title, icon: ScreenIcon }: Pick<Screen, "title" | "icon">
   );
 }
 
-/** Shows the screen of a path; its place stays empty while it loads. */
+/** Shows the screen for a path; the area stays empty while it loads. */
 export function ScreenOfPath({ screens, path }: { screens: Screen[]; path: string }) {
   const screen = screens.find((each) => each.path === path);
   return <Suspense>{screen && <screen.Content onScreen />}</Suspense>;

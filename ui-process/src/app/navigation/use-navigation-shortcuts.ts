@@ -17,12 +17,12 @@ import { windowId } from "../../base/window/window-identity.ts";
 /** The shortcut of this number leads to the last tab, however many there are. */
 const LAST_TAB = 9;
 
-/** Everything that stands in the title row, in its order. */
+/** The paths of all tabs in the title row, in order. */
 function tabPaths(state: RootState): string[] {
   return [state.navigation.homePath, SFTP_TAB_ID, ...selectTabs(state, windowId()).map(({ id }) => id)];
 }
 
-/** Lets the user's shortcuts lead through this window. */
+/** Binds the user's navigation shortcuts in this window. */
 export function useNavigationShortcuts(): void {
   const store = useStore<RootState>();
   useEffect(() => {

@@ -39,10 +39,10 @@ import { windowId } from "../../base/window/window-identity.ts";
 import { type RunningOnboarding, serveOnboarding } from "./onboarding.ts";
 import { primaryWindowAnalytics } from "./screen-analytics.ts";
 
-/** So long a new tab is drawn before it is opened. */
+/** How long a new tab gets to render before it is opened. */
 const TAB_DRAWING_MS = 1;
 
-/** Keeps the path, the active tab and the events of a primary window in step with what is asked of it. */
+/** Keeps a primary window's path, active tab and analytics events in step with navigation actions. */
 export function* watchAppNavigation(): Workflow {
   const onboarding: RunningOnboarding = {};
 
@@ -53,7 +53,7 @@ export function* watchAppNavigation(): Workflow {
   yield* takeEvery(logout.success, navigateToLoggedOutState);
   yield* takeEvery(signedIn, navigateToHostsTab);
 
-  // Relayed actions reach every window: each concerns only one.
+  // Relayed actions reach every window, but each of these concerns only one.
   yield* takeEvery(addTerminalTab, function* ({ payload: { id, variant, terminal } }): Workflow {
     if (terminal.windowId !== windowId()) return;
     if (variant === "animated") yield* openAnimatedTab(id);
@@ -77,7 +77,7 @@ export function* watchAppNavigation(): Workflow {
   });
   yield* takeEvery(openMultiplayerTerminalFromDeepLink, function* ({ payload }): Workflow {
     if (payload.windowId !== windowId()) return;
-    // Whoever follows an invitation needs no account.
+    // Following an invitation needs no account.
     if (!wasWelcomeFlowSeen()) onboarding.controller?.abort();
     const { windowId: _, ...link } = payload;
     yield* put(openMultiplayerTerminal(link));
@@ -116,7 +116,7 @@ function* handleCloseTab(tabId: string): Workflow {
   else yield* put(openTab(HOSTS_TAB_ID));
 }
 
-/** A tab may go while it is shown: by itself, or since it was about to close when the window turned to it. */
+/** The shown tab can be removed: by itself, or because it was already closing when the window switched to it. */
 function* handleRemovedTab(tabId: string): Workflow {
   const state: RootState = yield* select();
   if (tabId === currentPathSelector(state)) {
@@ -131,7 +131,7 @@ function* navigateToLoggedOutState(): Workflow {
   yield* all(tabs.map(({ id }) => put(closeTab(id))));
 }
 
-/** What the user has begun in these dialogs goes on after he has signed in. */
+/** What the user has begun in these dialogs continues after they have signed in. */
 const dialogsThatKeepTheScreen = ["FreeFeatures", "ShareAndInvite"];
 
 function* navigateToHostsTab(): Workflow {

@@ -20,10 +20,10 @@ import { settingsWindowAnalytics } from "./screen-analytics.ts";
 import { ACCOUNT_PATH, settingsNavigationSelector } from "./settings-navigation.ts";
 import { handleLocalSetPath } from "./watch-app-navigation.ts";
 
-/** Keeps events of one screen apart, so that they are told in order. */
+/** Spaces out the analytics events of one screen, so that they arrive in order. */
 const MIN_DELAY_BETWEEN_EVENTS_MS = 1000;
 
-/** The same for the settings window, whose pages are asked for from every window. */
+/** Navigation for the settings window, whose pages can be requested from every window. */
 export function* watchSettingsNavigation(): Workflow {
   const initial: RootState = yield* select();
   const last = { path: currentPathSelector(initial), isOpen: isSettingsOpenedSelector(initial) };
@@ -45,7 +45,7 @@ export function* watchSettingsNavigation(): Workflow {
     if (event) yield* put(analytics(event));
     else yield* maybeSendKeyloomAnalytics(now.path);
   });
-  // The window is made by the action that asks for it, and starts too late to see it.
+  // The window is created by the action that opens it, and starts too late to see that action.
   yield* handleSettingsNavigation(undefined);
 }
 

@@ -40,7 +40,7 @@ const useStyles = defineStyles()({
 
 const icons = { info: InfoIcon, success: CircleCheckIcon, warning: WarningIcon, error: WarningIcon };
 
-/** A notice that nothing waits for. */
+/** A notice that no workflow waits for. */
 export function NoticeSnack({ snack, colorMode, onRemove }: NoticeSnackProps) {
   const { classes, cx } = useStyles();
   const dispatch = useDispatch();

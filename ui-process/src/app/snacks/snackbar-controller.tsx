@@ -18,7 +18,7 @@ import { UndoSnack } from "./undo-snack.tsx";
 const TRANSITION_MS = 300;
 
 const useStyles = defineStyles()({
-  // Above dialogs: what can be undone must stay in reach.
+  // Above dialogs, so that an undo button stays reachable.
   area: {
     position: "fixed",
     right: 20,
@@ -31,7 +31,7 @@ const useStyles = defineStyles()({
   snack: { paddingBottom: 10 },
 });
 
-/** The notices of the program, in the window that the user looks at. */
+/** Shows the program's notices in the focused window. */
 export function SnackbarController() {
   const { classes, cx } = useStyles();
   const { terminalColors } = useTerminalThemeColorsContext();
@@ -74,7 +74,7 @@ function Snacks() {
   });
 }
 
-/** The oldest first, with those that have gone from the list but still leave the screen. */
+/** The snacks, oldest first, including removed ones that are still animating out. */
 function useLeavingSnacks(snacks: SnackNotification[]) {
   const known = useRef(new Map<string, SnackNotification>());
   const refresh = useForceUpdate();

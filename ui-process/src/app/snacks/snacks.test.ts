@@ -40,7 +40,7 @@ test("Undo in the focused window stops work of the background process before it 
   assert.equal(await focused.getByRole("status").innerText(), "Copied.");
 });
 
-test("the offer to reconnect counts what has dropped, and takes keys only while it has the focus", async (t) => {
+test("the reconnect notice counts dropped terminals, and only takes keys while it has the focus", async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);
   await page.waitForFunction(() => storeForUi.store.getState().windows.lastFocused === 3);
@@ -111,7 +111,7 @@ test("the offer to reconnect counts what has dropped, and takes keys only while 
   await dispatch("REMOVE_TERMINAL_FROM_RECONNECT_QUEUE", { id: "one" });
   await offer("second");
   await page.getByText("1 session is disconnected").waitFor();
-  // Whoever has turned to something else stays there when the offer goes.
+  // If the user has moved the focus elsewhere, it stays there when the notice closes.
   const menu = page.getByRole("button", { name: "Menu" });
   await menu.focus();
   await dispatch("REMOVE_TERMINAL_FROM_RECONNECT_QUEUE", { id: "two" });
@@ -124,6 +124,6 @@ test("the offer to reconnect counts what has dropped, and takes keys only while 
 });
 
 declare global {
-  /** What the hint has told the flow that waits for it. */
+  /** The actions that the notice has sent to the waiting workflow. */
   var toldByHint: [type: string, payload: unknown][];
 }

@@ -12,7 +12,7 @@ interface UndoSnackProps {
   onRemove: () => void;
 }
 
-/** Lets the user take back what waits for it, in whichever process that is. */
+/** Lets the user undo pending work, whichever process it runs in. */
 export function UndoSnack({ snack, onRemove }: UndoSnackProps) {
   const { id, message, target } = snack;
   const dispatch = useDispatch();

@@ -29,7 +29,7 @@ const useStyles = defineStyles()({
   blurred: { opacity: 0.3 },
 });
 
-/** Stand where macOS shows a window's buttons only while the pointer is over them. */
+/** Placeholders for the window buttons that macOS only shows while the pointer is over them. */
 export function MainWindowFakeMacSystemButtons() {
   const { classes, cx } = useStyles();
   const { animatedConnected, themeColorsState } = useTerminalTabsContext();

@@ -17,7 +17,7 @@ export interface TopBarAction {
   >;
 }
 
-/** As thin as the cross that closes. */
+/** The stroke is as thin as that of the close icon. */
 const createWindowIcon = (name: string, path: string) =>
   createIcon(
     name,
@@ -58,7 +58,7 @@ interface SystemButtonProps extends TopBarAction {
   className?: string;
 }
 
-/** One of the buttons by which a window without a frame of the system is handled. */
+/** A window control button, for windows without a system frame. */
 export function SystemButton({ actionType, buttonCallbacks, className }: SystemButtonProps) {
   const { classes, cx } = useStyles();
   const toggle = (

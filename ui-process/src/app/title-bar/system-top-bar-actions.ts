@@ -21,7 +21,7 @@ export function getSystemTopBarActions(dispatch: Dispatch): TopBarAction[] {
       actionType: "context-menu",
       buttonCallbacks: {
         onMouseDown(event) {
-          // The field that has the focus keeps it: the menu's editing commands are meant for it.
+          // Keep the focus in the current field, which the menu's editing commands act on.
           event.preventDefault();
           openMenu(event);
         },
@@ -50,5 +50,5 @@ export function getSystemTopBarActions(dispatch: Dispatch): TopBarAction[] {
 
 const isByKeyboard = (event: MouseEvent): boolean => event.detail === 0;
 
-/** These never keep the focus: whoever had it goes on typing. */
+/** These buttons never keep the focus, so that the user can go on typing. */
 const returnFocus = ({ relatedTarget }: FocusEvent) => (relatedTarget as HTMLElement | null)?.focus();

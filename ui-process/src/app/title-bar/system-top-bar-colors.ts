@@ -34,7 +34,7 @@ export function useAdaptiveSystemTopBarColor(): string {
   return cx(terminalColors, classes[useTerminalTabsContext().themeColorsState]);
 }
 
-/** Overrides it while a dialog stands between the two; nothing without one. */
+/** Overrides those colours while a dialog is open; undefined otherwise. */
 export function useSystemTopBarColorOverDialog(): string | undefined {
   const { classes } = useStyles();
   return useSelectorWithWindowId(hasOpenedDialogsSelector) ? classes.root : undefined;

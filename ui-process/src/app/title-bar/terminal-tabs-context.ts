@@ -1,11 +1,11 @@
 import { createContext, useContext } from "react";
 import type { ThemeColorsState } from "../../kit/colors/adaptive-colors.ts";
 
-/** What the row of tabs shares with all that stands around it. */
+/** The state that the tab row shares with the components around it. */
 export interface TerminalTabsContext {
   /** What the window shows, which colours its frame. */
   themeColorsState: ThemeColorsState;
-  /** The colours of a terminal that has just connected are coming in. */
+  /** The colours of a terminal that has just connected are fading in. */
   animatedConnected: boolean;
 }
 

@@ -12,11 +12,11 @@ const useStyles = defineStyles()({
   noDrag: { ...noDrag },
 });
 
-/** The part of the window by which it is moved where the system draws no frame around it. */
+/** The area by which the window is dragged when it has no system frame. */
 export function TitleBar({ enabled = true, className, ...elementProps }: TitleBarProps) {
   const { classes } = useStyles();
   return <div {...elementProps} className={cx(enabled && classes.drag, className)} />;
 }
 
-/** `noDrag` takes an element out of the title bar around it: what is clicked must carry it. */
+/** `noDrag` excludes an element from the title bar's drag area; every clickable element needs it. */
 export const useTitleBarStyle = () => ({ noDrag: useStyles().classes.noDrag });

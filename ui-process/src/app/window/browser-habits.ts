@@ -1,14 +1,14 @@
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { denyBrowser } from "../../base/window/deny-browser.ts";
 
-/** Keys that, with Ctrl or Cmd, edit a text or move in it; and those of them that do it with Shift, too. */
+/** Keys that edit text or move the cursor together with Ctrl or Cmd, followed by those that also do so with Shift. */
 const editingKeys = new Set(["a", "c", "v", "x", "y", "z", "backspace", "delete", "insert"]);
 const shiftedEditingKeys = new Set(["v", "z"]);
 const movingKeys = new Set(["home", "end", "arrowup", "arrowright", "arrowdown", "arrowleft"]);
 
-/** Keeps the browser from doing in our window what it does in its own: print, open a tab, go back, show a file. */
+/** Suppresses the browser's default actions in our window: printing, opening a tab, going back, showing a file. */
 export function suppressBrowserHabits(): void {
-  // First of all, since whoever handles a key may keep it from going further.
+  // In the capture phase, because a handler may stop the event's propagation.
   addEventListener(
     "keydown",
     (event) => {
@@ -28,11 +28,11 @@ export function suppressBrowserHabits(): void {
 }
 
 export function isBrowserShortcut(event: KeyboardEvent): boolean {
-  // Filling in a saved text looks like a key press without a key.
+  // Autofill fires a key event without a key.
   if (!event.key) return false;
   const { ctrlKey, metaKey, altKey, shiftKey } = event;
   const key = event.key.toLowerCase();
-  // Some keyboards write letters with this one.
+  // Some keyboard layouts type letters with AltGr.
   if (event.getModifierState("AltGraph")) return false;
   if (getEnvironment().isDev && isDeveloperToolsKey(event)) return false;
   if (/^f\d+$/.test(key)) return true;

@@ -11,7 +11,7 @@ import { windowId } from "../../base/window/window-identity.ts";
 import { connectionFlowSteps } from "../../connection-flow/flow-steps-state.ts";
 import { watchUiChanges } from "./watch-ui-changes.ts";
 
-/** What concerns this window alone. */
+/** Adds the slices that only this window has. */
 const reducer = createRootReducer({ connectionFlowSteps, slider });
 
 /** The shared state as this window holds it, with its own part. */
@@ -19,7 +19,7 @@ export type UiState = ReturnType<typeof reducer>;
 export type StoreForUi = Pick<Replica<UiState>, "runner" | "store">;
 
 declare global {
-  /** For whoever looks into a running window, or tests it. */
+  /** For debugging and testing a running window. */
   var storeForUi: StoreForUi;
 }
 
@@ -27,7 +27,9 @@ declare global {
 const windowWorkflows = { watchCrashReportUser, watchUiChanges, watchShortcutsInUI };
 
 interface NewStoreForUi extends StoreForUi {
-  /** Runs the window's own workflows, by name, and follows the main process from then on: none misses an action. */
+  /**
+   * Starts the window's own named workflows and only then follows the main process, so that none misses an action.
+   */
   start: (workflows: Record<string, () => Workflow>) => void;
 }
 

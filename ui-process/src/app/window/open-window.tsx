@@ -18,7 +18,7 @@ import { watchFullScreenMode } from "./watch-full-screen-mode.ts";
 
 interface WindowContent {
   view: ReactNode;
-  /** What goes on behind the view for as long as the window lives, by name. */
+  /** The workflows that run as long as the window is open, by name. */
   workflows: Record<string, () => Workflow>;
 }
 
@@ -50,7 +50,7 @@ export function openWindow(createContent: (replica: StoreForUi) => WindowContent
   );
 }
 
-/** Stands last: when its effect runs, everything before it is on the page. */
+/** Rendered last, so that everything before it is on the page when its effect runs. */
 function ReportReady() {
   useLayoutEffect(() => void shell.ready(), []);
   return null;

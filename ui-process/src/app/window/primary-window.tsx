@@ -68,7 +68,7 @@ export function PrimaryWindow() {
   );
 }
 
-/** The system draws the window's frame, so only the menu is left to open from here. */
+/** The system draws the window's frame, so the only window control here is the menu. */
 function TitleRow() {
   const dispatch = useDispatch();
   const currentPath = useSelector(currentPathSelector);

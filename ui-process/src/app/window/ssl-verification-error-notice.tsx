@@ -5,7 +5,7 @@ import { ErrorMessage, FormWarning } from "../../kit/forms/helper-text.tsx";
 
 const useStyles = defineStyles()({ notice: { textAlign: "left" }, line: { display: "block" } });
 
-/** Stands where the cloud service has shown a certificate that can't be verified. */
+/** Shown when the cloud service has presented a certificate that can't be verified. */
 export function SSLVerificationErrorNotice({ skipInternalMargin }: { skipInternalMargin?: boolean }) {
   const { classes } = useStyles();
   return (

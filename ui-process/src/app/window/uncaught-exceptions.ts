@@ -1,6 +1,6 @@
 import { logger } from "#shared/logger/logger.ts";
 
-/** Raised by the browser, in this or that version's words, when a layout settles a frame later: nothing is wrong. */
+/** Harmless errors that the browser raises when a layout settles a frame later; the wording varies by version. */
 const ignoreList = [
   "ResizeObserver loop limit exceeded",
   "ResizeObserver loop completed with undelivered notifications.",

@@ -15,7 +15,7 @@ const useStyles = defineStyles()({
   },
 });
 
-/** Stands in place of a view that has broken down, so that the user isn't left with an empty window. */
+/** Replaces a view that has crashed, so that the user isn't left with an empty window. */
 export function ViewFailure() {
   return (
     <StyleProvider>

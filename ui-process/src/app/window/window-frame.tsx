@@ -11,13 +11,12 @@ import { TerminalTabsProvider } from "../title-bar/terminal-tabs-context.ts";
 import { TitleBar } from "../title-bar/title-bar.tsx";
 
 interface WindowFrameProps {
-  /** What the window shows, which colours all that stands around it. */
+  /** What the window shows, which determines the frame's colours. */
   themeColorsState?: ThemeColorsState;
-  /** What stands in the row at the top. */
+  /** The content of the top row. */
   titleRow: ReactNode;
-  /** What stands at the left; without it the screen takes the whole width. */
+  /** The left panel; without it the screen takes the whole width. */
   panel?: ReactNode;
-  /** The screen. */
   children: ReactNode;
 }
 
@@ -33,15 +32,15 @@ const useStyles = defineStyles()({
     alignItems: "center",
     gap: 5,
     height: "var(--horizontal-tabs-height)",
-    // The menu button stands above the icons of the panel, and everything on whole pixels in an odd height.
+    // Aligns the menu button with the panel's icons, and keeps everything on whole pixels despite the odd height.
     padding: "1px 10px 0 13px",
   },
-  // The row goes on in what stands under it.
+  // The row blends into the terminal below it.
   terminal: { background: themeColors.backgroundColor },
   connectionFlow: { background: "var(--cf-main-background)" },
   body: { display: "flex", flex: 1, minHeight: 0 },
   panel: { display: "flex" },
-  /** Takes the colours of the theme back: all around it is dark in both. */
+  /** Restores the theme's colours, because the frame around it is dark in both themes. */
   screen: {
     position: "relative",
     flex: 1,
@@ -66,7 +65,7 @@ export function WindowFrame({ themeColorsState = "vaultTab", titleRow, panel, ch
           className={cx(
             colors,
             classes.titleRow,
-            // All that stands around the program's own pages is dark in both themes.
+            // The frame around the program's own pages is dark in both themes.
             isOwnPage ? "vellmar-dark-theme" : classes[themeColorsState],
           )}
         >

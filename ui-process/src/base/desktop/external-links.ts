@@ -4,7 +4,7 @@ import type { FixedPage } from "#shared/fixed-pages.ts";
 
 const windows = loadFromBridge(WINDOWS_MODULE);
 
-// One opener for each fixed page of the maker.
+// Creates the function that opens one of the vendor's web pages.
 const openerOf = (page: FixedPage) => (): void => void windows.openFixedPage(page);
 
 export const redirectToSupportPage = openerOf("Support");

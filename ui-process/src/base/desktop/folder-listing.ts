@@ -34,7 +34,7 @@ interface HeldKeys {
   shiftKey?: boolean;
 }
 
-/** The selection after a click on an entry, as lists everywhere do it. Paths stand in the order of choosing. */
+/** The selection after a click on an entry, with the usual modifier keys. Paths are in the order of selection. */
 export function selectEntries(
   selected: string[],
   { path }: FolderEntry,
@@ -51,7 +51,7 @@ export function selectEntries(
   return from <= to ? range : range.reverse();
 }
 
-/** Where a key leads from the current entry: arrows to its neighbours, a letter to the next name that begins so. */
+/** The entry that a key moves to: arrows go to a neighbour, a letter to the next name that starts with it. */
 export function findByKey(entries: FolderEntry[], current: number, key: string): FolderEntry | undefined {
   if (key === "ArrowDown") return entries[Math.min(current + 1, entries.length - 1)];
   if (key === "ArrowUp") return entries[Math.max(current - 1, 0)];

@@ -5,7 +5,7 @@ import { rootReducer } from "#shared/state/root-reducer.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { describeInstallation, mailLink } from "./mail-text.ts";
 
-test("a mail carries its texts encoded, and what support needs to know", (t) => {
+test("a mail link encodes its texts and includes what support needs to know", (t) => {
   const email = "a@example.com";
   assert.throws(() => mailLink({ email: "" }), /Cannot mailto without correct email/);
   assert.equal(mailLink({ email }), `mailto:${email}?subject=&body=&cc=`);

@@ -9,7 +9,7 @@ export interface Mail {
   cc?: string[];
 }
 
-/** The address that opens a mail with all this already in it. */
+/** A mailto link with these fields filled in. */
 export function mailLink({ email, subject = "", body = "", cc = [] }: Mail): string {
   if (!email) throw new Error("Cannot mailto without correct email");
   const [encodedSubject, encodedBody] = [subject, body].map(encodeURIComponent);

@@ -1,13 +1,13 @@
 import { shell } from "./shell.ts";
 
 declare global {
-  /** Files that main is asked about at this moment, by an id of the question. */
+  /** The files whose paths the main process is currently being asked for, by request id. */
   var askedFiles: Record<string, File>;
 }
 
 globalThis.askedFiles = {};
 
-/** Where a file that was dropped on the window lies on this machine; the browser tells only us. */
+/** The local path of a dropped file, which the browser only reveals to the main process. */
 export async function pathOfFile(file: File): Promise<string> {
   const id = crypto.randomUUID();
   askedFiles[id] = file;

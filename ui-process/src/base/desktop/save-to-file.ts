@@ -1,7 +1,10 @@
 import { loadFromBridge } from "#page-bridge/load-from-bridge.ts";
 import { WINDOWS_MODULE } from "#shared/channels.ts";
 
-/** Saves data where the user wants it, and tells of the end: with the error, if it failed. Who cancels hears nothing. */
+/**
+ * Saves data to a file that the user chooses, then calls back, with the error if it failed. Cancelling calls
+ * nothing.
+ */
 export function saveToFile(
   fileName: string,
   data: string | Uint8Array,

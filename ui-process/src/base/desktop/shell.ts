@@ -6,14 +6,14 @@ import {
 } from "#native/desktop-shell/page-contract.ts";
 import { mainLink } from "#page-bridge/main-link.ts";
 
-/** What stands around this page: its window, and the system's menu and dialogs that a page draws itself. */
+/** This page's interface to the desktop shell: its window, and the menu and dialogs that the page draws itself. */
 export const shell = mainLink.use<ShellForPages>(SHELL_MODULE);
 
 export function drawForShell(page: PageForShell): void {
   mainLink.provide(PAGE_MODULE, page);
 }
 
-/** Tells main what the browser doesn't: whether this window has the focus. */
+/** Tells the main process whether this window has the focus, which the browser does not report to it. */
 export function reportFocus(): void {
   addEventListener("focus", () => void shell.focusChanged(true));
   addEventListener("blur", () => void shell.focusChanged(false));

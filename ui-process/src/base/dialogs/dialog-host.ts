@@ -1,2 +1,2 @@
-/** The element of the page in which all dialogs stand, the latest on top. */
+/** The element that contains all dialogs, the latest on top. */
 export const dialogHost = (): Element | null => document.querySelector("#global-modal");

@@ -8,7 +8,7 @@ import { CommonProviders } from "../window/common-providers.tsx";
 import { dialogHost } from "./dialog-host.ts";
 import { type PromiseModalOptions, PromiseModalWrapper } from "./promise-modal-wrapper.tsx";
 
-/** The ways to end a dialog, which it gets from here. */
+/** The callbacks that end a dialog, which are passed to it from here. */
 interface Answers {
   // biome-ignore lint/suspicious/noExplicitAny: each dialog has an answer of its own
   onOk?: (value: any) => void;
@@ -18,8 +18,8 @@ interface Answers {
 type AnswerOf<Props extends Answers> = Parameters<NonNullable<Props["onOk"]>>[0];
 
 /**
- * Shows a dialog of this window and awaits the answer. Every other end, be it the dialog's own failure, rejects
- * with `UserCancelDialogueError`.
+ * Shows a dialog in this window and awaits the answer. Any other end, including a crash of the dialog, rejects with
+ * `UserCancelDialogueError`.
  */
 export type PromisedDialog<Props extends Answers> = (
   props: Omit<Props, keyof Answers>,
@@ -30,7 +30,7 @@ export type PromisedDialog<Props extends Answers> = (
 /** Turns dialog components into functions that views and workflows of this window can await. */
 export class DialogPromisify {
   #contexts: StoreForUi | undefined;
-  /** Each dialog stands in a view root of its own, so that no other view takes it down. */
+  /** Each dialog has its own React root, so that no other view can unmount it. */
   #open = new Map<Root, (reason: UserCancelDialogueError) => void>();
 
   setContexts(runner: StoreForUi["runner"], store: StoreForUi["store"]): void {

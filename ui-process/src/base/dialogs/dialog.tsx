@@ -9,26 +9,26 @@ import { dialogHost } from "./dialog-host.ts";
 import { ErrorBoundary } from "./error-boundary.tsx";
 import { type DialogRegistry, loadRegisteredDialog, type RegisteredDialog } from "./registered-dialog.ts";
 
-/** What every dialog that was asked for by name gets beside the props of its request. */
+/** The props that every dialog requested by name gets, besides those of its request. */
 export interface DialogProps<Result = unknown> {
   requestMeta: DialogEntry["requestMeta"];
   dialogState: DialogEntry["state"];
   dialogOptions: DialogEntry["options"];
-  /** An animated dialog tells when it stands, and when it has gone. */
+  /** An animated dialog calls these when it has finished opening and closing. */
   onDialogOpened: () => void;
   onDialogClosed: () => void;
   /** Ends the dialog with an answer. */
   closeDialog: (result?: Result) => void;
-  /** Ends it without one: the asker hears that the user has cancelled. */
+  /** Ends the dialog without an answer; the caller sees a cancellation. */
   closeDialogWithError: () => void;
-  /** The same two, as dialogs that a view awaits as a promise know them. */
+  /** The same two callbacks, under the names that promised dialogs use. */
   onOk: (result?: Result) => void;
   onClose: () => void;
   /** For `KitDialog`. */
   container: Element | null;
 }
 
-/** The longest exit of any dialog. A hidden page runs no animation, and the asker would wait for its end. */
+/** The longest exit animation of any dialog. A hidden page runs no animations, so the caller would wait for ever. */
 const LONGEST_EXIT_MS = 1000;
 
 /** Shows one entry of the open dialogs and gives its request exactly one answer. */
@@ -42,7 +42,7 @@ export function Dialog({ entry, registry }: { entry: DialogEntry; registry: Dial
   );
   const decision = useRef({ isCancelled: false, result: undefined as unknown });
   const hasEnded = useRef(false);
-  // The exit begins in this window alone: another that shows the same dialog must not answer in its place.
+  // The exit starts in this window only, so that another window showing the same dialog does not answer instead.
   const [isLeaving, setLeaving] = useState(false);
   const dialogState = isLeaving ? "closing" : state;
 
@@ -66,7 +66,7 @@ export function Dialog({ entry, registry }: { entry: DialogEntry; registry: Dial
     if (animated) setLeaving(true);
     else end();
   };
-  // A form hands over the event of its submission, which is no answer.
+  // A form passes its submit event, which is not an answer.
   const closeDialog = (result?: unknown) => decide(false, isEvent(result) ? undefined : result);
   const closeDialogWithError = () => decide(true);
 

@@ -2,14 +2,14 @@ import { Component, type ReactNode } from "react";
 import { logger } from "#shared/logger/logger.ts";
 
 interface ErrorBoundaryProps {
-  /** Ends what has broken down as cancelled. */
+  /** Ends the crashed dialog as cancelled. */
   onError: () => void;
-  /** What has broken down can't tell any more that it has gone. */
+  /** Called on behalf of the crashed dialog, which can no longer report that it has closed. */
   onDialogClosed?: () => void;
   children: ReactNode;
 }
 
-/** Keeps a dialog that fails while it is drawn from taking the window down. It leaves nothing in its place. */
+/** Keeps a dialog that fails to render from crashing the window. It renders nothing instead. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, { hasFailed: boolean }> {
   override state = { hasFailed: false };
 

@@ -23,7 +23,7 @@ interface ErrorNotice {
   message: AlertDialogProps["text"];
 }
 
-/** Settles once the user has read it. */
+/** Resolves once the user has dismissed the error. */
 export const requestErrorDialog = ({ title, message }: ErrorNotice): Promise<unknown> =>
   promisifiedAlertDialog({ title, text: message, type: "error" }).catch(UserCancelDialogueError.swallow);
 

@@ -2,7 +2,7 @@ interface WithDispose {
   dispose(): void;
 }
 
-/** Whatever can be released, in the ways in which libraries say so. */
+/** Anything that can be released, in the various forms that libraries use. */
 export type Releasable = WithDispose | { unsubscribe(): void } | { close(): void } | (() => void);
 
 export function convertToDisposable(item: Releasable): WithDispose {
@@ -36,7 +36,7 @@ export class DisposableStore implements Disposable {
     return this;
   }
 
-  /** In the order in which they were added. */
+  /** Releases the items in the order in which they were added. */
   dispose(): void {
     if (this.isDisposed) return;
     this.isDisposed = true;

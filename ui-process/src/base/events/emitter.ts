@@ -7,7 +7,7 @@ export class Emitter<First = void, Second = void> implements IDisposable {
   disposed = false;
   #listeners = new Map<object, Listener<First, Second>>();
 
-  /** The function through which others listen. */
+  /** The function with which listeners subscribe. */
   readonly event = (listener: Listener<First, Second>, { once = false } = {}): IDisposable => {
     const registration = {
       dispose: () => void this.#listeners.delete(registration),

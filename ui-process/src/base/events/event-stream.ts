@@ -1,7 +1,7 @@
 import type { IDisposable } from "@xterm/xterm";
 import type { Dispose } from "#shared/dispose.ts";
 
-/** Values that come over time, each to everybody who listens then. */
+/** Values that arrive over time, each delivered to the listeners of that moment. */
 export interface Stream<Value> {
   subscribe(listener: (value: Value) => void): Dispose;
 }
@@ -18,14 +18,14 @@ export class Subject<Value> implements Stream<Value> {
   }
 
   subscribe(listener: (value: Value) => void): Dispose {
-    // A function of its own, so that one listener can subscribe twice.
+    // A wrapper, so that the same listener can subscribe twice.
     const subscribed = (value: Value) => listener(value);
     this.#listeners.add(subscribed);
     return () => this.#listeners.delete(subscribed);
   }
 }
 
-/** Tells a new listener the last value at once, and everybody only of changes. */
+/** Gives a new listener the last value at once, and afterwards only emits changes. */
 export class StateSubject<Value> extends Subject<Value> {
   #last: { value: Value } | undefined;
 

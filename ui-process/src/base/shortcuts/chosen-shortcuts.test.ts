@@ -15,7 +15,9 @@ async function openTerminalWith(page: Page, chord: string): Promise<void> {
   await untilConnected(page);
 }
 
-test("a chord taken from one action for another holds at once and stays", { timeout: 120_000 }, async (t) => {
+test("a shortcut that is reassigned to another action works at once and is stored", {
+  timeout: 120_000,
+}, async (t) => {
   useTestEnvironment(t);
   const program = await startProgram(t);
   const { userDataPath } = program;
@@ -23,7 +25,7 @@ test("a chord taken from one action for another holds at once and stays", { time
   await page.waitForFunction(() => storeForUi.store.getState().shortcuts);
   await program.quit();
 
-  // As the settings do it, which share their file with the whole program.
+  // Write as the settings screen does, through the file that the whole program shares.
   const file = new SettingsFile(userDataPath, deviceSettings);
   const manager = new ShortcutSchemesManager();
   manager.changeShortcutByType({ shortcut: "Ctrl+K", type: "localTerminal" });

@@ -7,7 +7,7 @@ import { bindKeys } from "./bind-keys.ts";
 
 type Callback = (...args: never[]) => void;
 
-/** An entry, and with what its callback is called. */
+/** A shortcut entry with the arguments for its callback. */
 export type BoundShortcut = ShortcutEntry & { args: (string | number)[] };
 
 interface Binding {
@@ -36,15 +36,15 @@ export const paneNavigationShortcuts = (paneMod: string): BoundShortcut[] =>
     args: [arrow],
   }));
 
-/** Runs what the window's screens offer when the keys of the current scheme are pressed. */
+/** Runs the callbacks that the window's screens have registered when the current scheme's keys are pressed. */
 export class ShortcutsBinder {
-  /** What can be run now, by callback name: screens put it in and take it out. */
+  /** The available callbacks, by name. Screens add and remove them. */
   readonly callbackMap = new Map<string, Callback>();
   /** The key presses that ran a callback. */
   readonly onShortcutEvent = shortcutEvents;
   #bindings: Binding[] = [];
 
-  /** Takes the place of the scheme before; none leaves the window without shortcuts. */
+  /** Replaces the previous scheme; without one, the window has no shortcuts. */
   bind(scheme: ShortcutScheme | null | undefined): void {
     for (const { unbind } of this.#bindings) unbind();
     this.#bindings = scheme ? boundShortcuts(scheme).map((entry) => this.#bindEntry(entry)) : [];

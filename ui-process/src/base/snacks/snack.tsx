@@ -7,9 +7,9 @@ import { defineStyles } from "../../kit/define-styles.ts";
 export type SnackColorMode = "main" | "adaptive";
 
 interface SnackProps extends ComponentPropsWithRef<"div"> {
-  /** Milliseconds after which it closes itself; without them it stays. */
+  /** Milliseconds after which it closes itself; without this it stays open. */
   remaining?: number;
-  /** By its button, or since the time is up. */
+  /** Called when the close button is pressed or the time is up. */
   onClose: (reason: "button" | "timeout") => void;
   colorMode?: SnackColorMode;
   /** An icon or a countdown before the text. */
@@ -50,7 +50,7 @@ const useStyles = defineStyles()({
   },
   text: { flex: 1, minWidth: 0, overflowWrap: "anywhere" },
   actions: { display: "flex", flexWrap: "wrap", gap: 10, marginTop: 10 },
-  // Its cross stands in the middle of the first line.
+  // Centres the close icon on the first line.
   close: { flexShrink: 0, margin: "-1px -4px -2px 0" },
 });
 
@@ -87,7 +87,7 @@ export function Snack({
   );
 }
 
-/** What is left of a notice's life when it is drawn, which may be long after it was made. */
+/** The time that a notice has left when it is rendered, which may be long after it was created. */
 export function useRemainingTime({ createdAt, timer }: { createdAt: Date; timer?: number }) {
   return useMemo(
     () => timer && Math.min(Math.max(createdAt.getTime() + timer - Date.now(), 1), timer),

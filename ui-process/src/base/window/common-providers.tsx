@@ -9,14 +9,14 @@ import { StyleProvider } from "../../kit/style-provider.tsx";
 
 const WorkflowsContext = createContext<WorkflowRunner | undefined>(undefined);
 
-/** Runs the workflows that a view starts, such as those that ask another process for work. */
+/** The runner for workflows that a view starts, such as requests to another process. */
 export function useWorkflows(): WorkflowRunner {
   const runner = useContext(WorkflowsContext);
   if (!runner) throw new Error("This view stands outside the window's providers.");
   return runner;
 }
 
-/** Stands around every view root of a window. */
+/** Wraps every React root of a window. */
 export function CommonProviders({ runner, store, children }: StoreForUi & { children: ReactNode }) {
   // A question about an account's data is obsolete once the user has logged out.
   const onLogout = useCallback(

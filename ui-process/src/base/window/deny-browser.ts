@@ -1,6 +1,6 @@
 /**
- * Keeps a key press from the browser alone. For the page it is still free: `defaultPrevented` tells whether
- * somebody here has taken it since.
+ * Hides a key press from the browser only. The page can still handle it: `defaultPrevented` tells whether a handler
+ * here has done so since.
  */
 export function denyBrowser(event: KeyboardEvent): void {
   if (event.defaultPrevented || Object.hasOwn(event, "defaultPrevented")) return;

@@ -2,8 +2,8 @@ import { HttpError } from "#shared/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
 
 /**
- * Reports a failure that a screen has dealt with. What the service refuses or a broken line causes is no fault of the
- * program; a request that the service takes for malformed is.
+ * Reports an error that a screen has handled. Refusals by the service and network failures are not faults of the
+ * program; a request that the service considers malformed is.
  */
 export function logErrorToCrashReporting(error: unknown, message: string): void {
   const { status } = Object(error);

@@ -2,11 +2,11 @@ import { createReducer } from "@reduxjs/toolkit";
 import { createLocalAction } from "#shared/actions/create-action.ts";
 import type { UiState } from "../../app/window/create-store-for-ui.ts";
 
-/** Which panel stands open at the right of each page of this window. */
+/** Which panel is open at the right of each page of this window. */
 export type SliderState = Partial<Record<string, string>>;
 
 export const openSlider = createLocalAction<{ page: string; route: string }>("OPEN_SLIDER");
-/** By the page whose panel closes. */
+/** The payload is the page whose panel closes. */
 export const closeSlider = createLocalAction<string>("CLOSE_SLIDER");
 
 export const slider = createReducer<SliderState>({}, (builder) =>

@@ -3,8 +3,8 @@ import type { Action } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 
 /**
- * Dispatches actions and waits until this window's state has them: what concerns everybody comes back from the
- * main process only later. Whoever reads the state next reads what the actions have made of it.
+ * Dispatches actions and waits until this window's state includes them. Shared actions only take effect after a
+ * round trip through the main process, so use this before reading the state that they change.
  */
 export function* putAccepted(...actions: Action[]): Workflow {
   const last = actions.pop();

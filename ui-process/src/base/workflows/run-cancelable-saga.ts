@@ -4,7 +4,7 @@ import type { Action } from "#shared/actions/create-action.ts";
 import type { WorkflowRunner } from "#shared/actions/requests.ts";
 import type { Dispose } from "#shared/dispose.ts";
 
-/** Runs the handler for every action of a kind, for as long as a view is shown. */
+/** Runs the handler for every action of a type, until the returned function is called. */
 export function runCancelableSaga(
   runner: WorkflowRunner,
   kind: string,
