@@ -23,8 +23,8 @@ type Answer = (...args: unknown[]) => unknown;
 type OnAnswer = (options: { markCurrentStepAsActive: boolean }) => void;
 
 /**
- * The step that the user has to answer, with what the window alone knows of it. Each question is answered once, and
- * `onAnswer` hears of it just before the connecting code goes on.
+ * The step that the user has to answer, completed with the data that only this window holds. Each question is
+ * answered once, and `onAnswer` is called just before the connecting code continues.
  */
 export function resolveCurrentStep(
   { currentStep }: Pick<FlowRecord, "currentStep">,

@@ -55,9 +55,9 @@ const useStyles = defineStyles()({
 });
 
 export interface FlowPanelProps {
-  /** What the user has asked for. */
+  /** The connection that the user asked for. */
   connection: Connection;
-  /** What is being connected now: the same, or a hop on the way. */
+  /** The connection being made now: the same one, or a hop on the way. */
   activeConnection: Connection;
   flow: FlowRecord;
   /** The step to answer, with its answers. */
@@ -177,7 +177,7 @@ export function FlowPanel(props: FlowPanelProps) {
   );
 }
 
-/** Tells a question from the same one asked again: a new one begins with nothing entered. */
+/** Distinguishes a question from the same one asked again, so that the new one starts with empty fields. */
 const stepKeyOf = (step: CurrentStep | null): string => (step ? (step.requestId ?? step.name) : "");
 
 const useIsHostEditable = (host: Host): boolean =>
@@ -195,7 +195,7 @@ interface FlowFrameProps {
   children: ReactNode;
 }
 
-/** Has the keyboard while it is shown: what is typed here must not reach the terminal underneath. */
+/** Holds the keyboard focus while it is shown, so that typing does not reach the terminal underneath. */
 function FlowFrame({ isTabActive, stepKey, className, onEscape, children }: FlowFrameProps) {
   const { classes, cx } = useStyles();
   const frame = useRef<HTMLElement>(null);
@@ -206,7 +206,7 @@ function FlowFrame({ isTabActive, stepKey, className, onEscape, children }: Flow
     const field = fields.find((each) => each.checkVisibility());
     const isInUse = current.matches(":focus-within:not(:focus)");
     if (isInUse && (!field || current.querySelector("input:focus"))) return;
-    // A page that was drawn while its tab was hidden, or behind the log, could not take the focus by itself.
+    // A page that was rendered while its tab was hidden, or behind the log, could not take the focus itself.
     (field ?? current).focus();
   }, [isTabActive, stepKey]);
   useFlowKeys(isTabActive, ({ key }) => key === "Escape" && onEscape?.(), frame);

@@ -3,7 +3,7 @@ import type { SerialOptions } from "#shared/connecting/serial-options.ts";
 import type { SshKey } from "#shared/records/ssh-key.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 
-/** What the user has entered for each step of one connection: a page that is drawn again shows it again. */
+/** What the user has entered for each step of one connection, so that a remounted page can show it again. */
 export interface ConnectionStepValues {
   protocol?: {
     selectedProtocol?: "ssh" | "mosh" | "telnet";
@@ -29,7 +29,7 @@ export interface ConnectionStepValues {
 export interface SignatureState {
   isSignatureRequested?: boolean;
   state?: "Generating" | "Success" | "Error" | "Cancelled";
-  /** Stops a signature that the device still waits for; tells whether it has. */
+  /** Cancels a signature that the device is still waiting for, and reports whether it did. */
   cancel?: () => Promise<boolean>;
 }
 
@@ -39,7 +39,7 @@ type StepUpdate = {
   [Name in StepName]: { stepName: Name; stepProps: Partial<ConnectionStepValues[Name]> };
 }[StepName];
 
-// What is typed here must not reach another process before the user sends it: these never leave the page.
+// Local actions, because what is typed here must not reach another process before the user submits it.
 export const updateConnectionStep = createLocalAction<{ step: StepUpdate; connectionId: string }>(
   "UPDATE_CONNECTION_STEP",
 );
@@ -52,7 +52,7 @@ export interface ConnectionFlowStepsState {
 
 const initialState: ConnectionFlowStepsState = { connections: {} };
 
-/** A plain function: the values hold live records, which must neither be frozen nor copied. */
+/** A plain reducer, because the values hold live records that must be neither frozen nor copied. */
 export function connectionFlowSteps(
   state = initialState,
   action: { type: string },

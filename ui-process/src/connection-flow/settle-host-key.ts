@@ -22,7 +22,7 @@ interface Context {
 }
 
 /**
- * Answers for the user where there is nothing to ask: he has trusted the key before known hosts were records, or it
+ * Answers for the user when there is nothing to ask: they trusted the key before known hosts were records, or it
  * has been revoked.
  */
 export function settleHostKey(

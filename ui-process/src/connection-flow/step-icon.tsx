@@ -29,7 +29,7 @@ const TerminalGlyph = createIcon(
   <path d="M0.7 0.7L3 3L0.7 5.3M4.5 5.3H8.3" stroke="currentColor" strokeWidth="1.4" strokeLinecap="round" />,
 );
 
-/** By the name that a step gives its icon; all others show the connection. */
+/** By the step's icon name; all other steps show the connection icon. */
 const glyphs: Record<string, Icon> = {
   identity: glyph(mdiAccount),
   fingerprint: glyph(mdiFingerprint),
@@ -94,12 +94,12 @@ interface StepIconProps {
   className?: string;
 }
 
-/** One step of a connection, with a ring that turns while it is being worked on. */
+/** One step of a connection, with a ring that spins while the step is in progress. */
 export function StepIcon({ step, isTabActive, className }: StepIconProps) {
   const { classes, cx } = useStyles();
   const { name, icon, status, animation } = step;
   const Glyph = getStepGlyph(icon);
-  // Whoever comes back to a failed connection must not find something still turning.
+  // A user who returns to a failed connection must not find a ring still spinning.
   const hasRing = animation !== "none" && (isTabActive || status !== "error");
   return (
     <span className={cx(classes.step, className)} style={{ color: statusColors[status] }} title={name}>

@@ -29,7 +29,7 @@ const collapsedStep: FlowStep = {
   animation: "none",
 };
 
-/** How much of the line under so many steps is done, in per cent. */
+/** How much of the progress line is filled, in per cent. */
 export function getProgress(steps: readonly Pick<FlowStep, "status">[], limit: number): number {
   const drawn = Math.min(steps.length, limit);
   const worked = steps.filter(({ status }) => ["progress", "error", "warning"].includes(status)).length;
@@ -82,7 +82,7 @@ export function StepProgressBar({
         />
       </div>
       {drawn.map((step, index) => (
-        // Steps are only added before the last one: a place stays with its step.
+        // Steps are only inserted before the last one, so all other indexes are stable keys.
         <Fragment key={index === drawn.length - 1 ? "finish" : `${index} ${step.name}`}>
           {index > 0 && (
             <span className={cx(classes.filler, index === drawn.length - 2 && classes.newFiller)} />

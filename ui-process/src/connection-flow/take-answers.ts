@@ -1,9 +1,9 @@
 import type { Connection } from "#shared/connecting/connection.ts";
 
 /**
- * The connection with what a page has filled in. Once hops are being connected the page works on the last of them: then
- * only the settings are taken over, by that hop or, at the end of the chain, by the host itself, whose copy there knows
- * no way through others.
+ * Merges what a page has filled in into the connection. While hops are being connected, the page edits the last
+ * hop. Only the settings are then copied: to that hop or, at the end of the chain, to the host itself, whose copy
+ * there has no chain.
  */
 export function takeAnswers(connection: Connection, given: Connection, hopCount: number): Connection {
   if (hopCount === 0) return given;

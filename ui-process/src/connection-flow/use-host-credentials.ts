@@ -11,7 +11,7 @@ import { useWorkflows } from "../base/window/common-providers.tsx";
 import type { FlowPageProps } from "./page-props.ts";
 import { type Credentials, identityWith, ownIdentityOf, withCredentials } from "./with-credentials.ts";
 
-/** Logs in with what the user enters, and saves it where he wants that and may do it. */
+/** Logs in with what the user enters, and saves it if they want to and are allowed to. */
 export function useHostCredentials({
   connection,
   setConnection,
@@ -21,7 +21,7 @@ export function useHostCredentials({
   const storedHost = useSelector((state: RootState) => hostByIdSelector(state, connection.host.local_id));
   const canAttachIdentity = storedHost !== undefined && !isSaveToggleDisabled;
 
-  /** The connection goes on while the records are being saved: that they cannot be is no reason to end it. */
+  /** The connection continues while the records are saved; a failed save is no reason to end it. */
   const save = (credentials: Credentials, changes: Partial<Pick<Host, "address">> = {}) => {
     if (!storedHost || !canAttachIdentity) return;
     const { protocol } = connection;
@@ -34,7 +34,7 @@ export function useHostCredentials({
     saving.catch((error) => logger.exception("Credentials could not be saved", error));
   };
 
-  /** Gives the host with the credentials. They are kept in this window for when the session has to be made anew. */
+  /** Returns the host with the credentials, which this window keeps for reconnecting. */
   const use = (credentials: Credentials, changes: Partial<Pick<Host, "address">> = {}): Host => {
     const host = withCredentials(connection.host.clone(changes), connection.protocol, credentials);
     setConnection(connection.clone({ host }), { shouldNotifyUpdate: false });
@@ -44,7 +44,7 @@ export function useHostCredentials({
   return { canAttachIdentity, save, use };
 }
 
-/** A port that was entered for this connection belongs to what is saved of it. */
+/** A port that was entered for this connection is saved along with the host. */
 function withPortOf({ host: { ssh_config, telnet_config }, protocol }: Connection, host: Host): Host {
   const name = getAllowedConfigName(protocol);
   const port = name === "ssh_config" ? ssh_config?.port : telnet_config?.port;

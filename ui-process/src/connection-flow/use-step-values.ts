@@ -10,7 +10,7 @@ import {
 
 type Values<Name extends StepName> = NonNullable<ConnectionStepValues[Name]>;
 
-/** What the user has entered on a page for this connection: it outlasts the page, and never leaves the window. */
+/** What the user has entered on a page for this connection. It outlives the page and never leaves the window. */
 export function useStepValues<Name extends StepName>(connectionId: string, stepName: Name) {
   const dispatch = useDispatch();
   const values = useSelector((state: UiState) => connectionStepSelector(state, connectionId, stepName));

@@ -6,7 +6,7 @@ import { SshConfig } from "#shared/records/ssh-config.ts";
 import type { SshKey } from "#shared/records/ssh-key.ts";
 import { TelnetConfig } from "#shared/records/telnet-config.ts";
 
-/** What a user enters to log in with; only what is named changes. */
+/** The credentials that a user enters; only the given fields change. */
 export interface Credentials {
   username?: string;
   password?: string;
@@ -21,8 +21,8 @@ export function ownIdentityOf(host: Host, protocol: string | null): Identity | n
 }
 
 /**
- * A copy of the host that logs in with these credentials. All that writes credentials to a host goes through here: what
- * the host has inherited so far must still be in force afterwards.
+ * A copy of the host that logs in with these credentials. All code that writes credentials to a host uses this,
+ * because what the host has inherited so far must still apply afterwards.
  */
 export function withCredentials(host: Host, protocol: string | null, credentials: Credentials): Host {
   const name = getAllowedConfigName(protocol);
@@ -39,7 +39,7 @@ function startingPoint(host: Host, protocol: string | null): Identity {
   const own = ownIdentityOf(host, protocol);
   if (own && !own.isEmpty()) return own;
   const effective = host.getMergedConfigFor(protocol)!.identity;
-  // An identity of the keychain is taken whole or not at all: one password beside it would hide its user name.
+  // A keychain identity is used whole or not at all: a lone password on the host would hide its user name.
   if (!effective.is_visible) return own ?? new Identity({ is_visible: false });
   const { username, password, ssh_key, hardware_key, keyloom_mode } = effective.asIdentity();
   return new Identity({
@@ -54,7 +54,7 @@ function startingPoint(host: Host, protocol: string | null): Identity {
   });
 }
 
-/** Of several kinds of keys only one is ever used, which must be the new one. */
+/** Only one kind of key is ever used, so the others must make way for the new one. */
 export function identityWith(identity: Identity, credentials: Credentials): Identity {
   const hasNewKey = credentials.ssh_key || credentials.hardware_key;
   const otherKeys = hasNewKey ? { ssh_key: null, hardware_key: null, keyloom_mode: null } : {};

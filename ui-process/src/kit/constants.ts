@@ -4,5 +4,5 @@ export const sliderWidth = 320;
 /** Milliseconds that a panel takes to open or close. */
 export const sliderAnimationDuration = 200;
 
-/** Milliseconds that a spinner which plays only once is seen. */
+/** How long a spinner that plays only once is visible, in milliseconds. */
 export const AUTO_ANIMATION_DURATION = 2000;

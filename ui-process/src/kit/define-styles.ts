@@ -24,7 +24,7 @@ const tss = createCssAndCx({ cache: styleCache });
 const joined = new Map<string, string>();
 let ruleSetCount = 0;
 
-/** Joins class names. Where several set the same property, the one that stands last wins. */
+/** Joins class names. If several set the same property, the last one wins. */
 export function cx(...names: ClassName[]): string {
   const given = names.flatMap(toNames).join(" ");
   let result = joined.get(given);
@@ -41,8 +41,8 @@ function toNames(name: ClassName): string[] {
 }
 
 /**
- * Gives a maker of style hooks. Colours come from the stylesheet's tokens, so rules never depend on the theme
- * being light or dark, and each set of parameters is turned into classes only once for the whole page.
+ * Returns a factory for style hooks. Colours come from the stylesheet's tokens, so rules never depend on the light
+ * or dark theme, and each set of parameters is turned into classes only once per page.
  */
 export function defineStyles<Parameters = void, Referable extends string = never>() {
   return <Name extends string>(rules: Rules<Name> | MakeRules<Parameters, Name, Referable>) => {
@@ -66,7 +66,8 @@ function makeClasses<Parameters, Name extends string, Referable extends string>(
   parameters: Parameters,
   prefix: string,
 ): Record<Name, string> {
-  // A rule that others refer to carries a plain class beside its generated one: it stays when classes merge.
+  // A rule that others refer to gets a plain class next to its generated one, which survives when classes are
+  // merged.
   const referred = new Set<string>();
   const references = new Proxy({} as Record<Referable, string>, {
     get(_, name: string) {

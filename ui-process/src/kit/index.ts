@@ -1,4 +1,4 @@
-// What screens build with. Each component has a place on the kit page.
+// The kit's exports. Each component has an example on the kit page.
 export * from "./avatars/get-letters-for-avatar.ts";
 export * from "./avatars/get-user-color.ts";
 export * from "./avatars/presence-effect-icon.tsx";

@@ -1,7 +1,7 @@
-/** What shows where the keyboard is: for elements that change too little of themselves when focused. */
+/** The focus indicator for elements whose own appearance changes too little when focused. */
 export const focusRing = { outline: "2px solid var(--border-accent)", outlineOffset: 1 };
 
-/** The same for elements whose frame must not be left, as rows of a list that clips. */
+/** The same, drawn inside the element, for example for rows of a list that clips. */
 export const innerFocusRing = { outline: "2px solid var(--border-accent)", outlineOffset: -2 };
 
 /** For content that scrolls, which the keyboard reaches when nothing in it takes the focus. */

@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 import { styleCache } from "./style-cache.ts";
 import { theme } from "./theme.ts";
 
-/** Stands around every view root of a window. */
+/** Wraps every React root of a window. */
 export function StyleProvider({ children }: { children: ReactNode }) {
   return (
     <CacheProvider value={styleCache}>

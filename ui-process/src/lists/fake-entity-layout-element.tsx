@@ -15,7 +15,7 @@ interface FakeEntityOptions<Entity> {
 
 const doNothing = () => {};
 
-/** A cell that a screen puts before or after the records of a list. It answers the user itself. */
+/** A cell that a screen puts before or after the records of a list. It handles user input itself. */
 export class FakeEntityLayoutElement<Entity = unknown> {
   readonly entityName = "fakeEntityLayoutElement";
   readonly local_id: string = crypto.randomUUID();
@@ -44,10 +44,10 @@ export class FakeEntityLayoutElement<Entity = unknown> {
   }
 }
 
-/** Stands for the record that is being made, selected from the start. */
+/** The cell of the record that is being created, selected from the start. */
 export class SelectedFakeEntityLayoutElement<Entity> extends FakeEntityLayoutElement<Entity> {
   constructor(presenter: EntityPresenter<Entity>, entity: Entity) {
-    // An empty element, not none: it takes the place of the adornment that a list gives its cells.
+    // An empty element instead of none, so that it replaces the adornment that a list gives its cells.
     super({ position: "start", presenter, entity, isSelected: true, endAdornment: <></> });
   }
 }

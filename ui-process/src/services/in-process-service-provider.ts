@@ -30,7 +30,7 @@ export class InProcessServiceProvider implements ServiceProvider {
     this.#decisions = decisions;
   }
 
-  /** Asks for the host ahead of its first use; after a log-out or a crash, the next use asks for another. */
+  /** Starts the host before its first use. After a logout or a crash, the next use starts another. */
   async start(): Promise<void> {
     await this.#getClient().catch(() => {});
   }
@@ -109,8 +109,8 @@ export class InProcessServiceProvider implements ServiceProvider {
 }
 
 /**
- * The login that has started the Mosh server also serves commands. A Mosh session outlives it; then each command
- * makes a login of its own, whose end is not that of the session, and which asks nobody anything.
+ * Commands run over the login that started the Mosh server. A Mosh session outlives that login; each command then
+ * makes its own, which asks the user nothing and whose end does not end the session.
  */
 async function execBesideMosh(
   client: OutOfProcessServiceClient,

@@ -16,11 +16,11 @@ import {
 
 interface Borrowed {
   provider: OutOfProcessServiceClient;
-  /** Gives the service host back, which ends with its last client. */
+  /** Releases the service host, which exits with its last client. */
   disconnect: () => void;
 }
 
-/** Borrows a service host for each session and gives it back once all has been said about the session. */
+/** Borrows a service host for each session, and releases it once the session is completely over. */
 export class OutOfProcessServiceProvider implements ServiceProvider {
   #borrow: () => Promise<Link>;
   #decisions: SessionLogDecisions;

@@ -11,7 +11,7 @@ import type {
 import { withConnectionPath } from "#shared/records/connection-path.ts";
 import type { HostFields } from "#shared/records/host.ts";
 
-/** Gives every connection the way to its host: the records of a window name the hosts of a chain only. */
+/** Resolves every connection's host chain, because a window's records only hold references to the jump hosts. */
 export class ServiceProviderFacade implements ServiceProvider {
   #serviceProvider: ServiceProvider;
   #getHosts: () => readonly HostFields[];

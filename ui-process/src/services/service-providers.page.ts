@@ -9,7 +9,7 @@ declare global {
   /** Gives the id of a service host; the test provides it. */
   var requestServiceProcess: () => Promise<string>;
   var openProviders: (hosts: HostFields[]) => void;
-  /** Runs a line in a shell that ends with it; gives what was printed, asked and told. */
+  /** Runs a line in a shell that exits after it; returns the output, the questions and the reports. */
   var runInShell: (protocol: "local" | "ssh", host: HostFields | null, line: string) => Promise<string[]>;
   var listFiles: (host: HostFields, path: string) => Promise<string[]>;
   var listSerialPorts: () => Promise<string[]>;

@@ -67,10 +67,10 @@ test("a page runs local shells, remote shells behind others, and reads files", a
   assert.deepEqual(files, ["authorized"]);
 
   assert.ok(Array.isArray(await page.evaluate(() => listSerialPorts())));
-  // A borrowed host ends with its session: the window's own and the next one are left.
+  // A borrowed host exits with its session, which leaves the window's own and the spare one.
   while (readdirSync(userDataPath).filter((name) => name.startsWith("app.")).length !== 2) await delay(20);
 
-  // After a log-out the window's own host is another one.
+  // After a logout the window gets a new host.
   await orchestrator.closeAllProcesses();
   const later = await page.evaluate((host) => runInShell("ssh", host, "echo later"), jumpHost as HostFields);
   assert.match(later.at(-1)!, /later\r\n/);

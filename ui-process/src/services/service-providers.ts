@@ -21,7 +21,7 @@ export interface ServiceProviders {
   getFiles(): Promise<FilesClient>;
 }
 
-/** Makes the providers of a window and starts its own service host, before anybody waits for it. */
+/** Creates a window's providers and starts its own service host ahead of its first use. */
 export function createServiceProviders({
   borrow,
   decisions,

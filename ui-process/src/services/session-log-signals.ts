@@ -1,6 +1,6 @@
 export type SessionLogDecision = "keep" | "discard";
 
-/** By connection id: whether its session log is kept. Who asks and who decides may come in either order. */
+/** By connection id: whether its session log is kept. The question and the decision may come in either order. */
 const pendingDecisions = new Map<number | string, PromiseWithResolvers<SessionLogDecision>>();
 
 function getOrCreateDecision(id: number | string): PromiseWithResolvers<SessionLogDecision> {

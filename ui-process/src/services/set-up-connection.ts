@@ -11,12 +11,12 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { detectOSSelector } from "#shared/state/terminal-settings.ts";
 import { userIdSelector } from "#shared/state/user.ts";
 
-/** Gives a connection what this window and its settings know about it. */
+/** Completes a connection with this window's records and settings. */
 export function setUpConnection(
   connection: Connection,
   state: RootState,
   dispatch: (action: Action) => unknown,
-  /** What the connection is for, in product events; its protocol unless something else is said. */
+  /** The connection's purpose, for analytics events; by default its protocol. */
   type?: string,
 ): Connection {
   const keepaliveInterval = Number(LocalStorage.getKeepAliveInterval()) || null;
@@ -26,7 +26,7 @@ export function setUpConnection(
     keepaliveInterval: connection.keepaliveInterval ?? keepaliveInterval,
     isDetectOSEnabled: detectOSSelector(state),
   });
-  // Whose vaults are recorded is a setting of the account.
+  // Which vaults are recorded is a setting of the account.
   setupSessionLog(complete, {
     canWriteSessionLogs: userIdSelector(state) !== undefined,
     sessionLogsSettings: [],

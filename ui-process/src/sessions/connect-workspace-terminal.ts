@@ -13,7 +13,7 @@ import { prepareSessionAttempt } from "./session-steps.ts";
 import { watchConnectionController } from "./watch-controller.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
-/** Connects a terminal that stands in a workspace; one in a tab of its own is connected by what the tab shows. */
+/** Connects a terminal in a workspace. A terminal in its own tab is connected by the tab's components. */
 export function* prepareAndConnect(
   singletons: WindowSingletons,
   id: string,
@@ -42,7 +42,7 @@ export function* connectController(
   const { isReconnect, isStartOver, shouldPreserveKeyloomContext, skipConnectionFailed } = options;
   const controller = singletons.controllerMap.get(id);
   if (!controller) return;
-  // Whatever the connection asks next, somebody must be there to show it.
+  // Start watching first, so that the connection's next question is shown.
   yield* watchConnectionController(singletons, id);
   const { connection, requests, mediator } = controller;
 
@@ -59,17 +59,17 @@ export function* connectController(
     ...(!controller.isTerminalConnection && { enableShellIntegration: false }),
   });
   controller.updateConnection(prepared, id, prepared.sshKnownHosts);
-  // What was aborted cannot connect again as it is.
+  // An aborted connection cannot be reused as it is.
   if (isReconnect || mediator.currentConnection || connection.signal.aborted) {
     yield* call(() => controller.reconnect({ skipConnectionFailed }));
   } else {
-    // Of several terminals that are seen at once, only the user can know which he wants to type into.
+    // With several terminals visible at once, only the user knows which one they want to type into.
     const workspace = selectWorkspaceByTerminalId(state, id);
     controller.connect({ skipAutoFocus: workspace?.viewMode === "splitView" });
   }
 }
 
-/** Begins a connection anew that has failed or waits. A live session is never started over. */
+/** Restarts a connection that has failed or is waiting. A live session is never started over. */
 export function* startOverConnection(
   singletons: WindowSingletons,
   { payload }: ReturnType<typeof startOver>,
@@ -77,7 +77,7 @@ export function* startOverConnection(
   const { connectionControllerId: id, ...options } = payload;
   const controller = singletons.controllerMap.get(id);
   if (!controller || controller.mediator.isShellReady) return;
-  // An attempt that still waits for an answer must not ask or fail in the next one.
+  // An attempt that still waits for an answer must not ask or fail during the next one.
   yield* call(() => controller.mediator.disconnect());
   controller.requests.clear();
   yield* put(initConnectionSteps(controller.connection.id));

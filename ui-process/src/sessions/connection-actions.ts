@@ -2,17 +2,17 @@ import { createLocalAction } from "#shared/actions/create-action.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 
-// Connections are live objects of this window, so all of these stay in it.
+// Connections are live objects of this window, so all of these actions are local.
 
 /** Opens a connection in a tab of its own. */
 export const openTerminalConnection = createLocalAction<{
   connection: Connection;
   title?: string;
-  /** Where the new-tab screen stands from which it is opened. */
+  /** The position of the new-tab screen from which it is opened. */
   targetTabPosition?: number;
 }>("OPEN_TERMINAL_CONNECTION");
 
-/** Gives a terminal what it connects with; one in a workspace connects at once. `id` is the terminal's. */
+/** Creates a terminal's controller; a terminal in a workspace connects at once. `id` is the terminal's. */
 export const addConnectionController = createLocalAction<{
   id: string;
   connection: Connection;
@@ -20,10 +20,10 @@ export const addConnectionController = createLocalAction<{
   connectionOrigin?: string;
 }>("ADD_CONNECTION_CONTROLLER");
 
-/** Begins a failed or waiting connection of a workspace anew. */
+/** Restarts a failed or waiting connection in a workspace. */
 export const startOver = createLocalAction<{
   connectionControllerId: string;
-  /** Keeps what the user has chosen among the passkeys. */
+  /** Keeps the user's choice of passkeys. */
   shouldPreserveKeyloomContext?: boolean;
   skipConnectionFailed?: boolean;
 }>("START_OVER");
@@ -33,10 +33,10 @@ export const disposeTerminalsInSingletons = createLocalAction<TerminalRecord[]>(
   "DISPOSE_TERMINALS_IN_SINGLETONS",
 );
 
-/** Ends all that follows the controller of this id. */
+/** Stops the watchers of the controller with this id. */
 export const closeTerminalChannels = createLocalAction<string>("CLOSE_TERMINAL_CHANNELS");
 
-/** A connection is made, or has failed with a message: it may get its entry in the history. */
+/** A connection has succeeded, or failed with a message, and may now get its history entry. */
 export const preCreateHistory = createLocalAction<{
   terminalId: string;
   connection: Connection;

@@ -8,7 +8,7 @@ export class ConnectionControllerMap<Controller extends { connection: Connection
   string,
   Controller
 > {
-  /** Tells the terminal whose controller is there now. */
+  /** Emits the id of a terminal whose controller has just been added. */
   readonly onAdded = new Subject<string>();
 
   override set(terminalId: string, controller: Controller): this {
@@ -17,7 +17,7 @@ export class ConnectionControllerMap<Controller extends { connection: Connection
     return this;
   }
 
-  /** By terminal, or by the connection that a controller has; the terminal counts when no connection fits. */
+  /** Looks a controller up by its terminal's id or by its connection. A matching connection takes precedence. */
   override get(key: Key | null | undefined): Controller | undefined {
     if (!key) return undefined;
     if (typeof key === "string") return super.get(key);

@@ -13,19 +13,19 @@ import type { TerminalMediator } from "./terminal-mediator.ts";
 interface ControllerInit {
   mediator: TerminalMediator;
   connection: Connection;
-  /** The terminal type that the remote side is told. */
+  /** The terminal type that is reported to the remote side. */
   terminalEmulationType: string;
   isTerminalConnection?: boolean;
   connectionOrigin?: string;
   /** The window's connections, by terminal. */
   connectionMap: Map<string, Connection>;
-  /** The recording of a session is complete. */
+  /** Called when the recording of a session is complete. */
   onSessionLogFinishedWriting?: () => void;
 }
 
 const HIDE_CURSOR = "\x1b[?25l";
 
-/** Starts, repeats and ends the connection of one terminal, and collects what it asks on the way. */
+/** Starts, retries and ends the connection of one terminal, and collects its questions. */
 export class ConnectionController {
   readonly mediator: TerminalMediator;
   readonly requests = new ConnectionFlowRequests();
@@ -35,7 +35,7 @@ export class ConnectionController {
   readonly connectionMap: Map<string, Connection>;
   connection: Connection;
   wasEstablished = false;
-  /** The connection without what the user has answered since it was last up. */
+  /** The connection without the answers that the user has given since it was last established. */
   #unanswered: Connection;
   #listeners = new DisposableStore();
 
@@ -92,7 +92,7 @@ export class ConnectionController {
     try {
       await this.mediator.disconnect();
     } catch (error) {
-      // The old session is gone one way or the other; the user waits for the new one.
+      // The old session is gone either way, and the user is waiting for the new one.
       logger.info("A session has ended with an error while it was being replaced", { error: String(error) });
     }
     void this.mediator.terminalApi.write(HIDE_CURSOR);
@@ -108,7 +108,7 @@ export class ConnectionController {
     this.connect({ connectionOrigin: "Connection Flow" });
   }
 
-  /** Ends the session, and this controller's part in whatever its terminal does next. */
+  /** Ends the session and detaches this controller from its terminal. */
   disconnect(): void {
     this.mediator.disconnect().catch(() => {});
     this.#listeners.dispose();
@@ -119,13 +119,13 @@ export class ConnectionController {
     this.updateSingletonConnection(terminalId);
   }
 
-  /** Takes over a connection that somebody else has made in this terminal. */
+  /** Takes over a connection that the tab's components have established in this terminal. */
   adopt(connection: Connection): void {
     this.connection = connection.clone({ delegate: this.connection.delegate });
     this.#unanswered = this.connection;
   }
 
-  /** Whatever was answered may have been the mistake. */
+  /** Drops the user's answers, since one of them may have been the mistake. */
   forgetAnswers(terminalId: string): void {
     const { perHostKeyloomContexts, sshKnownHosts } = this.connection;
     this.updateConnection(this.#unanswered.clone({ perHostKeyloomContexts }), terminalId, sshKnownHosts);

@@ -14,7 +14,7 @@ export interface MultiplayerApiRegistry {
   dispose(terminalId: string): void;
 }
 
-/** Stands between a terminal and its shell, where a shared session decides who may type. */
+/** Sits between a terminal and its shell, so that a shared session can decide who may type. */
 export class MultiplayerShellBridge {
   readonly multiplayerApi: MultiplayerApi | undefined;
   #shell: Pick<Shell, "sendData"> | undefined;

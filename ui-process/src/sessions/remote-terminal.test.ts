@@ -8,7 +8,7 @@ import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
 
-/** Gives all that a window hears from the others from now on. */
+/** Records the actions that a window receives from now on. */
 async function recordActions(page: Page): Promise<() => Promise<string>> {
   const heard = await page.evaluateHandle(() => {
     const actions: string[] = [];
@@ -35,7 +35,7 @@ test(
     await answer(page, "Who do you want to log in as?", user.name);
     await answer(page, /can not be established/);
     await connectionFlow(page).getByLabel("Password:").waitFor();
-    // What would search the terminal behind the question must not take the answer.
+    // The terminal's search shortcut must not steal the answer from the question in front of it.
     await page.keyboard.press("Control+Shift+F");
     await page.waitForTimeout(300);
     // To the keys, into the page for them, and back.

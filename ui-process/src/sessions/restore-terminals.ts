@@ -12,7 +12,7 @@ import { setUpConnection } from "../services/set-up-connection.ts";
 import { addConnectionController } from "./connection-actions.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
-/** Connects the terminals again that the window had before its page was loaded anew, as after a crash. */
+/** Reconnects the terminals that the window had before its page was reloaded, for example after a crash. */
 export function* restoreTerminals({ connectionMap, dispatch }: WindowSingletons): Workflow {
   const state: RootState = yield* select();
   const terminals = Object.values(windowTerminalsSelector(state, windowId()));
@@ -22,7 +22,7 @@ export function* restoreTerminals({ connectionMap, dispatch }: WindowSingletons)
     const { id, connectionId, connectionProtocol: protocol } = terminal;
     const host = new Host(terminal.host);
     const connection = setUpConnection(new Connection({ id: connectionId, protocol, host }), state, dispatch);
-    // The tabs look for it when they are first drawn.
+    // The tabs look the connection up when they first render.
     connectionMap.set(id, connection);
     if (terminal.disconnectTimestamp !== null) {
       yield* put(reconnectTerminal({ terminalId: id, connectionOrigin: "Restored Window" }));

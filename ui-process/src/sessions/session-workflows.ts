@@ -35,14 +35,14 @@ import type { WindowSingletons } from "./window-singletons.ts";
 const LONGEST_COMMAND_START_MS = 3000;
 const SNIPPET_RUN_ANIMATION_MS = 1000;
 
-/** Runs snippets in the sessions of this window, and tells how its side panel is used. */
+/** Runs snippets in this window's sessions, and reports side panel analytics. */
 export function* watchSessions(singletons: WindowSingletons): Workflow {
   yield* takeEvery(runSnippet, runSnippetInTerminal, singletons);
   yield* takeEvery(runSnippetInActiveTerminals, runSnippetInBroadcastTerminals, singletons);
   yield* takeEvery(toggleSidepanel, sendSidepanelToggleAnalytics);
 }
 
-/** Brings a new session of a workspace to where it was left, or runs what its host always begins with. */
+/** Restores a new workspace session's directory and command, or runs its host's startup snippet. */
 export function* runStartupSnippet({ connection, mediator }: ConnectionController): Workflow {
   const { id } = mediator;
   const { startupSnippet } = connection;
@@ -50,7 +50,7 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
     put(setTerminalStartupContextRestorationState({ terminalId: id, state }));
   if (!startupSnippet) return void (yield* settle("skipped"));
   const isContext = startupSnippet instanceof StartupContextSnippet;
-  // Typed into a shell that nothing is known of, the command could land in a running program.
+  // Without shell integration, the command could be typed into a running program.
   if (isContext && startupSnippet.requiresShellIntegration() && !mediator.isShellIntegrationSucceeded()) {
     return void (yield* settle("canceled"));
   }
@@ -82,7 +82,7 @@ export function* handleReconnectHotkey({ mediator }: ConnectionController, event
   yield* put(removeTerminalFromReconnectQueue({ id }));
 }
 
-/** A pasted text, as a program gets it that wants to tell it from what is typed. */
+/** Matches a paste in bracketed paste mode, by which a program tells it from typed input. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the marks begin with one
 const bracketedPaste = /^\x1b\[200~(.*)\x1b\[201~$/s;
 
@@ -101,7 +101,7 @@ export function* broadcastToSplitViewTerminals(
   for (const { id, connectionProcess } of selectTerminalsByTab(state, tab)) {
     if (id === sourceId || connectionProcess !== "succeeded") continue;
     const terminalApi = mediatorPool.find(id)?.terminalApi;
-    // Whether the marks are wanted differs from one remote to the next.
+    // Whether bracketed paste is on differs from one terminal to the next.
     if (pasted === undefined) terminalApi?.type(text);
     else terminalApi?.paste(pasted);
   }

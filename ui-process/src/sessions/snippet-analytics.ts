@@ -11,7 +11,7 @@ interface SnippetRun {
   connection?: Connection;
 }
 
-/** Tells that a snippet has run. */
+/** The analytics event for a snippet that has run. */
 export function snippetExecuted(snippet: SnippetFields, { source, connection }: SnippetRun) {
   const { id, is_shared, aianalyticsID } = snippet;
   return analytics("snippetExecuted", {

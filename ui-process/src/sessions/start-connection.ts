@@ -9,7 +9,7 @@ import { ConnectionFlowDelegate, type FlowOrigin } from "../connection-flow/conn
 import { finishSessionLogWriting } from "./connection-actions.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 
-/** Gives the connector that opens a shell in a terminal; a session that is still there makes way. */
+/** Returns the connector that opens a shell in a terminal, after closing any existing session. */
 export function createStartConnection(
   mediator: TerminalMediator,
   attempt: ConnectionAttempt,
@@ -18,7 +18,7 @@ export function createStartConnection(
   const { id } = mediator;
   let current: FlowOrigin = { props: null };
   return async (connection) => {
-    // What the attempt before still asks concerns nobody.
+    // Ignore whatever the previous attempt still asks.
     current.props = null;
     const origin: FlowOrigin = { props: attempt.handlers };
     current = origin;
@@ -46,6 +46,6 @@ export function createStartConnection(
   };
 }
 
-/** What every process learns of a host: it may hold a password that was typed for this connection alone. */
+/** The host as other processes may see it, without a password that was typed for this connection only. */
 export const withoutCredentials = ({ host }: Connection) =>
   host.clone({ ssh_config: null, telnet_config: null, group: null, connectionPath: [] });

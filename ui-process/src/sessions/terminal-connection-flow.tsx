@@ -61,7 +61,7 @@ function WorkspaceConnectionFlowView({
         isLogsSwitchVisible={requests.logs.length > 0}
         isShowLogs={isShowLogs}
         onToggleShowLogs={() => setShowLogs(!isShowLogs)}
-        // Once it is connected, the terminal under it has the keyboard.
+        // Once connected, the terminal underneath gets the keyboard.
         isTabActive={isTabActive && !flow.isConnected}
         onClose={onClose}
         isCloseButtonVisibleWithoutStep={isCloseButtonVisibleWithoutStep}
@@ -71,7 +71,7 @@ function WorkspaceConnectionFlowView({
   );
 }
 
-/** Draws again when the connecting code has written or asked something. */
+/** Re-renders when the connecting code has logged or asked something. */
 function useUpdatesOf({ requests }: ConnectionController): void {
   const [, update] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
@@ -82,7 +82,7 @@ function useUpdatesOf({ requests }: ConnectionController): void {
   }, [requests]);
 }
 
-/** Each question is answered once, however often its step is drawn. */
+/** Each question is answered once, however often its step is rendered. */
 function useCurrentStep({ mediator, requests }: ConnectionController, { currentStep }: FlowRecord) {
   const dispatch = useDispatch();
   return useMemo(

@@ -73,7 +73,7 @@ function ConnectionFlowSession({
 }: ConnectionFlowSessionProps) {
   const { connect, startOver } = useSession(attempt, { ...session, onCloseRequest });
   const { connection, flow } = state;
-  // A shell of this machine is there at once; only why it isn't needs a screen.
+  // A local shell opens at once, so it only needs the screen to show a failure.
   if (!showsConnectionFlow(connection) && !flow.isConnectionError) return null;
   return (
     <ConnectionFlowScreen
@@ -89,7 +89,7 @@ function ConnectionFlowSession({
 
 type SessionOptions = Pick<TerminalConnectionProps, "mediator" | "onCloseRequest" | "trackActivity">;
 
-/** Starts the connection when it is first shown, and follows what becomes of it. */
+/** Starts the connection on mount and reacts to its events. */
 function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trackActivity }: SessionOptions) {
   const store = useStore<UiState>();
   const runner = useWorkflows();
@@ -113,7 +113,7 @@ function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trac
     const listeners = new DisposableStore()
       .add(
         mediator.onDisconnect((reason) => {
-          // The user still reads why it has failed.
+          // Keep the tab open, so that the user can read why it failed.
           if (attempt.getState().flow.isConnectionError) return;
           if (reason) {
             const { recordsHistory, ...session } = endAttempt();
@@ -140,7 +140,7 @@ function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trac
       .add(
         mediator.onShellReady.subscribe(() => {
           const { connection } = attempt.getState();
-          // What it has taken to connect is there for the next time, also when the terminal stands in a workspace by then.
+          // Keep the answers for the next connection, even if the terminal has moved to a workspace by then.
           connectionMap.set(id, connection);
           controllerMap.get(id)?.adopt(connection);
           for (const action of sessionStarted(store.getState(), endAttempt())) store.dispatch(action);
@@ -167,7 +167,7 @@ function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trac
     connect: (connection: Connection) => void attempt.tryToConnect(connection, connector),
     startOver: (options?: StartOverOptions) => {
       tracking.current = true;
-      // One that still waits for an answer would otherwise end after this, and take the tab along.
+      // An attempt that still waits for an answer would otherwise end later and close the tab.
       mediator.disconnect().catch(() => {});
       void attempt.startOver(connector, options);
     },

@@ -17,9 +17,9 @@ export function getClearLineSequence(
 }
 
 interface InputOptions {
-  /** Has the shell run what is typed. */
+  /** Whether to run the script after typing it. */
   run?: boolean;
-  /** Takes away what already stands in the line. */
+  /** Whether to clear the current line first. */
   clearLine?: boolean;
   connection?: Connection | null;
 }

@@ -10,7 +10,7 @@ interface WidgetModule {
   emulator: { Terminal: typeof Terminal };
 }
 
-/** The terminals of a window, each with its way to a shell. */
+/** The terminals of a window, each with its mediator. */
 export class TerminalMediatorPool {
   #mediators = new Map<string, TerminalMediator>();
   #widgetLoading: Promise<void> | undefined;
@@ -22,7 +22,7 @@ export class TerminalMediatorPool {
   constructor(
     sharing: MultiplayerApiRegistry,
     getShellProvider: ResolveShellProvider,
-    /** Gets every terminal as soon as it is there. */
+    /** Called for every terminal as soon as it is created. */
     onCreated: (mediator: TerminalMediator) => void = () => {},
   ) {
     this.#sharing = sharing;
@@ -71,7 +71,7 @@ export class TerminalMediatorPool {
   disposeInstance(id: string): void {
     const mediator = this.#mediators.get(id);
     this.#mediators.delete(id);
-    // The session first: what it still says must find its terminal.
+    // Dispose the session first, because its last output still needs the terminal.
     mediator?.dispose();
     mediator?.terminalApi.dispose();
   }

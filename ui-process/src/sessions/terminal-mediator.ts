@@ -23,7 +23,7 @@ export type ResolveShellProvider = (context: {
 }) => Pick<ServiceProvider, "shell" | "exec">;
 
 interface StartOptions {
-  /** The terminal type that the remote side is told. */
+  /** The terminal type that is reported to the remote side. */
   termString: string;
   /** What the session has printed stays when it ends, as a recording would show it. */
   toSessionLogAfterDisconnect?: boolean;
@@ -35,16 +35,16 @@ export type ExecOutcome = { success: true; output: string } | { success: false; 
 interface BackgroundTask {
   kind?: string;
   run: () => Promise<void>;
-  /** The connection has ended before it was this task's turn. */
+  /** Called if the connection ends before this task has started. */
   drop: () => void;
 }
 
-/** By the delegate of an attempt: the caller's own, which the next attempt of the same connection speaks to. */
+/** Maps an attempt's delegate to the caller's original one, which the connection's next attempt wraps again. */
 const callersDelegates = new WeakMap<ConnectionDelegate, ConnectionDelegate>();
 
 const HIDE_CURSOR = "\x1b[?25l";
 const SHOW_CURSOR = "\x1b[?25h";
-/** What programs switch on and cannot switch off again once their connection has gone. */
+/** Resets for modes that programs switch on and cannot switch off once their connection is gone. */
 const DISABLE_ALT_BUFFER = "\x1b[?1049l";
 const DISABLE_MOUSE_EVENTS = "\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?1005l\x1b[?1006l\x1b[?1015l";
 /** The next session would get these as if they were typed, in a password, too. */
@@ -71,7 +71,7 @@ export class TerminalMediator {
   /** Set while the connection is being made. */
   #abortPendingConnection: (() => void) | undefined;
   #connection: Connection | undefined;
-  /** The session has ended, and what it has printed stays to be read. */
+  /** The session has ended, and its output stays readable. */
   #isRecorded = false;
   #shell: Shell | undefined;
   #sessionInfo: ShellInformation | undefined;
@@ -101,7 +101,7 @@ export class TerminalMediator {
   }
 
   readonly onShellOutput = this.#shellOutput.event;
-  /** Comes after everything of the lost connection has been tidied up. */
+  /** Fires after the lost connection has been cleaned up. */
   readonly onError = this.#failed.event;
   readonly onDisconnect = this.#disconnected.event;
 
@@ -121,7 +121,7 @@ export class TerminalMediator {
     return this.multiplayerShellBridge.multiplayerApi;
   }
 
-  /** Gives the connection that is used: its delegate tells this mediator first. */
+  /** Returns the connection that is actually used, whose delegate notifies this mediator first. */
   startConnection(connection: Connection, options: StartOptions): Connection {
     if (this.#abortPendingConnection) throw new Error("Connection has been started already");
     if (this.#connection) throw new Error("Connection has been established already");
@@ -136,7 +136,7 @@ export class TerminalMediator {
     let hasPrinted = false;
     const callbacks = {
       onReady: (shell: Shell, information: ShellInformation) => {
-        // Closed while the answer was under way.
+        // The connection was closed while the shell was opening.
         if (!isCurrent()) return shell.close();
         this.#openShell(shell, information, options);
       },
@@ -159,11 +159,11 @@ export class TerminalMediator {
     return attempt;
   }
 
-  /** The connection with a delegate that keeps this mediator's state in step with what becomes of it. */
+  /** Wraps the connection's delegate so that it keeps this mediator's state up to date. */
   #observe(connection: Connection, { toSessionLogAfterDisconnect }: StartOptions): Connection {
     const { analyticsHelper, signal } = connection;
     const delegate = callersDelegates.get(connection.delegate) ?? connection.delegate;
-    // What a connection says after its clean-up is about nobody any more.
+    // Events from a connection that has been cleaned up are ignored.
     const isCurrent = () => this.#connection?.signal === signal;
     const reportFailure = (failure: ConnectionFailure) => {
       if (this.isShellReady) return;
@@ -230,7 +230,7 @@ export class TerminalMediator {
     this.#sessionInfo = information;
     this.#abortPendingConnection = undefined;
     this.multiplayerShellBridge.setShell(shell);
-    // What a former session has left stays whole above.
+    // Start on a new line, so that the previous session's output stays intact.
     const isInLine = this.terminalApi.terminal.buffer.active.cursorX > 0;
     void this.terminalApi.write((isInLine ? "\r\n" : "") + SHOW_CURSOR);
     const { protocol, id, analyticsHelper } = this.#connection!;
@@ -247,7 +247,7 @@ export class TerminalMediator {
     this.setShellIntegrationStatus(status);
   }
 
-  /** Settles once the text is drawn: the shell is read no faster than that. */
+  /** Resolves once the text is rendered, which keeps the shell from being read faster than that. */
   #takeOutput(text: string): Promise<void> {
     this.#outputSize += new TextEncoder().encode(text).length;
     const drawn = this.terminalApi.write(text);
@@ -299,13 +299,14 @@ export class TerminalMediator {
         SET_DEFAULT_BACKGROUND_COLOR +
         SET_DEFAULT_FOREGROUND_COLOR,
     );
-    // On the ordinary screen, this would only take the cursor back to the top, and the next session over the old text.
+    // On the normal screen this would only move the cursor to the top, and the next session would overwrite the old
+    // text.
     const { active } = this.terminalApi.terminal.buffer;
     if (active.type === "alternate") await this.terminalApi.write(DISABLE_ALT_BUFFER);
   }
 
   dispose(): void {
-    // Nobody is left who could be told how it has ended.
+    // There is nobody left to report a failure to.
     this.disconnect().catch(() => {});
     this.stopMultiplayer();
     this.disposables.dispose();
@@ -334,9 +335,9 @@ export class TerminalMediator {
     return this.#shellIntegrationStatus?.type === "succeeded";
   }
 
-  // Commands beside the shell, one after the other
+  // Commands that run beside the shell, one at a time
 
-  /** Tells with the result whether a newer command of the same kind waits, which makes this one outdated. */
+  /** The result also tells whether a newer command of the same kind is waiting, which makes this one outdated. */
   execInBackground({ command, kind }: { command: string; kind: string }): Promise<{
     result: ExecOutcome;
     hasFollowingPendingExecutions: boolean;
@@ -371,7 +372,7 @@ export class TerminalMediator {
     }
   }
 
-  /** Name of the shell; nothing where the other end is no real shell. */
+  /** The shell's name; undefined if the other end is not a real shell. */
   getShell(): Promise<string | undefined> {
     return new Promise((resolve) =>
       this.#enqueue({

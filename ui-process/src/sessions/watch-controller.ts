@@ -48,14 +48,14 @@ import {
 import { withoutCredentials } from "./start-connection.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
-/** How long the finished steps of a connection stay to be seen. */
+/** How long the finished steps of a connection stay visible. */
 const FLOW_EXIT_MS = 650;
-/** A shell whose set-up says nothing more is used as it is. */
+/** A shell whose set-up reports nothing for this long is used as it is. */
 const LONGEST_SET_UP_MS = 10_000;
 
 const watchers = new Map<string, Task>();
 
-/** Has the terminals of workspaces do what the tabs of single terminals do by themselves. */
+/** Does for workspace terminals what the components of a single terminal's tab do for it. */
 export function* watchWorkspaceConnections(singletons: WindowSingletons): Workflow {
   yield* takeEvery(closeTerminalChannels, ({ payload }) => stopWatching(payload));
   yield* takeEvery(startOver, startOverConnection, singletons);
@@ -76,7 +76,7 @@ function* reconnect(
   yield* prepareAndConnect(singletons, id, { isReconnect: true });
 }
 
-/** Follows all that happens to a connection, until it is closed. One set of watchers runs at a time. */
+/** Watches a connection's events until it is closed. A terminal has only one set of watchers at a time. */
 export function* watchConnectionController(singletons: WindowSingletons, id: string): Workflow {
   yield* stopWatching(id);
   const controller = singletons.controllerMap.get(id);
@@ -93,14 +93,14 @@ export function* stopWatching(id: string): Workflow {
 
 type Reaction = () => Workflow;
 
-/** A terminal in a tab of its own is followed by its tab; it can join or leave a workspace at any time. */
+/** Reacts only while the terminal is not in its own tab, which handles the events itself. It can move at any time. */
 function* follow(singletons: WindowSingletons, controller: ConnectionController): Workflow {
   const { id } = controller.mediator;
   const events = yield* call(listen, singletons, controller);
   try {
     while (true) {
       const react = yield* take(events);
-      // On its way between a tab and a workspace, it has neither.
+      // While it moves between a tab and a workspace, the terminal is in neither.
       if (!isTerminalTab(yield* select(selectTabByTerminalId, id))) yield* fork(safely, react);
     }
   } finally {
@@ -153,7 +153,7 @@ function listen(singletons: WindowSingletons, controller: ConnectionController):
 }
 
 interface SetUp {
-  /** What the shell integration of the present session has said last. */
+  /** The last status of the current session's shell integration. */
   status: ShellIntegrationStatus | undefined;
 }
 
@@ -171,7 +171,7 @@ export function* showConnectionRequest(
       (finishConnectionFlow.match(action) || closeConnectionFlow.match(action)) &&
       action.payload === terminalId;
     const { hasEnded } = yield* race({ hasEnded: take(endsFlow), waited: delay(STEP_DELAY_MS) });
-    // Meanwhile the attempt may have been given up.
+    // The attempt may have been abandoned meanwhile.
     if (hasEnded || !requests.find(request.requestId)) return;
   }
   const terminal = yield* select(getTerminal, terminalId);
@@ -227,12 +227,12 @@ function* handleFingerprintRequest(
     dispatch: (action) => newRecords.push(action),
   });
   for (const action of newRecords) yield* put(action);
-  // Why is in the log.
+  // The reason is already in the log.
   if (isRefused) yield* call(() => requests.pushRequestAndNotify(makeFlowRequest("error")));
   return isSettled;
 }
 
-/** A hop that has just connected stays to be seen before the next one is spoken of. */
+/** A hop that has just connected stays visible for a moment before the next one is shown. */
 function* moveToNextHop({ requests, mediator }: ConnectionController): Workflow {
   const terminalId = mediator.id;
   if (hopsOf(requests.requests).length > 1) {
@@ -271,12 +271,12 @@ function* handleShellReady(controller: ConnectionController, setUp: SetUp): Work
   if (mediator.isShellReady) yield* runStartupSnippet(controller);
 }
 
-/** A shell that is still being set up is shown once that has ended, one way or the other. */
+/** Closes the flow once the shell's set-up has ended, successfully or not. */
 function* closeFlow(id: string, setUp: SetUp): Workflow {
   yield* waitForSetUp(() => setUp.status?.type !== "started");
   const terminal = yield* select(getTerminal, id);
   if (!terminal?.connectionFlow) {
-    // It has joined the workspace while its own tab was connecting it.
+    // The terminal joined the workspace while its own tab was connecting it.
     if (terminal) yield* put(updateTerminal({ id, changes: { connectionProcess: "succeeded" } }));
     return;
   }
@@ -293,7 +293,7 @@ function* waitForSetUp(hasEnded: () => boolean): Workflow {
   while (!hasEnded() && Date.now() < end) yield* delay(POLL_MS);
 }
 
-/** What a failed attempt shows is its flow; a session that has dropped can be asked for again. */
+/** Handles both a failed attempt, which its flow shows, and a dropped session, which can be reconnected. */
 function* handleDroppedSession(controller: ConnectionController, error: ConnectionError): Workflow {
   const { connection, requests, mediator } = controller;
   const { id } = mediator;
@@ -306,7 +306,7 @@ function* handleDroppedSession(controller: ConnectionController, error: Connecti
   for (const action of actions) yield* put(action);
 }
 
-/** Ended by the remote side, which closes the pane. What has failed before stays to be read. */
+/** A session that the remote side ended closes its pane. After a failure the pane stays, so that it can be read. */
 function* handleEndedSession({ mediator }: ConnectionController): Workflow {
   const { id } = mediator;
   const terminal = yield* select(getTerminal, id);

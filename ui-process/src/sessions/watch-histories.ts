@@ -35,10 +35,10 @@ import {
 } from "../terminal/terminal-look.ts";
 import { finishSessionLogWriting, preCreateHistory } from "./connection-actions.ts";
 
-/** Others of these are no sessions of this user, or have no end of their own. */
+/** These are not sessions of this user, or have no end of their own. */
 const unrecordedProtocols = new Set<string | null>(["stream", "session-log"]);
 
-/** Gives each session of the window its entry in the history, and answers what menus ask of its terminals. */
+/** Gives each of the window's sessions a history entry, and handles menu commands for its terminals. */
 export function* watchHistories(): Workflow {
   /** By terminal: the local id of its entry, once the background has stored it. */
   const histories = new Map<string, Promise<number | undefined>>();
@@ -75,7 +75,7 @@ function* preCreateHistoryImpl(
   let localId: number | undefined;
   try {
     const history = History.createFromConnection(connection, new Date());
-    // A terminal can be open before the records are.
+    // A terminal can open before the records are loaded.
     while (!(yield* select(isAuthorizedSelector))) yield* take(setAuthorized.type);
     localId = yield* callRequest(pushHistory, { ...withoutSecrets(history), password: "" });
   } catch (error) {
@@ -92,7 +92,7 @@ function decideSessionLog({ id, sessionLogData }: Connection, isRecorded: boolea
   sessionLogSignals.settle(id, isRecorded && sessionLogData ? "keep" : "discard");
 }
 
-/** The background ends what is left over when the window is gone, so that no failure is lost here. */
+/** A failure here is harmless: the background process closes leftover entries when the window is gone. */
 function* tryDeactivateHistories(histories: Histories, terminalIds: readonly string[]): Workflow<number[]> {
   const pending = terminalIds.flatMap((id) => histories.get(id) ?? []);
   for (const id of terminalIds) histories.delete(id);

@@ -27,7 +27,7 @@ interface ContinueSplitButtonProps {
   onClickMenuItem: () => void;
 }
 
-/** Goes on, and saves what was entered or doesn't; the menu has the other choice. */
+/** Continues, with or without saving what was entered; the menu offers the other choice. */
 export function ContinueSplitButton({
   ableToSave,
   shouldSave,
@@ -79,8 +79,8 @@ export function ContinueSplitButton({
 }
 
 /**
- * The remembered choice, as it was when the page appeared, and the two ways on: with it, or with the other one, which is
- * then remembered.
+ * The remembered save choice as it was when the page appeared, and two ways to continue: with it, or with the
+ * opposite choice, which is then remembered.
  */
 export function useSaveChoice(proceed: (isSaved: boolean) => void) {
   const dispatch = useDispatch();

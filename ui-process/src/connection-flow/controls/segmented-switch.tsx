@@ -23,7 +23,7 @@ interface SegmentedSwitchProps<Value extends string> {
   mappedOptions: Record<Value, SwitchOption>;
   value: Value;
   onChange: (value: Value) => void;
-  /** The down arrow: the page takes the focus to what stands below. */
+  /** Called for the down arrow, so that the page can move the focus to the control below. */
   onKeyDown?: () => void;
   innerRef?: Ref<HTMLDivElement>;
 }
@@ -71,7 +71,7 @@ const useStyles = defineStyles()({
   active: { "&, &:hover": { color: "var(--white)" } },
 });
 
-/** Picks one of a few ways. It is one stop for the Tab key; the arrows move within it. */
+/** Picks one of a few options. It is a single Tab stop; the arrow keys move within it. */
 export function SegmentedSwitch<Value extends string>({
   options,
   mappedOptions,

@@ -23,7 +23,7 @@ interface SelectableListProps {
   children: ReactNode;
   isTabActive: boolean;
   rowHeight?: number;
-  /** Up from the first row, or where no row is selected. */
+  /** Called for the up arrow on the first row, or when no row is selected. */
   onKeyUpWhenNoItems?: () => void;
   getFirstRef?: (row: HTMLElement | null) => void;
   label: string;
@@ -105,12 +105,12 @@ interface NavigationProps {
   selectedIndex: number;
   childrenRefs: readonly (HTMLElement | null)[];
   count: number;
-  /** The last row is followed by the first one. */
+  /** Whether the focus wraps around from the last row to the first. */
   isInfinite?: boolean;
   onKeyUpWhenNoItems?: () => void;
 }
 
-/** Moves the focus between the rows of a list, wherever in the flow it is. */
+/** Moves the focus between a list's rows with the arrow keys, wherever in the flow the focus is. */
 export function ListKeyboardNavigation({
   selectedIndex,
   childrenRefs,
@@ -162,7 +162,7 @@ interface ListRowProps extends RowProps {
 export function ListRow({ selected, onSelect, onDoubleClick, children, ref }: ListRowProps) {
   const { classes, cx } = useRowStyles();
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the list moves the focus, and the page goes on with Enter
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the list handles the arrow keys, and the page handles Enter
     <div
       ref={ref as Ref<HTMLDivElement>}
       role="option"

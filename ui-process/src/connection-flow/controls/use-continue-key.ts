@@ -4,15 +4,15 @@ const ownersOfEnter =
   "button:not([role='radio']), a, [role='menuitem'], [role='menu'], [role='dialog'], textarea";
 
 /**
- * Runs the page's default action on Enter. Only a key that was pressed for this page counts: one that is still held
- * from the page before would accept what nobody has read.
+ * Runs the page's default action on Enter. A key that is still held from the previous page is ignored, because it
+ * would accept something that the user has not read.
  */
 export function useContinueKey(isActive: boolean, onContinue: () => void): void {
   useFlowKeys(isActive, (event) => {
     const { key, repeat, altKey, ctrlKey, metaKey, shiftKey } = event;
     if (key !== "Enter" || altKey || ctrlKey || metaKey || shiftKey) return;
     if ((event.target as Element).closest(ownersOfEnter)) return;
-    // Else the key would also press the button that the next page gives the focus to.
+    // Otherwise the key would also press the button that the next page focuses.
     event.preventDefault();
     if (!repeat) onContinue();
   });

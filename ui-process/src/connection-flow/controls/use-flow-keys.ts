@@ -4,8 +4,8 @@ import { createContext, type RefObject, useContext, useEffect, useRef } from "re
 export const FlowFrameContext = createContext<RefObject<HTMLElement | null> | null>(null);
 
 /**
- * Hears the keys that are meant for this flow: those pressed in it, or where nothing has the focus. Beside it there may
- * be fields, lists and other flows, and what is pressed there must not accept a host key here.
+ * Listens for the keys meant for this flow: those pressed inside it, or while nothing has the focus. A key pressed
+ * in a neighbouring field, list or flow must not accept a host key here.
  */
 export function useFlowKeys(
   isActive: boolean,

@@ -19,7 +19,7 @@ interface AuthMethodStepProps extends FlowPageProps {
   onContinue: (answer: AuthMethodAnswer, preselectedKey?: KeyChoice) => void;
 }
 
-/** Lets the user log in by one of the ways that the server offers. */
+/** Lets the user log in with one of the methods that the server offers. */
 export function AuthMethodStep({ methods, onContinue, ...props }: AuthMethodStepProps) {
   const { connection, isTabActive } = props;
   const dispatch = useDispatch();

@@ -22,7 +22,7 @@ interface BiometricSignatureStepProps extends FlowPageProps {
   onReject: (error: unknown) => void;
 }
 
-/** The user sees that it has failed before the next page comes. */
+/** Lets the user see the failure before the next page appears. */
 const REJECTION_DELAY_MS = 250;
 
 /** Signs with a key that this device guards with a fingerprint or a face. */
@@ -34,7 +34,7 @@ export function BiometricSignatureStep(props: BiometricSignatureStepProps) {
   const change = (changes: SignatureState) => update({ request: { ...latest.current, ...changes } });
 
   useEffect(() => {
-    // A page that is drawn again must not ask for another touch.
+    // A remounted page must not ask for another touch.
     if (latest.current.isSignatureRequested) return;
     change({ isSignatureRequested: true, state: "Generating" });
     sign(props, (cancel) => change({ cancel })).then(

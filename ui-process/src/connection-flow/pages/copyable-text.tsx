@@ -12,7 +12,7 @@ interface CopyableTextProps {
 
 const links = /(https?:\/\/[^\s<>"']*[^\s<>"'.,;:!?)\]])/;
 
-/** A text that somebody else has written: its links open, and the whole can be copied. */
+/** Shows a text from the server. Its links can be opened, and the whole text can be copied. */
 export function CopyableText({ text, onClickLink, onCopyText, TypographyProps }: CopyableTextProps) {
   return (
     <Typography color="secondary" whiteSpace="pre-wrap" wordBreak="break-word" {...TypographyProps}>

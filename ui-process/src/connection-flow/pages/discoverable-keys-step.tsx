@@ -18,7 +18,7 @@ import { ActionBar, CloseButton, FlowPageLayout } from "./page-layout.tsx";
 /** A key that was read from a security key. */
 export interface DiscoverableKey {
   publicKey: string;
-  /** By which OpenSSH files name the key on its device. */
+  /** The handle by which OpenSSH files identify the key on its device. */
   privateKey?: string;
   label?: string;
   description?: string;
@@ -29,7 +29,7 @@ interface DiscoverableKeysStepProps extends FlowPageProps {
   onSelectKey: (key: DiscoverableKey) => void;
 }
 
-/** Lets the user pick one of the keys on his security key. */
+/** Lets the user pick one of the keys on their security key. */
 export function DiscoverableKeysStep({ skKeys, onSelectKey, ...props }: DiscoverableKeysStepProps) {
   const { connection, isTabActive, onClose, isSaveToggleDisabled } = props;
   const dispatch = useDispatch();

@@ -12,11 +12,11 @@ interface IdentityStepProps extends FlowPageProps {
   onSubmit: (host: Host) => void;
 }
 
-/** Asks for what a host cannot be reached without. */
+/** Asks for the details that are required to reach a host. */
 export function IdentityStep(props: IdentityStepProps) {
   const { connection, onSubmit, onClose, autoFocusRef } = props;
   const { host, protocol, id } = connection;
-  // What was missing when the page appeared stays on it while it is being filled in.
+  // Fields that were missing when the page appeared stay visible while they are being filled in.
   const [missing] = useState(() => ({
     address: requiresAddress(protocol) && !host.address,
     username: requiresUsername(protocol) && !connection.username,

@@ -60,7 +60,7 @@ interface KeyChoiceStepProps extends FlowPageProps {
   getRef?: (row: HTMLElement | null) => void;
 }
 
-/** A key of the keychain as a row shows it, with what choosing it answers. */
+/** The keychain's keys as rows, each with the answer that choosing it gives. */
 function useKeyRows() {
   const sshKeys = useSelector(sshKeysSelector);
   const hardwareKeys = useSelector(hardwareKeysSelector);
@@ -82,10 +82,10 @@ function useKeyRows() {
   ];
 }
 
-/** Lets the user pick a key to log in with, or bring a new one. */
+/** Lets the user pick a key to log in with, or add a new one. */
 export function KeyChoiceStep(props: KeyChoiceStepProps) {
   const rows = useKeyRows();
-  // A host that isn't stored takes a key all the same: the key goes to the keychain alone.
+  // A key can be added for an unsaved host too; it then only goes to the keychain.
   const isLocked = props.isSaveToggleDisabled && props.connection.host.local_id !== null;
   return rows.length > 0 || isLocked ? (
     <KeyList {...props} rows={rows} isLocked={isLocked} />
@@ -94,7 +94,7 @@ export function KeyChoiceStep(props: KeyChoiceStepProps) {
   );
 }
 
-/** Uses a key for this attempt, and attaches it to the host where that is wanted. */
+/** Uses a key for this attempt, and attaches it to the host if the user wants that. */
 function useKeyAnswer(props: KeyChoiceStepProps) {
   const { connection, onSelectKey } = props;
   const [, rememberPicked] = useStepValues(connection.id, "pickedKey");
@@ -238,7 +238,7 @@ function useKeyImport(props: KeyChoiceStepProps) {
   const keepKey = useKeepKey(props);
   const [, update] = useStepValues(props.connection.id, "chooseKey");
 
-  /** Says whether the file holds a key. */
+  /** Resolves to whether the file contains a key. */
   const takeKey = async ({ name, text }: { name: string; text: string }): Promise<boolean> => {
     const isValid = validatePrivateKeyFormat(text);
     update({ invalidKey: !isValid });
@@ -262,7 +262,7 @@ function useKeyImport(props: KeyChoiceStepProps) {
   return { takeKey, importKey: () => void importKey() };
 }
 
-/** Puts a new key into the keychain and goes on with it. */
+/** Saves a new key to the keychain and continues with it. */
 function useKeepKey(props: KeyChoiceStepProps) {
   const dispatch = useDispatch();
   const runner = useWorkflows();

@@ -26,7 +26,7 @@ const copy = (text: string) => void windowClipboard.writeText(text);
 
 interface PromptFieldProps extends Omit<InputFieldProps, "label"> {
   prompt: string;
-  /** Whether others may see the answer. */
+  /** Whether the answer may be shown while it is typed. */
   echo: boolean;
 }
 
@@ -54,7 +54,7 @@ export function KeyboardInteractivePromptField({ prompt, echo, ...fieldProps }: 
 }
 
 interface KeyboardInteractiveStepProps extends FlowPageProps {
-  /** By which the answers are kept: the same questions may come again, and then want new ones. */
+  /** Answers are stored under this id, because the same questions may come again and then need new ones. */
   requestId?: string;
   name: string;
   instruction: string;

@@ -37,7 +37,7 @@ interface MultiKeySunsetPageProps extends FlowPageProps {
   onSubmit: (connection: Connection) => void;
 }
 
-/** Comes before each connection that logs in with the shared key of a team, until that is gone. */
+/** Shown before each connection that logs in with a team's shared key, until that feature is removed. */
 export function MultiKeySunsetPage({
   connection,
   setConnection,

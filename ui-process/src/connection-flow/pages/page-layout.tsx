@@ -61,13 +61,13 @@ export function FlowPageLayout({
   return (
     <form className={classes.page} noValidate onSubmit={submit}>
       {content}
-      {/* Without a button that submits, Enter in one of several fields does nothing. */}
+      {/* Without a submit button, Enter does nothing in a form with several fields. */}
       <input type="submit" hidden />
     </form>
   );
 }
 
-/** The way out at the left, the ways on at the right. */
+/** Leaving is on the left, continuing on the right. */
 export function ActionBar({ left, right }: { left?: ReactNode; right?: ReactNode }) {
   const { classes } = useStyles();
   return (

@@ -48,7 +48,7 @@ const useStyles = defineStyles()({
   marked: { borderColor: "transparent", background: "var(--button-accent)" },
 });
 
-/** A passkey is refused by this host, or is being tried. */
+/** Marks a passkey that this host has refused, or that is being tried. */
 export function PasskeyStateBadge({ state }: Pick<PasskeyEntry, "state">) {
   const { classes } = useStyles();
   if (state === "processing") return <CircularProgress size={16} />;
@@ -190,7 +190,7 @@ export const withUpdatedPasskeys = (
     (entry) => updated.find(({ passkey }) => passkey.public_key === entry.passkey.public_key) ?? entry,
   );
 
-/** What the page of security keys offers, by what the attempt before it has tried. */
+/** The props of the security key page, depending on what the previous attempt has tried. */
 export function securityPasskeyStepProps(
   { passkeys, error, updatedBiometricPasskeys }: SecurityPasskeysRequest,
   { perHostKeyloomContexts, host }: Connection,

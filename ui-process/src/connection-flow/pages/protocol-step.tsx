@@ -44,7 +44,7 @@ const useStyles = defineStyles()({
   port: { width: 110 },
 });
 
-/** Whole numbers that a port can have; nothing for an empty field. */
+/** Parses a valid port number; an empty field gives an empty string. */
 export function parsePort(text: string): number | "" | undefined {
   if (text === "") return "";
   const port = /^\d{1,5}$/.test(text) ? Number(text) : 0;

@@ -57,7 +57,7 @@ interface SerialOptionsStepProps extends FlowPageProps {
   onSubmit: (connection: Connection) => void;
 }
 
-/** Asks how to speak to a serial device. */
+/** Asks for the settings of a serial connection. */
 export function SerialOptionsStep({
   connection,
   setConnection,
@@ -275,7 +275,7 @@ function FieldWithSuggestions({
           {suggestions.map((suggestion) => (
             <MenuItem
               key={suggestion}
-              // The field keeps the focus, and with it this list, until the click is through.
+              // Keeps the focus in the field, and so keeps this list open, until the click has completed.
               onMouseDown={(event: React.MouseEvent) => event.preventDefault()}
               onClick={() => {
                 setOpen(false);

@@ -5,7 +5,7 @@ interface AvatarOwner {
   letters?: number;
 }
 
-/** The letters that stand for a person: of the first and the last name, or of the parts of the address. */
+/** A person's initials, from the first and last name or from the parts of the e-mail address. */
 export function getLettersForAvatar({ email, fullName, letters = 2 }: AvatarOwner): string {
   if (fullName) {
     const names = fullName.split(" ");
@@ -17,5 +17,5 @@ export function getLettersForAvatar({ email, fullName, letters = 2 }: AvatarOwne
   return parts.slice(0, letters).map(firstCharacter).join("");
 }
 
-/** A whole character, also where it takes two units of text. */
+/** A whole code point, even if it takes two UTF-16 units. */
 const firstCharacter = (text: string | undefined) => [...(text ?? "")][0] ?? "";

@@ -10,7 +10,6 @@ interface BackButtonProps extends ButtonProps {
 
 const useStyles = defineStyles()({ button: { fontWeight: 700 } });
 
-/** Leads to where the user came from. */
 export function BackButton({ hasLabel = true, className, children, ...buttonProps }: BackButtonProps) {
   const { classes, cx } = useStyles();
   return (

@@ -16,7 +16,7 @@ export interface ButtonProps extends Omit<ButtonBaseProps, "color" | "type"> {
   fullWidth?: boolean;
   /** No overlay while hovered or focused. */
   disableHover?: boolean;
-  /** Busy: shows a spinner and takes no clicks. */
+  /** Shows a spinner and ignores clicks. */
   progress?: boolean;
   progressPosition?: "left" | "right";
   leftIcon?: ReactNode;
@@ -244,7 +244,7 @@ const useContentStyles = defineStyles()({
   leftNarrow: { marginRight: 5 },
   right: { marginLeft: 10 },
   rightNarrow: { marginLeft: 5 },
-  /** The spinner takes the icon's place, or the label's where there is no icon: the button keeps its width. */
+  /** The spinner replaces the icon, or the label if there is no icon, so that the button keeps its width. */
   spinnerPlace: {
     position: "absolute",
     inset: 0,

@@ -3,7 +3,7 @@ import { inDark } from "../shared-rules.ts";
 import { buildColor, type ColorToken } from "./build-color.ts";
 import { themeColors } from "./terminal-theme-colors.tsx";
 
-/** What can stand behind the tab strip and the window's buttons. */
+/** The surfaces that can be behind the tab strip and the window's buttons. */
 export type ThemeColorsState = "root" | "terminal" | "vaultTab" | "connectionFlow";
 
 /** Colours of the tabs, by surface. */
@@ -35,7 +35,7 @@ const tabColorsBySurface: Record<ThemeColorsState, typeof tabColors> = {
   },
 };
 
-/** Colours of what stands over a surface that the theme doesn't decide. */
+/** Colours for elements on a surface whose colour does not come from the theme. */
 export const adaptiveTerminalColorsTokens = toTokens({
   systemIconColor: "--system-icon-color",
   macButtonBackground: "--mac-button-background",
@@ -130,5 +130,5 @@ const useStyles = defineStyles()({
   },
 });
 
-/** Joined with `cx`, in the order root, terminal colours, surface, light, on an element above the consumers. */
+/** Combine these with `cx` in the order root, terminal colours, surface, light, on an ancestor of the consumers. */
 export const adaptiveTerminalColorsClasses = useStyles().classes;

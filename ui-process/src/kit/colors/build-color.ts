@@ -1,4 +1,4 @@
-/** A colour that a class gives a value by declaring `name`, and that others use by its `value`. */
+/** A CSS variable: a class sets it through `name`, and rules read it through `value`. */
 export interface ColorToken {
   name: string;
   value: string;

@@ -56,7 +56,7 @@ const useStyles = defineStyles()({
   main: Object.fromEntries(Object.entries(sources).map(([name, value]) => [propertyOf(name), value])),
 });
 
-/** The classes that colour a side panel; they stand inside a terminal's colours. */
+/** The classes that colour a side panel; use them inside a terminal's colours. */
 export const sidePanelTerminalClasses = useStyles().classes;
 
 /** The class for a panel beside the terminal that the window shows. */

@@ -35,7 +35,7 @@ const stepNames = (["foregroundColor", "uiColor"] as const).flatMap((base) =>
   (Object.keys(steps) as Step[]).map((step) => ({ base, step, name: `${base}${step}` })),
 );
 
-/** The colours of whichever terminal's class stands above, with their steps of opacity in per cent. */
+/** The colours of the nearest ancestor with a terminal's class, each with its opacity steps in per cent. */
 export const themeColors = Object.fromEntries(
   [...baseNames, ...stepNames.map(({ name }) => name)].map((name) => [
     name,
@@ -73,7 +73,7 @@ const TerminalThemeColorsContext = createContext<ShownTerminalColors>({
   isLightBackground: false,
 });
 
-/** Tells all that stands inside the colours of the terminal that the window shows. */
+/** Provides the colours of the terminal that the window shows to all descendants. */
 export function TerminalThemeColorsProvider({
   colorScheme,
   children,
@@ -99,6 +99,6 @@ export function isLightColor(color: string): boolean {
     const share = Number.parseInt(hex, 16) / 255;
     return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
   });
-  // Where the contrast to both is the same.
+  // At this luminance the contrast to black and to white is the same.
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue > 0.179;
 }

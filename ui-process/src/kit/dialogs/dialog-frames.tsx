@@ -59,9 +59,9 @@ export function ModalWrapper({
         const isMeant = reason === "escapeKeyDown" ? closeOnEscape : closeOnBackdropClick;
         if (isMeant) onClose?.(event, reason);
       }}
-      // What is typed into a dialog concerns nothing outside it; the modal itself deals with Escape.
+      // Keys typed in a dialog must not reach anything outside it; the modal handles Escape itself.
       onKeyDown={(event) => event.key !== "Escape" && event.stopPropagation()}
-      // An unseen backdrop still hears clicks beside the dialog.
+      // An invisible backdrop still receives clicks beside the dialog.
       slots={{ backdrop: Backdrop }}
       slotProps={{ backdrop: { className: cx(classes.backdrop, backdrop && classes.visibleBackdrop) } }}
       className={cx(classes.root, className)}
@@ -101,7 +101,7 @@ export function withFullscreenStyleWrapper<Props extends object>(
 type OwnerProps = Pick<TransitionScreenProps, "onOk" | "onClose">;
 
 /**
- * The same for a screen that fades in and out and ends only after it has gone. It brings its own background, so that
+ * The same for a screen that fades in and out and only ends after fading out. It has its own background, so that
  * the window shows through while it fades.
  */
 export function withTransitionScreen<Props extends object>(

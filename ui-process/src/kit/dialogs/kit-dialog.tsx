@@ -31,7 +31,7 @@ export interface KitDialogProps {
   layout?: KitDialogLayout;
   header?: { title: ReactNode; leading?: ReactNode; color: "primary" | "error" };
   footer?: ReactNode;
-  /** Another key is another screen: the old one leaves before the new one enters. */
+  /** Changing the key switches screens: the old one leaves before the new one enters. */
   screenKey?: string | number;
   container?: Element | null;
   className?: string;
@@ -150,7 +150,7 @@ export function KitDialog({
           maxHeight: maxHeight && `min(${maxHeight}px, 100%)`,
           width: isStretched ? "100%" : undefined,
         }}
-        // What is typed into a dialog concerns nothing outside it.
+        // Keys typed in a dialog must not reach anything outside it.
         onKeyDown={(event) => event.key !== "Escape" && event.stopPropagation()}
       >
         {header && (
@@ -183,7 +183,7 @@ export interface DialogOptions {
   closeOnBackdropClick?: boolean;
 }
 
-/** What a dialog that was asked for by name gets from the window that shows it. */
+/** The props that a dialog requested by name gets from the window that shows it. */
 interface HostProps {
   dialogState: DialogState;
   dialogOptions?: DialogOptions;

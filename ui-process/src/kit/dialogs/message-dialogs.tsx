@@ -57,7 +57,7 @@ export function MessageDialog({
 }: MessageDialogProps) {
   const { classes, cx } = useStyles();
   const form = useRef<HTMLFormElement>(null);
-  // The form hears the keys only while the focus is in it, also when no control of it takes the focus.
+  // The form only gets keys while it contains the focus, so it takes the focus if none of its controls does.
   useEffect(() => {
     if (!form.current?.contains(document.activeElement)) form.current?.focus({ preventScroll: true });
   }, []);
@@ -95,8 +95,8 @@ export function MessageDialog({
 }
 
 /**
- * Escape closes a question. While one is open, keys are for it alone: its frame keeps the focus inside, and
- * here they end, so that neither shortcuts nor what lies underneath hears them.
+ * Escape closes a dialog. While one is open it gets all keys: its frame traps the focus, and propagation stops
+ * here, so that neither shortcuts nor the content underneath receive them.
  */
 const dialogKeys =
   (onClose: (() => void) | undefined, blockKeyboardInput: boolean) => (event: KeyboardEvent) => {
@@ -122,7 +122,7 @@ export interface ConfirmDialogProps
   blockKeyboardInput?: boolean;
 }
 
-/** Asks whether to go on. */
+/** Asks the user to confirm an action. */
 export function ConfirmDialog({
   onClose,
   onOk,
@@ -142,7 +142,7 @@ export function ConfirmDialog({
     if (!noAutoFocus) confirmButton.current?.focus({ preventScroll: true });
   }, [noAutoFocus]);
   useEffect(() => {
-    // A button that is busy loses the focus: the form keeps it meanwhile.
+    // A busy button loses the focus, so the form holds it meanwhile.
     const button = confirmButton.current!;
     const { activeElement } = document;
     if (fetching && activeElement === button) button.form?.focus({ preventScroll: true });
@@ -186,7 +186,7 @@ export interface AlertDialogProps extends Pick<MessageDialogProps, "title" | "te
   blockKeyboardInput?: boolean;
 }
 
-/** Tells something that needs no answer. */
+/** Shows a message that needs no answer. */
 export function AlertDialog({
   onOk,
   onClose,
@@ -218,7 +218,7 @@ export interface InputDialogProps {
   /** The label of the field. */
   text?: string;
   value?: string;
-  /** Gives the reason why a value can't be taken, or an empty text. */
+  /** Returns the reason why a value is invalid, or an empty string. */
   validator?: (value: string) => string;
   titleButton?: string;
   dark?: boolean;
@@ -273,7 +273,7 @@ export function InputDialog({
         onChange={takeValue}
         onBlur={takeValue}
         error={errorText !== ""}
-        // A blank keeps the line's height, so that an error moves nothing.
+        // A space keeps the line's height, so that an error does not shift the layout.
         helperText={errorText || " "}
         disabled={readOnly}
         slotProps={{ htmlInput: { readOnly } }}

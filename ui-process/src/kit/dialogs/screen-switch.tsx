@@ -15,7 +15,7 @@ const useStyles = defineStyles()({
   leaving: { opacity: 0 },
 });
 
-/** Lets the old screen leave before the new one comes, and takes the focus along. */
+/** Lets the old screen leave before the new one enters, and moves the focus along. */
 export function ScreenSwitch({ screenKey, children }: { screenKey: string | number; children: ReactNode }) {
   const { classes, cx } = useStyles();
   const [shownKey, setShownKey] = useState(screenKey);
@@ -27,7 +27,7 @@ export function ScreenSwitch({ screenKey, children }: { screenKey: string | numb
 
   useEffect(() => {
     if (!isLeaving) return;
-    // A timer instead of the end of the transition, which a hidden page never reaches.
+    // A timer, because a hidden page never fires the end of the transition.
     const timer = setTimeout(() => {
       setShownKey(screenKey);
       setTimeout(moveFocus, SWITCH_MS, screen);
@@ -47,7 +47,7 @@ export function ScreenSwitch({ screenKey, children }: { screenKey: string | numb
   );
 }
 
-/** The focus went with the old screen, unless it was elsewhere in the dialog. */
+/** Moves the focus to the new screen, unless it was elsewhere in the dialog. */
 function moveFocus({ current: screen }: { current: HTMLElement | null }): void {
   const focused = document.activeElement;
   const isInBody = focused === document.body || screen?.parentElement?.contains(focused);

@@ -15,14 +15,14 @@ export interface TransitionScreenChildProps<Result = unknown> {
   opacity: boolean;
   opacityContainer: boolean;
   translate: boolean;
-  /** The content has come in. */
+  /** The content has faded in. */
   mounted: boolean;
   isAnimationInProgress: boolean;
   contentRef: RefObject<HTMLDivElement | null>;
   containerRef: RefObject<HTMLDivElement | null>;
   onTransitionEndContent: (event: TransitionEvent) => void;
   onTransitionEndContainer: (event: TransitionEvent) => void;
-  /** Lets the content go and keeps the container. */
+  /** Fades the content out and keeps the container. */
   onOk: (result: Result) => void;
   onOkWithContainer: (result: Result) => void;
   onClose: () => void;
@@ -47,7 +47,7 @@ const entering = {
   isAnimationInProgress: true,
 };
 
-/** Fades a full-screen flow in and out, and tells its owner how it ended once it has gone. */
+/** Fades a full-screen flow in and out, and reports its result once it has faded out. */
 export function TransitionScreenHOC<Result>({
   onOk,
   onClose,
@@ -97,7 +97,7 @@ export function TransitionScreenHOC<Result>({
     ...state,
     contentRef,
     containerRef,
-    // Transitions of elements further inside come by here as well.
+    // Transitions of nested elements bubble up to here too.
     onTransitionEndContent: ({ target }) => {
       if (target !== contentRef.current) return;
       if (!state.mounted) change({ mounted: true, isAnimationInProgress: false });

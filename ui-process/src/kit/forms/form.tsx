@@ -55,13 +55,13 @@ const isSettingsWindow = new URLSearchParams(location.search).get("type") === "p
 export interface FormProps extends Omit<ComponentPropsWithoutRef<"form">, "onSubmit"> {
   onEsc?: (event: KeyboardEvent) => void;
   onSubmit?: (event: SubmitEvent<HTMLFormElement>) => void;
-  /** Lets Enter reach whatever stands around the form, as a dialog's default action. */
+  /** Lets Enter reach the form's ancestors, for example as a dialog's default action. */
   handleEnterKey?: boolean;
   /** A form element even without `onSubmit`. */
   hasFormTag?: boolean;
 }
 
-/** The frame of a form. The keys that it handles itself reach nothing outside. */
+/** The frame of a form. The keys that it handles do not propagate. */
 export function Form({
   onEsc,
   onSubmit,
@@ -86,7 +86,7 @@ export function Form({
 
   if (!onSubmit && !hasFormTag) {
     return (
-      // biome-ignore lint/a11y/useSemanticElements: a field set would bring a frame and switch off its fields
+      // biome-ignore lint/a11y/useSemanticElements: a fieldset would add a border and could disable its fields
       <div {...frame} role="group" aria-label={formProps["aria-label"]}>
         {children}
       </div>
@@ -140,7 +140,7 @@ export function FormHeader({ children, left, right, showBorder, className }: For
 
 interface HeaderTitleProps {
   title: ReactNode;
-  /** Stands under the title, as the vault of a record does. */
+  /** Shown under the title, for example a record's vault. */
   children?: ReactNode;
   /** For headers drawn in a terminal's colours. */
   isTerminal?: boolean;

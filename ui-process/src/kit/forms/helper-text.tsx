@@ -22,7 +22,7 @@ const useStyles = defineStyles()({
 
 interface HelperTextProps {
   status?: HelperStatus;
-  /** For places that keep their own distance to the field. */
+  /** For callers that set their own distance to the field. */
   disableMargin?: boolean;
   className?: string;
   children: ReactNode;
@@ -80,7 +80,7 @@ export function FormTooltip({ icon = <FormTooltipIcon />, ...props }: FormToolti
   return <LineWithIcon {...props} icon={icon} />;
 }
 
-/** The mark before a hint; `isFailed` once what it asks for is missing. */
+/** The icon before a hint; set `isFailed` when the hint's requirement is not met. */
 export function FormTooltipIcon({ isFailed }: { isFailed?: boolean }) {
   return isFailed ? <WarningDotIcon /> : <InfoIcon />;
 }

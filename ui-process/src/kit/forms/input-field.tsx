@@ -32,7 +32,7 @@ const useStyles = defineStyles()({
     },
     "& .MuiInputBase-input": { height: "auto", background: "none", textOverflow: "ellipsis" },
     "& .MuiInputBase-input::placeholder": { color: "var(--form-input-color)", opacity: 1 },
-    // The browser paints saved values on a colour of its own, which only a shadow covers.
+    // The browser gives autofilled values its own background, which only a shadow can cover.
     "& .MuiInputBase-input:-webkit-autofill": {
       borderRadius: "inherit",
       boxShadow: "0 0 0 100px var(--main-form-bg) inset",
@@ -193,5 +193,5 @@ export function FormInputField({ className, ...props }: InputFieldProps) {
   );
 }
 
-/** Keeps a field's label above it, for fields that are never empty to the eye. */
+/** Keeps a field's label above it, for fields that never look empty. */
 export const shrunkInputLabel = { slotProps: { inputLabel: { shrink: true } } };

@@ -48,7 +48,7 @@ interface VerificationCodeProps
   > {
   value: string;
   onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => void;
-  /** Gets the pasted text, which then doesn't go into the field by itself. */
+  /** Receives the pasted text, which is then not inserted into the field. */
   onPaste?: (text: string) => void;
 }
 
@@ -83,7 +83,7 @@ interface SelectProps<Value>
   items: readonly SelectItem<Value>[];
 }
 
-/** One of a list, in the shape of a field. */
+/** A drop-down list in the shape of a field. */
 export function Select<Value>({ value, onChange, items, className, ...fieldProps }: SelectProps<Value>) {
   const { classes, cx } = useStyles();
   const field = useRef<HTMLDivElement>(null);

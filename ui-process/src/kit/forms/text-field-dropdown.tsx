@@ -6,7 +6,7 @@ import { type Anchor, PositionedLayer } from "../popups/positioned-layer.tsx";
 
 interface TextFieldDropdownProps {
   isOpen: boolean;
-  /** The field from which the panel hangs. */
+  /** The field to which the panel is anchored. */
   anchorEl: Anchor | null | undefined;
   placement?: Placement;
   /** Pixels along the field's edge, and away from it. */

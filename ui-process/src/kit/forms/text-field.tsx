@@ -5,7 +5,7 @@ import { defineStyles } from "../define-styles.ts";
 
 export interface TextFieldImplProps extends Omit<LibraryProps, "variant"> {
   variant?: "standard" | "filled" | "outlined";
-  /** Stands at the end of the input. */
+  /** Shown at the end of the input. */
   endAdornment?: ReactNode;
 }
 
@@ -52,7 +52,7 @@ export function TextFieldImpl({
 }: TextFieldImplProps) {
   const { classes } = useStyles();
   const isFilled = variant === "filled";
-  // A class that the caller gives for a part stands in place of the kit's.
+  // A class that the caller passes for a part replaces the kit's.
   const part = (given: unknown, root: string) => ({
     ...(given as object),
     classes: { root, ...(given as ClassesOfPart)?.classes },

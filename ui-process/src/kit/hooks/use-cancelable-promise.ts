@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useRef } from "react";
 
-/** The component that waited has gone: no outcome, and nothing to show. */
+/** The waiting component has unmounted, so there is no outcome to show. */
 export class CanceledPromiseError extends Error {
   override name = "CanceledPromiseError";
   ignorable = true;
 }
 
-/** Gives a function that wraps promises; those still pending when the component goes away reject. */
+/** Returns a function that wraps promises; those still pending when the component unmounts are rejected. */
 export function useCancelablePromise() {
   const pending = useRef(new Set<(reason: Error) => void>());
 

@@ -5,7 +5,7 @@ export type HandledClickStatus = "default" | "loading" | "success" | "error";
 
 const OUTCOME_SHOWN_MS = 5000;
 
-/** Runs an awaited action on a click and tells how it goes; its outcome is told for a few seconds. */
+/** Runs an asynchronous action on click and reports its status; the outcome is shown for a few seconds. */
 export function useHandledClick({ onClick }: { onClick: () => Promise<unknown> }) {
   const [status, setStatus] = useState<HandledClickStatus>("default");
   const cancelable = useCancelablePromise();

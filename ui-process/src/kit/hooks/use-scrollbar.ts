@@ -5,7 +5,7 @@ import { defineStyles } from "../define-styles.ts";
 const AUTOHIDE_MS = 700;
 
 const useStyles = defineStyles()({
-  // Twice the class: the window's own rule for scroll bars is as specific as one.
+  // The class is doubled to override the window's own scroll bar rule, which has the specificity of one class.
   scrollWrapper: {
     "&&::-webkit-scrollbar-thumb": {
       visibility: "visible",

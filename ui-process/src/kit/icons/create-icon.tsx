@@ -7,7 +7,7 @@ interface Frame extends IconProps {
   height: number;
 }
 
-/** `draw` gets a function that keeps the names of gradients, masks and clip paths apart between instances. */
+/** A drawing function gets `id`, which makes the ids of gradients, masks and clip paths unique per instance. */
 type Drawing = ReactNode | ((id: (localName: string) => string) => ReactNode);
 
 /**
@@ -31,7 +31,7 @@ export function createIcon(name: string, frame: Frame, drawing: Drawing) {
 
 export type Icon = ReturnType<typeof createIcon>;
 
-/** An icon from a path in the usual square of 24, whose outer two units stay empty and are cut off here. */
+/** An icon from a path in the usual 24-unit square, whose empty outer two units are cropped. */
 export function createPathIcon(name: string, path: string, size = 14): Icon {
   const frame = { width: size, height: size, viewBox: "2 2 20 20", overflow: "visible" };
   return createIcon(name, frame, <path d={path} fill="currentColor" />);

@@ -18,7 +18,7 @@ import {
 } from "@mdi/js";
 import { createIcon, createPathIcon, type Icon } from "./create-icon.tsx";
 
-/** Lines of an even width on whole pixels, for the marks that stand in nearly every control. */
+/** Even strokes on whole pixels, for the icons that appear in nearly every control. */
 const line = {
   stroke: "currentColor",
   strokeWidth: 1.5,

@@ -3,7 +3,7 @@ import { type AnimationEvent, type ReactNode, useEffect, useState } from "react"
 import { AUTO_ANIMATION_DURATION } from "../constants.ts";
 import { defineStyles } from "../define-styles.ts";
 
-/** "auto" plays once and goes; "error" stands still in red; "none" or nothing shows no spinner. */
+/** "auto" plays once and disappears; "error" is static and red; "none" or no value shows no spinner. */
 export type SpinnerStatus = "pending" | "auto" | "error" | "success" | "none";
 
 interface RectangleSpinnerImplProps {

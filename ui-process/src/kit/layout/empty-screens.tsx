@@ -51,7 +51,7 @@ export function EmptyScreenIcon({ className, children }: { className?: string; c
 interface EmptyScreenCardProps {
   icon?: ReactNode;
   title?: ReactNode;
-  /** Stands after the title, in its row. */
+  /** Shown after the title, in the same row. */
   titleSuffix?: ReactNode;
   text?: ReactNode;
   children?: ReactNode;
@@ -64,7 +64,7 @@ interface EmptyScreenCardProps {
   classNameText?: string;
 }
 
-/** What stands where a list is empty: what belongs there, and how to begin. */
+/** Shown in place of an empty list: what belongs there, and how to begin. */
 export function EmptyScreenCard({
   icon,
   title,

@@ -92,7 +92,7 @@ export function Hint({ color, size, icon, title, body, onClose }: HintProps) {
 
 interface ErrorWarningProps {
   errorMessage: ReactNode;
-  /** Shown. */
+  /** Whether the error is shown. */
   enter: boolean;
   fullWidth?: boolean;
   className?: string;

@@ -51,7 +51,7 @@ const useStyles = defineStyles()({
   current: { width: 20 },
 });
 
-/** Shows its content while `visible`, and gives its room away otherwise. */
+/** Shows its content while `visible`, and collapses otherwise. */
 export function HidableField({ visible, children }: { visible: boolean; children: ReactNode }) {
   return (
     <Collapse in={visible} unmountOnExit>
@@ -68,7 +68,7 @@ interface FullSizeFadeProps extends Omit<ComponentPropsWithRef<"div">, "style"> 
   style?: CSSProperties;
 }
 
-/** One step of a flow, over the whole of its parent. Its content starts afresh whenever it comes in. */
+/** One step of a flow, covering its parent. Its content is remounted whenever it fades in. */
 export function FullSizeFade({
   in: isShown,
   enter = 300,
@@ -131,7 +131,7 @@ interface FadeInOptions {
 
 const FADE_IN_MS = 200;
 
-/** Fades a dialog in and reports when it stands. It has no fade-out: a closed dialog is gone at once. */
+/** Fades a dialog in and reports when that is done. There is no fade-out: a closed dialog disappears at once. */
 export function useFadeIn({ dialogState, onDialogOpened, onDialogClosed }: FadeInOptions): CSSProperties {
   const handlers = useRef({ onDialogOpened, onDialogClosed });
   handlers.current = { onDialogOpened, onDialogClosed };
@@ -139,7 +139,7 @@ export function useFadeIn({ dialogState, onDialogOpened, onDialogClosed }: FadeI
   useEffect(() => {
     if (dialogState === "closing") handlers.current.onDialogClosed();
     if (dialogState !== "opening") return;
-    // A timer, since a hidden page runs no animation and would never tell of its end.
+    // A timer, because a hidden page runs no animation and would never report its end.
     const timer = setTimeout(() => handlers.current.onDialogOpened(), FADE_IN_MS);
     return () => clearTimeout(timer);
   }, [dialogState]);

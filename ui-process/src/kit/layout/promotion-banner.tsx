@@ -6,7 +6,7 @@ import { useResizeEvent } from "../hooks/use-resize-event.ts";
 import { DismissIcon } from "../icons/interface-icons.tsx";
 import { Typography } from "../text/typography.tsx";
 
-/** A banner that is narrower puts its parts one below the other. */
+/** A banner that is narrower than this stacks its parts. */
 export const COMPACT_LAYOUT_WIDTH = 400;
 
 interface PromotionBannerProps {
@@ -59,7 +59,7 @@ export function PromotionBanner({
     banner,
     () => {
       const width = banner.current?.offsetWidth;
-      // A hidden banner has no width; it comes back as it was.
+      // A hidden banner has no width; keep its layout for when it is shown again.
       if (width) setCompact(width < COMPACT_LAYOUT_WIDTH);
     },
     { mode: "throttle", wait: 100 },

@@ -7,11 +7,11 @@ const useStyles = defineStyles()({
   content: { display: "block", minHeight: 0, overflow: "hidden" },
 });
 
-/** A line that makes room for itself and goes again without a jump. Empty content closes it. */
+/** A line that slides open and closed without a layout jump. Empty content closes it. */
 export function SlidingLine({ children }: { children: ReactNode }) {
   const { classes, cx } = useStyles();
   const isOpen = Boolean(children);
-  // While it closes, the line still shows what it said.
+  // While it closes, the line keeps showing its last content.
   const latest = useRef(children);
   if (isOpen) latest.current = children;
   return (

@@ -105,7 +105,7 @@ interface PageWrapperProps {
   id?: string;
   className?: string;
   classes?: { wrapper?: string };
-  /** Dark whatever the window is. */
+  /** Dark regardless of the window's theme. */
   dark?: boolean;
   children?: ReactNode;
 }
@@ -170,7 +170,7 @@ interface MarginProps {
   children?: ReactNode;
 }
 
-/** Room around something that has none of its own. */
+/** Adds a margin around its content. */
 export function Margin({ top = 0, right = 0, bottom = 0, left = 0, children }: MarginProps) {
   return <div style={{ margin: `${top}px ${right}px ${bottom}px ${left}px` }}>{children}</div>;
 }

@@ -68,7 +68,7 @@ interface ItemMenuProps {
 /** The buttons at the end of a row. */
 export function ItemMenu({ onEdit, showEditButton = true, onMenu, displayError, children }: ItemMenuProps) {
   const { classes } = useListStyles();
-  // A click on a button must not choose the row as well.
+  // A click on a button must not also select the row.
   const alone = <Event extends React.MouseEvent>(work: (event: Event) => void) => {
     return (event: Event) => {
       event.stopPropagation();

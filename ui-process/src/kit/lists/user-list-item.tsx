@@ -15,7 +15,7 @@ interface UserListItemProps extends ComponentPropsWithoutRef<"li"> {
   titleClassName?: string;
   subTitleClassName?: string;
   endAdornmentClassName?: string;
-  /** Stand right after the name. */
+  /** Shown right after the name. */
   inlineIcons?: ReactNode;
   endAdornment?: ReactNode;
   iconSize?: PresenceIconSize;

@@ -44,7 +44,7 @@ const useStyles = defineStyles()({
   subMenu: { marginTop: -5 },
 });
 
-/** The menu of everything that can be done: of records, "more" buttons and toolbar buttons. */
+/** The menu of actions for records, "more" buttons and toolbar buttons. */
 export function ContextMenu({
   menuItems,
   header,
@@ -101,7 +101,7 @@ interface OpenSubMenu {
   nesting: "pointer" | "keyboard";
 }
 
-/** Lives only while its menu is open, and forgets with it which sub-menu was. */
+/** Only mounted while its menu is open, so the open sub-menu is forgotten when the menu closes. */
 function MenuRows({ items, onClose, nestingLevel, ...shared }: MenuRowsProps) {
   const { classes, cx } = useStyles();
   const { autoClose, classesByNestingLevel, themedMenuColors } = shared;
@@ -153,7 +153,7 @@ function MenuRows({ items, onClose, nestingLevel, ...shared }: MenuRowsProps) {
               if (event.key === "ArrowRight") openSubMenu(event.currentTarget, "keyboard");
             }}
             onClick={(event) => {
-              // A row that only leads on has nothing to do but to lead on.
+              // A row that has a sub-menu and no handler only opens the sub-menu.
               if (hasSubMenu && !item.handler) return openSubMenu(event.currentTarget, "keyboard");
               choose(item);
               if (!item.items) setSubMenu(undefined);

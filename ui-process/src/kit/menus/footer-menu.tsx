@@ -7,7 +7,7 @@ const useStyles = defineStyles()({
   content: { display: "flex", alignItems: "center", gap: 10 },
 });
 
-/** What stands below the items of a menu and leaves it open. */
+/** The items below a menu's rows, which do not close the menu. */
 export function FooterMenu({ items, className }: { items: MenuItemRecord[]; className?: string }) {
   const { classes, cx } = useStyles();
   if (items.length === 0) return null;

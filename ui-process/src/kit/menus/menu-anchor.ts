@@ -7,7 +7,7 @@ export interface Corner {
   horizontal: "left" | "center" | "right";
 }
 
-/** Where a menu hangs: its `transformOrigin` comes to lie on the `anchorOrigin` of an element, or on a point. */
+/** A menu's position: its `transformOrigin` is placed on the `anchorOrigin` of an element, or on a point. */
 export interface MenuAnchor {
   anchorEl?: Element | null;
   anchorReference?: "anchorEl" | "anchorPosition";
@@ -18,7 +18,7 @@ export interface MenuAnchor {
 
 const share = { top: 0, left: 0, center: 0.5, bottom: 1, right: 1 };
 
-/** The point from which a menu hangs, as an element without a size. */
+/** The menu's anchor point, as a virtual element without a size. */
 export function useAnchorPoint({
   anchorEl,
   anchorReference = "anchorEl",
@@ -31,7 +31,7 @@ export function useAnchorPoint({
     if (anchorReference === "anchorPosition") {
       if (top === undefined || left === undefined) return undefined;
       return {
-        // What lies under the pointer tells where the menu belongs.
+        // The element under the pointer determines which part of the page the menu belongs to.
         contextElement: document.elementFromPoint(left, top) ?? undefined,
         getBoundingClientRect: () => new DOMRect(left, top),
       };
@@ -47,7 +47,7 @@ export function useAnchorPoint({
   }, [anchorReference, anchorEl, top, left, vertical, horizontal]);
 }
 
-/** The side of the point on which a menu lies that touches it with the given corner. */
+/** The placement of a menu that touches its anchor point with the given corner. */
 export function placementOf({ vertical, horizontal }: Corner): Placement {
   if (vertical === "center") return horizontal === "right" ? "left" : "right";
   const side = vertical === "top" ? "bottom" : "top";

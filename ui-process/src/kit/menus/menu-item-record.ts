@@ -9,11 +9,11 @@ export interface MenuItemRecord {
   /** 14 by 14 pixels. */
   icon?: ReactNode;
   endAdornment?: ReactNode;
-  /** Stands right after the name. */
+  /** Shown right after the name. */
   additionalSection?: ReactNode;
   /** Items of a sub-menu. */
   items?: MenuItemRecord[];
-  /** Only `false` hides. */
+  /** The item is only hidden if this is `false`. */
   visible?: boolean;
   disabled?: boolean;
   /** A text that explains the item. */

@@ -93,7 +93,7 @@ interface MenuItemWithInfoProps {
   info: string;
 }
 
-/** A row that explains itself while the pointer is over its mark. */
+/** A row that shows an explanation while the pointer is over its info icon. */
 export function MenuItemWithInfo({ icon, name, onClick, disabled, info }: MenuItemWithInfoProps) {
   const { classes } = useStyles();
   const [isExplained, setExplained] = useState(false);

@@ -40,7 +40,7 @@ interface SurfaceProps extends MenuAnchor, ListProps {
 export interface MenuProps extends SurfaceProps {
   open?: boolean;
   onClose?: () => void;
-  /** Opens the menu on a click; then the menu itself knows whether it is open. */
+  /** An element that opens the menu on a click; the menu then manages its own open state. */
   toggler?: ReactElement | ((open: boolean) => ReactElement);
   onOpen?: () => void;
   /** The edge of the toggler with which the menu lines up. */
@@ -65,7 +65,7 @@ const useStyles = defineStyles()({
   },
 });
 
-/** A list of things to choose from, which hangs from an element or a point of the window. */
+/** A list of choices, anchored to an element or a point in the window. */
 export function Menu({
   open,
   onClose,
@@ -160,7 +160,7 @@ function MenuSurface({
   );
 }
 
-/** Neither the row around a sub-menu nor the dialog around a menu must act on what happens in it. */
+/** Events in a menu must not reach the parent row of a sub-menu, or the dialog around a menu. */
 const stopHere = (event: { stopPropagation(): void }) => event.stopPropagation();
 
 function MenuList({
@@ -181,7 +181,7 @@ function MenuList({
   useOutsidePress(list, {
     isActive: isOpen && !nesting,
     onPress: onClose,
-    // The press that closes a menu must not open it again by the click that it ends in.
+    // A press on the anchor closes the menu, and the resulting click must not open it again.
     letsThrough: (target) => Boolean(disableBackdrop) && !anchorEl?.contains(target),
   });
 
@@ -209,7 +209,7 @@ function MenuList({
       onContextMenu={stopHere}
       onFocus={stopHere}
       onBlur={stopHere}
-      // The pointer takes over from the keyboard: only one row stands out.
+      // The pointer takes over from the keyboard, so that only one row is highlighted.
       onMouseMove={() => {
         if (list.current !== document.activeElement && list.current?.contains(document.activeElement)) {
           list.current.focus({ preventScroll: true });
@@ -239,7 +239,7 @@ function useMenuFocus(
 
     if (nesting || disableRestoreFocus) return;
     return () => {
-      // Whoever has taken the focus in the meantime keeps it.
+      // Do not restore the focus if another element has taken it meanwhile.
       const { activeElement } = document;
       if (activeElement === document.body || activeElement?.closest('[role="menu"]')) {
         opener?.focus({ preventScroll: true });

@@ -2,10 +2,7 @@ import type { Dispose } from "#shared/dispose.ts";
 
 const listeners = new Set<(event: KeyboardEvent) => void>();
 
-/**
- * The key presses of this window that ran a bound shortcut: whoever binds shortcuts reports them, menus close
- * on them.
- */
+/** The key presses in this window that ran a shortcut. The shortcut binder reports them, and menus close on them. */
 export const shortcutEvents = {
   subscribe(listener: (event: KeyboardEvent) => void): Dispose {
     listeners.add(listener);

@@ -1,6 +1,6 @@
 import { useCallback, useRef, useState } from "react";
 
-/** The open state of a menu, and a reference for the element from which it hangs. */
+/** The open state of a menu, and a ref for its anchor element. */
 export function useContextMenu<Trigger extends HTMLElement = HTMLButtonElement>() {
   const triggerRef = useRef<Trigger>(null);
   const [isOpened, setOpened] = useState(false);

@@ -19,6 +19,6 @@ if (values.pictures) {
   const { address } = await servePage(page);
   console.log(`The component kit is at ${address}`);
   const opener = { darwin: "open", win32: "explorer" }[process.platform as string] ?? "xdg-open";
-  // Where nothing opens addresses, the printed one can be opened by hand.
+  // If no opener is installed, the printed address can be opened by hand.
   spawn(opener, [address], { stdio: "ignore" }).on("error", () => {});
 }

@@ -11,7 +11,7 @@ export interface SectionContent {
 
 const useStyles = defineStyles()({
   section: {
-    // Some icons take the fill around them.
+    // Some icons inherit their fill.
     fill: "currentColor",
     padding: "30px 30px 40px",
     background: "var(--main-bg)",
@@ -29,7 +29,7 @@ const useStyles = defineStyles()({
   },
   stage: {
     position: "relative",
-    // Makes this the frame of what is placed in the window, so that menus and dialogs can stand open here.
+    // Makes this the containing block of fixed elements, so that menus and dialogs can be shown open here.
     transform: "translate(0)",
     overflow: "hidden",
     borderRadius: "var(--corner-radius-medium)",
@@ -71,7 +71,7 @@ export function Forced({ state, children }: { state: "hover" | "focus" | "active
   );
 }
 
-/** A small window of its own, for what would otherwise cover the page. */
+/** A small frame for components that would otherwise cover the page. */
 export function Stage({
   width,
   height,

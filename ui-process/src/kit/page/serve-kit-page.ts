@@ -47,7 +47,7 @@ export async function servePage(page: string): Promise<ServedPage> {
   return { address: `${server.resolvedUrls!.local[0]}${basename(page)}`, close: () => server.close() };
 }
 
-/** Serves a page as it is now, in one piece: it loads at once, and React still tells what it finds wrong. */
+/** Serves a page as one development bundle: it loads at once, and React still reports warnings. */
 export async function servePackedPage(page: string): Promise<ServedPage> {
   const outDir = await mkdtemp(join(tmpdir(), "vellmar-kit-"));
   process.env.NODE_ENV = "development";

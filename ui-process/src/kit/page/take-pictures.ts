@@ -3,12 +3,12 @@ import { join } from "node:path";
 import { type CDPSession, chromium, type Page } from "playwright-core";
 import { findBrowser } from "#native/desktop-shell/browser/find-browser.ts";
 
-/** What a browser's debugging protocol can pretend of an element. */
+/** The pseudo-classes that the browser's debugging protocol can force on an element. */
 const forcedStates = { hover: ["hover"], focus: ["focus", "focus-visible"], active: ["hover", "active"] };
 
 interface Wanted {
   folder: string;
-  /** Only this section; every one without it. */
+  /** Limits the pictures to this section. */
   section?: string;
 }
 

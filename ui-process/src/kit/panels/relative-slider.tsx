@@ -14,7 +14,7 @@ import { inDark } from "../shared-rules.ts";
 
 export type SliderState = "closed" | "opening" | "opened" | "closing";
 
-/** Tells the form inside a panel how its panel stands. */
+/** Tells the form inside a panel the panel's state. */
 export const SliderContext = createContext<SliderState>("closed");
 export const useSliderState = () => useContext(SliderContext);
 
@@ -67,7 +67,7 @@ function sliderState(isOpened: boolean, wasOpened: boolean, isAnimating: boolean
   return "closed";
 }
 
-/** The panel that brings a form in from the right and takes its room from the screen. */
+/** The panel that slides a form in from the right and shrinks the screen beside it. */
 export function RelativeSlider({
   isOpened,
   children,
@@ -113,7 +113,7 @@ export function RelativeSlider({
 
   return (
     <div className={cx(classes.panel, classes[state], className)} onAnimationEnd={endAnimation}>
-      {/* What nobody sees takes no keyboard focus either. */}
+      {/* Hidden content must not take the keyboard focus. */}
       <div
         inert={!isOpened && state === "closed"}
         className={cx(classes.content, inTerminal && classes.inTerminal)}

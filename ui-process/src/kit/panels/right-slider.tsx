@@ -13,7 +13,7 @@ import { defineStyles } from "../define-styles.ts";
 
 interface RightSliderProps extends ComponentPropsWithoutRef<"div"> {
   open: boolean;
-  /** Asked for by Escape and, where there is a backdrop, by a click beside the panel. */
+  /** Called on Escape and, if there is a backdrop, on a click beside the panel. */
   onClose?: () => void;
   width?: number;
   variant?: "default" | "terminal" | "connectionFlow" | "vaultTab";
@@ -54,8 +54,8 @@ const useStyles = defineStyles()({
 });
 
 /**
- * A panel that slides over the form to which it belongs, for a form inside that form. It is no dialog: the rest of
- * the window stays within reach.
+ * A panel that slides over its parent form to show a sub-form. It is not modal: the rest of the window stays
+ * usable.
  */
 export function RightSlider({
   open,
@@ -101,7 +101,7 @@ export function RightSlider({
         onEnter={() => focusTaker.current?.focus({ preventScroll: true })}
         onEntered={onEntered}
       >
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of what it holds */}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: it only handles keys that bubble up from its content */}
         <div
           {...panelProps}
           className={cx(
@@ -121,7 +121,10 @@ export function RightSlider({
   return disablePortal ? panel : createPortal(panel, document.body);
 }
 
-/** What the panel hides completely is out of the keyboard's reach, too: nobody types where he sees nothing. */
+/**
+ * Makes a form that the panel covers completely unreachable by keyboard, so that the user cannot type into it
+ * blindly.
+ */
 function useCoveredForm(frame: HTMLElement | null, width: number): void {
   useLayoutEffect(() => {
     const place = frame?.parentElement;

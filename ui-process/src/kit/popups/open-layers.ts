@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from "react";
 
-/** What hangs open in the window, the latest last: a menu's sub-menus, or the list of a field in a popover. */
+/** The open popups of the window, the latest last: a menu's sub-menus, or a field's list inside a popover. */
 const openLayers: Element[] = [];
 
 interface OutsidePressOptions {
@@ -10,7 +10,7 @@ interface OutsidePressOptions {
   letsThrough: (target: Element) => boolean;
 }
 
-/** Tells of presses that are meant neither for a layer nor for one that was opened from it. */
+/** Reports presses outside a layer and outside all layers that were opened from it. */
 export function useOutsidePress(layerRef: RefObject<Element | null>, options: OutsidePressOptions): void {
   const latest = useRef(options);
   latest.current = options;
@@ -35,7 +35,7 @@ export function useOutsidePress(layerRef: RefObject<Element | null>, options: Ou
   }, [layerRef]);
 }
 
-/** Keeps a press, and the click that it ends in, from whatever lies under the pointer. */
+/** Keeps a press, and the resulting click, from reaching the element under the pointer. */
 function swallowPress(press: PointerEvent): void {
   const swallow = (event: Event) => {
     event.preventDefault();

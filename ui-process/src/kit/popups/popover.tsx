@@ -28,7 +28,7 @@ const useStyles = defineStyles()({
   },
 });
 
-/** Any content that hangs from an element or a point; a press outside or Escape closes it. */
+/** Any content anchored to an element or a point; a press outside or Escape closes it. */
 export function Popover({
   open,
   anchorOrigin,

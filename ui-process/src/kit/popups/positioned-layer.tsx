@@ -34,14 +34,14 @@ export interface LayerPosition {
   /** Keeps this distance to the edges of the window; without it, the layer may leave the window. */
   windowMargin?: number;
   arrowElement?: Element | null;
-  /** Where along the layer's edge an arrow must not come. */
+  /** The parts of the layer's edge that the arrow must stay out of. */
   arrowPadding?: Padding;
 }
 
 interface PositionedLayerProps extends ComponentPropsWithoutRef<"div"> {
   anchor: Anchor;
   position: LayerPosition;
-  /** Draws the layer where it stands in the page instead of above everything. */
+  /** Renders the layer in place instead of above everything. */
   disablePortal?: boolean;
   fullWidth?: boolean;
   ref?: Ref<HTMLDivElement>;
@@ -52,10 +52,10 @@ const useStyles = defineStyles()({
   layer: { position: "fixed", top: 0, left: 0, zIndex: 2200, width: "max-content" },
 });
 
-// Anchors don't wander by themselves; watching for it would cost more than the menu.
+// Anchors don't move by themselves, and watching for that would cost more than rendering the menu.
 const updateOptions: AutoUpdateOptions = { layoutShift: false };
 
-/** Something that hangs from an element or a point: menus, popovers, lists under a field. */
+/** A layer anchored to an element or a point: menus, popovers, lists under a field. */
 export function PositionedLayer({
   anchor,
   position,
@@ -68,7 +68,7 @@ export function PositionedLayer({
 }: PositionedLayerProps) {
   const { classes } = useStyles();
   const element = useRef<HTMLDivElement>(null);
-  // Told once: what the layer was opened from may be gone before the layer is.
+  // Determined once, because the anchor may be removed before the layer is.
   const [{ home, theme }] = useState(() => surroundingsOf(anchor));
   const latestPosition = useRef(position);
   latestPosition.current = position;
@@ -92,8 +92,8 @@ export function PositionedLayer({
 }
 
 /**
- * A dialog keeps the focus inside itself, so what opens in one must stand in it. And what opens from a part that
- * is always dark is dark as well.
+ * A dialog traps the focus, so a layer opened from it must be rendered inside it. A layer opened from an
+ * always-dark area is dark too.
  */
 function surroundingsOf(anchor: Anchor) {
   const opener = anchor instanceof Element ? anchor : anchor.contextElement;

@@ -10,7 +10,7 @@ export interface TooltipProps extends Omit<LibraryProps, "slots" | "slotProps"> 
   dark?: boolean;
   /** Draws the bubble in the colours of a terminal. */
   colorScheme?: TerminalColors;
-  /** Hangs the bubble from this element instead of the child. */
+  /** Anchors the bubble to this element instead of the child. */
   anchorEl?: Element | null;
 }
 
@@ -63,7 +63,7 @@ const useStyles = defineStyles()({
   },
 });
 
-/** Its own element, since the library turns a square to make an arrow. */
+/** Our own element, because the library makes its arrow from a rotated square. */
 function TooltipArrow({ ref, style }: ComponentPropsWithRef<"span">) {
   return <span ref={ref} style={style} className={useStyles().classes.arrow} />;
 }

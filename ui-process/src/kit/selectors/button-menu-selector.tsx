@@ -11,7 +11,7 @@ interface ButtonMenuSelectorProps {
   /** Whether the feature is on. */
   isActive: boolean;
   menuItemHandler: (isActive: boolean) => void;
-  /** The state, as the row tells it. */
+  /** The row's title for each state. */
   enabledTitle: string;
   disabledTitle: string;
   /** The entries of the menu. */

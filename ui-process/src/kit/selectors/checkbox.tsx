@@ -93,7 +93,7 @@ interface TagProps {
   name: string;
   selected?: boolean;
   uppercase?: boolean;
-  /** Leaves size and colours to what stands around. */
+  /** Inherits size and colours from the parent. */
   noCustom?: boolean;
 }
 

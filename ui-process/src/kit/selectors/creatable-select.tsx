@@ -22,7 +22,7 @@ import { CloseIcon } from "../icons/interface-icons.tsx";
 import { ellipsis } from "../shared-rules.ts";
 
 interface OwnProps {
-  /** Stands after the field, in its row. */
+  /** Shown after the field, in the same row. */
   endAdornment?: ReactNode;
   startAdornment?: ReactNode;
   classNames?: { rootClassName?: string; inputClassName?: string };
@@ -261,7 +261,7 @@ function NoOptionsMessage<Option, IsMulti extends boolean>(props: NoticeProps<Op
   return <div className={useStyles().classes.notice}>{props.children}</div>;
 }
 
-/** The library's own, with the cross that the kit has everywhere. */
+/** The library's clear indicator, with the kit's close icon. */
 function ClearIndicator<Option, IsMulti extends boolean>(props: ClearIndicatorProps<Option, IsMulti>) {
   return (
     <components.ClearIndicator {...props}>

@@ -4,7 +4,7 @@ import { startKitPage } from "./open-kit-page.ts";
 
 const { open, openScene } = await startKitPage();
 
-test("a panel tells its form how it stands, and its owner when it starts and ends", async () => {
+test("a panel reports its state to its form, and its start and end to its owner", async () => {
   const { page, takeEvents } = await openScene("slider");
   const toggle = page.getByRole("button", { name: "Toggle" });
   const settle = (text: string) =>
@@ -26,7 +26,7 @@ test("a panel tells its form how it stands, and its owner when it starts and end
   assert.deepEqual([...new Set(await takeEvents())], ["closing", "close started", "close ended", "closed"]);
 });
 
-test("an awaited click tells its outcome, and nothing once its view has gone", async () => {
+test("an asynchronous click reports its outcome, but not after its view has unmounted", async () => {
   const { page, takeEvents } = await openScene("handledClick");
   await page.getByRole("button", { name: "Run" }).click();
   await page.getByRole("button", { name: "Fail" }).click();
@@ -39,7 +39,7 @@ test("an awaited click tells its outcome, and nothing once its view has gone", a
   assert.deepEqual([...new Set(await takeEvents())], ["loading"]);
 });
 
-test("hidden content is told before, after, on both sides, and when rows are added", async () => {
+test("overflow is detected at the start, the end and both sides, and when rows are added", async () => {
   const { page, takeEvents } = await openScene("scrolling");
   assert.deepEqual(await takeEvents(), ["none"]);
   // With and without the padding.
@@ -83,7 +83,7 @@ test("of several classes the later one wins, over the library's own as well", as
   );
 });
 
-test("what stands over a terminal follows the terminal, not the theme", async () => {
+test("elements over a terminal use the terminal's colours, not the theme's", async () => {
   const monochrome = async (theme: "light" | "dark") => {
     const page = await open(theme, "colors");
     return page.getByText("terminal", { exact: true }).evaluateAll((labels) =>
@@ -111,7 +111,7 @@ test("a screen reports its end once, after it has gone", async () => {
   await page.getByText("Gone: done").waitFor();
 });
 
-test("options are picked, typed anew and taken away by keyboard", async () => {
+test("options are picked, created and removed by keyboard", async () => {
   const page = await open("light", "selects");
   const input = page.locator("#root input").first();
   await input.focus();

@@ -56,7 +56,7 @@ test("a form keeps the keys that it handles to itself", async () => {
   assert.equal((await page.getByRole("button", { name: "Save" }).boundingBox())?.height, 24);
 });
 
-test("a question hears its keys alone, and Enter answers it", async () => {
+test("an open question gets all keys, and Enter answers it", async () => {
   const { page, takeEvents } = await openScene("question");
   await page.getByLabel("Text").focus();
   for (const key of ["x", "Escape"]) await page.keyboard.press(key);
@@ -65,7 +65,7 @@ test("a question hears its keys alone, and Enter answers it", async () => {
   assert.deepEqual(await takeEvents(), ["close", "ok"]);
 });
 
-test("a dialog hears its keys although none of its buttons has the focus", async () => {
+test("a dialog gets its keys even if none of its buttons has the focus", async () => {
   const notice = await openScene("notice");
   for (const key of ["Enter", "Escape"]) await notice.page.keyboard.press(key);
   assert.deepEqual(await notice.takeEvents(), ["ok", "close"]);
@@ -80,12 +80,12 @@ test("a dialog hears its keys although none of its buttons has the focus", async
   assert.deepEqual(await takeEvents(), ["close"]);
 });
 
-test("of two questions only the upper one hears the keys", async () => {
+test("of two questions only the upper one gets the keys", async () => {
   const { page, takeEvents } = await openScene("stacked");
   await page.getByRole("button", { name: "Ask twice" }).click();
   const [lower, upper] = [page.getByLabel("Field 1"), page.getByLabel("Field 2")];
   await upper.waitFor();
-  // Whatever takes the focus underneath loses it again.
+  // An element underneath that takes the focus loses it again.
   await page.getByLabel("Field 0").evaluate((field) => field.focus());
   await page.keyboard.press("Tab");
   await page.keyboard.type("ab");

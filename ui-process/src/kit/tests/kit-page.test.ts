@@ -4,7 +4,7 @@ import { startKitPage } from "./open-kit-page.ts";
 
 const { open } = await startKitPage();
 
-test("every exported component has its place on the page, in both themes", async () => {
+test("every exported component has an example on the page, in both themes", async () => {
   for (const theme of ["light", "dark"] as const) {
     const page = await open(theme);
     const missing = await page.evaluate(() => {

@@ -30,7 +30,7 @@ export async function startKitPage() {
 
   let scenePage: Promise<Page> | undefined;
 
-  /** Shows one of the scenes alone; `takeEvents` gives what it has reported since the last time. */
+  /** Shows one scene alone; `takeEvents` returns what it has reported since the last call. */
   async function openScene(name: SceneName) {
     scenePage ??= open("light", "text");
     const page = await scenePage;

@@ -17,7 +17,7 @@ test("an avatar's letters come from the name, else from the address", () => {
   for (const [owner, letters] of cases) assert.equal(getLettersForAvatar(owner), letters);
 });
 
-test("counts read as a phrase, and what isn't there is left out", () => {
+test("counts are formatted as a phrase, leaving out those that are zero", () => {
   const groups = (count: number) => ({ count, singular: "a group", plural: "groups" });
   const hosts = (count: number) => ({ count, singular: "a host", plural: "hosts" });
   assert.equal(formatEntitiesCounts([groups(1), hosts(3)]), "a group and hosts");

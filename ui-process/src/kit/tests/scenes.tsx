@@ -10,7 +10,7 @@ let root: Root | undefined;
 
 export type SceneName = keyof typeof scenes;
 
-/** Settles when the scene stands on the page. */
+/** Resolves when the scene has been rendered. */
 export function show(name: SceneName): Promise<void> {
   document.querySelector("#root")?.setAttribute("hidden", "");
   root?.unmount();
@@ -40,7 +40,7 @@ function createScene(name: SceneName): ReactNode {
   return <Scene />;
 }
 
-/** Hears what the window's shortcuts and a terminal would hear. */
+/** Records the keys that would reach the window's shortcuts or a terminal. */
 function Outside({ children }: { children: ReactNode }) {
   kit.useWindowEventListener(({ key }) => report(`outside ${key}`), [], "keydown");
   return children;

@@ -13,7 +13,7 @@ const useStyles = defineStyles()({
   cover: { position: "fixed", inset: 0, zIndex: 3000, cursor: "progress" },
 });
 
-/** Takes all input while something runs that the user must not interfere with. */
+/** Blocks all input while something runs that the user must not interfere with. */
 export function BlockingCover() {
   return useSelector(isUiBlockedSelector) ? <Cover /> : null;
 }

@@ -18,7 +18,7 @@ interface ReconnectHotkeyProps {
   onOutput: (terminalId: string) => void;
 }
 
-/** Follows a live session: once it has dropped, Space or Enter connects it again. */
+/** Watches a live session; once it has dropped, Space or Enter reconnects it. */
 export function ReconnectHotkey({
   mediator,
   singleTerminalConnection,

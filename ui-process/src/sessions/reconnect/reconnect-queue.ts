@@ -20,14 +20,14 @@ import { closeAllDisconnectedTerminals, selectReconnectableTerminals } from "./r
 
 /** The first wait; the later ones are those of the reconnect timer. */
 const FIRST_WAIT_MS = 5000;
-/** What the end of a wait gives as the origin of a connection. */
+/** The connection origin of an automatic reconnect. */
 const BY_ITSELF = "Reconnect Hint";
 
-/** Connects dropped terminals again, after a wait that grows while that does not succeed. */
+/** Reconnects dropped terminals, after a wait that grows with every failed attempt. */
 export function* watchReconnectQueue(): Workflow {
   let countdown: Task | undefined;
 
-  /** One countdown runs for all that wait. */
+  /** One countdown runs for all waiting terminals. */
   function* countDown(): Workflow {
     const { reconnect }: RootState = yield* select();
     try {
@@ -50,9 +50,9 @@ export function* watchReconnectQueue(): Workflow {
 
   yield* takeEvery(terminalError, function* ({ payload: { id } }): Workflow {
     const state: RootState = yield* select();
-    // Whoever has never been connected reads why, and decides for himself.
+    // A terminal that never connected is not retried: the user reads why and decides.
     if (!autoreconnectSelector(state) || !getTerminal(state, id)?.connectionEstablished) return;
-    // The notice takes itself back when nobody waits.
+    // Wait for the state, because the notice closes itself while the queue is empty.
     if (!isQueued(state, id)) yield* putAccepted(addTerminalToReconnectQueue({ id }));
     if (!countdown?.isRunning()) countdown = yield* fork(countDown);
   });
@@ -61,7 +61,7 @@ export function* watchReconnectQueue(): Workflow {
     leaveQueue(payload),
   );
   yield* takeEvery(reconnectTerminal, function* ({ payload }): Workflow {
-    // One that is tried without the user stays until it is connected: its next wait is a longer one.
+    // An automatically retried terminal stays queued until it connects, so that its next wait is longer.
     if (payload.connectionOrigin !== BY_ITSELF) yield* leaveQueue(payload.terminalId);
   });
   yield* takeEvery(removeTerminalFromReconnectQueue, function* (): Workflow {
@@ -70,7 +70,7 @@ export function* watchReconnectQueue(): Workflow {
       yield* put(resetReconnectTimer());
   });
   yield* takeEvery(closeAllDisconnectedTerminals, function* (): Workflow {
-    // The notice takes itself back first; that they wait no more comes back from the main process only later.
+    // The notice closes first; the terminals only leave the queue after a round trip through the main process.
     for (const { id } of yield* ownWaitingTerminals()) yield* put(closeTerminal(id));
   });
 }

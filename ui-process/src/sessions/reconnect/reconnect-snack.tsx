@@ -20,7 +20,7 @@ interface ReconnectSnackProps {
   onRemove: () => void;
 }
 
-/** Offers to reconnect dropped terminals at once. It waits unseen until one of them is on the screen. */
+/** Offers to reconnect dropped terminals at once. It stays hidden until one of them is on screen. */
 export function ReconnectSnack({ snack, onRemove }: ReconnectSnackProps) {
   const dispatch = useDispatch();
   const remaining = useRemainingTime(snack);
@@ -52,7 +52,7 @@ function VisibleHint({ snack, count, cancel, onRemove }: VisibleHintProps) {
   const dispatch = useDispatch();
   const remaining = useRemainingTime(snack);
   const hint = useRef<HTMLDivElement>(null);
-  // Once it is off the list, the hint only fades.
+  // Once it is removed from the list, the notice only fades out.
   const isListed = useSelector(({ snacks }: RootState) => snacks.some(({ id }) => id === snack.id));
   useBorrowedFocus(hint, isListed);
 
@@ -65,7 +65,7 @@ function VisibleHint({ snack, count, cancel, onRemove }: VisibleHintProps) {
     cancel();
   };
   const handleKeys = (event: KeyboardEvent) => {
-    // The same keys as in the terminal, from which the hint has taken the focus. A button does its own work.
+    // The same keys as in the terminal, whose focus the notice has taken. A focused button handles its own keys.
     if (isReconnectKey(event.nativeEvent) && event.target === hint.current) reconnect("Reconnect Hotkey");
     else if (event.key === "Escape") dismiss("Esc");
     else return;
@@ -111,7 +111,7 @@ function VisibleHint({ snack, count, cancel, onRemove }: VisibleHintProps) {
   );
 }
 
-/** Takes the focus while it may, and gives it back unless the user has moved it elsewhere meanwhile. */
+/** Takes the focus while allowed, and gives it back unless the user has moved it elsewhere meanwhile. */
 function useBorrowedFocus(borrower: RefObject<HTMLElement | null>, isAllowed: boolean): void {
   useLayoutEffect(() => {
     const element = borrower.current;

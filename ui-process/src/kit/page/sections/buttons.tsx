@@ -24,7 +24,7 @@ const sizes: ButtonSize[] = ["tiny", "small", "medium", "large"];
 const colors: ButtonColor[] = ["regular", "regularLight", "destructive", "accent", "white", "promo"];
 const variants: ButtonVariant[] = ["contained", "ghost"];
 
-/** At rest and in every other state. */
+/** A button in its default state and in every other one. */
 function States(props: ButtonProps) {
   return (
     <>

@@ -163,7 +163,7 @@ function OpenKitDialog({ layout }: { layout: Layout }) {
   );
 }
 
-/** Keeps a dialog standing open inside the page. */
+/** Shows a dialog permanently open inside the page. */
 function StandingDialog({ layout }: { layout: Layout }) {
   const [stage, setStage] = useState<HTMLElement | null>(null);
   return (

@@ -36,7 +36,7 @@ import {
 } from "../../index.ts";
 import { Examples, Forced, longText, type SectionContent, Stage } from "../section.tsx";
 
-/** Fields stand on cards: there their labels are as easy to read as in the program. */
+/** Fields are shown on cards, so that their labels are as readable as in the program. */
 const Column = ({ width = 300, children }: { width?: number; children: ReactNode }) => (
   <Card style={{ display: "flex", flexDirection: "column", gap: 15, width }}>{children}</Card>
 );

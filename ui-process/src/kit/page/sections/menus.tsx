@@ -70,7 +70,7 @@ function TerminalMenu({ scheme }: { scheme: (typeof terminalSchemes)[number] }) 
   );
 }
 
-/** Keeps a menu standing open inside the page. */
+/** Shows a menu permanently open inside the page. */
 function OpenMenu({ dark }: { dark?: boolean }) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   return (
