@@ -58,3 +58,18 @@ export function* showUndoFlow({
 
 /** For the queue of dropped terminals, with a notice of the variant "reconnect". */
 export const showReconnectHintFlow = showUndoFlow;
+
+/** `showUndoFlow` for work on records: the notice names the one record, or counts several. */
+export function* offerUndo(message: string, records: readonly Labelled[], destination: string): Workflow {
+  const [only] = records;
+  const what =
+    only && records.length === 1
+      ? only.label || only.address || only.hostnames || "1 item"
+      : `${records.length} items`;
+  const target = `${what} ${destination}`;
+  yield* showUndoFlow({
+    payload: { variant: "process", id: crypto.randomUUID(), createdAt: new Date(), message, target },
+  });
+}
+
+type Labelled = { label?: string | null; address?: string; hostnames?: string | null };

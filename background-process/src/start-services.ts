@@ -26,6 +26,7 @@ import { serveHistoryRequests } from "./history/history-requests.ts";
 import { serveHostRequests } from "./hosts/host-requests.ts";
 import { serveKeychainRequests } from "./keychain/keychain-requests.ts";
 import { serveKnownHostRequests } from "./known-hosts/known-host-requests.ts";
+import { serveSnippetRequests } from "./snippets/snippet-requests.ts";
 import { StorageIntegrityDetector } from "./storage/storage-integrity-detector.ts";
 import type { Store } from "./storage/store.ts";
 import { monitorStorage } from "./sync/storage-monitor.ts";
@@ -59,6 +60,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
     serveHostRequests,
     serveKeychainRequests,
     serveKnownHostRequests,
+    serveSnippetRequests,
     serveTagRequests,
     serveTemplateRequests,
     watchTags,

@@ -83,9 +83,9 @@ export const deleteHostsAndGroups = changeRecords<{ hosts: HostFields[]; groups:
   "DELETE_HOSTS_AND_GROUPS",
 );
 export const saveGroup = changeRecords<GroupFields, GroupFields>("SAVE_GROUP");
-export const saveHostWithGroup = changeRecords<unknown, unknown>("SAVE_HOST_WITH_GROUP");
+export const saveHostWithGroup = changeRecords<{ host: HostFields }, HostFields>("SAVE_HOST_WITH_GROUP");
 export const saveHost = changeRecords<{ host: HostFields }, HostFields>("SAVE_HOST");
-export const duplicateHosts = changeRecords<HostFields[], unknown>("DUPLICATE_HOSTS");
+export const duplicateHosts = changeRecords<HostFields[]>("DUPLICATE_HOSTS");
 export const resolveDuplicates = createAction<unknown>("RESOLVE_DUPLICATES");
 export const saveHostOS = createAction<{ host: HostFields; os: string; terminalId: string }>("SAVE_HOST_OS");
 export const moveHostsAndGroupsToGroup = changeRecords<{

@@ -8,7 +8,12 @@ import { Host, type HostFields } from "./host.ts";
  * the result as read-only: to change a host's groups, clone the host, which gives it its own.
  */
 export function hostsFromPlain(hosts: readonly Init<HostFields>[]): Host[] {
-  const groups = new Map<Init<GroupFields>, Group>();
+  return hosts.map(makeHostBuilder());
+}
+
+/** For hosts that are built at different times, as a list changes, and still share their groups. */
+export function makeHostBuilder(): (host: Init<HostFields>) => Host {
+  const groups = new WeakMap<Init<GroupFields>, Group>();
 
   const buildGroup = (fields: Init<GroupFields>): Group | null => {
     const chain = groupChain<Init<GroupFields>>(fields);
@@ -21,7 +26,5 @@ export function hostsFromPlain(hosts: readonly Init<HostFields>[]): Host[] {
     }, null);
   };
 
-  return hosts.map(
-    (host) => new Host(host, host.group ? (groups.get(host.group) ?? buildGroup(host.group)) : null),
-  );
+  return (host) => new Host(host, host.group ? (groups.get(host.group) ?? buildGroup(host.group)) : null);
 }

@@ -47,6 +47,25 @@ export interface EntitiesState {
 
 /** Carries only the lists that changed; each replaces the previous one. */
 export const updateEntities = createAction<Partial<EntitiesState>>("UPDATE_ENTITIES");
+
+/** The lists that mirror one collection of the record store each. */
+export type RecordListName = Exclude<
+  keyof EntitiesState,
+  "workspaceTemplates" | "histories" | "historyCommands" | "deviceSet" | "logSet"
+>;
+
+interface ListPatch<Kind> {
+  changed: Kind[];
+  /** Local ids. */
+  removed: number[];
+}
+
+export type EntitiesPatch = { [Name in RecordListName]?: ListPatch<EntitiesState[Name][number]> } & Partial<
+  Pick<EntitiesState, "workspaceTemplates">
+>;
+
+/** Carries only the records that are new, changed or removed. All others keep their objects. */
+export const patchEntities = createAction<EntitiesPatch>("PATCH_ENTITIES");
 /** History entries that are new or changed. */
 export const upsertHistoryEntities = createAction<HistoryFields[]>("UPSERT_HISTORY_ENTITIES");
 
@@ -74,17 +93,34 @@ const initialState: EntitiesState = {
   logSet: [],
 };
 
-function upsert(histories: HistoryFields[], changed: HistoryFields[]): HistoryFields[] {
-  const byId = new Map(histories.map((history) => [history.local_id, history]));
-  for (const history of changed) byId.set(history.local_id, history);
-  return [...byId.values()];
+type Stored = { local_id: number | null };
+
+/** A changed record keeps its place, and a new one comes last. */
+function applyPatch<Kind extends Stored>(records: Kind[], { changed, removed }: ListPatch<Kind>): Kind[] {
+  const unplaced = new Map(changed.map((record) => [record.local_id, record]));
+  const gone = new Set<number | null>(removed);
+  const kept = (gone.size > 0 ? records.filter(({ local_id }) => !gone.has(local_id)) : records).map(
+    (record) => {
+      const next = unplaced.get(record.local_id);
+      if (next) unplaced.delete(record.local_id);
+      return next ?? record;
+    },
+  );
+  return kept.concat([...unplaced.values()]);
 }
 
 /** A plain reducer, because `createReducer` would traverse and freeze every record of a long list. */
 export function entities(state = initialState, action: { type: string }): EntitiesState {
   if (updateEntities.match(action)) return { ...state, ...action.payload };
+  if (patchEntities.match(action)) {
+    const lists = Object.entries(action.payload).map(([name, patch]) => [
+      name,
+      Array.isArray(patch) ? patch : applyPatch<Stored>(state[name as RecordListName], patch),
+    ]);
+    return { ...state, ...Object.fromEntries(lists) };
+  }
   if (upsertHistoryEntities.match(action)) {
-    return { ...state, histories: upsert(state.histories, action.payload) };
+    return { ...state, histories: applyPatch(state.histories, { changed: action.payload, removed: [] }) };
   }
   return state;
 }

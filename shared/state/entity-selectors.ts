@@ -4,7 +4,7 @@ import { GroupWithChildren } from "../records/group-with-children.ts";
 import { HardwareKey } from "../records/hardware-key.ts";
 import { HistoryCommand } from "../records/history-command.ts";
 import type { Host } from "../records/host.ts";
-import { hostsFromPlain } from "../records/hosts-from-plain.ts";
+import { makeHostBuilder } from "../records/hosts-from-plain.ts";
 import { Identity } from "../records/identity.ts";
 import { KnownHost } from "../records/known-host.ts";
 import { PortForwardingRule } from "../records/port-forwarding-rule.ts";
@@ -16,15 +16,20 @@ import type { EntitiesState } from "./entities.ts";
 import type { RootState } from "./root-reducer.ts";
 import { isInSelectedVaultsSelector } from "./vaults.ts";
 
-/** Selects the records of all vaults, rebuilding them from their plain form only when their list has changed. */
-function recordsOf<Name extends keyof EntitiesState, Kind>(
+/** The records of every vault. Each is built from its plain form once, and keeps its object until it changes. */
+function recordsOf<Name extends Exclude<keyof EntitiesState, "workspaceTemplates">, Kind>(
   name: Name,
-  build: (records: EntitiesState[Name]) => Kind[],
+  build: (plain: EntitiesState[Name][number]) => Kind,
 ) {
-  return createSelector((state: RootState) => state.entities[name], build);
+  const built = new WeakMap<object, Kind>();
+  return createSelector(
+    (state: RootState) => state.entities[name],
+    (records): Kind[] =>
+      records.map((plain) => built.get(plain) ?? built.set(plain, build(plain)).get(plain)!),
+  );
 }
 
-export const allHostsSelector = recordsOf("hosts", hostsFromPlain);
+export const allHostsSelector = recordsOf("hosts", makeHostBuilder());
 export const allGroupsSelector = createSelector(
   (state: RootState) => state.entities.groups,
   allHostsSelector,
@@ -36,29 +41,24 @@ export const allGroupsSelector = createSelector(
     return groups;
   },
 );
-export const identitiesSelector = recordsOf("identities", (all) => all.map((each) => new Identity(each)));
+export const identitiesSelector = recordsOf("identities", (each) => new Identity(each));
 export const visibleIdentitiesSelector = createSelector(identitiesSelector, (identities) =>
   identities.filter(({ is_visible }) => is_visible),
 );
-export const sshKeysSelector = recordsOf("sshKeys", (all) => all.map((each) => new SshKey(each)));
-export const hardwareKeysSelector = recordsOf("hardwareKeys", (all) =>
-  all.map((each) => new HardwareKey(each)),
-);
+export const sshKeysSelector = recordsOf("sshKeys", (each) => new SshKey(each));
+export const hardwareKeysSelector = recordsOf("hardwareKeys", (each) => new HardwareKey(each));
 /** The biometric keys, which exist on this device alone. */
 export const sepKeysSelector = createSelector(hardwareKeysSelector, (keys) =>
   keys.filter((key) => key.isSep()),
 );
-export const allSnippetsSelector = recordsOf("snippets", (all) => all.map((each) => new Snippet(each)));
-export const allSnippetsPackagesSelector = recordsOf("snippetsPackages", (all) =>
-  all.map((each) => new SnippetsPackage(each)),
+export const allSnippetsSelector = recordsOf("snippets", (each) => new Snippet(each));
+export const allSnippetsPackagesSelector = recordsOf("snippetsPackages", (each) => new SnippetsPackage(each));
+export const sshKnownHostsSelector = recordsOf("knownHosts", (each) => new KnownHost(each));
+export const portForwardingRulesSelector = recordsOf(
+  "portForwardingRules",
+  (each) => new PortForwardingRule(each),
 );
-export const sshKnownHostsSelector = recordsOf("knownHosts", (all) => all.map((each) => new KnownHost(each)));
-export const portForwardingRulesSelector = recordsOf("portForwardingRules", (all) =>
-  all.map((each) => new PortForwardingRule(each)),
-);
-export const historyCommandsSelector = recordsOf("historyCommands", (all) =>
-  all.map((each) => new HistoryCommand(each)),
-);
+export const historyCommandsSelector = recordsOf("historyCommands", (each) => new HistoryCommand(each));
 
 /** For what a window shows. A check, such as that of a host key, must not depend on the selection. */
 function inSelectedVaults<Kind extends Placed>(selectAll: (state: RootState) => Kind[]) {

@@ -1,14 +1,12 @@
 import { createReducer } from "@reduxjs/toolkit";
 import { logout } from "../actions/account.ts";
 import { createRequest } from "../actions/create-request.ts";
-import type { GroupFields } from "../records/group.ts";
-import type { HostFields } from "../records/host.ts";
 import type { IdentityFields } from "../records/identity.ts";
 
 /** Credentials that are typed into hosts and groups, and could become one identity of the keychain. */
 export interface IdentitySuggestion {
   identity: IdentityFields;
-  entities: ({ type: "host"; entity: HostFields } | { type: "group"; entity: GroupFields })[];
+  entities: { type: "host" | "group"; local_id: number }[];
 }
 
 export interface IdentitySuggestions {

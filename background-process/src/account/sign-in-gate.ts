@@ -5,11 +5,10 @@ import type { Workflow } from "#shared/actions/requests.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
-import { updateEntities } from "#shared/state/entities.ts";
 import { initInAppMessages } from "#shared/state/in-app-messages.ts";
 import { hydrateMultiKey } from "#shared/state/multi-key.ts";
 import { initPresenceEffect } from "#shared/state/presence.ts";
-import { readRecordLists } from "../records/record-lists.ts";
+import { takeAllRecords } from "../records/record-lists.ts";
 import type { Store } from "../storage/store.ts";
 import type { ApiFacade } from "./api-facade.ts";
 import { userProfileFromSettings } from "./user-profile.ts";
@@ -32,7 +31,7 @@ export function* refreshStoreFromDatabase({ store }: ApiFacade): Workflow {
     logger.exception("The store is being refreshed before the local key is ready");
   }
   try {
-    yield* put(updateEntities(readRecordLists(store as Store)));
+    yield* put(takeAllRecords(store as Store));
     const [keyPair = null] = yield* call(() => store.personalDeviceKeyPairRepository.getAll());
     yield* put(hydrateMultiKey(keyPair));
   } catch (error) {

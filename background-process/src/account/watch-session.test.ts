@@ -103,11 +103,7 @@ test("the key sync switch follows the service, and a failed workflow still serve
   await toggle(false);
   assert.deepEqual(isOn(), [false, false]);
 
-  const { syncApiService } = facade.store;
-  const { takeChanged } = syncApiService;
-  syncApiService.takeChanged = () => {
-    syncApiService.takeChanged = takeChanged;
-    throw new Error("broken");
-  };
+  const fail = () => assert.fail("broken");
+  t.mock.method(facade.store.collections.hosts, "takeWrittenRows", fail, { times: 1 });
   for (let round = 0; round < 2; round++) await dispatchRequest(runner, sync, "does-not-block-ui");
 });

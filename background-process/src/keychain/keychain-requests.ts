@@ -5,43 +5,34 @@ import type { Workflow } from "#shared/actions/requests.ts";
 import { getIdentityCredentialKinds } from "#shared/analytics/credentials.ts";
 import { Identity, type IdentityFields } from "#shared/records/identity.ts";
 import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
-import { hostLists } from "../records/record-lists.ts";
 import { serveRecordRequests } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 
-/** Hosts and groups embed copies of their credentials, so their lists change too. */
-const keychainLists = ["sshKeys", "sshCertificates", ...hostLists] as const;
-
 /** Saves keys and identities. */
 export function* serveKeychainRequests(store: Store): Workflow {
-  yield* serveRecordRequests(
-    store,
-    setSshKey,
-    keychainLists,
-    function* ({ entity, context }): Workflow<SshKeyFields> {
-      const key = new SshKey(entity);
-      const former = key.local_id === null ? null : store.getSshKey(key);
-      if ((former?.certificates.length ?? 0) > key.certificates.length) {
-        yield* put(analytics("keychainItemDeleted", { type: "SSH Certificate" }));
-      }
-      const isNewSecurityKey = !former && key.keyVariant === "fido";
-      yield* call(() => store.setSshKey(key));
-      if (isNewSecurityKey) {
-        const { keySource = "Pasted", wizardID, connectionID } = context ?? {};
-        const properties = {
-          type: "SSH Key",
-          source: keySource,
-          wizardID,
-          connectionID,
-          fido2BasedKey: "yes",
-        };
-        yield* put(analytics("keychainItemCreated", properties));
-      }
-      return store.getSshKey(key) ?? key;
-    },
-  );
+  yield* serveRecordRequests(store, setSshKey, function* ({ entity, context }): Workflow<SshKeyFields> {
+    const key = new SshKey(entity);
+    const former = key.local_id === null ? null : store.getSshKey(key);
+    if ((former?.certificates.length ?? 0) > key.certificates.length) {
+      yield* put(analytics("keychainItemDeleted", { type: "SSH Certificate" }));
+    }
+    const isNewSecurityKey = !former && key.keyVariant === "fido";
+    yield* call(() => store.setSshKey(key));
+    if (isNewSecurityKey) {
+      const { keySource = "Pasted", wizardID, connectionID } = context ?? {};
+      const properties = {
+        type: "SSH Key",
+        source: keySource,
+        wizardID,
+        connectionID,
+        fido2BasedKey: "yes",
+      };
+      yield* put(analytics("keychainItemCreated", properties));
+    }
+    return store.getSshKey(key) ?? key;
+  });
 
-  yield* serveRecordRequests(store, setIdentity, keychainLists, function* (fields): Workflow<IdentityFields> {
+  yield* serveRecordRequests(store, setIdentity, function* (fields): Workflow<IdentityFields> {
     const identity = new Identity(fields);
     const isNew = identity.local_id === null && identity.is_visible === true;
     yield* call(() => store.setIdentity(identity));

@@ -16,7 +16,7 @@ export function* serveKnownHostRequests(store: Store): Workflow {
 function* save(store: Store, fields: KnownHostFields, { replaces = false } = {}): Workflow {
   try {
     yield* call(saveKnownHost, store, new KnownHost(fields), replaces);
-    yield* publishChange(store, ["knownHosts"]);
+    yield* publishChange(store);
   } catch (error) {
     logger.exception("Cannot save a known host", error);
   }

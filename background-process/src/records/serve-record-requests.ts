@@ -10,16 +10,14 @@ import {
   type Workflow,
 } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { updateEntities } from "#shared/state/entities.ts";
 import { sync } from "#shared/state/sync.ts";
 import type { Store } from "../storage/store.ts";
-import { type ListName, readRecordLists } from "./record-lists.ts";
+import { takeChangedRecords } from "./record-lists.ts";
 
 /** Serves a family of requests that change records, and publishes the changed lists to the windows. */
 export function* serveRecordRequests<Payload, Result>(
   store: Store,
   family: RequestFamily<Payload, Result, EntityFailure>,
-  lists: readonly ListName[],
   change: NoInfer<RequestHandler<Payload, Result>>,
 ): Workflow {
   yield* takeEvery(family.request.type, function* (request: Action<Payload>): Workflow {
@@ -30,13 +28,19 @@ export function* serveRecordRequests<Payload, Result>(
       return result;
     }
     yield* handleRequest(family, applyChange, request, toPlainFailure);
-    if (isChanged) yield* publishChange(store, lists);
+    if (isChanged) yield* publishChange(store);
   });
 }
 
-/** Publishes the changed lists and starts a sync. Call it after every change to vault data. */
-export function* publishChange(store: Store, lists: readonly ListName[]): Workflow {
-  yield* put(updateEntities(readRecordLists(store, lists)));
+/** Gives the windows the records that have changed since the last call. The store knows which these are. */
+export function* publishRecords(store: Store): Workflow {
+  const action = takeChangedRecords(store);
+  if (action) yield* put(action);
+}
+
+/** Publishes the changed records and starts a sync. Call it after every change to vault data. */
+export function* publishChange(store: Store): Workflow {
+  yield* publishRecords(store);
   yield* put(sync.request("does-not-block-ui"));
 }
 

@@ -16,6 +16,9 @@ import type { Reference } from "./reference.ts";
 import { ReferenceIndex } from "./reference-index.ts";
 import { type Fields, type StoredRow, SyncModel } from "./sync-model.ts";
 
+/** Beyond this many written rows, reading everything anew is about as quick as finding what they affect. */
+const MAX_NOTED_ROWS = 10_000;
+
 /** A row to write. One without a key is new and is assigned one. */
 export type RowToWrite = Omit<StoredRow, "local_id"> & { readonly local_id?: number };
 
@@ -35,6 +38,7 @@ export class RecordCollection {
   #modelsByRemoteId = new Map<number, SyncModel>();
   readonly #delayed = new Set<SyncModel>();
   #removalCount = 0;
+  #writtenRows: Set<StoredRow> | "all" = "all";
   /** Built on first use. */
   #referenceIndexes = new Map<string, ReferenceIndex>();
 
@@ -79,12 +83,20 @@ export class RecordCollection {
     return this.#delayed.values();
   }
 
+  /** The rows that were written or removed since the last call, each in its former and its present form. */
+  takeWrittenRows(): Set<StoredRow> | "all" {
+    const rows = this.#writtenRows;
+    this.#writtenRows = new Set();
+    return rows;
+  }
+
   /** Opens the table and loads it. Without a cryptor nothing is read. */
   initializeStorage(cryptor?: Cryptor): void {
     const { versions, upTo } = collectionSchema(this.name, cryptor);
     const tables = this.database.openTables(this.dbName, versions, upTo);
     this.#table = tables[this.dbName] as object as Table<StoredRow>;
     this.#cryptor = cryptor;
+    this.#writtenRows = "all";
     this.#models.clear();
     this.#modelsByRemoteId.clear();
     this.#delayed.clear();
@@ -353,6 +365,9 @@ export class RecordCollection {
     const former = this.#models.get(attributes.local_id) === model ? attributes : null;
     this.database.onRollback(() => this.#replace(model, next, former, local_updated_at));
     this.#replace(model, former, next, localUpdatedAt);
+    if (this.#writtenRows === "all") return;
+    for (const row of [former, next]) if (row) this.#writtenRows.add(row);
+    if (this.#writtenRows.size > MAX_NOTED_ROWS) this.#writtenRows = "all";
   }
 
   #replace(

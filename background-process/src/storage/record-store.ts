@@ -303,6 +303,11 @@ export abstract class RecordStore extends Repositories {
     return this.change(() => this.#relations.recreateSshKey(key, this.#read()));
   }
 
+  /** For a change of several records that must happen whole or not at all. The reader keeps what it has read. */
+  changeRecords<Result>(work: (relations: RecordRelations, reader: RecordReader) => Result): Promise<Result> {
+    return this.change(() => work(this.#relations, this.#read()));
+  }
+
   /** Runs the work synchronously in one transaction. */
   protected async change<Result>(work: () => Result): Promise<Result> {
     const result = this.database.transaction(work);

@@ -39,17 +39,9 @@ const keyCollections: readonly SyncedCollectionName[] = [
 /** Turns the stored records into pushes, and answers of the cloud service into stored records. */
 export class SyncApiService {
   readonly #store: Store;
-  readonly #changed = new Set<SyncedCollectionName>();
 
   constructor(store: Store) {
     this.#store = store;
-  }
-
-  /** Returns the collections that sync responses have changed since the last call. */
-  takeChanged(): SyncedCollectionName[] {
-    const changed = [...this.#changed];
-    this.#changed.clear();
-    return changed;
   }
 
   get #syncable(): SyncCollection[] {
@@ -106,7 +98,6 @@ export class SyncApiService {
           const deletedIds = deleted[collection.nameOfSetInSync];
           const setAnswer = { data: opened.get(name) ?? [], deletedIds, sent: sent?.get(name) };
           collection.saveSyncData(setAnswer, collections, syncKeysAndIdentities);
-          if (setAnswer.data.length > 0 || deletedIds?.length) this.#changed.add(name);
         });
       }
     });

@@ -22,7 +22,8 @@ import { isTeamSelector, userSelector } from "#shared/state/user.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { LoggedOutError } from "../account/password-changes.ts";
 import { syncErrorReportContext } from "../api/sync-object-error.ts";
-import { readChangedLists } from "./changed-lists.ts";
+import { publishRecords } from "../records/serve-record-requests.ts";
+import type { Store } from "../storage/store.ts";
 import { applySettings, pendingSettings } from "./settings-changes.ts";
 import { CancelledSyncError } from "./sync-service.ts";
 import { SyncTurns } from "./sync-turns.ts";
@@ -59,9 +60,7 @@ function* serveSync(facade: ApiFacade, turns: SyncTurns): Workflow {
         turns.take(request.meta?.requestId, () => handleSyncRequest(facade, kind));
       yield* handleRequest<SyncKind, SyncAnswer>(sync, work, request);
       // Published after the answer, because long lists take a moment to read.
-      const changed = facade.store.syncApiService.takeChanged();
-      const lists = readChangedLists(facade.store as never, changed);
-      if (lists) yield* put(updateEntities(lists));
+      yield* publishRecords(facade.store as Store);
     });
   }
 }

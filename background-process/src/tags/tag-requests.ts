@@ -3,7 +3,6 @@ import { deleteTag, saveTag } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
-import { hostLists } from "../records/record-lists.ts";
 import { serveRecordRequests } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 import type { Fields } from "../storage/sync-model.ts";
@@ -13,13 +12,13 @@ export const isEditableTag = (state: RootState) => (tag: Fields) => canEditVault
 
 /** Renames and removes tags. Hosts in vaults that the user may only view keep theirs. */
 export function* serveTagRequests(store: Store): Workflow {
-  yield* serveRecordRequests(store, saveTag, hostLists, function* ({ previousValue, newValue }): Workflow {
+  yield* serveRecordRequests(store, saveTag, function* ({ previousValue, newValue }): Workflow {
     const label = newValue.trim();
     if (!label) throw new Error("A tag needs a label");
     store.tagsRepository.upsertBy({ previousValue, newValue: label }, yield* select(isEditableTag));
   });
 
-  yield* serveRecordRequests(store, deleteTag, hostLists, function* (label): Workflow {
+  yield* serveRecordRequests(store, deleteTag, function* (label): Workflow {
     store.tagsRepository.deleteBy(label, yield* select(isEditableTag));
   });
 }

@@ -1,17 +1,15 @@
-import { call, put } from "typed-redux-saga";
+import { call } from "typed-redux-saga";
 import { deleteWorkspaceTemplate, saveWorkspaceTemplate } from "#shared/actions/entities.ts";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
-import { updateEntities } from "#shared/state/entities.ts";
 import { WorkspaceTemplate, type WorkspaceTemplateFields } from "#shared/workspaces/workspace-template.ts";
-import { readRecordLists } from "../records/record-lists.ts";
-import { toPlainFailure } from "../records/serve-record-requests.ts";
+import { publishRecords, toPlainFailure } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 
 /** Saves and deletes the templates of workspaces, which stay on this device. */
 export function* serveTemplateRequests(store: Store): Workflow {
   const repository = store.workspaceTemplatesRepository;
   // Published before the answer, because the windows compare their workspaces with this list.
-  const publish = () => put(updateEntities(readRecordLists(store, ["workspaceTemplates"])));
+  const publish = () => publishRecords(store);
 
   yield* serveRequests(
     saveWorkspaceTemplate,
