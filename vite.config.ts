@@ -6,8 +6,8 @@ const page = (name: string) => join(import.meta.dirname, "ui-process/src", name,
 
 /**
  * The library behind `shared/codec` compiles a reader for each kind of record, which the pages' content policy
- * forbids. Its other way adds field after field to an empty object, which takes three times as long: long lists
- * of records came late to every window. A copy of the first record has all fields from the start.
+ * forbids. Its fallback adds field after field to an empty object, which takes three times as long and delayed long
+ * record lists in every window. Copying the first record gives an object with all fields from the start.
  */
 const readRecordsWithoutCompiling: Plugin = {
   name: "read-records-without-compiling",

@@ -10,13 +10,13 @@ import { serveIpcSocket } from "#shared/node/ipc-socket.ts";
 import { startCrashReporting } from "#shared/node/start-crash-reporting.ts";
 import { receiveBootData } from "#shared/receive-boot-data.ts";
 
-/** Takes a client, and settles once it has gone and everything that ran for it has ended. */
+/** Takes a client, and resolves once it has gone and everything that ran for it has ended. */
 export type ServeClient = (client: Link) => Promise<void>;
 
-/** How long what still runs may take to end when the main process asks for it, or has died. */
+/** How long running work may take to end when the main process asks for that, or has died. */
 const LAST_WORK_MS = 2000;
 
-/** Whoever has asked for the process may be gone before connecting to it. */
+/** The client that requested the process may be gone before connecting to it. */
 const FIRST_CLIENT_MS = 30_000;
 
 /**

@@ -45,7 +45,7 @@ function startFidoProcess(t: TestContext) {
     key,
     started,
     requestFidoProcess: () => allocator.allocate(),
-    /** Settles once the device waits for a touch. */
+    /** Resolves once the device is waiting for a touch. */
     blinks,
     async touch() {
       await blinks();
@@ -54,7 +54,7 @@ function startFidoProcess(t: TestContext) {
   };
 }
 
-test("a key signs for one connection after another, and each knows whom it waits for", async (t) => {
+test("a key signs for one connection after another, and each knows which one it is waiting for", async (t) => {
   useTestEnvironment(t);
   const fido = startFidoProcess(t);
   const keys = new SecurityKeys(async () => connectIpcSocket(await fido.requestFidoProcess()));
@@ -82,7 +82,7 @@ test("a key signs for one connection after another, and each knows whom it waits
   assert.equal(progress.b!.at(-1), null);
   assert.ok(progress.a!.every((name) => name === null));
 
-  // The process ends with its last client; whoever comes then gets another.
+  // The process exits with its last client; the next client gets a new one.
   await fido.started[0]!.exited;
   const later = sign("a");
   await fido.touch();
@@ -90,7 +90,7 @@ test("a key signs for one connection after another, and each knows whom it waits
   assert.equal(fido.started.length, 2);
 });
 
-test("an SSH server accepts what the key has signed, and nobody signs for who has gone", async (t) => {
+test("an SSH server accepts the key's signature, and nothing is signed for a client that has gone", async (t) => {
   const fido = startFidoProcess(t);
   const { sshd } = await startTestHost(t, [], [fido.key.publicKey]);
   const identity = { ssh_key: { private_key: fido.key.privateKey } };
@@ -109,7 +109,7 @@ test("an SSH server accepts what the key has signed, and nobody signs for who ha
   await assert.rejects(opening);
   assert.deepEqual(cancelled.ends, ["Forced to close by user"]);
 
-  // The touch that the first one has asked for can't be taken back, unless the process has ended with it.
+  // The first client's touch request can't be withdrawn, unless the process has exited with it.
   await fido.touch();
   await fido.touch();
   await waitingShell;
@@ -117,7 +117,7 @@ test("an SSH server accepts what the key has signed, and nobody signs for who ha
   assert.ok(sshd.log.some((line) => line.startsWith("Accepted publickey for")));
 });
 
-test("a request that makes no sense is refused", async (t) => {
+test("a malformed request is refused", async (t) => {
   useTestEnvironment(t);
   const { requestFidoProcess } = startFidoProcess(t);
   const cases = [
@@ -130,7 +130,7 @@ test("a request that makes no sense is refused", async (t) => {
     const refused = new Promise<Error>((resolve) => link.on("reject", resolve));
     link.emit("sign", message);
     assert.equal((await refused).name, name);
-    // The next one comes in time to keep the process running.
+    // The next client connects in time to keep the process running.
     t.after(() => link.close());
   }
 });

@@ -29,14 +29,14 @@ export class FidoSignServer {
     this.#sign = sign;
   }
 
-  /** Settles when the client has gone. */
+  /** Resolves when the client has disconnected. */
   async serve(client: Link): Promise<void> {
     this.#clients.add(client);
     client.on<unknown>("sign", (message) => this.#queueMessage(message, client));
     client.on<unknown>("sign.remove", (message) => this.#removeFromQueueMessage(message));
     await client.closed;
     this.#clients.delete(client);
-    // Nobody should be asked to touch a key for a request that has lost its owner.
+    // The user should not be asked to touch a key for a client that has gone.
     this.#signRequestsQueue = this.#signRequestsQueue.filter((request) => request.client !== client);
   }
 

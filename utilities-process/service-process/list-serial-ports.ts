@@ -6,12 +6,12 @@ const LINUX_PORTS = "/sys/class/tty";
 
 /** Paths of this machine's serial ports. */
 export async function listSerialPorts(): Promise<string[]> {
-  // There the library asks a program that many systems lack.
+  // On Linux the library runs an external program that many systems lack.
   if (process.platform === "linux") return listLinuxPorts();
   return (await SerialPort.list()).map(({ path }) => path);
 }
 
-/** Of all terminals, those that a device stands behind. */
+/** The terminals that are backed by a device. */
 export function listLinuxPorts(folder = LINUX_PORTS): string[] {
   return readdirSync(folder)
     .filter((name) => existsSync(join(folder, name, "device")) && !isEmptySlot(join(folder, name, "type")))

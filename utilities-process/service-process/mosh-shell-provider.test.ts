@@ -61,7 +61,7 @@ test("a Mosh session that is cancelled ends its server, too", async (t) => {
   await processEnd(server);
 });
 
-test("a Mosh server that does not start is told once", async (t) => {
+test("a Mosh server that does not start is reported once", async (t) => {
   const { client } = await (await startServiceHost(t)).connect();
   for (const [command, end] of [
     ["echo no such thing; exit 127", /^error: no such thing/],
@@ -75,7 +75,7 @@ test("a Mosh server that does not start is told once", async (t) => {
   }
 });
 
-test("who refuses the host key has cancelled the Mosh session", async (t) => {
+test("refusing the host key cancels the Mosh session", async (t) => {
   const { host } = await startHost(t);
   const { client } = await (await startServiceHost(t)).connect();
   const refuse = { hostVerifier: (...args: unknown[]) => (args[5] as (is: boolean) => void)(false) };

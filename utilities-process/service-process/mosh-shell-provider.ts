@@ -121,7 +121,7 @@ async function findAddress(login: SshLogin, { host }: Connection): Promise<strin
   return address;
 }
 
-/** Reports a failure itself and then gives nothing. */
+/** Reports a failure itself and then returns undefined. */
 async function startServer(
   login: SshLogin,
   { delegate, displayLabel: title, host }: Connection,
@@ -141,7 +141,7 @@ async function startServer(
   return undefined;
 }
 
-/** Speaks for the SSH login of a Mosh session, whose end is not that of the session. */
+/** The delegate for a Mosh session's SSH login, whose end does not end the session. */
 class LoginDelegate extends ForwardingConnectionDelegate {
   hasFailed = false;
   #isSilent = false;

@@ -1,10 +1,10 @@
-/** Above this many characters that the client has not confirmed, the source waits; at half, it goes on. */
+/** Above this many unacknowledged characters the source pauses; it resumes at half. */
 const MAX_UNCONFIRMED = 1_000_000;
-/** A pseudo-terminal gives some hundred bytes at a time; a message for each would take most of the time. */
+/** A pseudo-terminal delivers a few hundred bytes at a time, and one message for each would be too slow. */
 const PIECE_CHARACTERS = 64 * 1024;
 const GATHERING_MS = 4;
 
-/** Sends output to a client in pieces that are worth a message, and no faster than the client takes it. */
+/** Sends output to a client in batches, and no faster than the client consumes it. */
 export class PacedOutput {
   #send: (text: string) => void;
   #gathered = "";
@@ -16,9 +16,9 @@ export class PacedOutput {
     this.#send = send;
   }
 
-  /** A promise asks for a pause until it settles. */
+  /** A returned promise asks the source to pause until it settles. */
   write(text: string): void | Promise<void> {
-    // What comes alone, such as the echo of a key, leaves at once.
+    // Isolated output, such as the echo of a key, is sent at once.
     const isAlone = this.#unconfirmed === 0;
     this.#unconfirmed += text.length;
     this.#gathered += text;
@@ -41,7 +41,7 @@ export class PacedOutput {
     this.#gathered = "";
   }
 
-  /** The client has gone: nobody confirms any more. */
+  /** The client has gone, so no more acknowledgements will come. */
   abandon(): void {
     clearTimeout(this.#gathering);
     this.#unconfirmed = Number.NEGATIVE_INFINITY;

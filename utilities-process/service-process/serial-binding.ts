@@ -6,7 +6,7 @@ import { SerialPort } from "serialport";
 
 const readAsync = promisify(read);
 
-/** A line without a device reads as nothing, again and again, where a quiet one lets its reader wait. */
+/** An unplugged line returns zero bytes over and over, whereas a quiet one blocks its reader. */
 const readFromDevice: typeof readAsync = async (...args: Parameters<typeof readAsync>) => {
   const result = await readAsync(...args);
   if (result.bytesRead === 0) throw new Error("The device has gone");
@@ -15,7 +15,7 @@ const readFromDevice: typeof readAsync = async (...args: Parameters<typeof readA
 
 const binding = SerialPort.binding as LinuxBindingInterface;
 
-/** The library's own way to the ports, but one that notices when a device was pulled out between two reads. */
+/** The library's binding, extended to notice when a device was unplugged between two reads. */
 export const serialBinding: LinuxBindingInterface = {
   ...binding,
   async open(options) {

@@ -13,7 +13,7 @@ import { listLinuxPorts } from "./list-serial-ports.ts";
 import { serialBinding } from "./serial-binding.ts";
 import { toSerialPortOptions } from "./serial-shell-provider.ts";
 
-/** Two serial ports that are linked until the cable is killed. */
+/** Two serial ports that are connected until the returned process is killed. */
 async function layCable(t: TestContext) {
   const folder = temporaryFolder(t);
   const [ours, theirs] = [join(folder, "ours"), join(folder, "theirs")];

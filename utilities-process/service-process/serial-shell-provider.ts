@@ -13,7 +13,7 @@ import { finishShell, ShellOutput } from "./shell-output.ts";
 
 export class SerialShellProvider {
   #sessionLogs: SessionLogRegistry;
-  /** Ends each open line. */
+  /** A function that closes each open line. */
   #clients = new Set<() => void>();
 
   constructor(sessionLogs: SessionLogRegistry) {
@@ -70,7 +70,7 @@ export class SerialShellProvider {
       logger.error(`Connection closed with error: ${error.message}`);
       ended.resolve(error);
     });
-    // Whoever closes the line on purpose has settled its end before.
+    // A deliberate close has already settled `ended`.
     port.on("close", (error: Error | null) => ended.resolve(error ?? new Error("The device has gone")));
     port.open((error) => {
       if (error) {

@@ -14,7 +14,7 @@ import { startTestHost, untilNobodyIsLoggedIn } from "./ssh/test-host.ts";
 
 const local = { protocol: "local", shellPath: "/bin/bash" } as const;
 
-test("output that nobody takes stops the shell, not the host", async (t) => {
+test("output that is not consumed pauses the shell, not the host", async (t) => {
   const host = await startServiceHost(t);
   const memory = () =>
     Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${host.process.pid}/status`, "utf8"))![1]);
@@ -54,7 +54,7 @@ test("output that nobody takes stops the shell, not the host", async (t) => {
   while (received < 20_000_000) await delay(10);
 });
 
-test("the end of the output comes also when its shell has long ended", async (t) => {
+test("the end of the output arrives even if its shell ended long before", async (t) => {
   const { client } = await (await startServiceHost(t)).connect();
   const { connection } = testConnection(t, {}, {}, local);
   let text = "";
@@ -64,7 +64,7 @@ test("the end of the output comes also when its shell has long ended", async (t)
     connection,
     { rows: 24, columns: 80, term: "xterm" },
     {
-      // What goes beyond the first million waits in the terminal's own buffer, so the shell can end.
+      // Output beyond the first million characters waits in the terminal's own buffer, so the shell can exit.
       onReady: (shell) => shell.sendData("stty -echo; echo $((1000 + 1)) $$; printf %1001500d 7; exit\r"),
       onShellIntegrationStatus() {},
       onOutput(piece) {
@@ -85,7 +85,7 @@ test("the end of the output comes also when its shell has long ended", async (t)
   assert.match(text, / {1000000} *7/);
 });
 
-test("when the last client vanishes, all that it ran ends with the host, and the log is complete", async (t) => {
+test("when the last client vanishes, everything that it ran ends with the host, and the log is complete", async (t) => {
   const { process: host, environment, connect } = await startServiceHost(t);
   const decisions = new Decisions();
   const { client, link } = await connect(decisions);
@@ -142,7 +142,7 @@ test("a host that dies ends each session and each command once", async (t) => {
   assert.equal(late.ends.length, 1);
 });
 
-test("what a host does not run is refused with a reason", async (t) => {
+test("a request that a host does not support is refused with a reason", async (t) => {
   const { client } = await (await startServiceHost(t)).connect();
   for (const protocol of ["telnet", "mosh"] as const) {
     const { connection, ends } = testConnection(t, {}, {}, { protocol });
@@ -212,7 +212,7 @@ test("a recording is written only when it is kept, and a reconnect continues it"
   assert.equal(logsFinished, 2);
 });
 
-/** Decides about the recording that has begun last. */
+/** Decides about the most recently started recording. */
 class Decisions {
   #pending = Promise.withResolvers<"keep" | "discard">();
 
@@ -223,7 +223,7 @@ class Decisions {
 
   forget() {}
 
-  /** Settles once the host knows. */
+  /** Resolves once the host has received the decision. */
   async settle(decision: "keep" | "discard", shell: TestShell) {
     this.#pending.resolve(decision);
     await this.#pending.promise;

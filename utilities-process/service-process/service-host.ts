@@ -6,7 +6,7 @@ import { SessionLogRegistry } from "./session-log/session-log-registry.ts";
 import { SshServiceProvider } from "./ssh/ssh-service-provider.ts";
 import type { SecurityKeySigner } from "./ssh/ssh-services.ts";
 
-/** Serves the clients of this process. The function that it gives takes a client and settles once it has gone. */
+/** Serves the clients of this process. The returned function takes a client and resolves once it has gone. */
 export function createServiceHost(services: {
   execAnalytics: ExecAnalytics;
   securityKeys: SecurityKeySigner;

@@ -30,12 +30,12 @@ const withinEndLimit = (work: Promise<unknown>) =>
 
 type Answer = (...args: unknown[]) => void;
 
-/** Serves one client: runs what it asks for, and passes on what its sessions report and ask. */
+/** Serves one client: runs its requests, and forwards the reports and questions of its sessions. */
 export class ServiceProcessServer {
   #link: Link;
   #provider: ServiceProcessProvider;
   #connections = new Map<string, Connection>();
-  /** Connections whose abort has come before their request. */
+  /** Connections whose abort arrived before their request. */
   #pendingAborts = new Set<string>();
   #shells = new CallbackRegistry<Shell>();
   #outputs = new CallbackRegistry<PacedOutput>();
@@ -51,7 +51,7 @@ export class ServiceProcessServer {
     this.#files = new FilesServer(link);
   }
 
-  /** Settles when the client has gone and all that it asked for has ended. */
+  /** Resolves when the client has gone and all its requests have ended. */
   async listen(): Promise<void> {
     this.#link.on<ClientMessage>(MESSAGE_EVENT, (message) => this.#dispatch(message));
     this.#link.on<unknown>(ABORT_EVENT, (id) => this.#abort(id));
@@ -192,7 +192,7 @@ export class ServiceProcessServer {
     );
   }
 
-  /** Gives a request the connection that it runs on, and tells the client when all is said about it. */
+  /** Builds the connection for a request, and tells the client when that connection is completely over. */
   #run(
     connectionId: string,
     fields: TransferableConnection,
@@ -223,7 +223,7 @@ export class ServiceProcessServer {
     this.#running.add(done);
   }
 
-  /** A delegate that asks and tells the client's. */
+  /** A delegate that forwards all calls to the client's delegate. */
   #makeCallbacks(connectionId: string, callbackIds: string[], signal: AbortSignal): ConnectionDelegate {
     const register = (answer: Answer): string => {
       const id = this.#callbacks.add(answer);

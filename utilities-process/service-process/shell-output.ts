@@ -10,7 +10,7 @@ export interface OutputSource {
   resume(): void;
 }
 
-/** Sees the output as it passes, before whoever shows it. */
+/** Observes the output before it is passed to the terminal. */
 export interface OutputObserver {
   next(text: string): void;
   /** The connection broke off. */
@@ -21,12 +21,12 @@ export interface OutputObserver {
 /** The type of errors that mean no or a lost connection. */
 const CONNECTION_LOST = 1;
 
-/** More than this is not held back: the source has to wait. */
+/** At most this much is held back; then the source is paused. */
 const MAX_HELD_CHARACTERS = 1_000_000;
 
 /**
- * The road of a shell's output: it is decoded, recorded and handed to the caller. The source is not read while
- * the caller or the disk has enough.
+ * Decodes a shell's output, records it and passes it to the caller. The source is paused while the caller or the
+ * disk is behind.
  */
 export class ShellOutput {
   #decoder: CharsetDecoder;
@@ -60,7 +60,7 @@ export class ShellOutput {
     this.#pass(this.#decoder.write(bytes));
   }
 
-  /** Nothing more comes, because the shell has ended or, with an error, was lost. Settles when the log is complete. */
+  /** Call this when the shell has ended or, with an error, was lost. Resolves when the log is complete. */
   end(error?: Error): Promise<void> {
     this.#pass(this.#decoder.end());
     this.#release();
@@ -77,7 +77,7 @@ export class ShellOutput {
     return () => this.#observers.delete(observer);
   }
 
-  /** Keeps the output from the caller until the returned function is called; then it comes in one piece. */
+  /** Holds output back until the returned function is called, then delivers it in one piece. */
   hold(): Dispose {
     this.#held ??= { text: "", released: Promise.withResolvers() };
     return () => this.#release();
@@ -112,7 +112,7 @@ export class ShellOutput {
   }
 }
 
-/** Tells everybody that a shell has ended, and how. Settles when its log is complete. */
+/** Reports to all parties that a shell has ended, and how. Resolves when its log is complete. */
 export async function finishShell({
   connection: { delegate, displayLabel },
   output,
@@ -123,9 +123,9 @@ export async function finishShell({
   connection: Connection;
   output: ShellOutput;
   callbacks: ShellCallbacks;
-  /** Why it ended although nobody wanted it to. */
+  /** The cause of an unexpected end. */
   failure?: Error & { code?: number };
-  /** Why it was ended. */
+  /** The reason for a deliberate end. */
   reason?: string;
 }): Promise<void> {
   const logIsComplete = output.end(failure);

@@ -14,7 +14,7 @@ import { testConnection } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell, type TestShell } from "#testing/test-shell.ts";
 
-/** Serves a port; gives the host record by which it is reached with the credentials ada and secret. */
+/** Serves a port, and returns the host record that reaches it with the credentials ada and secret. */
 async function startServer(t: TestContext, onConnection: (socket: Socket) => void, settings = {}) {
   const server = createServer(onConnection).listen(0, "127.0.0.1");
   await once(server, "listening");
@@ -88,7 +88,7 @@ test("text in another charset reaches the screen and the log", async (t) => {
   assert.equal(Buffer.concat(await Array.fromAsync(log)).toString(), shell.output);
 });
 
-test("each way in which a Telnet session ends is told once, and tells itself from the others", async (t) => {
+test("each way in which a Telnet session ends is reported once, and can be told from the others", async (t) => {
   const { client } = await (await startServiceHost(t)).connect();
   const silent = await startServer(t, () => {});
   const closing = await startServer(t, (socket) => socket.end("bye"));

@@ -40,7 +40,7 @@ import { ConnectionController } from "./connection-controller.ts";
 import { stopWatching, watchConnectionController } from "./watch-controller.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
-/** Gives terminals what they connect with, and takes it back when they close. */
+/** Creates the controllers of terminals, and disposes of them when the terminals close. */
 export function* watchTerminals(singletons: WindowSingletons): Workflow {
   yield* takeEvery(openTerminalConnection, handleOpenTerminalConnection, singletons, new Set<string>());
   yield* takeEvery(addConnectionController, handleAddConnectionController, singletons);
@@ -53,14 +53,14 @@ export function* watchTerminals(singletons: WindowSingletons): Workflow {
 
 type ActionOf<Maker extends (...args: never) => unknown> = ReturnType<Maker>;
 
-/** The road of a new terminal tab begins here. */
+/** Opens a tab for the connection and starts it. */
 function* handleOpenTerminalConnection(
   { connectionMap, mediatorPool }: WindowSingletons,
   titlesOnTheirWay: Set<string>,
   { payload }: ActionOf<typeof openTerminalConnection>,
 ): Workflow {
   const { connection, title: given, targetTabPosition } = payload;
-  // While the tab is on its way through all processes, the emulator can load.
+  // Load the emulator while the new tab's action makes its round trip through the main process.
   void mediatorPool.load();
   const state: RootState = yield* select();
   const colorScheme = colorSchemeSelector(state, connection.colorScheme);
@@ -72,7 +72,7 @@ function* handleOpenTerminalConnection(
   titlesOnTheirWay.add(title);
   const id = crypto.randomUUID();
   const terminal = createTerminalObject(id, title, windowId(), colorScheme, connection);
-  // The tab looks for it when it is first drawn.
+  // The tab looks the connection up when it first renders.
   connectionMap.set(id, connection);
   yield* putAccepted(
     addTerminalTab({
@@ -96,7 +96,7 @@ function* handleAddConnectionController(
   const recordBefore = yield* select(getTerminal, id);
   yield* call(() => mediatorPool.load());
   const record = yield* select(getTerminal, id);
-  // Meanwhile another request may have made it, or the terminal may have been closed.
+  // Meanwhile another request may have created the controller, or the terminal may have been closed.
   if (controllerMap.has(id) || (recordBefore && !record)) return;
 
   const { protocol } = connection;
@@ -123,7 +123,7 @@ function* handleAddConnectionController(
   yield* prepareAndConnect(singletons, id);
 }
 
-/** The state has forgotten the terminals already: this ends what still runs for them. */
+/** Ends whatever still runs for terminals that have already been removed from the state. */
 function* handleDisposeTerminalsInSingletons(
   singletons: WindowSingletons,
   { payload: terminals }: ActionOf<typeof disposeTerminalsInSingletons>,
@@ -143,7 +143,7 @@ function* handleDisposeTerminalsInSingletons(
   }
 }
 
-/** What is connected stays as it is. */
+/** Terminals that are connected are left alone. */
 function* handleReconnectTab({ payload }: ActionOf<typeof reconnectTab>): Workflow {
   const state: RootState = yield* select();
   const failed = selectTerminalsByTabId(state, payload.tabId).filter(
@@ -154,7 +154,7 @@ function* handleReconnectTab({ payload }: ActionOf<typeof reconnectTab>): Workfl
   }
 }
 
-/** The next tab has been found by now; first the sessions end, then their records go. */
+/** Navigation has already chosen the next tab. The sessions end first, then their records are removed. */
 function* handleCloseTab(closingTabs: Set<string>, { payload: tabId }: ActionOf<typeof closeTab>): Workflow {
   const state: RootState = yield* select();
   const tab = selectTabById(state, tabId);
@@ -167,7 +167,7 @@ function* handleCloseTab(closingTabs: Set<string>, { payload: tabId }: ActionOf<
   closingTabs.delete(tabId);
 }
 
-/** A terminal that is closed by itself leaves its workspace, or takes its tab along. */
+/** A terminal that is closed on its own leaves its workspace, or closes its tab. */
 function* handleCloseTerminal(
   closingTabs: Set<string>,
   { payload: id }: ActionOf<typeof closeTerminal>,

@@ -11,7 +11,7 @@ import { ConnectionControllerMap } from "./connection-controller-map.ts";
 import type { MultiplayerApiRegistry } from "./multiplayer-shell-bridge.ts";
 import { TerminalMediatorPool } from "./terminal-mediator-pool.ts";
 
-/** The live objects of a window's terminals. The state names them by the id of their terminal. */
+/** The live objects of a window's terminals. The state refers to them by terminal id. */
 export interface WindowSingletons {
   dispatch: (action: Action) => unknown;
   controllerMap: ConnectionControllerMap<ConnectionController>;
@@ -22,11 +22,11 @@ export interface WindowSingletons {
 }
 
 declare global {
-  /** For whoever looks into a running window, or tests it. */
+  /** For debugging and testing a running window. */
   var singletonsForUi: WindowSingletons;
 }
 
-/** Nobody shares terminals yet. */
+/** A placeholder registry that shares nothing. */
 const noSharing: MultiplayerApiRegistry = {
   getOrCreateMultiplayerApi: () => undefined,
   dispose() {},

@@ -9,7 +9,7 @@ import { startProgram } from "#testing/program.ts";
 import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { runInTerminal, untilConnected, untilDropped } from "#testing/terminal-tabs.ts";
 
-/** Makes a workspace of two shells of this machine. */
+/** Makes a workspace of two local shells. */
 async function openWorkspace(page: Page): Promise<void> {
   for (const count of [1, 2]) {
     await page.keyboard.press("Control+L");
@@ -22,7 +22,7 @@ async function openWorkspace(page: Page): Promise<void> {
     storeForUi.store.dispatch({ type: "SPLIT_TERMINAL", payload, meta: { scope: "local" } } as never);
   });
   await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
-  // Nobody is as fast as this: the tab still comes to the front.
+  // The tab is still coming to the front; no user would act this fast.
   await page.waitForTimeout(500);
 }
 
@@ -50,7 +50,7 @@ const openInWorkspace = (page: Page, host: Init<HostFields>): Promise<void> =>
     } as never);
   }, host);
 
-/** A flow gives the keyboard back when it goes. */
+/** A connection flow gives the keyboard back when it closes. */
 const untilFlowsAreGone = (page: Page) =>
   page.waitForFunction(() =>
     Object.values(storeForUi.store.getState().terminals.all).every((each) => !each.connectionFlow),
@@ -78,7 +78,7 @@ test(
     await untilConnected(page);
     assert.equal(await runInTerminal(page, "whoami"), user.name);
 
-    // Without settings, the host leaves open how it is connected to.
+    // A host without settings has to ask for the protocol.
     await openInWorkspace(page, { address: "127.0.0.1" });
     for (const password of ["wrong", user.password]) {
       const port = page.getByLabel("Port").filter({ visible: true }).first();
@@ -159,7 +159,7 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
   );
   assert.doesNotMatch(texts.flat().join("\n"), /\d+;\d+R|not found/);
 
-  // Of two programs, only the one in the active terminal wants pasted text to be marked.
+  // Only the program in the active terminal has bracketed paste on.
   await page.keyboard.type("clear; echo $((6*9)); cat -v\n");
   await untilAllSay(page, "54");
   const otherId = await page.evaluate(async () => {
@@ -167,7 +167,7 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
     const terminals = [...singletonsForUi.mediatorPool.values()].map(({ terminalApi }) => terminalApi);
     const active = terminals.find(({ id }) => all[id]!.isActive)!;
     await active.write("\x1b[?2004h");
-    // Some clipboards are far away.
+    // Simulate a slow clipboard.
     active.clipboard.readText = () => new Promise((resolve) => setTimeout(resolve, 300, "some text"));
     return terminals.find((each) => each !== active)!.id;
   });
@@ -192,7 +192,7 @@ test("a snippet that runs in all terminals of a broadcasting workspace runs once
     storeForUi.store.dispatch({ type: "TOGGLE_SPLIT_VIEW_BROADCAST_MODE", payload: tab!.id } as never);
   });
   await page.waitForFunction(() => storeForUi.store.getState().terminals.splitViewBroadcastTabs.length === 1);
-  // The one whose turn comes last: what it types would reach those that run the snippet already.
+  // Activate the terminal that comes last: what it types would reach those that already run the snippet.
   const activeId = await page.evaluate(() => {
     const [workspace] = Object.values(storeForUi.store.getState().workspaces.all);
     const id = workspace!.orderedTerminalIds.at(-1)!;
@@ -209,7 +209,7 @@ test("a snippet that runs in all terminals of a broadcasting workspace runs once
     } as never);
   });
   await untilAllSay(page, "42");
-  // An Enter too many would already have answered what the snippet asks.
+  // An extra Enter would already have answered the snippet's question.
   await page.evaluate((id) => singletonsForUi.mediatorPool.find(id)!.terminalApi.type("here\r"), activeId);
   await untilAllSay(page, "got-here.");
 });

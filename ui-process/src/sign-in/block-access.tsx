@@ -6,7 +6,7 @@ interface BlockAccessProps extends DialogProps<void> {
   hasUnsyncedEntities?: boolean;
 }
 
-/** Says why nothing is synchronised any more: the service refuses this device or this version. */
+/** Explains why syncing has stopped: the service refuses this device or this version. */
 export const BlockAccess = withStyleWrapper(function BlockAccess({
   hasUnsyncedEntities,
   onOk,

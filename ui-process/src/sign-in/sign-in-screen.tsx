@@ -27,7 +27,7 @@ const useStyles = defineStyles()({
 });
 
 interface SignInScreenProps extends DialogProps<void> {
-  /** Who was signed in before. */
+  /** The address of the user who was signed in before. */
   initEmail: string;
 }
 

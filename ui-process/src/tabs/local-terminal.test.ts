@@ -26,7 +26,7 @@ test("local shells open, fill the window and close with their tabs", async (t) =
 
   await page.keyboard.type("exit\n");
   await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
-  // The neighbour comes to the front, with the keyboard in it.
+  // The neighbouring tab comes to the front and gets the focus.
   assert.equal(await runInTerminal(page, "echo $((6*7))"), "42");
   await page.getByRole("button", { name: "Close Local Terminal" }).click();
   await page.waitForFunction(() => Object.keys(storeForUi.store.getState().terminals.all).length === 0);

@@ -12,11 +12,11 @@ import { disposeTerminalsInSingletons } from "../sessions/connection-actions.ts"
 import { TabScreen } from "./tab-screen.tsx";
 
 const useStyles = defineStyles()({
-  // Out of the layout while another one is shown: a terminal draws nothing there, and keeps all its text.
+  // Hidden tabs leave the layout: a terminal then renders nothing, but keeps its text.
   tab: { height: "100%", "&[hidden]": { display: "none" } },
 });
 
-/** The content of all tabs of the window, of which one is seen at most. */
+/** The content of all the window's tabs, of which at most one is visible. */
 export function MainTabs() {
   const { classes } = useStyles();
   const tabs = useSelector((state: RootState) => selectTabs(state, windowId()));
@@ -31,7 +31,7 @@ export function MainTabs() {
   ));
 }
 
-/** The system shows it in its lists of windows. */
+/** The system shows this title in its window lists. */
 function useWindowTitle(title: string): void {
   const dispatch = useDispatch();
   useEffect(() => {
@@ -39,7 +39,7 @@ function useWindowTitle(title: string): void {
   }, [title, dispatch]);
 }
 
-/** However a terminal has left the state, nothing of it stays behind in the window. */
+/** Releases a terminal's live objects, however it was removed from the state. */
 function useCleanUpTerminals(): void {
   const dispatch = useDispatch();
   const terminals = useSelector((state: RootState) => windowTerminalsSelector(state, windowId()));

@@ -23,7 +23,7 @@ import type { WindowSingletons } from "../sessions/window-singletons.ts";
 
 const isForThisWindow = (payload: { windowId: number }) => payload.windowId === windowId();
 
-/** Opens in this window whatever a menu, a shortcut, a link or another process asks it to. */
+/** Opens connections in this window on request from a menu, a shortcut, a link or another process. */
 export function* watchOpening({ dispatch }: Pick<WindowSingletons, "dispatch">): Workflow {
   const open = (fields: ConnectionInit, options: OpenOptions) => openConnection(dispatch, fields, options);
 
@@ -85,7 +85,7 @@ export function* openConnection(
   yield* put(openTerminalConnection({ connection, title, targetTabPosition }));
 }
 
-/** Settles once the window has the user's hosts, keys and known hosts. */
+/** Waits until the window has the user's hosts, keys and known hosts. */
 function* recordsAreLoaded(): Workflow {
   while (!(yield* select(isAuthorizedSelector))) yield* take(setAuthorized.type);
 }

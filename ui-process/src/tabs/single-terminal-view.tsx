@@ -46,7 +46,7 @@ function selectSingleTerminalViewProps(state: RootState, { protocol }: Connectio
   };
 }
 
-/** A tab with one terminal: first the way to its shell, then the live session. */
+/** A tab with one terminal: first its connection flow, then the live session. */
 export function SingleTerminalView({
   tabId,
   mediator,
@@ -105,7 +105,7 @@ export function SingleTerminalView({
   );
 }
 
-/** "connecting" until a shell is ready, and again when a dropped one is asked for anew. */
+/** "connecting" until a shell is ready, and again while a dropped one reconnects. */
 function useConnectionFlowState(mediator: TerminalMediator, connection: Connection): "connecting" | "closed" {
   const runner = useWorkflows();
   const [state, setState] = useState<"connecting" | "closed">(
@@ -139,7 +139,7 @@ function useFocus(mediator: TerminalMediator, onScreen: boolean, isSessionShown:
   shown.current = { onScreen, isSessionShown };
 
   useEffect(() => {
-    // A connection that still asks something has the keyboard.
+    // A connection flow that is still asking keeps the focus.
     const focus = () => {
       if (shown.current.onScreen && shown.current.isSessionShown) terminalApi.focus();
     };
@@ -161,7 +161,7 @@ function useFocus(mediator: TerminalMediator, onScreen: boolean, isSessionShown:
     dispatch(activateTerminal(id));
   }, [onScreen, dispatch, id]);
 
-  // The questions of a connection may take the keyboard once more just before they go.
+  // A connection flow may take the focus once more just before it closes.
   useEffect(() => {
     if (!onScreen || !isSessionShown) return;
     const frame = requestAnimationFrame(() => terminalApi.focus());

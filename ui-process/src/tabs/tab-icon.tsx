@@ -16,7 +16,7 @@ const useStyles = defineStyles()({
   },
 });
 
-/** The name of the drawing that tells what a tab is connected to. */
+/** The name of the icon that shows what a tab is connected to. */
 export function selectTabIconType(state: RootState, tab: TabRecord): string {
   if (isWorkspaceTab(tab)) return "workspace";
   const terminal = selectTerminalsByTab(state, tab)[0];

@@ -111,7 +111,7 @@ const useStyles = defineStyles()({
   },
 });
 
-/** The tabs of the window, with how their connections stand. */
+/** The window's tabs, with the states of their connections. */
 export function TabStrip() {
   const { classes } = useStyles();
   const dispatch = useDispatch();
@@ -203,7 +203,7 @@ function selectStatus(state: RootState, tab: TabRecord) {
   });
 }
 
-/** The spinner follows the changes: a tab that is drawn again in between keeps the one that it has. */
+/** The spinner reacts to changes only, so a re-render in between keeps its current state. */
 function useSpinner(inputs: SpinnerInputs) {
   const shown = useRef<{ inputs: SpinnerInputs; state: ReturnType<typeof getTabSpinnerState> }>(undefined);
   const { connectionProcess, isSelected, showSpinner } = inputs;
@@ -214,6 +214,6 @@ function useSpinner(inputs: SpinnerInputs) {
     last.showSpinner !== showSpinner;
   if (hasChanged) shown.current = { inputs, state: getTabSpinnerState(last, inputs) };
   const { state } = shown.current!;
-  // The dot tells that a question waits; a red frame would look like a failure.
+  // The dot already shows that a question is waiting; a red frame would look like a failure.
   return state === undefined || state === "error" ? "none" : state;
 }

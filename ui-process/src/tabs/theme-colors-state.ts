@@ -34,7 +34,7 @@ export function selectUsedTerminalId(
   );
 }
 
-/** What the window shows: one of the program's own pages, a terminal, or how one is being connected. */
+/** What the window shows: one of the program's own pages, a terminal, or a connection flow. */
 export function selectThemeColorsState(state: RootState, windowId: number): ThemeColorsState {
   const terminal = selectShownTerminal(state, windowId);
   if (!terminal) return "vaultTab";
@@ -50,7 +50,7 @@ interface Surroundings {
   themeColorsState: ThemeColorsState;
 }
 
-/** The classes that colour what stands around a terminal like the terminal itself, or like the theme. */
+/** The classes that colour a terminal's surroundings like the terminal itself, or like the theme. */
 export function useAdaptiveTerminalColors({ isDarkMode, themeColorsState }: Surroundings): string {
   const { terminalColors, isLightBackground } = useTerminalThemeColorsContext();
   const { terminalColors: flowColors } = useThemeColors(colorSchemes.getAutoScheme(isDarkMode));

@@ -48,7 +48,7 @@ function WorkspaceTerminal({ terminalId, onScreen }: { terminalId: string; onScr
   return controller && <WorkspaceTerminalView connectionFlowController={controller} onScreen={onScreen} />;
 }
 
-/** The controller comes a moment after the record of its terminal. */
+/** The controller is created a moment after its terminal's record. */
 function useController(terminalId: string): ConnectionController | undefined {
   const { controllerMap } = useWindowSingletons();
   const [, lookAgain] = useReducer((count: number) => count + 1, 0);
@@ -77,7 +77,7 @@ function WorkspaceTerminalView({ connectionFlowController, onScreen }: Workspace
   const bellSound = useSelector(bellSoundSelector);
   const scrollback = useSelector(scrollbackSizeSelector);
 
-  // A connection that still asks something has the keyboard.
+  // A connection flow that is still asking keeps the focus.
   useEffect(() => {
     if (!onScreen || isConnecting) return;
     const frame = requestAnimationFrame(() => terminalApi.focus());

@@ -4,7 +4,7 @@ const LOUDNESS = 0.08;
 
 let context: AudioContext | undefined;
 
-/** A short soft tone. Where nothing can be played, it is left out. */
+/** Plays a short soft tone, if audio is available. */
 export function playBell(): void {
   try {
     context ??= new AudioContext();

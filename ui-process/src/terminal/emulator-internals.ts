@@ -2,8 +2,8 @@ import type { IBufferCell, IDisposable, Terminal } from "@xterm/xterm";
 import type { Dispose } from "#shared/dispose.ts";
 
 /*
- * The emulator's public interface tells neither the size of a cell nor of changed options, and lets nobody
- * recolour text. All that reaches behind it stands here; a new version of the emulator is checked against it.
+ * The emulator's public API exposes neither the cell size nor option changes, and cannot recolour text. All access
+ * to its internals is in this file; check it whenever the emulator's version changes.
  */
 
 /** A cell as the emulator stores it: colours and attributes are packed into two numbers. */
@@ -33,7 +33,7 @@ export interface CellSize {
 
 const coreOf = (terminal: Terminal) => (terminal as unknown as { _core: EmulatorCore })._core;
 
-/** In CSS pixels, as the renderer draws cells; nothing before it has measured them. */
+/** In CSS pixels, as the renderer draws cells; undefined before it has measured them. */
 export function getTerminalCellDimensions(terminal: Terminal): CellSize | undefined {
   const cell = coreOf(terminal)._renderService?.dimensions.css.cell;
   return cell?.width && cell.height ? { width: cell.width, height: cell.height } : undefined;
@@ -42,12 +42,12 @@ export function getTerminalCellDimensions(terminal: Terminal): CellSize | undefi
 export const onTerminalOptionChange = (terminal: Terminal, listener: (name: string) => void): IDisposable =>
   coreOf(terminal).optionsService.onOptionChange(listener);
 
-/** Gives out what a terminal sends; what the user types and pastes is told from what the emulator itself answers. */
+/** Reports what a terminal sends, distinguishing what the user types or pastes from the emulator's own replies. */
 export function onOutgoingData(
   terminal: Terminal,
   listener: (text: string, isTyped: boolean) => void,
 ): Dispose {
-  // The emulator announces the user's input just before it gives it out.
+  // The emulator announces user input just before it emits it.
   let isTyped = false;
   const announced = coreOf(terminal).coreService.onUserInput(() => {
     isTyped = true;
@@ -63,7 +63,7 @@ export function onOutgoingData(
   };
 }
 
-/** The emulator guesses from the browser, which may run elsewhere than the program. */
+/** The emulator guesses the platform from the browser, which may run on a different one than the program. */
 export function setTerminalIsMac(terminal: Terminal, isMac: boolean): void {
   const core = coreOf(terminal);
   core.browser = { ...core.browser, isMac };

@@ -3,7 +3,7 @@ import "./terminal.css";
 
 let isAllowed = false;
 
-/** The page takes only styles that carry its nonce, and the emulator makes its own without asking for one. */
+/** The page only accepts styles with its nonce, and the emulator creates its own without one. */
 export function allowEmulatorStyles(): void {
   const nonce = document.querySelector<HTMLElement>("[nonce]")?.nonce;
   if (isAllowed || !nonce) return;

@@ -8,10 +8,10 @@ import {
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import type { TerminalApi } from "./terminal-api.ts";
 
-/** After this long a command counts as one that is meant to run on. */
+/** After this long a command counts as long-running. */
 const DURATIONAL_AFTER_MS = 5000;
 
-/** Keeps in the state where a terminal's shell is and what runs in it, as far as the shell tells. */
+/** Keeps a shell's directory and running command in the state, as far as the shell reports them. */
 export function followShell(
   { id: terminalId, onCwdChange, onCommandStarted, onCommandExited }: TerminalApi,
   dispatch: (action: Action) => unknown,

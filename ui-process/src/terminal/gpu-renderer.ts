@@ -4,7 +4,7 @@ import { logger } from "#shared/logger/logger.ts";
 
 let isGpuUsable: boolean | undefined;
 
-/** Programs that stand in for a graphics card. */
+/** Software renderers that pose as a graphics card. */
 const softwareRenderers = /swiftshader|llvmpipe|softpipe|basic render/i;
 
 /** Without a real graphics card the emulator's own renderer is several times as fast. */
@@ -18,20 +18,20 @@ function detectGpu(): boolean {
     .createElement("canvas")
     .getContext("webgl2", { failIfMajorPerformanceCaveat: true });
   if (!context) return false;
-  // Some browsers give a context all the same.
+  // Some browsers return a context even without a graphics card.
   const info = context.getExtension("WEBGL_debug_renderer_info");
   const name = info && context.getParameter(info.UNMASKED_RENDERER_WEBGL);
   loseContext(context);
   return !softwareRenderers.test(String(name));
 }
 
-/** Gives the context back now: a page has only sixteen, and does not miss one until memory is tidied up. */
+/** Releases the context now: a page has only sixteen, and would otherwise get it back only on garbage collection. */
 const loseContext = (context: WebGL2RenderingContext | null) =>
   context?.getExtension("WEBGL_lose_context")?.loseContext();
 
 /**
- * Draws a terminal on the graphics card while it is shown. Whenever that doesn't work, the emulator's own
- * renderer draws it.
+ * Renders a terminal on the graphics card while it is visible. Whenever that fails, the emulator's own renderer
+ * takes over.
  */
 export class GpuRenderer {
   #terminal: Terminal;
@@ -75,6 +75,6 @@ export class GpuRenderer {
     this.stop();
   };
 
-  /** Characters that were drawn before their font was there. */
+  /** Redraws characters that were rendered before their font had loaded. */
   readonly #redrawFonts = () => this.#addon?.clearTextureAtlas();
 }

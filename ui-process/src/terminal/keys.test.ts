@@ -12,19 +12,19 @@ declare global {
 
 type Place = "terminal" | "field" | "nowhere";
 
-/** Who takes a chord in each place: an action by its name, the remote with what it is sent, or nobody. */
+/** Who handles each chord in each place: a named action, the remote with what it is sent, or nobody. */
 const chords: [chord: string, takers: Record<Place, string[]>][] = [
   ["Control+T", everywhere("openNewTab")],
   ["Control+K", everywhere("openCommandPalette")],
   ["Control+Shift+W", everywhere("closeTab")],
   ["Control+3", everywhere("switchToTab 3")],
   ["Alt+ArrowRight", everywhere("switchBottomTab")],
-  // The terminal's own: elsewhere the menu takes them.
+  // The terminal's own shortcuts; elsewhere the menu handles them.
   ["Control+Shift+F", onlyInTerminal("search")],
   ["Control+=", onlyInTerminal("zoom in")],
   ["Control+-", onlyInTerminal("zoom out")],
   ["Control+Alt+M", onlyInTerminal()],
-  // What a browser would do something with.
+  // Keys that a browser would act on.
   ["Control+W", onlyInTerminal("\x17")],
   ["Control+N", onlyInTerminal("\x0e")],
   ["Control+R", onlyInTerminal("\x12")],
@@ -36,7 +36,7 @@ const chords: [chord: string, takers: Record<Place, string[]>][] = [
   ["Control+Shift+N", onlyInTerminal()],
 ];
 
-/** Keys that a text field has from the browser. */
+/** The browser's editing keys in a text field. */
 const editingKeys = ["x", "Control+A", "Control+C", "Control+ArrowLeft", "Control+Z", "Backspace"];
 
 function everywhere(taker: string): Record<Place, string[]> {
@@ -54,20 +54,20 @@ const focus = (page: Page, place: Place) =>
     if (place === "field") document.querySelector<HTMLElement>("#field")!.focus();
   }, place);
 
-/** Presses a chord; tells who took it, and whether it is kept from the browser. */
+/** Presses a chord, and reports who handled it and whether it was kept from the browser. */
 async function press(page: Page, chord: string): Promise<{ takers: string[]; isKeptFromBrowser: boolean }> {
   await page.evaluate(() => {
     globalThis.takers = [];
   });
   await page.keyboard.press(chord);
   return page.evaluate(() => {
-    // The page may see another answer than the browser.
+    // The page's `defaultPrevented` may differ from what the browser sees.
     const { get } = Object.getOwnPropertyDescriptor(Event.prototype, "defaultPrevented")!;
     return { takers, isKeptFromBrowser: get!.call(lastKeyDown) };
   });
 }
 
-test("every key has one taker, and none is left to the browser", { timeout: 60_000 }, async (t) => {
+test("every key has exactly one handler, and none is left to the browser", { timeout: 60_000 }, async (t) => {
   const { page } = await openTerminalPage(t);
   await page.evaluate(async () => {
     const field = document.createElement("input");

@@ -1,22 +1,24 @@
 import { Subject } from "../base/events/event-stream.ts";
 
-/** A place in the outgoing data, for text that is still to come. */
+/** A reserved position in the outgoing data, for text that is still to come. */
 export interface DataPlace {
-  /** What is sent while `send` runs goes out at this place. */
+  /** Whatever is sent while `send` runs goes out at this position. */
   fill(send: () => void): void;
 }
 
 interface Item {
   text: string;
-  /** By the user, and not an answer of the emulator's. */
+  /** Typed by the user, as opposed to a reply of the emulator. */
   isTyped: boolean;
   isPending: boolean;
 }
 
-/** What a terminal sends, in the order in which the user meant it: text that is pasted may take a while to read. */
+/**
+ * A terminal's outgoing data, kept in the order that the user intended, since pasted text may take a while to read.
+ */
 export class OutgoingData {
   readonly stream = new Subject<string>();
-  /** What of it the user has typed or pasted. */
+  /** The part that the user has typed or pasted. */
   readonly typed = new Subject<string>();
   /** Predicate over everything that goes out; what it refuses is dropped. */
   filter: ((text: string) => boolean) | undefined;

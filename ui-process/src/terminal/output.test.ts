@@ -6,7 +6,7 @@ import type {} from "./tests/terminal-page.ts";
 
 const options = { timeout: 120_000 };
 
-test("a flood is taken in whole, while keys go on their way", options, async (t) => {
+test("a flood of output is received completely, while keys are still sent", options, async (t) => {
   const { page } = await openTerminalPage(t);
   const flood = page.evaluate(async () => {
     const terminal = await terminalPage.createTerminal("a", { place: "first" });
@@ -80,7 +80,7 @@ async function countColors(page: Page): Promise<number> {
   }, picture);
 }
 
-test("terminals share the graphics card, and go on without it", options, async (t) => {
+test("terminals share the graphics card, and keep working without it", options, async (t) => {
   const { page } = await openTerminalPage(t, { pretendGpu: true });
   const show = (index: number) =>
     page.evaluate(async (index) => {

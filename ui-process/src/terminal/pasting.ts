@@ -5,11 +5,11 @@ import type { Clipboard } from "../base/desktop/clipboard.ts";
 import { pathOfFile } from "../base/desktop/path-of-file.ts";
 import type { OutgoingData } from "./outgoing-data.ts";
 
-/** Would leave the bracketed paste, and let the rest of the pasted text run. */
+/** This sequence would end the bracketed paste, and let the rest of the pasted text run. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
 const endOfPaste = /(?:\x1b\[|\x9b)201~/g;
 
-/** Brings texts and the names of files into a terminal, where they never run by themselves. */
+/** Pastes texts and file names into a terminal in such a way that they never run by themselves. */
 export class Pasting {
   #isDisposed = false;
   readonly #terminal: Terminal;
@@ -24,12 +24,12 @@ export class Pasting {
 
   paste(text: string): void {
     let safeText = text;
-    // What is left may close up to another one.
+    // Removing one sequence can join the remains into another.
     while (safeText.search(endOfPaste) !== -1) safeText = safeText.replaceAll(endOfPaste, "");
     this.#terminal.paste(safeText);
   }
 
-  /** Gives the pasted text. What is typed while the clipboard is read goes out after it. */
+  /** Resolves to the pasted text. Whatever is typed while the clipboard is read is sent after it. */
   async pasteFromClipboard(): Promise<string> {
     const place = this.#outgoing.reserve();
     let text = "";

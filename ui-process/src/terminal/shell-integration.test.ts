@@ -47,7 +47,7 @@ test(
     await page.waitForFunction(() =>
       [...singletonsForUi.mediatorPool.values()].every((each) => each.isShellIntegrationSucceeded()),
     );
-    // The lines of the set-up are taken out a moment later.
+    // The set-up's lines are removed a moment later.
     await page.waitForTimeout(1000);
     const [, ...afterMotd] = (await terminalText(page)).split("permitted by applicable law.");
     assert.match(afterMotd.join(), new RegExp(`^\\s*${prompt}[^\\n]*$`));

@@ -58,8 +58,8 @@ const WHEEL_INTERVAL_MS = 300;
 const BACKSPACE = "\b";
 
 /**
- * One terminal as the window has it. It lives as long as its session: it takes output in and keeps it also while
- * it is nowhere on the page.
+ * One terminal of a window. It lives as long as its session, and keeps receiving output while it is not on the
+ * page.
  */
 export class TerminalApi {
   readonly id: string;
@@ -79,10 +79,10 @@ export class TerminalApi {
   readonly shellIntegrationBridgeAddon = new ShellIntegrationBridgeAddon();
 
   readonly onPaste = new Subject<string>();
-  /** The pointer over a link; nothing once it has left. */
+  /** Emits while the pointer is over a link, and undefined once it has left. */
   readonly onHoverLink = new Subject<MouseEvent | undefined>();
   readonly onLinkActivate = new Subject<string>();
-  /** Keys that no shortcut has taken. Whoever prevents their default keeps them from the remote. */
+  /** Keys that no shortcut has handled. Preventing their default keeps them from the remote. */
   readonly onKeyboardEvent = new Subject<KeyboardEvent>();
   readonly onAttachedToDomNode = new Subject<void>();
   readonly onGlobalShortcutEvent = new Subject<string>();
@@ -99,7 +99,7 @@ export class TerminalApi {
   readonly #listenerLifetime = new AbortController();
   readonly #renderer: GpuRenderer;
   readonly #pasting: Pasting;
-  /** Where the terminal belongs, once its font is there. */
+  /** The element in which the terminal is to be shown once its font has loaded. */
   #container: HTMLElement | undefined;
   #isVisible = true;
   #isDisposed = false;
@@ -128,7 +128,7 @@ export class TerminalApi {
         },
         hover: (event) => this.onHoverLink.emit(event),
         leave: () => this.onHoverLink.emit(undefined),
-        // The remote chooses the address; whoever opens it checks what kind it is.
+        // The remote chooses the address; the code that opens it checks its scheme.
         allowNonHttpProtocols: true,
       },
     });
@@ -146,7 +146,7 @@ export class TerminalApi {
       if (this.options.enableBellSound) playBell();
     });
 
-    // A terminal prints, and is copied for others, also before it is first shown.
+    // Loaded now, because a terminal receives output, and can be serialized, before it is first shown.
     this.terminal.loadAddon(this.shellIntegrationBridgeAddon);
     this.terminal.loadAddon(new Unicode11Addon());
     this.terminal.unicode.activeVersion = "11";
@@ -181,12 +181,12 @@ export class TerminalApi {
   readonly onZoomOut = this.#zoomedOut.event;
   readonly onScroll = this.#scrolled.event;
 
-  /** Everything that goes to the remote, but for `onBinary`. */
+  /** Everything that is sent to the remote, except `onBinary`. */
   get onData(): Stream<string> {
     return this.#outgoing.stream;
   }
 
-  /** What of it comes from the user, and not from the emulator. */
+  /** The part of `onData` that comes from the user, not from the emulator. */
   get onTypedData(): Stream<string> {
     return this.#outgoing.typed;
   }
@@ -235,7 +235,7 @@ export class TerminalApi {
 
   // Place on the page
 
-  /** Shows the terminal in an element. Of several calls the last one counts, whichever font is there first. */
+  /** Shows the terminal in an element. Of several calls the last one wins, whichever font loads first. */
   async moveTo(container: HTMLElement): Promise<void> {
     this.#container = container;
     if (!this.terminal.element) {
@@ -253,7 +253,9 @@ export class TerminalApi {
     if (!this.#isDisposed) this.terminal.open(container);
   }
 
-  /** Takes the terminal off the page; it goes on. An element that it has left already changes nothing. */
+  /**
+   * Takes the terminal off the page, where it keeps running. Does nothing for an element that it has already left.
+   */
   detach(container = this.#container): void {
     if (container !== this.#container) return;
     this.#container = undefined;
@@ -296,7 +298,7 @@ export class TerminalApi {
     this.terminal.element?.remove();
   }
 
-  /** Only what is seen follows its container's size and holds the graphics card. */
+  /** Only a visible terminal follows its container's size and uses the graphics card. */
   #show(): void {
     if (this.#isVisible && this.terminal.element?.parentElement) {
       this.#renderer.start();
@@ -347,7 +349,7 @@ export class TerminalApi {
     }, WHEEL_INTERVAL_MS);
     signal.addEventListener("abort", tellOfWheel.cancel);
     listen("wheel", tellOfWheel, { signal, passive: true });
-    // What the browser pastes, by the middle button or a key of its own, is no safer than what we paste.
+    // The browser's own paste, by middle button or shortcut, needs the same sanitising as ours.
     listen("paste", (event) => this.#pasting.takeBrowserPaste(event), { signal, capture: true });
     listen(
       "dragover",
@@ -364,7 +366,10 @@ export class TerminalApi {
 
   // Input and output
 
-  /** Settles once the text is in the terminal: whoever waits for it reads its source no faster than it is drawn. */
+  /**
+   * Resolves once the text is in the terminal. Awaiting it keeps a source from being read faster than it is
+   * rendered.
+   */
   write(data: string): Promise<void> {
     return this.flowControl.write(data);
   }
@@ -409,7 +414,7 @@ export class TerminalApi {
       .catch((error) => logger.exception("The clipboard could not be written", error));
   }
 
-  /** The screen as a text that draws it again, with so many rows of what came before. */
+  /** The screen as escape sequences that redraw it, with this many rows of scrollback. */
   serialize(scrollback?: number): string {
     return this.serializeAddon.serialize({ scrollback });
   }
@@ -422,7 +427,7 @@ export class TerminalApi {
     return this.searchAddon.findPrevious(term, options);
   }
 
-  /** The last one counts: what it refuses does not go out. */
+  /** Replaces any earlier filter. Data that it refuses is not sent. */
   registerOnDataFilter(filter: (data: string) => boolean): void {
     this.#outgoing.filter = filter;
   }
@@ -443,7 +448,7 @@ export class TerminalApi {
     this.updateTerminalView();
   }
 
-  /** A terminal on the page keeps its font until the new one is there: cells are measured only once. */
+  /** A visible terminal keeps its font until the new one has loaded, because cells are measured only once. */
   setFontFamily(family: string): void {
     this.#fontFamily = family;
     const apply = () => {
@@ -496,7 +501,7 @@ export class TerminalApi {
     this.options.rightClickToPaste = isEnabled;
   }
 
-  /** Programs draw themselves anew when their terminal changes its size, so it does, for a moment. */
+  /** Briefly resizes the terminal, which makes programs redraw themselves. */
   updateTerminalView(): void {
     if (!this.autoFitAddon.isEnabled) return;
     const { cols, rows } = this.terminal;
@@ -545,7 +550,7 @@ export class TerminalApi {
 
   // Keys
 
-  /** Whether a key is not for the remote. */
+  /** Returns true for a key that must not be sent to the remote. */
   #tryHandleKeyboardEvent(event: KeyboardEvent): boolean {
     if (event.type === "keydown") {
       if (this.#tryHandleGlobalShortcut(event) || this.#tryHandleTerminalShortcut(event)) return true;
@@ -575,7 +580,7 @@ export class TerminalApi {
       event.preventDefault();
       action();
     } else {
-      // What else is bound runs when the key press has reached the window.
+      // Other bound shortcuts run when the key press reaches the window.
       denyBrowser(event);
     }
     this.onGlobalShortcutEvent.emit(shortcut.type);
@@ -586,14 +591,14 @@ export class TerminalApi {
     const kind = classifyTerminalKey(event);
     if (!kind || (kind === "backspace" && this.options.backspace !== "legacy")) return false;
     event.preventDefault();
-    // Typed like any other key: it ends a selection, leads back to the prompt and reaches broadcasting terminals.
+    // Typed like any other key, so that it clears a selection, scrolls to the prompt and is broadcast.
     if (kind === "backspace") this.type(BACKSPACE);
     if (kind === "zoomIn") this.#zoomedIn.fire();
     if (kind === "zoomOut") this.#zoomedOut.fire();
     return true;
   }
 
-  /** The one shortcut that some want although it is a key of the remote's. */
+  /** Ctrl+V normally belongs to the remote, but some users bind it as a shortcut. */
   #isBoundCtrlV(event: KeyboardEvent): boolean {
     const shortcut = shortcutsBinder.getShortcutByCallbackName("pasteToTerminal");
     return getEnvironment().platform !== "mac" && shortcut?.toLowerCase() === "ctrl+v" && isPlainCtrlV(event);

@@ -4,9 +4,9 @@ type TerminalKey = "backspace" | "zoomIn" | "zoomOut" | "copy" | "paste" | "sele
 
 const clipboardKeys: Record<string, TerminalKey> = { KeyC: "copy", KeyV: "paste", KeyA: "selectAll" };
 
-/** The keys with which a terminal does something itself, whatever the user's shortcuts are. */
+/** The keys that a terminal handles itself, whatever the user's shortcuts are. */
 export function classifyTerminalKey(event: KeyboardEvent): TerminalKey | undefined {
-  // An input method is being used: its keys edit what it has not given out yet.
+  // While an input method is composing, keys edit its pending text.
   if (event.isComposing) return undefined;
   const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
   if (key === "Backspace") return ctrlKey || metaKey || altKey ? undefined : "backspace";
@@ -14,7 +14,7 @@ export function classifyTerminalKey(event: KeyboardEvent): TerminalKey | undefin
   const isMac = getEnvironment().platform === "mac";
 
   if (isMac ? metaKey && !ctrlKey : ctrlKey && !metaKey) {
-    // With Shift, the minus key is one that the remote knows.
+    // With Shift, the minus key has a meaning for the remote.
     if (key === "-" && !shiftKey) return "zoomOut";
     if (key === "+" || key === "=") return "zoomIn";
   }

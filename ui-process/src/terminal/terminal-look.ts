@@ -52,7 +52,7 @@ export const handleSetTerminalColorscheme = ({ payload }: ReturnType<typeof setT
     colorScheme: colorSchemeSelector(state, payload.schemeName),
   }));
 
-/** What the active terminal has for itself is from now on what all have. */
+/** Makes the active terminal's font settings the default for all. */
 export function* handleSetLocalTerminalFontSettingsAsDefault({ payload }: { payload: number }): Workflow {
   if (payload !== windowId()) return;
   const state: RootState = yield* select();
@@ -68,7 +68,7 @@ const openedFromBySource: Record<string, string> = {
   SystemMenu: "Menu Bar Item",
 };
 
-/** The search stands on a screen of the side panel, which comes out for it. */
+/** The search is a screen of the side panel, which opens for it. */
 export function* handleOpenTerminalSearch({ payload }: ReturnType<typeof openTerminalSearch>): Workflow {
   const { windowId: ofWindowId, source } = payload;
   if (ofWindowId !== windowId()) return;

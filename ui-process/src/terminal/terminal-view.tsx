@@ -16,7 +16,7 @@ interface TerminalViewProps extends Omit<TerminalOptions, "inView"> {
 const useStyles = defineStyles()({
   terminal: {
     position: "absolute",
-    // Text needs some air, and the last column room for the scroll bar.
+    // Padding around the text, with room for the scroll bar after the last column.
     inset: "6px 4px 4px 10px",
     overflow: "hidden",
     transition: "opacity 0.2s",

@@ -61,7 +61,7 @@ test(
       const terminal = terminalPage.terminals.a!;
       const [first, second] = [document.createElement("div"), document.createElement("div")];
       document.body.append(first, second);
-      // Only the last place counts, and leaving an old one changes nothing.
+      // Only the last move counts, and detaching from an old element changes nothing.
       const moves = [terminal.moveTo(first), terminal.moveTo(second)];
       terminal.detach(first);
       await Promise.all(moves);
@@ -129,7 +129,7 @@ test("pasted text never runs by itself, and what is typed meanwhile comes after 
   const lines = await paste("touch $F\ntouch $F\ntouch $F".replaceAll("$F", file));
   assert.equal(lines.split("touch").length - 1, 3);
   assert.match(lines, /was-run#\s*$/);
-  // Taking out the inner sequence puts the outer one together.
+  // Removing the inner sequence joins the outer one.
   await paste(`x\x1b[201\x1b[201~~\ntouch ${file}\n`);
   assert.ok(!existsSync(file));
 
@@ -174,7 +174,7 @@ test("files, links and the clipboard work, and failures of them only reach the l
   assert.equal(received.a, "\x1b[200~/tmp/plain.txt '/tmp/it'\\''s here.txt'\x1b[201~");
   await page.keyboard.press("Control+C");
 
-  // A remote program writes the clipboard, damages it in vain, and never reads it.
+  // A remote program can write the clipboard, but neither clear it with malformed data nor read it.
   await page.keyboard.type(
     "printf '\\e]52;c;%s\\a' $(printf secret | base64) '///' '?'; read -t1 x; echo; echo sent\n",
   );

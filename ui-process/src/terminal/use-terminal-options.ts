@@ -45,7 +45,7 @@ export function useTerminalOptions(
   const brightenBoldText = useSelector(brightenBoldTextSelector);
   const keywordsHighlighting = useSelector(keywordsHighlightingSelector);
 
-  // Font and colours stand before anything is drawn: cells are measured when the terminal opens.
+  // Set font and colours before anything is rendered, because cells are measured when the terminal opens.
   useLayoutEffect(() => terminalApi.setFontFamily(fontFamily), [terminalApi, fontFamily]);
   useLayoutEffect(() => terminalApi.setFontSize(fontSize), [terminalApi, fontSize]);
   useLayoutEffect(() => terminalApi.setScrollback(scrollback), [terminalApi, scrollback]);
@@ -64,7 +64,7 @@ export function useTerminalOptions(
   useEffect(() => {
     const place = container.current!;
     terminalApi.moveTo(place).catch((error) => logger.exception("A terminal could not be shown", error));
-    // By the time this place goes, another one may show the terminal.
+    // By the time this element unmounts, another one may already show the terminal.
     return () => terminalApi.detach(place);
   }, [terminalApi, container]);
   useEffect(() => terminalApi.setVisibility(inView), [terminalApi, inView]);
@@ -95,7 +95,7 @@ function useActivation(terminalApi: TerminalApi): void {
   useEffect(() => {
     const { id } = terminalApi;
     const listener = terminalApi.onFocus(() => {
-      // It may have the focus because it has become the active one: told again, that could overtake the next change.
+      // It may have got the focus by becoming active. Dispatching that again could overtake the next change.
       if (!getTerminal(store.getState(), id)?.isActive) store.dispatch(activateTerminal(id));
     });
     return () => listener.dispose();

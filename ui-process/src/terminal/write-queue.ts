@@ -1,21 +1,21 @@
 import type { Terminal } from "@xterm/xterm";
 
-/** The emulator throws text away when too much waits in it. */
+/** The emulator discards text when too much is queued in it. */
 const AHEAD_LIMIT = 1_000_000;
-/** The emulator takes a piece in without a pause: a longer one would hold up keys and frames. */
+/** The emulator processes a piece without yielding, so a longer one would block input and rendering. */
 const PIECE_LENGTH = 64_000;
 
 interface Write {
   text: string;
-  /** How much of it the emulator has been given. */
+  /** How much of the text has been passed to the emulator. */
   position: number;
   settle: () => void;
 }
 
-/** Hands text to the emulator in order, and no faster than it takes it in. */
+/** Passes text to the emulator in order, and no faster than it can process it. */
 export class WriteQueue {
   #terminal: Pick<Terminal, "write">;
-  /** What the emulator has not been given whole. */
+  /** Writes that have not been passed to the emulator completely. */
   #waiting = new Set<Write>();
   #unsettled = new Set<() => void>();
   #ahead = 0;
@@ -24,7 +24,7 @@ export class WriteQueue {
     this.#terminal = terminal;
   }
 
-  /** Settles once the emulator has taken the text in, or will never do so. */
+  /** Resolves once the emulator has processed the text, or never will. */
   write(text: string): Promise<void> {
     if (!text) return Promise.resolve();
     return new Promise((settle) => {

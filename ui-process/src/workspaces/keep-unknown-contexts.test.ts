@@ -4,7 +4,7 @@ import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { keepUnknownContexts } from "./keep-unknown-contexts.ts";
 
-test("saving a workspace loses no directory that a terminal cannot tell", (t) => {
+test("saving a workspace keeps the directory of a terminal that cannot report it", (t) => {
   useTestEnvironment(t);
   const startupSnippet = { startupDirectory: "/srv", snippetOrigin: "persistedInTemplate" } as const;
   const stored = new WorkspaceTemplate({

@@ -4,8 +4,8 @@ import type { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts
 import { workspaceTemplateByIdSelector } from "./templates-selectors.ts";
 
 /**
- * A terminal that has not come back yet, or whose shell doesn't tell, knows neither its directory nor its command:
- * the template keeps those that it has.
+ * A terminal that is not restored yet, or whose shell reports nothing, knows neither its directory nor its command.
+ * The template then keeps its existing values.
  */
 export function keepUnknownContexts(template: WorkspaceTemplate, state: RootState): WorkspaceTemplate {
   const stored = workspaceTemplateByIdSelector(state, template.local_id ?? undefined);
@@ -22,6 +22,6 @@ function isUnknown(terminal: TerminalRecord): boolean {
   const { startupContextRestorationState, connectionEstablished, cwd, activeCommand } = terminal;
   if (startupContextRestorationState === "restoring" || !connectionEstablished) return true;
   if (!cwd && !activeCommand) return true;
-  // The command that brings the session back is still the one that the template has.
+  // The command that restores the session is still the template's.
   return activeCommand?.isRestorationCommand === true && activeCommand.exitCode === undefined;
 }

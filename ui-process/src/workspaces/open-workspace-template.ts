@@ -51,7 +51,7 @@ export function* openWorkspaceTemplateImpl(
 
   const current: RootState = yield* select();
   for (const { connection, terminal } of opened) {
-    // One without a pane was not opened.
+    // A terminal without a pane was not opened.
     if (!getTerminal(current, terminal.id)) continue;
     connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
     yield* put(

@@ -35,7 +35,7 @@ export function* openWorkspaceTabWithTerminalsImpl({
   const idsByEntry = new Map(terminals.map(({ id, workspaceTerminalId }) => [workspaceTerminalId, id]));
   const [first] = terminals;
   if (!first) return;
-  // Made before anything is dispatched: a template that gives no workspace must not leave terminals behind.
+  // Built before anything is dispatched, so that a template that yields no workspace leaves no terminals behind.
   const workspace = makeWorkspace({
     windowId: first.windowId,
     orderedTerminalIds: template.workspaceTerminals.flatMap(({ id }) => idsByEntry.get(id) ?? []),

@@ -35,7 +35,7 @@ import {
 type Split = Parameters<typeof splitTerminal>[0];
 
 /**
- * The payload tells where the two terminals were when the drag began. By now they may be elsewhere, so the state
+ * The payload has the two terminals' places from when the drag began. They may have moved since, so the state
  * decides.
  */
 export function* splitTerminalImpl(singletons: TerminalObjects, split: Split): Workflow {
@@ -66,12 +66,12 @@ export function* splitTerminalImpl(singletons: TerminalObjects, split: Split): W
   for (const id of [terminalId, targetTerminalId]) yield* askAnew(singletons, id);
 }
 
-/** What a terminal was asking in its own tab has gone with that: in the workspace, its connection begins anew. */
+/** A terminal's pending questions were lost with its own tab, so its connection restarts in the workspace. */
 function* askAnew({ mediatorPool }: TerminalObjects, terminalId: string): Workflow {
   const terminal = yield* select(getTerminal, terminalId);
   if (!terminal || terminal.connectionFlow || terminal.connectionEstablished) return;
   const { connectionProtocol, connectionProcess } = terminal;
-  // A shell of this machine asks nothing and is there in a moment.
+  // A local shell asks nothing and is ready in a moment.
   if (connectionProtocol === "local" && connectionProcess === "connecting") return;
   if (mediatorPool.find(terminalId)?.isShellReady) return;
   yield* put(startOver({ connectionControllerId: terminalId, skipConnectionFailed: true }));

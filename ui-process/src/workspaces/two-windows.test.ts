@@ -9,7 +9,7 @@ import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
 const dispatch = (page: Page, type: string, payload: unknown, meta = {}) =>
   page.evaluate((action) => void storeForUi.store.dispatch(action), { type, payload, meta });
 
-/** What windows have in common of their tabs. */
+/** The part of the tab state that all windows share. */
 const sharedState = (page: Page): Promise<RootState> =>
   page.evaluate(() => {
     const { terminals, workspaces, sidepanel } = storeForUi.store.getState();

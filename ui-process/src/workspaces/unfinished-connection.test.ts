@@ -13,7 +13,7 @@ const dispatchLocal = (page: Page, type: string, payload: object) =>
     { type, payload },
   );
 
-test("a connection that still asks for something goes on in a workspace, and out of it", {
+test("a connection that is still asking continues when it moves into a workspace, and out of it", {
   ...needsRoot("to make a user"),
   timeout: 120_000,
 }, async (t) => {

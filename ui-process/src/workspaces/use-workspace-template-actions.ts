@@ -42,7 +42,7 @@ export function createWorkspaceTemplateActions({ dispatch, getState }: StoreOfTe
     dispatch(analytics("workspaceTemplateUpdated", { workspaceChanges }));
 
   return {
-    /** With a tab, the template is made of the workspace that the tab shows. */
+    /** With a tab, the template is made from the workspace that the tab shows. */
     createNewWorkspaceTemplate(template: WorkspaceTemplate, tabId?: string) {
       save(template, tabId);
       dispatch(
@@ -59,7 +59,7 @@ export function createWorkspaceTemplateActions({ dispatch, getState }: StoreOfTe
     renameWorkspaceTemplate(template: WorkspaceTemplate, label: string) {
       if (label === template.label) return;
       save(template.clone({ label }));
-      // Naming a fresh template is no update.
+      // Naming a new template does not count as an update.
       if (template.label) reportUpdate(["Name"]);
     },
     deleteWorkspaceTemplate(localId: number) {

@@ -65,11 +65,11 @@ const terminalChanges: Record<string, TerminalChangeType[]> = {
   [markActiveTerminalCommandAsDurational.type]: ["terminal_command"],
   [setActiveTerminalCommandExited.type]: ["terminal_command"],
   [setTerminalCwd.type]: ["terminal_directory"],
-  // Whatever happened while the saved session was being brought back counts from now on.
+  // Changes made while the saved session was being restored only count from now on.
   [setTerminalStartupContextRestorationState.type]: ["terminal_directory", "terminal_command"],
 };
 
-/** Notices when a workspace of this window is no longer as its template has it. */
+/** Detects when a workspace of this window differs from its template. */
 export function* watchWorkspaceTemplateChanges(singletons: Singletons): Workflow {
   yield* takeEvery(Object.keys(workspaceChanges), function* ({ type, payload }: Action): Workflow {
     const { workspaceId } = payload as { workspaceId: string };
@@ -104,7 +104,7 @@ function* handleTerminalChange(
   yield* recordChanges(workspace.id, [{ type, workspaceTerminalId }]);
 }
 
-/** Keeps those of the changes that are still there, beside what was noticed before. */
+/** Records those of the given changes that still apply, in addition to the ones found before. */
 function* recordChanges(workspaceId: string, changes: WorkspaceChange[]): Workflow {
   const state: RootState = yield* select();
   const workspace = selectWorkspaceById(state, workspaceId);
@@ -158,7 +158,7 @@ function* detectAllChanges(singletons: Singletons, workspaceId: string): Workflo
   }
 }
 
-/** Waits for the answer to a request; nothing when it has failed. */
+/** Waits for the answer to a request; returns nothing if it failed. */
 function* awaitSuccess(
   family: { success: { type: string }; failure: { type: string } },
   { meta }: Action,
@@ -172,7 +172,7 @@ function* awaitSuccess(
   return success;
 }
 
-/** The tab's workspace is now the one of the template: saving it again updates that. */
+/** Links the tab's workspace to the template, so that saving it again updates that template. */
 function* handleSavedTemplate(
   singletons: Singletons,
   request: ReturnType<typeof saveWorkspaceTemplate.request>,
@@ -186,7 +186,7 @@ function* handleSavedTemplate(
     updateWorkspaceTemplateId({ workspaceId, workspaceTemplateId: local_id }),
     unsavedChangesCleared({ workspaceId }),
   );
-  // The user may have gone on while the template was being saved.
+  // The user may have made more changes while the template was being saved.
   yield* detectAllChanges(singletons, workspaceId);
 }
 

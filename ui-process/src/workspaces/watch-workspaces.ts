@@ -25,7 +25,7 @@ import { rescueTerminals, type TerminalObjects, tidyWorkspace } from "./workspac
 
 type Singletons = TerminalObjects & Pick<WindowSingletons, "dispatch">;
 
-/** Opens, grows and takes apart the workspaces of this window. */
+/** Opens, extends and dissolves the workspaces of this window. */
 export function* watchWorkspaces(singletons: Singletons): Workflow {
   yield* takeEvery([removeTerminal.type, removeWorkspaceTerminal.type], tidyAfterClosing, singletons);
   yield* takeEvery(removeTab, function* (): Workflow {
@@ -35,7 +35,7 @@ export function* watchWorkspaces(singletons: Singletons): Workflow {
     }
   });
 
-  // One after the other, since each reads the state that the one before has left.
+  // Handled one at a time, since each reads the state that the previous one has left.
   const changes = [
     openWorkspaceTemplate,
     openWorkspaceTabWithTerminals,
@@ -64,7 +64,7 @@ function* changeWorkspaces(singletons: Singletons, action: Action): Workflow {
   }
 }
 
-/** However a terminal was closed, no tab and no pane stays without one. */
+/** However a terminal was closed, no empty tab or pane remains. */
 function* tidyAfterClosing(singletons: TerminalObjects, action: Action): Workflow {
   if (removeWorkspaceTerminal.match(action)) {
     const { workspaceId } = action.payload;

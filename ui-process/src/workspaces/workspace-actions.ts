@@ -4,11 +4,11 @@ import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import type { Workspace, WorkspaceMode } from "#shared/state/workspace-record.ts";
 import type { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 
-// Each stays in the window that dispatches it: relayed, it would be done by every window.
+// These actions are local: if they were relayed, every window would act on them.
 
 /** Opens a template in a new tab, and connects its terminals. */
 export const openWorkspaceTemplate = createLocalAction<{
-  /** A saved one by its local id. */
+  /** A template, or the local id of a saved one. */
   template: WorkspaceTemplate | number;
   workspaceMode?: WorkspaceMode;
   connectionOrigin?: string;
@@ -22,7 +22,7 @@ export const openWorkspaceTabWithTerminals = createLocalAction<{
   terminals: TerminalRecord[];
   newTabId: string;
   workspaceMode?: WorkspaceMode;
-  /** Where the new-tab screen stands from which the template is opened. */
+  /** The position of the new-tab screen from which the template is opened. */
   targetTabPosition?: number;
   workspaceOrigin: string;
 }>("OPEN_WORKSPACE_TAB_WITH_TERMINALS");

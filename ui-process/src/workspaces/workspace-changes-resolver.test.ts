@@ -5,7 +5,7 @@ import { WorkspaceChangesResolver } from "./workspace-changes-resolver.ts";
 
 const { canSaveTerminalChange } = WorkspaceChangesResolver;
 
-/** What counts as a change in a connected terminal, whose shell reports where it is and what it runs or doesn't. */
+/** The changes that count for a connected terminal, with or without shell integration. */
 function savedChanges(isIntegrated: boolean, changes: object = {}): TerminalChangeType[] {
   const terminal = {
     id: "a",
@@ -18,7 +18,7 @@ function savedChanges(isIntegrated: boolean, changes: object = {}): TerminalChan
   return types.filter((type) => canSaveTerminalChange(type, terminal as never, { mediatorPool } as never));
 }
 
-test("directories and commands count only once a terminal is back where it was saved", () => {
+test("directories and commands only count once a terminal has been restored", () => {
   const all = ["terminal_label", "terminal_directory", "terminal_command"];
   assert.deepEqual(savedChanges(true), all);
   assert.deepEqual(savedChanges(false), ["terminal_label"]);

@@ -35,7 +35,7 @@ const workspaceTests: Record<
 export const isTerminalChange = (change: WorkspaceChange): change is TerminalChange =>
   Object.hasOwn(terminalTests, change.type);
 
-/** Tells in what a live workspace differs from the template that it was saved as. */
+/** Finds the differences between a live workspace and the template that it was saved as. */
 export class WorkspaceChangesResolver {
   readonly existingTemplate: WorkspaceTemplate;
   readonly templateCandidate: WorkspaceTemplate;
@@ -50,7 +50,7 @@ export class WorkspaceChangesResolver {
     return workspace?.workspaceMode === "default";
   }
 
-  /** Until a terminal is back where it was saved, its directory and command say nothing about the user's wishes. */
+  /** Until a terminal has been restored, its directory and command say nothing about what the user wants. */
   static canSaveTerminalChange(
     type: TerminalChangeType,
     terminal: TerminalRecord,
@@ -65,7 +65,7 @@ export class WorkspaceChangesResolver {
     return isSettled && WorkspaceChangesResolver.canSaveTerminalCommand(terminal.activeCommand);
   }
 
-  /** Only commands that run for long are started again, so only they can make a difference. */
+  /** Only long-running commands are restarted, so only they can make a difference. */
   static canSaveTerminalCommand(command: ActiveCommand | undefined): boolean {
     if (!command) return false;
     const isBeingRestored = command.isRestorationCommand && command.exitCode === undefined;

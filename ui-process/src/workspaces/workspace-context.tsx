@@ -17,7 +17,7 @@ export function WorkspaceProvider<Workspace extends WorkspaceInContext>({
   return <WorkspaceContext value={workspace}>{children}</WorkspaceContext>;
 }
 
-/** The workspace whose tab the view stands in. A view that asks with `required` works nowhere else. */
+/** The workspace whose tab contains the view. With `required`, the view only works inside one. */
 export function useWorkspaceFromContextIfExists(required: true): WorkspaceInContext;
 export function useWorkspaceFromContextIfExists(required?: boolean): WorkspaceInContext | null;
 export function useWorkspaceFromContextIfExists(required = false): WorkspaceInContext | null {

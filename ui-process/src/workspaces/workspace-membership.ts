@@ -27,7 +27,7 @@ import type { WindowSingletons } from "../sessions/window-singletons.ts";
 /** What these workflows need of the window's live objects. */
 export type TerminalObjects = Pick<WindowSingletons, "controllerMap" | "connectionMap" | "mediatorPool">;
 
-/** The objects of a terminal carry its connection, each in its own copy. */
+/** Each of a terminal's live objects holds its own copy of the connection. */
 function connectionsOf({ controllerMap, connectionMap, mediatorPool }: TerminalObjects, terminalId: string) {
   const connections = [
     connectionMap.get(terminalId),
@@ -37,7 +37,7 @@ function connectionsOf({ controllerMap, connectionMap, mediatorPool }: TerminalO
   return connections.filter((connection) => connection !== undefined);
 }
 
-/** The terminal counts as one of the workspace from now on, also in a template that is saved of it. */
+/** Makes the terminal a member of the workspace, also for templates that are saved from it. */
 export function* joinWorkspace(
   singletons: TerminalObjects,
   terminalId: string,
@@ -52,12 +52,15 @@ export function* joinWorkspace(
 export function* leaveWorkspaceMode(singletons: TerminalObjects, terminalId: string): Workflow {
   for (const connection of connectionsOf(singletons, terminalId)) connection.setAsNotWorkspaceConnection();
   yield* put(removeWorkspaceTerminalId(terminalId));
-  // A tab of its own connects the terminal anew, and asks by itself.
+  // A terminal's own tab reconnects it and asks its own questions.
   const terminal = yield* select(getTerminal, terminalId);
   if (terminal?.connectionFlow) yield* put(closeConnectionFlow(terminalId));
 }
 
-/** Takes a terminal out of its tab or workspace. Its session goes on, but nothing shows it until it is placed anew. */
+/**
+ * Takes a terminal out of its tab or workspace. Its session continues, but it is not shown until it is placed
+ * again.
+ */
 export function* detachTerminal(singletons: TerminalObjects, terminalId: string): Workflow {
   const state: RootState = yield* select();
   const workspace = selectWorkspaceByTerminalId(state, terminalId);
@@ -70,7 +73,9 @@ export function* detachTerminal(singletons: TerminalObjects, terminalId: string)
   if (isTerminalTab(tab)) yield* putAccepted(removeTab(tab.id));
 }
 
-/** After a terminal has left: an empty workspace takes its tab along, a lone terminal needs no workspace. */
+/**
+ * After a terminal has left: an empty workspace closes its tab, and a single remaining terminal needs no workspace.
+ */
 export function* tidyWorkspace(singletons: TerminalObjects, { id }: Pick<Workspace, "id">): Workflow {
   const state: RootState = yield* select();
   const workspace = selectWorkspaceById(state, id);
@@ -102,7 +107,7 @@ export function* transformWorkspaceTabIntoTerminalTab(
     return;
   }
   const terminal = getTerminal(state, terminalId);
-  // Its connection flow is that of a workspace.
+  // A terminal that is still connecting needs the workspace's connection flow.
   if (terminal?.connectionProcess !== "succeeded") return;
   const { workspaceId, ...fields } = tab;
   yield* put(
@@ -120,7 +125,7 @@ export function* transformWorkspaceTabIntoTerminalTab(
   yield* putAccepted(removeWorkspace({ workspaceId }));
 }
 
-/** After terminals have come: some may have been closed while they were on their way. */
+/** After terminals have joined: some may have been closed while they were being moved. */
 export function* removeClosedTerminals(singletons: TerminalObjects, workspaceId: string): Workflow {
   const state: RootState = yield* select();
   const closedIds = selectWorkspaceById(state, workspaceId)?.orderedTerminalIds.filter(
@@ -132,14 +137,14 @@ export function* removeClosedTerminals(singletons: TerminalObjects, workspaceId:
 }
 
 /**
- * A tab may be closed just when a terminal is on its way there. Whoever closes a tab ends its terminals, too; those
- * that are left get tabs of their own.
+ * A tab may be closed just as a terminal is being moved into it. Closing a tab also ends its terminals; any that
+ * are left get their own tabs.
  */
 export function* rescueTerminals(singletons: TerminalObjects, workspaceId: string): Workflow {
   const findLostWorkspace = (state: RootState) =>
     selectWorkspaceTabByWorkspaceId(state, workspaceId) ? undefined : selectWorkspaceById(state, workspaceId);
   if (!(yield* select(findLostWorkspace))) return;
-  // The terminals go after the tab has gone.
+  // The terminals are removed after the tab, so wait for both.
   yield* awaitRelay();
   yield* awaitRelay();
   const workspace = yield* select(findLostWorkspace);
@@ -148,7 +153,7 @@ export function* rescueTerminals(singletons: TerminalObjects, workspaceId: strin
   for (const terminalId of workspace.orderedTerminalIds) yield* giveTabIfLost(singletons, terminalId);
 }
 
-/** A terminal whose new place went away while it was on its way there gets a tab of its own. */
+/** A terminal whose destination was closed while it was being moved gets its own tab. */
 export function* giveTabIfLost(singletons: TerminalObjects, terminalId: string): Workflow {
   const state: RootState = yield* select();
   const terminal = getTerminal(state, terminalId);

@@ -24,14 +24,14 @@ import { useTestEnvironment } from "#testing/environment.ts";
 import { checkPlaces } from "#testing/terminal-places.ts";
 import { terminalRecord } from "#testing/terminals.ts";
 
-// Modules of a page ask their address which window they are in.
+// A page's modules read their window's identity from its address.
 Object.assign(globalThis, { location: new URL("http://localhost/?type=primary&id=3") });
 const { watchWorkspaces } = await import("./watch-workspaces.ts");
 const { moveWorkspaceTerminalToNewTab, splitTerminal } = await import("./workspace-actions.ts");
 
 const PROBE = "PROBE";
 
-/** A window whose actions go through another process and come back in turns of their own, as in the program. */
+/** A window whose actions are relayed and come back asynchronously, as in the program. */
 function openWindow(t: TestContext) {
   useTestEnvironment(t);
   const [near, far] = connectedLinks();
@@ -59,7 +59,7 @@ function openWindow(t: TestContext) {
     connections,
     getState: () => store.getState(),
     dispatch: (action: Action) => void store.dispatch(action),
-    /** Waits until all that was dispatched has come back, and what the workflows have dispatched upon it. */
+    /** Waits until all dispatched actions have come back, including those that workflows dispatched in response. */
     async settle(): Promise<void> {
       for (let seen = -1; seen !== traffic; ) {
         seen = traffic;
@@ -144,7 +144,7 @@ test("whatever is split, moved and closed, every terminal has its place", { time
         live.delete(terminalId);
         const tab = selectTabByTerminalId(getState(), terminalId);
         const workspace = selectWorkspaceByTerminalId(getState(), terminalId);
-        // A second click comes before the first one has been heard of.
+        // A second click arrives before the first one has been relayed.
         for (let click = 0; click < 2; click++) {
           if (workspace) dispatch(removeWorkspaceTerminal({ workspaceId: workspace.id, terminalId }));
           else if (isTerminalTab(tab)) dispatch(removeTab(tab.id));
@@ -164,7 +164,7 @@ test("whatever is split, moved and closed, every terminal has its place", { time
   }
 });
 
-test("a split brings two terminals into one tab, and moving one out leaves none of it", async (t) => {
+test("a split brings two terminals into one tab, and moving one out dissolves the workspace", async (t) => {
   const { connections, getState, dispatch, settle } = openWindow(t);
   for (const id of ["a", "b"]) {
     connections.set(id, new Connection({ protocol: "local" }));

@@ -9,7 +9,7 @@ import type { CommandLine } from "./run-command.ts";
 import { applyLangEnv } from "./shell-environment.ts";
 import { buildShellSpawnArgs } from "./shell-spawn-args.ts";
 
-/** The host system is not told what the terminal can do, unless by these. */
+/** Only these variables tell the host system what the terminal can do. */
 const terminalVariables = { TERM: "xterm-256color", TERM_PROGRAM: "Vellmar", COLORTERM: "truecolor" };
 
 const testFlags: Record<number, string> = {
@@ -74,7 +74,7 @@ export class FlatpakLocalShellProvider extends LocalShellProvider {
     };
   }
 
-  /** Puts the start-up scripts where shells of the host system can read them; gives that folder. */
+  /** Copies the start-up scripts to where the host system's shells can read them, and returns that folder. */
   async syncShellIntegrationFiles(): Promise<string | null> {
     const folder = join(this.environment.homePath, ".local", "share", "vellmar", "shell-integration");
     if (this.#shellIntegrationSynced) return folder;

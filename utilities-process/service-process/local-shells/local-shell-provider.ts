@@ -18,7 +18,7 @@ export interface PreparedShell {
   file: string;
   args: string[];
   env: NodeJS.ProcessEnv;
-  /** The shell can load shell integration by itself, if it is one of those that do. */
+  /** The shell loads shell integration from its start-up files, if it is a shell that supports that. */
   shellIntegrationInjected: boolean;
 }
 
@@ -26,7 +26,7 @@ export interface PreparedShell {
 export abstract class LocalShellProvider {
   protected environment = getEnvironment();
   #sessionLogs: SessionLogRegistry;
-  /** Ends each running shell and command. */
+  /** A function that ends each running shell and command. */
   #handles = new Set<() => void>();
 
   constructor(sessionLogs: SessionLogRegistry) {
@@ -34,7 +34,7 @@ export abstract class LocalShellProvider {
   }
 
   protected abstract getShellValidationErrorMessage(path: string): string;
-  /** The path when the file can be used in this mode of `fs.access`, else nothing. */
+  /** Returns the path if the file is accessible in this mode of `fs.access`, otherwise null. */
   abstract validateShell(path: string, mode?: number): Promise<string | null>;
   /** What to run on the pseudo-terminal. */
   abstract prepareShell(path: string, hasShellIntegration: boolean): Promise<PreparedShell>;
@@ -114,7 +114,7 @@ function shellHandle(terminal: PseudoTerminal, shellPath: string): Shell {
   };
 }
 
-/** Start-up files have done the work already, where the shell has any. */
+/** For shells with injected start-up files, the set-up is already done. */
 function reportShellIntegration(shellPath: string, isInjected: boolean, callbacks: ShellCallbacks): void {
   const lines = getShellIntegrationLines(basename(shellPath), { skipRuntimeShells: true });
   if (isInjected && !lines.success && lines.reason === "integration_has_been_installed") {

@@ -33,7 +33,7 @@ test("a local shell starts at home, as if the user had started it", async (t) =>
   assert.deepEqual(ends, ["disconnected"]);
 });
 
-test("a shell that can not be used says so", async (t) => {
+test("a shell that cannot be used reports why", async (t) => {
   const { client, environment } = await startClient(t);
   const plainFile = join(environment.homePath, "file");
   writeFileSync(plainFile, "");

@@ -6,16 +6,16 @@ export interface CommandLine {
   args: string[];
   env: NodeJS.ProcessEnv;
   cwd: string;
-  /** Runs `file` as the text of a command through this shell. */
+  /** Runs `file` as a command line through this shell. */
   shell?: string;
 }
 
 const LIMIT_MS = 5000;
-/** The status by which a command is known that took too long. */
+/** The exit status of a command that timed out. */
 const TIMED_OUT = 124;
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 
-/** Runs one command to its end. Never rejects: a command that could not be started has failed, too. */
+/** Runs one command to its end. Never rejects: a command that could not be started counts as failed. */
 export function runCommand({ file, args, ...options }: CommandLine): {
   completion: Promise<ExecResult>;
   kill(): void;
@@ -23,17 +23,17 @@ export function runCommand({ file, args, ...options }: CommandLine): {
   const hasGroups = process.platform !== "win32";
   const child = spawn(file, args, { ...options, detached: hasGroups, stdio: ["ignore", "pipe", "pipe"] });
   const kill = () => {
-    // What the shell has started would go on without it.
+    // Kill the whole process group, or the shell's children would keep running.
     if (child.pid && hasGroups) {
       try {
         process.kill(-child.pid, "SIGKILL");
       } catch {
-        // It has ended by itself.
+        // The process has already exited.
       }
     } else {
       child.kill();
     }
-    // Others may hold the pipes open.
+    // Other processes may hold the pipes open.
     child.stdout.destroy();
     child.stderr.destroy();
   };

@@ -4,7 +4,7 @@ import { installedLocales, isLocaleAmong, type System } from "./installed-locale
 
 /** What `npm start` adds for the program, besides the variables whose names begin with "npm". */
 const npmVariables = ["NODE", "INIT_CWD", "COLOR"];
-/** The editor that npm names where the user has none. */
+/** The editor that npm sets when the user has none. */
 const NPM_EDITOR = "vi";
 const privateVariables = ["SHELL", "GOOGLE_API_KEY", "VELLMAR_BUNDLES"];
 const npmFolder = /node_modules[/\\]\.bin$|[/\\]node-gyp-bin$/;
@@ -30,7 +30,7 @@ export function shellEnvironment(own: NodeJS.ProcessEnv, environment: Environmen
   return applyLangEnv(env, environment);
 }
 
-/** Programs started from a desktop often have no language set, and then take no UTF-8. */
+/** Programs started from a desktop often have no language set, and then do not use UTF-8. */
 export function applyLangEnv(
   env: NodeJS.ProcessEnv,
   { platform, locale }: Pick<EnvironmentInfo, "platform" | "locale">,

@@ -1,15 +1,15 @@
 import { setTimeout as delay } from "node:timers/promises";
-// Registers the errors, which else come back without their class.
+// Registers the error classes, which would otherwise be lost in decoding.
 import "#shared/fido/errors.ts";
 import type { FidoSignMessage, SignProgress, SignResult } from "#shared/fido/messages.ts";
 import type { Link } from "#shared/link/link.ts";
 import type { SecurityKeySigner } from "../ssh/ssh-services.ts";
 
-/** For so long the process may be just ending, and another one is asked for. */
+/** For this long a failure to connect may mean that the process is exiting, so another one is requested. */
 const REACHED_WITHIN_MS = 5000;
 const ASK_AGAIN_MS = 50;
 
-/** Has security keys sign in the FIDO process, which serves the whole program. */
+/** Signs with security keys through the FIDO process, which serves the whole program. */
 export class SecurityKeys implements SecurityKeySigner {
   #connectToProcess: () => Promise<Link>;
 
@@ -56,7 +56,7 @@ export class SecurityKeys implements SecurityKeySigner {
   }
 }
 
-/** Gives nothing when the process has ended before it took the request. */
+/** Resolves to undefined if the process exited before it took the request. */
 function sign(
   link: Link,
   message: FidoSignMessage,
@@ -69,7 +69,7 @@ function sign(
       onProgress(progress);
     });
     link.on<SignResult>("resolve", (result) => {
-      // The next one's turn, told in the same breath, is no concern of this one.
+      // Stop listening first, since the next request's progress message follows immediately.
       stop();
       resolve(result);
     });

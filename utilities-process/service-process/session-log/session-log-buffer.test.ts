@@ -10,7 +10,7 @@ import { SessionLogRegistry } from "./session-log-registry.ts";
 
 const MEGABYTE = 1024 * 1024;
 
-test("five megabytes wait for the decision; what comes behind them is lost and reported once", async (t) => {
+test("five megabytes are buffered until the decision; any more is dropped and reported once", async (t) => {
   useTestEnvironment(t);
   const reports: string[] = [];
   t.after(crashReporting.start(({ message }) => void reports.push(message)));

@@ -5,10 +5,12 @@ import type { SessionLogData } from "#shared/connecting/session-log-data.ts";
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 
-/** How much output is held until it is decided whether the recording stays. */
+/** How much output is buffered until it is decided whether the recording is kept. */
 export const SESSION_LOG_BUFFER_LIMIT = 5 * 1024 * 1024;
 
-/** Holds the output of one session until its recording is kept, then writes it and all that follows. */
+/**
+ * Buffers a session's output until it is decided to keep the recording, then writes it and everything that follows.
+ */
 export class SessionLogBuffer {
   #connection: Connection & { sessionLogData: SessionLogData };
   #isReconnect: boolean;
@@ -30,7 +32,7 @@ export class SessionLogBuffer {
     return { extra: { connectionId: id, protocol, isReconnect: this.#isReconnect, msSinceRegister } };
   }
 
-  /** A promise asks the caller to wait before it brings more. */
+  /** If this returns a promise, the caller should wait for it before appending more. */
   append(chunk: Uint8Array): void | Promise<void> {
     if (this.#writer) return this.#writer.append(chunk);
     if (this.#overflowed || this.#finished) return;
@@ -47,7 +49,7 @@ export class SessionLogBuffer {
     );
   }
 
-  /** The recording stays. */
+  /** Keeps the recording and starts writing it. */
   start(): void {
     if (this.#finished || this.#writer) return;
     const { name, secretKey } = this.#connection.sessionLogData;
@@ -60,7 +62,7 @@ export class SessionLogBuffer {
     this.#clearBuffer();
   }
 
-  /** Settles when the recording, if it was kept, is on disk and its connection knows. */
+  /** Resolves when the recording, if it was kept, is on disk and the connection's delegate has been told. */
   end(): Promise<void> {
     this.#clearBuffer();
     this.#finished ??= this.#finish();
@@ -76,7 +78,7 @@ export class SessionLogBuffer {
     } catch (error) {
       logger.exception("Failed to write a session log", error, this.logContext);
     }
-    // Also after a failure: what has reached the disk can be read.
+    // Also after a failure, since what has reached the disk can be read.
     this.#connection.delegate.onSessionLogFinishedWriting();
   }
 

@@ -5,9 +5,9 @@ import { SessionLogBuffer } from "./session-log-buffer.ts";
 
 /** Takes the output of one session. */
 export interface SessionLog {
-  /** A promise asks the caller to wait before it brings more. */
+  /** If this returns a promise, the caller should wait for it before appending more. */
   append(chunk: Uint8Array): void | Promise<void>;
-  /** The session has ended. Settles when its log is complete and the connection's delegate knows. */
+  /** Call this when the session has ended. Resolves when its log is complete and the delegate has been told. */
   end(): Promise<void>;
 }
 
@@ -18,7 +18,7 @@ export class SessionLogRegistry {
   #buffers = new Map<string, SessionLogBuffer>();
   #logFileNames = new Set<string>();
 
-  /** Begins a recording, unless the connection has none. A session that is made again ends the last one. */
+  /** Begins a recording, if the connection has a log. A reconnected session ends the previous recording. */
   register(connection: Connection): SessionLog {
     if (!hasSessionLogData(connection)) return noLog;
     const { name } = connection.sessionLogData;

@@ -3,14 +3,14 @@ import { join } from "node:path";
 import { lastLineOfIntegration } from "#shared/connecting/shell-integration-sequences.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 
-/** What is typed into a shell to install shell integration, or why nothing is. */
+/** The lines to type into a shell to install shell integration, or the reason why there are none. */
 export type ShellIntegrationLines =
   | { success: true; lines: string[] }
   | { success: false; reason: "integration_has_been_installed" | "unsupported_shell" };
 
 const unsupported: ShellIntegrationLines = { success: false, reason: "unsupported_shell" };
 
-/** For a shell of this machine, which can read the start-up scripts of the installation. */
+/** For a local shell, which can read the installation's start-up scripts. */
 export function getShellIntegrationLines(
   shellName: string,
   { skipRuntimeShells = false } = {},
@@ -29,7 +29,7 @@ export function getShellIntegrationLines(
       return { success: true, lines: [`. ${quotePath(script("shrc.sh"))}`] };
     case "tcsh":
       if (skipRuntimeShells) return unsupported;
-      // History is expanded between quotes, too.
+      // History expansion also happens inside quotes.
       return { success: true, lines: [`source ${quotePath(script(".tcshrc")).replaceAll("!", "\\!")}`] };
     default:
       return unsupported;
@@ -44,7 +44,7 @@ export function getShellIntegrationScriptLines(shellName: string): ShellIntegrat
     .split("\n")
     .map((line) => line.trim())
     .filter((line) => line && !line.startsWith("#"));
-  // The echo of what is typed stays behind on the alternate screen.
+  // The echo of the typed lines stays behind on the alternate screen.
   return { success: true, lines: ["printf '\\033[?1049h'", ...lines, lastLineOfIntegration] };
 }
 

@@ -15,14 +15,14 @@ interface SetupOptions {
 }
 
 const QUIET_MS = 1000;
-/** How much of the first output can tell what it ends in. */
+/** How much of the first output is kept for deciding whether it ends in a prompt. */
 const JUDGED_CHARACTERS = 100_000;
 const FIRST_OUTPUT_LIMIT_MS = 4000;
 const RESPONSE_LIMIT_MS = 3000;
 const SAMPLING_MS = 500;
 /** How long output is held back after a failed set-up, so that what was typed does not flood the screen. */
 export const FAILED_SETUP_OUTPUT_PAUSE = 3000;
-/** To the end of the line, and remove what stands before it. */
+/** Moves to the end of the line and erases everything before it. */
 const CLEAR_LINE = "\x05\x15";
 
 const failed = (reason: ShellIntegrationFailure): ShellIntegrationStatus => ({ type: "failed", reason });
@@ -38,12 +38,12 @@ export async function setUpShellIntegration({ shell, output, typed, onStatus }: 
   onStatus({ type: "started" });
   const failure = await firstOutput;
   if (failure) return onStatus(failed(failure));
-  // The user was faster: a line is begun, or another program may run by now.
+  // The user was faster: they have begun a line, or another program may be running by now.
   if (typed.isLineOpen || typed.lastAt > promptSeenAt) return onStatus(failed("data timeout"));
   onStatus(await install(type.name, shell, output));
 }
 
-/** Installs it in a shell that the user works in; what the shell prints meanwhile is shown afterwards. */
+/** Installs shell integration in a shell that is in use; its output in the meantime is shown afterwards. */
 export async function runShellIntegrationSetup({
   shell,
   output,
@@ -59,7 +59,7 @@ export async function runShellIntegrationSetup({
     const status = type?.echoSupported
       ? await install(type.name, shell, output)
       : failed("unsupported shell");
-    // The prompt comes right after the acknowledgement: a moment more, and it is released in one piece.
+    // The prompt follows right after the acknowledgement, so wait a moment and release it in one piece.
     if (status.type === "succeeded")
       await delay(SAMPLING_MS - ((performance.now() - startedAt) % SAMPLING_MS));
     onStatus(status);
@@ -83,7 +83,7 @@ async function install(
   return failure ? failed(failure) : { type: "succeeded" };
 }
 
-/** Settles once the shell has printed something and fallen quiet; with a reason unless that was a prompt. */
+/** Resolves once the shell has printed something and gone quiet; with a reason unless the output was a prompt. */
 export function waitForFirstOutput(
   output: ShellOutput,
   typed: TypedInput,
@@ -142,8 +142,8 @@ const isAcknowledgement = /\x1b\]4545;(B\x07|CommandStarted;)/;
 const LONGEST_START = "\x1b]4545;CommandStarted;".length;
 
 /**
- * A question of the login (a menu, a password, a full-screen program) must not get a script as its answer, and
- * neither must a program that a first command has started, such as the client of a database.
+ * A login's question (a menu, a password, a full-screen program) must not get a script as its answer, and neither
+ * must a program that a first command has started, such as a database client.
  */
 export function endsInPrompt(text: string, hasCommandBefore = false): boolean {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one

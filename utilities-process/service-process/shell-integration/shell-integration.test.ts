@@ -42,7 +42,7 @@ function tracked(command: string, exitCode: string, cwd: string) {
   ];
 }
 
-/** The road of a working day, the same for each shell. */
+/** Runs a typical sequence of commands, the same for each shell. */
 async function checkReports(shell: TestShell, folder: string, setPrompt: string) {
   const long = join(folder, `a long directory with blanks and ümlauts ${"x".repeat(80)}`);
   mkdirSync(long);
@@ -121,7 +121,7 @@ function forceBash(t: TestContext, startUp: string) {
   ];
 }
 
-/** A busy machine can miss the time that a shell has to answer: then the user would ask for it again. */
+/** A busy machine can exceed the time that a shell has to answer; the user would then request the set-up again. */
 async function untilIntegrated(shell: TestShell) {
   while (shell.statuses.at(-1)?.type !== "succeeded") {
     if (shell.statuses.at(-1)?.type === "failed") await shell.setupShellIntegration();
@@ -157,7 +157,7 @@ test("a remote bash gets the integration typed, once", async (t) => {
   assert.doesNotMatch(history, /_vellmar_|1049/);
 });
 
-test("a program that asks something is typed nothing, be it the login or a first command", async (t) => {
+test("nothing is typed into a program that asks a question, be it the login or a first command", async (t) => {
   const ask = (question: string) => `printf '${question} '; read answer; echo "<$answer>"`;
   for (const [startUp, command] of [
     [ask("Your token:"), ""],
@@ -183,7 +183,7 @@ test("what the user has begun to type is never run by the script that is typed a
   const shell = await openShell(client, connection);
   await shell.waitFor("own> ");
   shell.sendData(`touch ${file}; true `);
-  // What the terminal says by itself is no end of the line.
+  // The terminal's own replies do not end the line.
   shell.sendData("\x1b[1;20R");
   while (shell.statuses.length < 2) await delay(50);
   assert.deepEqual(shell.statuses, [{ type: "started" }, { type: "failed", reason: "data timeout" }]);

@@ -1,12 +1,14 @@
-/** What the terminal answers by itself, such as its type or where the cursor stands, and reports of the focus. */
+/** The terminal's automatic replies, such as its type or the cursor position, and focus reports. */
 const terminalReplies =
   // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
   /\x1b(?:\[[?>=]?[\d;]*[cnRtyIO]|[\]P][^\x07\x1b]*(?:\x07|\x1b\\))/g;
-/** A return, or what else leaves an empty line: Ctrl+C, Ctrl+D and Ctrl+U. */
+/** Enter, or another key that leaves an empty line: Ctrl+C, Ctrl+D and Ctrl+U. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are control characters
 const endOfLine = /[\r\n\x03\x04\x15]$/;
 
-/** Follows what is typed into a shell: a script must not complete, and so run, what the user has only begun. */
+/**
+ * Tracks what is typed into a shell, so that a script never completes and runs a line that the user has only begun.
+ */
 export class TypedInput {
   /** The line may hold something that was not entered yet. */
   isLineOpen = false;

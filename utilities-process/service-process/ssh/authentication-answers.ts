@@ -20,7 +20,7 @@ import {
 import { chooseSshKey } from "./choose-ssh-key.ts";
 import type { DeviceSignatures } from "./device-signatures.ts";
 
-/** What one login attempt answers the server: from what is stored, or by asking the user. */
+/** Answers the server's questions in one login attempt, from stored credentials or by asking the user. */
 export class AuthenticationAnswers implements LoginCallbacks {
   /** The key that is being tried, or would be next. */
   currentKey: KeyEntry | undefined;
@@ -83,7 +83,7 @@ export class AuthenticationAnswers implements LoginCallbacks {
   }
 
   async authInteractiveCallback(methods: string[]): Promise<LoginMethod | undefined> {
-    // Where it was possible, the stored password has just been refused.
+    // If the server offers passwords, the stored one has just been refused.
     if (methods.includes("password")) this.#hasSentPassword = this.#hasSentNamedPassword = true;
     const offered = methods.toSorted().join();
     if (offered === "keyboard-interactive") return { method: "keyboard-interactive" };

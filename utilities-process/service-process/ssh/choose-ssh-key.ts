@@ -6,7 +6,7 @@ import { hardwareKeyEntry, type KeyEntry, sshKeyEntry } from "#shared/connecting
 import { HardwareKey } from "#shared/records/hardware-key.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 
-/** Lets the user pick a key, unless that has happened, and makes it usable. Without a choice `sshKey` stays. */
+/** Lets the user pick a key, unless they already have, and unlocks it. Without a choice `sshKey` is kept. */
 export async function chooseSshKey({
   sshKey,
   callbacks,

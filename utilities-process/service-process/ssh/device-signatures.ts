@@ -4,7 +4,7 @@ import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import type { KeyEntry } from "#shared/connecting/key-selection.ts";
 import type { SecurityKeySigner } from "./ssh-services.ts";
 
-/** Asks for the signatures of one connection that a device or the platform has to make. */
+/** Requests the signatures for one connection that a device or the platform has to make. */
 export class DeviceSignatures {
   #connection: Connection;
   #securityKeys: SecurityKeySigner;
@@ -17,7 +17,7 @@ export class DeviceSignatures {
     this.#securityKeys = securityKeys;
   }
 
-  /** All that follows the algorithm's name in a signature; empty bytes when there is none. */
+  /** Returns the part of the signature that follows the algorithm's name; empty if there is no signature. */
   async sign(key: KeyEntry, data: Uint8Array): Promise<Uint8Array> {
     const logger = new ConnectionLogger((line) => this.#connection.delegate.onLogMessage(line));
     try {
@@ -30,7 +30,7 @@ export class DeviceSignatures {
     }
   }
 
-  /** Nobody should be asked to touch a key for a login that has ended. */
+  /** The user should not be asked to touch a key for a login that has ended. */
   withdraw(): void {
     if (this.#isWaiting) void this.#securityKeys.removeSign(this.#connection.id).catch(() => {});
   }

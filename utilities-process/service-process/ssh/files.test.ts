@@ -59,7 +59,7 @@ test("reads and writes files of any size whole, whatever the size of the blocks"
       const out = await files!.openForWriting(target, 0o600);
       const block = Buffer.alloc(blockSize);
       for (let at = 0; at < size; at += blockSize) {
-        // The block is filled anew as soon as it has been taken.
+        // The block is overwritten as soon as the write has returned.
         const length = content.copy(block, 0, at, at + blockSize);
         await out.write(block.subarray(0, length));
       }
@@ -78,7 +78,7 @@ test("reads and writes files of any size whole, whatever the size of the blocks"
       }
     }
   }
-  // It has no size until it is read.
+  // This file has no size until it is read.
   const system = await files!.openForReading("/proc/self/status");
   assert.match((await system.read()).toString(), /^Name:/);
 });
@@ -98,7 +98,7 @@ test("a file that can not be written whole fails at the latest when it is closed
   await assert.rejects(small.close(), { message: "Failure" });
 });
 
-test("what is still asked for when the connection ends is answered", async (t) => {
+test("requests that are pending when the connection ends are still answered", async (t) => {
   const { files, folder, connection, done, ends } = await openFiles(t);
   writeFileSync(join(folder, "large"), Buffer.alloc(30_000_000));
   const input = await files!.openForReading(join(folder, "large"));

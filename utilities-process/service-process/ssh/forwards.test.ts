@@ -13,7 +13,7 @@ import { makeSshProvider, startTestHost, untilNobodyIsLoggedIn } from "./test-ho
 const download = randomBytes(50_000_000);
 const digest = (bytes: Buffer) => createHash("sha256").update(bytes).digest("hex");
 
-/** Sends the download to everybody who has said "go". */
+/** Sends the download to every client that has said "go". */
 async function startDownloads(t: TestContext): Promise<number> {
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     socket.on("error", () => {}).once("data", () => socket.end(download));
@@ -23,7 +23,7 @@ async function startDownloads(t: TestContext): Promise<number> {
   return (server.address() as AddressInfo).port;
 }
 
-/** Ends its own side at once, as programs do that have nothing more to say. */
+/** Half-closes at once, as programs do that have nothing more to send. */
 async function fetch(socket: Socket): Promise<Buffer> {
   const chunks: Buffer[] = [];
   socket.end("go");
@@ -54,7 +54,7 @@ async function untilNobodyListens(port: number) {
   }
 }
 
-/** Says what a SOCKS client would, and gives the socket once the proxy has agreed. */
+/** Sends a SOCKS client's greeting, and returns the socket once the proxy has accepted it. */
 async function throughSocks(port: number, greeting: number[][], answerLength: number): Promise<Socket> {
   const socket = connect(port, "127.0.0.1");
   for (const message of greeting) socket.write(Buffer.from(message));
@@ -112,7 +112,7 @@ test("local, remote and dynamic forwards carry a large download whole", async (t
   await untilNobodyIsLoggedIn(sshd);
 });
 
-test("a forward that can not start says why; one that reaches nobody hangs up", async (t) => {
+test("a forward that cannot start reports why; one whose target is unreachable closes the connection", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
   const taken = await startDownloads(t);

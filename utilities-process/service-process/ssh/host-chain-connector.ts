@@ -16,8 +16,8 @@ export class HostChainConnector {
   }
 
   /**
-   * Gives the connection to dial: the given one, or behind a chain one that dials the end of the last forward.
-   * A hop that fails has told so through the connection's delegate.
+   * Returns the connection to dial: the given one or, behind a chain, one that dials the end of the last forward. A
+   * hop that fails has already reported that through the connection's delegate.
    */
   async connect(connection: Connection): Promise<Connection> {
     const { host, protocol, delegate } = connection;
@@ -25,7 +25,7 @@ export class HostChainConnector {
     const hops = host.connectionPath.slice(0, -1);
     if (hops.length === 0) {
       const isChained = (host.getMergedSshConfig().host_chain?.hosts_chain ?? []).length > 0;
-      // Dialled directly, the host would be another one, or see a login from where it should see none.
+      // Never dial directly: that could reach a different host, or log in from an address that should not be used.
       if (isChained && host.connectionPath.length === 0)
         throw new Error("The hosts on the way to this one are not known");
       delegate.handleHostChainConnection(connection);
@@ -45,7 +45,7 @@ export class HostChainConnector {
       featureSet,
       keepaliveInterval,
       perHostKeyloomContexts,
-      // Nobody wants to know its system, which would be taken for that of the host behind it.
+      // Skip detecting the hop's system, which would be mistaken for that of the target host.
       quick: true,
     });
     let forward: PortForwardingHandle | undefined;
@@ -76,7 +76,7 @@ export class HostChainConnector {
       ? { host: proxy.hostname, hostPort: proxy.port }
       : { host: host.address, hostPort: port };
     const title = host.label || host.address;
-    // Else all that the next login could say is that its connection was lost.
+    // Otherwise the next login could only report that its connection was lost.
     const onUnreachable = (reason: string) => {
       const message = `${target.host}:${target.hostPort} can not be reached through ${hop.displayLabel}: ${reason}`;
       shared.onError({ message, title, errorType: 1 });
@@ -90,7 +90,7 @@ export class HostChainConnector {
   }
 }
 
-/** A hop is dialled where the one before it leads, whatever way it has on its own. */
+/** A hop is dialled through the previous one, whatever route it has on its own. */
 function withoutWay(host: Host): Host {
   return host.clone({ connectionPath: [host.clone({ connectionPath: [] })] });
 }

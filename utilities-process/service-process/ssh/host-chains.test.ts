@@ -13,7 +13,7 @@ import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.t
 import { openShell } from "#testing/test-shell.ts";
 import { makeSshProvider, startTestHost, untilNobodyIsLoggedIn } from "./test-host.ts";
 
-/** An HTTP proxy that knows its user, and where everybody wanted to go. */
+/** An HTTP proxy that requires its user's login and records the requested targets. */
 async function startProxy(t: TestContext) {
   const targets: string[] = [];
   const server = createServer((socket) => {
@@ -77,7 +77,7 @@ test("reaches a host through two others and a proxy, and leaves nobody logged in
   for (const { sshd } of [first, second, target]) await untilNobodyIsLoggedIn(sshd);
 });
 
-test("whatever fails on the way is told once, and the hops before it are left", async (t) => {
+test("a failure at any hop is reported once, and the hops before it are logged out", async (t) => {
   const [hop, target, closed] = await Promise.all([
     startTestHost(t),
     startTestHost(t),
@@ -120,7 +120,7 @@ test("whatever fails on the way is told once, and the hops before it are left", 
   await untilNobodyIsLoggedIn(target.sshd);
 });
 
-test("a hop whose passkeys must be chosen first keeps nobody logged in before it", async (t) => {
+test("while a hop waits for a choice of passkeys, no earlier hop stays logged in", async (t) => {
   const [hop, target] = await Promise.all([startTestHost(t), startTestHost(t)]);
   const provider = makeSshProvider(t);
   const guarded = new Host(

@@ -58,7 +58,7 @@ test("asks about a host key unless it is the known one, and never takes a revoke
   }
 });
 
-test("asks once, however often the keys are exchanged anew", async (t) => {
+test("asks once, however often the keys are exchanged again", async (t) => {
   const { host } = await startTestHost(t, ["RekeyLimit 768K"]);
   const provider = makeSshProvider(t);
   let questions = 0;

@@ -33,7 +33,7 @@ import type { SshServices } from "./ssh-services.ts";
 
 type Report = (delegate: ConnectionDelegate) => void;
 
-/** One request that runs over a login. A session hears of its end; a command is answered instead. */
+/** One request that runs over a login. A session is told of the login's end; a command is rejected instead. */
 interface Use {
   connection: Connection;
   isSession: boolean;
@@ -44,18 +44,18 @@ interface Use {
 /** What a request holds while it runs over a login. */
 export interface LoginUse {
   readonly login: HostLogin;
-  /** Settles when the request's connection has heard the last word of this login. */
+  /** Resolves when the request's connection has received the last report from this login. */
   readonly ended: Promise<void>;
-  /** The request is over. The last one to say so ends the login; with a failure, the session's end is an error. */
+  /** Ends the request. The last request to end closes the login; with a failure, the session ends in an error. */
   end(failure?: ConnectionFailure): void;
 }
 
 /**
- * One login of a connection, shared by all that runs over it. It begins with the first request and ends with the
- * last one, or when it is lost or cancelled, and says so once.
+ * One login of a connection, shared by everything that runs over it. It begins with the first request and ends with
+ * the last one, or when it is lost or cancelled, and reports its end once.
  */
 export class HostLogin {
-  /** Logged in; rejects when that comes to nothing. */
+  /** Resolves when logged in; rejects if the login fails. */
   readonly ready: Promise<void>;
   /** Set once the login is over, whether it was ever ready or not. */
   error: Error | undefined;
@@ -69,16 +69,16 @@ export class HostLogin {
   #hadSession = false;
   #hasReportedOs = false;
   #uses = new Set<Use>();
-  /** Speaks to whoever uses the login now. */
+  /** Forwards to the delegate of the login's current user. */
   #delegate: LoginDelegate;
-  /** As it is dialled: complete, and at the end of its host chain. */
+  /** The connection as it is dialled: complete, and at the end of its host chain. */
   #connection: Connection;
   #config: MergedSshConfig;
   #client: SshClient | undefined;
   #signatures: DeviceSignatures | undefined;
   #agentKey: KeyEntry | undefined;
   #shellType: Promise<ShellType | null> | undefined;
-  /** What to say when the client has ended because it was told to. */
+  /** What to report when the client has closed on request. */
   #farewell: Report = (delegate) => delegate.onDisconnect();
 
   constructor(
@@ -146,7 +146,7 @@ export class HostLogin {
       return { exitCode, data: decodeWithCharset(bytes, charset) };
     } catch (error) {
       if (client.isOver) {
-        // Why it is over will be said in a moment, when the shells have delivered what they had.
+        // The reason will be reported in a moment, once the shells have delivered their remaining output.
         await this.#ended.promise;
         throw this.error;
       }
@@ -158,7 +158,7 @@ export class HostLogin {
     }
   }
 
-  /** The shell of the host's user; nothing where no command can be run. Found out once. */
+  /** The shell of the host's user; null if no command can be run. Detected only once. */
   getShellType(): Promise<ShellType | null> {
     this.#shellType ??= this.exec(SHELL_PROBE).then(
       ({ data }) => parseShellType(data),
@@ -175,7 +175,7 @@ export class HostLogin {
   close(farewell: Report = (delegate) => delegate.onDisconnect()): void {
     if (this.error) return;
     this.#farewell = farewell;
-    // The client ends its shells first, and then says that it has ended.
+    // The client ends its shells first, and then reports its own end.
     if (this.#client) this.#client.close();
     else farewell(this.#connection.delegate);
   }
@@ -267,14 +267,14 @@ export class HostLogin {
         const { message, type: errorType, code: errorCode } = error;
         const softwareVersion = this.information?.softwareVersion;
         const failure = { message, title: this.title, errorType, errorCode, softwareVersion };
-        // Other passkeys are of use only where these were refused.
+        // Other passkeys only help if these were refused.
         if (error.isLoginRefused) flow.handleError(failure, answers.currentKey);
         else delegate.onError(failure);
       },
     });
   }
 
-  /** Behind a hop, the end of its forward stands in for the host, or for the proxy before the host. */
+  /** Behind a hop, the end of its forward replaces the address of the host, or of the host's proxy. */
   #dialledAddress() {
     const { host, chainedHostOverrides: hop } = this.#connection;
     const { proxy, port } = this.#config;
@@ -311,7 +311,7 @@ export class HostLogin {
   }
 
   #endUse(use: Use, failure: ConnectionFailure | undefined): void {
-    // What ends because the connection did hears of that with everybody else.
+    // A request that ends because the connection did is told so together with all others.
     if (this.error || this.#client?.isOver || !this.#uses.has(use)) return;
     const farewell: Report = (delegate) => (failure ? delegate.onError(failure) : delegate.onDisconnect());
     if (this.#uses.size === 1) {
@@ -325,14 +325,14 @@ export class HostLogin {
     use.ended.resolve();
   }
 
-  /** Questions go to a session rather than to a command that has joined it, or was there before it. */
+  /** Questions go to a session rather than to a command that shares its login. */
   #speakToUser(): void {
     const uses = [...this.#uses];
     const { connection } = uses.find(({ isSession }) => isSession) ?? uses[0]!;
     this.#delegate.setDelegate(connection.delegate);
   }
 
-  /** Whom the end concerns: the sessions, or whoever ran a command when there was never a session. */
+  /** The delegates to tell of the end: those of the sessions, or of the commands if there was never a session. */
   get #listeners(): Iterable<ConnectionDelegate> {
     const uses = [...this.#uses];
     const concerned = this.#hadSession ? uses.filter(({ isSession }) => isSession) : uses.slice(0, 1);
@@ -359,7 +359,7 @@ export class HostLogin {
   }
 }
 
-/** Hears for a login what it would tell its user, and sees in the end of the session its own. */
+/** Receives a login's reports on behalf of its user, and treats the end of the session as the end of the login. */
 class LoginDelegate extends ForwardingConnectionDelegate {
   #conclude: (report: Report, error: Error) => void;
 

@@ -10,7 +10,7 @@ import { makeSshKey } from "#testing/sshd.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { makeSshProvider, startTestHost, untilNobodyIsLoggedIn } from "./test-host.ts";
 
-/** A server that takes connections and then does as it is told. */
+/** A server that accepts connections and then behaves as the test says. */
 async function startStrangeServer(t: TestContext, greet: (socket: Socket) => void) {
   const server = createServer(greet).listen(0, "127.0.0.1");
   await once(server, "listening");
@@ -18,7 +18,7 @@ async function startStrangeServer(t: TestContext, greet: (socket: Socket) => voi
   return (server.address() as AddressInfo).port;
 }
 
-test("a cancelled login ends once, at whatever question it stands", async (t) => {
+test("a cancelled login ends once, whichever question it is at", async (t) => {
   const { sshd, host } = await startTestHost(t);
   const silentPort = await startStrangeServer(t, (socket) => socket.on("error", () => {}));
   const locked = makeSshKey(t, "ed25519", "-N", "secret", "-a", "1").privateKey;
@@ -93,7 +93,7 @@ test("requests for one connection share a login, which ends with the last of the
   assert.equal(sshd.log.filter((line) => line.startsWith("Accepted publickey")).length, 1);
 });
 
-test("a shell's end is told while a command of its connection goes on", async (t) => {
+test("a shell's end is reported while a command of its connection continues", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
   const { connection, ends } = testConnection(t, host);
@@ -106,7 +106,7 @@ test("a shell's end is told while a command of its connection goes on", async (t
   assert.deepEqual(ends, ["disconnected"]);
 });
 
-test("a reconnect under the same id is no business of the login that is dying", async (t) => {
+test("a reconnect under the same id is not affected by the login that is closing", async (t) => {
   const { sshd, host } = await startTestHost(t);
   const provider = makeSshProvider(t);
   const old = testConnection(t, host);
@@ -123,7 +123,7 @@ test("a reconnect under the same id is no business of the login that is dying", 
   await untilNobodyIsLoggedIn(sshd);
 });
 
-test("a lost connection is an error, after all that the host had said", async (t) => {
+test("a lost connection is reported as an error, after all of the host's output", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
   const { connection, ends, log } = testConnection(t, host);
@@ -142,7 +142,7 @@ test("a lost connection is an error, after all that the host had said", async (t
   assert.equal(new ConnectionError().possibleToReconnect({ logs: log }), true);
 });
 
-test("a connection is lost also for whoever was still on it when a shell had ended", async (t) => {
+test("a lost connection is also reported to requests that were still running after a shell had ended", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
   const first = testConnection(t, host);
@@ -159,7 +159,7 @@ test("a connection is lost also for whoever was still on it when a shell had end
   assert.match(second.ends.join(), /^error: The /);
 });
 
-test("a server that refuses, hangs up or talks rubbish costs its own session only", async (t) => {
+test("a server that refuses, disconnects or sends rubbish only affects its own session", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
   const other = testConnection(t, host);
@@ -205,7 +205,7 @@ test("a login that is cancelled at any moment ends once and leaves nothing", asy
   await untilNobodyIsLoggedIn(sshd);
 });
 
-test("a flood that nobody takes waits on the host, and others are served meanwhile", async (t) => {
+test("a flood of unread output waits on the host, and other sessions are served meanwhile", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
   const flooded = testConnection(t, host);
@@ -250,7 +250,7 @@ test("a command that prints without end is ended, and its login goes on", async 
   assert.deepEqual(ends, []);
 });
 
-test("a host that has fallen silent is given up where it is asked for signs of life", async (t) => {
+test("a silent host is given up when keepalives are on", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
   const { connection, ends } = testConnection(t, host, {}, { keepaliveInterval: 0.1 });

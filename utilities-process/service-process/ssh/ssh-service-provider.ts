@@ -37,7 +37,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
   #sessionLogs: SessionLogRegistry;
   #chain = new HostChainConnector(this);
   #logins = new Map<string, HostLogin>();
-  /** Keys that one session has brought stay usable for the agents of later ones. */
+  /** Keys that one session has added stay available to the agents of later ones. */
   #agentStorage = new SshAgentStorage();
   #agentKeys = new Map<string, KeyEntry>();
 
@@ -74,7 +74,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
     return this.#session(connection, async (use) => {
       const { login } = use;
       const { charset, agent_forwarding } = login.config;
-      // The login has told of a key that can not be read, and has found another way in.
+      // An unreadable key was already reported by the login, which then succeeded with another method.
       if (agent_forwarding && login.agentKey) await this.#addToAgent(login.agentKey).catch(() => {});
       let channel: ShellChannel | undefined;
       const output = new ShellOutput({
@@ -99,7 +99,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
           finalizeCallback: (error) => {
             finished.resolve(output.end(error));
             callbacks.onFinished();
-            // When the login is lost or cancelled, its end is that of the shell.
+            // When the login is lost or cancelled, it reports the end of the shell itself.
             if (!error) use.end();
           },
         });
@@ -180,13 +180,13 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
     for (const login of this.#logins.values()) login.close();
   }
 
-  /** Runs a session until all has been said about it. */
+  /** Runs a session until it is completely over. */
   async #session(connection: Connection, run: (use: LoginUse) => Promise<void>): Promise<void> {
     let use: LoginUse;
     try {
       use = await this.#use(connection, { isSession: true });
     } catch {
-      // The login has told the connection's delegate.
+      // The login has already told the connection's delegate.
       return;
     }
     try {
@@ -198,7 +198,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
     await use.ended;
   }
 
-  /** Joins the connection's login, or makes it. Rejects when there is none in the end. */
+  /** Joins the connection's login, or starts it. Rejects if the login fails. */
   async #use(connection: Connection, options: { isSession: boolean }): Promise<LoginUse> {
     const { id } = connection;
     let login = this.#logins.get(id);

@@ -4,8 +4,8 @@ import type { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
 /** Signs with the security keys of this machine, one request at a time for the whole program. */
 export interface SecurityKeySigner {
   /**
-   * Gives all that follows the algorithm's name in a signature. `onProgress` hears the name of another connection
-   * whose signature is ahead, or null.
+   * Returns the part of the signature that follows the algorithm's name. `onProgress` gets the name of another
+   * connection whose signature is ahead, or null.
    */
   fido2Sign(
     info: SecurityKeyInfo & { publicKey: string; data: Uint8Array; pin: string },
@@ -16,10 +16,10 @@ export interface SecurityKeySigner {
   removeSign(id: string): Promise<void>;
 }
 
-/** What SSH logins take from the process that they run in. */
+/** What SSH logins need from the process that they run in. */
 export interface SshServices {
   execAnalytics: ExecAnalytics;
   securityKeys: SecurityKeySigner;
-  /** For connections that leave it open; in seconds, 0 is off. */
+  /** The default for connections without their own interval; in seconds, 0 is off. */
   getKeepaliveInterval(): number;
 }

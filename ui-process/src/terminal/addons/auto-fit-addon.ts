@@ -4,7 +4,7 @@ import { getTerminalCellDimensions, onTerminalOptionChange } from "../emulator-i
 
 const FIT_DELAY_MS = 100;
 const MIN_COLUMNS = 2;
-/** Options that change how much room a cell takes. */
+/** Options that change the size of a cell. */
 const geometryOptions = new Set(["fontFamily", "fontSize", "fontWeight", "letterSpacing", "lineHeight"]);
 
 /** Gives the terminal as many rows and columns as its container holds, and follows the container's size. */
@@ -47,7 +47,7 @@ export class AutoFitAddon implements ITerminalAddon {
     this.#resizeObserver.disconnect();
   }
 
-  /** At once, and once more when no further wish has come for a moment. */
+  /** Fits at once, and once more after the calls have stopped for a moment. */
   fit(): void {
     if (this.#delay === undefined) this.fitNow();
     else this.#isFitDue = true;
@@ -66,7 +66,7 @@ export class AutoFitAddon implements ITerminalAddon {
     if (size) this.#terminal.resize(size.columns, size.rows);
   }
 
-  /** The scroll bar lies over the text, so that all of the width counts. */
+  /** The scroll bar overlays the text, so the whole width is available. */
   #proposeSize(terminal: Terminal): { columns: number; rows: number } | undefined {
     const container = terminal.element?.parentElement;
     const cell = getTerminalCellDimensions(terminal);
@@ -75,7 +75,7 @@ export class AutoFitAddon implements ITerminalAddon {
     const pixels = (text: string) => Number.parseFloat(text) || 0;
     const width = container.clientWidth - pixels(style.paddingLeft) - pixels(style.paddingRight);
     const height = container.clientHeight - pixels(style.paddingTop) - pixels(style.paddingBottom);
-    // What is not displayed has no size; the terminal keeps its own until it is shown.
+    // A hidden element has no size; the terminal keeps its current one until it is shown.
     if (width <= 0 || height <= 0) return undefined;
     return {
       columns: Math.max(MIN_COLUMNS, Math.floor(width / cell.width)),

@@ -6,11 +6,11 @@ import { getTerminalCellDimensions } from "../emulator-internals.ts";
 
 export type CursorPlacement = "onscreen" | "offscreen";
 
-/** Tells where the cursor is in the window, for what opens beside it. */
+/** Reports the cursor's position in the window, for popups next to it. */
 export class CursorAddon implements ITerminalAddon {
   /** "offscreen" while the user looks at older output. */
   readonly cursorPlacement = new StateSubject<CursorPlacement>();
-  /** The place after the cursor's, where the next character appears; none while nothing can be measured. */
+  /** The cell after the cursor, where the next character appears; undefined while nothing can be measured. */
   readonly cursorRect: Stream<DOMRect | undefined>;
   #rects = new Subject<DOMRect | undefined>();
   #hasMoved = false;
@@ -25,7 +25,7 @@ export class CursorAddon implements ITerminalAddon {
     this.#terminal = terminal;
     const tellRect = () => {
       this.#hasMoved = true;
-      // Measuring costs a layout of the page.
+      // Measuring forces a layout of the page.
       if (this.#rects.isObserved) this.#rects.emit(this.#measure());
     };
     this.#disposables

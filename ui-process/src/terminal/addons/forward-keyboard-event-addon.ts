@@ -1,6 +1,6 @@
 import type { ITerminalAddon, Terminal } from "@xterm/xterm";
 
-/** Hands the terminal a key press that something else on the page has got. */
+/** Forwards to the terminal a key press that another element has received. */
 export class ForwardKeyboardEventAddon implements ITerminalAddon {
   #terminal: Terminal | undefined;
 
@@ -13,7 +13,7 @@ export class ForwardKeyboardEventAddon implements ITerminalAddon {
   }
 
   readonly forwardEvent = (event: KeyboardEvent): void => {
-    // The members of an event stand on its class, where a spread finds none; `keyCode` the emulator still reads.
+    // An event's fields are on its prototype, so a spread would not copy them. The emulator still reads `keyCode`.
     const { key, code, location, repeat, isComposing, keyCode, charCode } = event;
     const { ctrlKey, shiftKey, altKey, metaKey } = event;
     const init = {

@@ -5,9 +5,9 @@ import { recolorCells } from "../emulator-internals.ts";
 import { anyKeyword, rulesForScheme, type SearchRule } from "./keyword-rules.ts";
 
 const SCAN_DELAY_MS = 100;
-/** How long a scan may hold up the page before it lets keys and frames through. */
+/** How long a scan may block the page before it yields to input and rendering. */
 const SLICE_MS = 4;
-/** Looking at the clock for every line would cost as much as the line. */
+/** Reading the clock for every line would cost as much as scanning the line. */
 const LINES_BETWEEN_LOOKS = 20;
 
 /** A line of a full-screen program as it was after its keywords were coloured. */
@@ -25,7 +25,7 @@ export class HighlightAddon implements ITerminalAddon {
   #rules: SearchRule[] = rulesForScheme();
   #terminal: Terminal | undefined;
   #disposables = new DisposableStore();
-  /** Moves with its line: everything above has been scanned. */
+  /** A marker that moves with its line: everything above it has been scanned. */
   #scannedUpTo: IMarker | undefined;
   #rememberedRows: RememberedRow[] = [];
   #delay: ReturnType<typeof setTimeout> | undefined;
@@ -50,7 +50,7 @@ export class HighlightAddon implements ITerminalAddon {
     else if (this.#terminal) this.#scanLater({ start: 0, end: this.#terminal.rows - 1 });
   }
 
-  /** For what is printed from now on; older text keeps its colours. */
+  /** Applies to new output only; older text keeps its colours. */
   updateColors(schemeName: string): void {
     this.#rules = rulesForScheme(schemeName);
   }
@@ -85,7 +85,7 @@ export class HighlightAddon implements ITerminalAddon {
     else this.#scanNewLines();
   }
 
-  /** The screen was cleared, or what is on it is being written anew. */
+  /** Rescans from the top if the screen was cleared or is being rewritten. */
   #maybeMoveMarkerToTop(): void {
     const { active } = this.#terminal!.buffer;
     const marker = this.#scannedUpTo;
@@ -117,7 +117,7 @@ export class HighlightAddon implements ITerminalAddon {
     this.#redraw(rows);
   }
 
-  /** Goes on in slices until it has reached the cursor. */
+  /** Scans in slices until it has reached the cursor. */
   #scanNewLines(): void {
     const { active } = this.#terminal!.buffer;
     const cursorLine = active.baseY + active.cursorY;
@@ -140,7 +140,7 @@ export class HighlightAddon implements ITerminalAddon {
     if (rows.length > 0) this.#terminal!.refresh(rows[0]!, rows.at(-1)!);
   }
 
-  /** Whether anything on the line has another colour now. */
+  /** Returns whether any colour on the line has changed. */
   #colorLine(line: number): boolean {
     const { active } = this.#terminal!.buffer;
     const text = active.getLine(line)?.translateToString() ?? "";

@@ -3,7 +3,7 @@ import { packColor } from "../emulator-internals.ts";
 
 export interface SearchRule {
   regex: RegExp;
-  /** As the emulator packs it. */
+  /** In the emulator's packed form. */
   color: number;
 }
 
@@ -35,7 +35,7 @@ const patterns: Record<KeywordGroup, string> = {
   "IP address & MAC": `${ipv4}|${mac}|${ipv6}`,
 };
 
-/** Tells at once whether a line needs a closer look; most don't. */
+/** A quick test of whether a line needs a closer look; most don't. */
 export const anyKeyword = new RegExp(Object.values(patterns).join("|"), "i");
 
 export function rulesForScheme(schemeName?: string): SearchRule[] {

@@ -40,7 +40,7 @@ export class Osc52ClipboardAddon implements ITerminalAddon {
   }
 }
 
-/** Nothing for what is damaged: it must not empty the clipboard. */
+/** Returns undefined for malformed data, which must not empty the clipboard. */
 function decode(data: string): string | undefined {
   try {
     const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0));

@@ -11,7 +11,7 @@ export interface BufferRange {
   end: BufferPosition;
 }
 
-/** The lines of a range, without the blanks that fill them up. */
+/** The lines of a range, without trailing blanks. */
 export function getContent(buffer: IBuffer, { start, end }: BufferRange): string[] {
   if (start.y === end.y) {
     return [(buffer.getLine(start.y)?.translateToString(false, start.x, end.x) ?? "").trimEnd()];
@@ -26,7 +26,7 @@ export function getContent(buffer: IBuffer, { start, end }: BufferRange): string
   return lines;
 }
 
-/** What the user has typed after a prompt that ends here, also where it has run over the right margin. */
+/** What the user has typed after a prompt that ends here, including wrapped lines. */
 export function getUserInput({ buffer }: Pick<Terminal, "buffer">, promptEnd: BufferPosition): string {
   const { active } = buffer;
   const cursorLine = active.baseY + active.cursorY;

@@ -19,7 +19,7 @@ const idleMachine = createMachine({
   },
 });
 
-/** Makes the emulator's scroll bar a thin one in the terminal's colours, which goes while nobody needs it. */
+/** Makes the emulator's scroll bar thin, gives it the terminal's colours, and hides it while it is idle. */
 export class ScrollbarAddon implements ITerminalAddon {
   #autoHide: boolean;
   #disposables = new DisposableStore();
@@ -56,7 +56,7 @@ export class ScrollbarAddon implements ITerminalAddon {
     machine.start();
     viewport.toggleAttribute("data-scrollbar-hidden", true);
     const move = () => machine.send({ type: "POINTER_MOVE" });
-    // The emulator's own scroll event comes with every line of output, renders only with every frame.
+    // The emulator's scroll event fires for every line of output, its render event only once per frame.
     let { viewportY } = terminal.buffer.active;
     const watchScrolling = terminal.onRender(() => {
       if (terminal.buffer.active.viewportY === viewportY) return;

@@ -35,7 +35,7 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     this.#disposables.dispose();
   }
 
-  /** What the shell writes before the place where one types, from its next prompt on. */
+  /** The text of the shell's next prompt. */
   waitForShellPromptContent(): Promise<string[]> {
     return new Promise((resolve) => {
       let isReplay = true;
@@ -65,7 +65,7 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     return unsubscribe;
   }
 
-  /** The first prompt stays, and takes the place of the one under it. */
+  /** The first prompt stays and replaces the one below it. */
   #removeLines(terminal: Terminal, count: number): void {
     terminal.write(`\x1b[${count}A\x1b[J`, () => {
       this.#interpreter.actions.shellPrompt.adjustYPosition(-count);

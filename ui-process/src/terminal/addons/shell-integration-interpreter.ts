@@ -22,17 +22,17 @@ export interface CommandExit extends Partial<CommandStart> {
   exitCode: string;
 }
 
-/** A place that stays with its line while lines above it go. */
+/** A position that stays with its line while lines above it are removed. */
 interface Place {
   marker: IMarker;
   x: number;
 }
 
-/** Ends the line that is being typed: with what comes next, the shell no longer edits it. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: Enter, Ctrl+C and Ctrl+D are some
+/** Keys that end the line being typed, after which the shell no longer edits it. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: Enter, Ctrl+C and Ctrl+D are control characters
 const endOfInput = /[\r\n\x03\x04]/;
 
-/** Knows from what a shell reports where its prompt stands, what is typed after it, and what runs. */
+/** Derives from a shell's reports where its prompt is, what is typed after it, and which command runs. */
 export class ShellIntegrationInterpreter {
   readonly onShellPrompt = new StateSubject<ShellPrompt>();
   /** Where the prompt is in the window; none while it cannot be seen. */
@@ -45,7 +45,7 @@ export class ShellIntegrationInterpreter {
   #end: Place | undefined;
   #lastPrompt: ShellPrompt | undefined;
   #lastCommand: CommandStart | undefined;
-  /** A line is being typed: the prompt is the last thing that the shell has said. */
+  /** A line is being typed: the prompt is the shell's latest output. */
   #isEditing = false;
 
   readonly actions = {
@@ -59,7 +59,7 @@ export class ShellIntegrationInterpreter {
         this.#isEditing = this.#end !== undefined;
         this.#tellPrompt();
       },
-      /** For lines that are taken out from above the prompt, together with the markers in them. */
+      /** Call this when lines above the prompt are removed together with their markers. */
       adjustYPosition: (delta: number) => {
         if (!this.#lastPrompt) return;
         const { start, end } = this.#lastPrompt.position;
@@ -113,7 +113,7 @@ export class ShellIntegrationInterpreter {
     return { x: cursorX, y: baseY + cursorY };
   }
 
-  /** Where a full-screen program draws there is no prompt to come back to. */
+  /** A full-screen program has no prompt to return to. */
   #placeOfCursor(): Place | undefined {
     return this.#isNormalScreen ? this.#placeAt(this.#cursor.y, this.#cursor.x) : undefined;
   }

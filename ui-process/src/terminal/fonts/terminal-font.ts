@@ -10,7 +10,7 @@ const styles = ["", "italic ", "bold ", "italic bold "];
 const cellSizes = new Map<string, CellSize>();
 let measuringElement: HTMLSpanElement | undefined;
 
-/** A font that fails to load is no reason to fail: the next one in the list takes its place. */
+/** A font that fails to load is not an error: the next one in the stack replaces it. */
 async function loadFont(font: string): Promise<void> {
   try {
     await document.fonts.load(font);
@@ -19,14 +19,14 @@ async function loadFont(font: string): Promise<void> {
   }
 }
 
-/** The family as the emulator gets it: with one that every system has, for what the font lacks. */
+/** The font stack for the emulator, with a fallback that every system has for missing glyphs. */
 export const toFontStack = (family: string): string => `"${family}", monospace`;
 
 export async function preloadFont(family: string): Promise<void> {
   await Promise.all(styles.map((style) => loadFont(`${style}9px ${toFontStack(family)}`)));
 }
 
-/** As the emulator draws cells, or as it will once it does. */
+/** The cell size that the emulator uses, or will use once it renders. */
 export async function measureTerminalCellSize(terminal: Terminal): Promise<CellSize | undefined> {
   const drawn = getTerminalCellDimensions(terminal);
   if (drawn) return drawn;
@@ -65,7 +65,7 @@ function getMeasuringElement(): HTMLSpanElement {
   return measuringElement;
 }
 
-/** So that what is placed by a font's cells need not wait for it later. */
+/** Measures all fonts in advance, so that layouts that depend on their cells need not wait later. */
 export async function premeasureTerminalFonts(): Promise<void> {
   const families = colorSchemes.getFontFamilies();
   await Promise.all(families.map(preloadFont));
@@ -76,7 +76,7 @@ export async function premeasureTerminalFonts(): Promise<void> {
 
 let isPremeasuring = false;
 
-/** Once a window has shown a terminal, it uses the first quiet moment for the sizes of all fonts. */
+/** Once a window has shown a terminal, it measures all fonts when it is next idle. */
 export function premeasureWhenIdle(): void {
   if (isPremeasuring) return;
   isPremeasuring = true;

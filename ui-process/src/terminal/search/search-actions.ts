@@ -13,5 +13,5 @@ export interface SearchStep {
 export const findNextMatch = createLocalAction<SearchStep>("FIND_NEXT_MATCH");
 export const findPrevMatch = createLocalAction<SearchStep>("FIND_PREV_MATCH");
 export const terminalSearchExecuted = createLocalAction("TERMINAL_SEARCH_EXECUTED");
-/** The user has done with searching: the terminal takes the focus back. */
+/** The user has finished searching, so the terminal takes the focus back. */
 export const exitFromSearch = createLocalAction("EXIT_FROM_SEARCH");

@@ -46,10 +46,10 @@ const useStyles = defineStyles()({
 
 interface TerminalSearchFieldProps {
   searchPlaceholder: string;
-  /** What the input starts with; from then on it has a text of its own. */
+  /** The input's initial text; after that it keeps its own. */
   searchValue: string;
   isActive: boolean;
-  /** The user has turned to something else. */
+  /** Called when the user has moved on to something else. */
   deleteFocus: () => void;
   innerRef: Ref<HTMLInputElement>;
   onPrev: () => void;

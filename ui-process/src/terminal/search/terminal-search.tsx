@@ -33,7 +33,7 @@ export function TerminalSearch({ colorScheme }: { colorScheme: TerminalColors })
     dispatch(step({ windowId: ownWindowId, query: { criteria, ...(options && { options }) } }));
 
   const handleKey = (event: KeyboardEvent) => {
-    // Enter and Escape are for the input method while one is being used.
+    // Enter and Escape belong to the input method while it is composing.
     if (event.nativeEvent.isComposing) return;
     const criteria = input.current?.value ?? "";
     if (event.key === "Enter") {
@@ -63,7 +63,7 @@ export function TerminalSearch({ colorScheme }: { colorScheme: TerminalColors })
         onClick={(event) => {
           dispatch(openTerminalSearch({ windowId: ownWindowId, source: "Terminal Side Bar" }));
           if (document.activeElement === input.current) return;
-          // Else the click would put the caret somewhere and end the selection.
+          // Otherwise the click would move the caret and clear the selection.
           event.preventDefault();
           input.current?.focus();
           input.current?.select();

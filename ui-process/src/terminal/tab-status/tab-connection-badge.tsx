@@ -5,7 +5,7 @@ import type { TabConnectionStatus } from "./tab-connection-status.ts";
 
 type BadgeVariant = "primary" | "secondary" | "error";
 
-/** The colour of the dot on a tab's icon; none while the tab needs nobody. */
+/** The colour of the dot on a tab's icon; none while the tab needs no attention. */
 export function getTabBadgeVariant({
   connectionProcess = "connecting",
   hasMultiplayerNotification = false,

@@ -12,7 +12,7 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import type { Workspace } from "#shared/state/workspace-record.ts";
 
-/** How the connections behind a tab stand. */
+/** The state of a tab's connections. */
 export interface TabConnectionStatus {
   connectionProcess: ConnectionProcess;
   hasUnreadOutput: boolean;
@@ -28,7 +28,7 @@ interface Surroundings {
   workspaces: Record<string, Workspace>;
 }
 
-/** What needs the user most comes first. */
+/** The most urgent state comes first. */
 const urgency: ConnectionProcess[] = ["error", "blocked", "connecting"];
 
 export const connectionProcessFromTerminals = (
@@ -38,7 +38,7 @@ export const connectionProcessFromTerminals = (
   "succeeded";
 
 export type MappedTerminal = TerminalRecord & {
-  /** How the sharing of the terminal stands, if it is shared. */
+  /** The state of the terminal's sharing, if it is shared. */
   multiplayConnectionProcess?: "connecting" | "succeeded";
 };
 
@@ -85,7 +85,7 @@ export function getTerminalTabConnectionStatusScore(status: TabConnectionStatus)
   return status.hasUnreadOutput ? 1 : 0;
 }
 
-/** The status of the tab that needs the user most; of several alike, the first one's. */
+/** The status of the most urgent tab; among equals, that of the first. */
 export function getOverallTerminalTabsConnectionStatus({
   tabsWithTerminal,
   ...surroundings

@@ -3,7 +3,7 @@ import { adaptiveTerminalColorsTokens } from "../../kit/colors/adaptive-colors.t
 import { icons } from "../../kit/icons/entity-icons.tsx";
 
 interface TabIcon {
-  /** The name of an icon, or one that was drawn already. */
+  /** The name of an icon, or an element that is already rendered. */
   type: string | ReactElement;
   isActive: boolean;
   hasMultiplayerNotification: boolean;

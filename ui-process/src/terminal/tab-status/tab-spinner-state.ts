@@ -4,18 +4,18 @@ export interface SpinnerInputs {
   connectionProcess: ConnectionProcess;
   /** Of a shared session that the tab shows. */
   multiplayConnectionProcess?: string;
-  /** The tab is drawn under the pointer that drags it. */
+  /** The tab is being dragged and is drawn under the pointer. */
   isDetached?: boolean;
   disableAnimation?: boolean;
   showSpinner: boolean;
   isSelected: boolean;
 }
 
-/** Whether tabs show spinners at all: people can ask their system for less movement. */
+/** Whether tabs show spinners at all: users can ask their system for reduced motion. */
 export const showTerminalSpinnersSelector = (): boolean =>
   !matchMedia("(prefers-reduced-motion: reduce)").matches;
 
-/** What the spinner around a tab's icon does, by how the tab is and how it was when last drawn. */
+/** The state of the spinner around a tab's icon, from the tab's current and previous state. */
 export function getTabSpinnerState(
   previous: SpinnerInputs | undefined,
   current: SpinnerInputs,

@@ -7,7 +7,7 @@ import { terminalRecord } from "#testing/terminals.ts";
 import { getOverallTerminalTabsConnectionStatus } from "./tab-connection-status.ts";
 import { getTabSpinnerState, type SpinnerInputs } from "./tab-spinner-state.ts";
 
-test("the spinner follows a connection, and plays once when one comes up out of sight", () => {
+test("the spinner follows a connection, and plays once when a hidden tab connects", () => {
   const calm = { showSpinner: true, isSelected: false, connectionProcess: "succeeded" } as const;
   const connecting = { ...calm, connectionProcess: "connecting" } as const;
   const shared = { ...calm, multiplayConnectionProcess: "connecting", isDetached: true };
@@ -26,7 +26,7 @@ test("the spinner follows a connection, and plays once when one comes up out of 
   }
 });
 
-test("the tab that needs the user most speaks for all", (t) => {
+test("the most urgent tab determines the overall status", (t) => {
   useTestEnvironment(t);
   const overall = (...tabs: (Partial<TerminalRecord> & { isNoted?: boolean })[]) => {
     const terminals = tabs.map(({ isNoted, ...changes }, index) =>

@@ -16,9 +16,9 @@ export interface TestTerminals extends Pick<ServedTerminalPage, "received"> {
 
 interface Options {
   environment?: Partial<CollectedEnvironment>;
-  /** Has the page take the browser's software renderer for a graphics card. */
+  /** Makes the page treat the browser's software renderer as a graphics card. */
   pretendGpu?: boolean;
-  /** Where the files lie that are dropped on the page. */
+  /** Returns the path of a file that is dropped on the page. */
   pathOfFile?: () => string;
 }
 

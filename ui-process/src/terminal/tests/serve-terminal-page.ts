@@ -35,7 +35,7 @@ export interface ServedTerminalPage {
   close(): Promise<void>;
 }
 
-/** As much as may wait on its way to the page. */
+/** The most output that may be in transit to the page. */
 const UNHANDLED_LIMIT_BYTES = 1_000_000;
 const OUTPUT_DELAY_MS = 4;
 

@@ -11,7 +11,7 @@ import { TerminalApi, type TerminalApiInit } from "../terminal-api.ts";
 import type { ShellsForPage } from "./serve-terminal-page.ts";
 
 interface PageOptions extends Partial<Omit<TerminalApiInit, "id">> {
-  /** Where on the page; nowhere without it. */
+  /** The element in which to show the terminal; by default it stays off the page. */
   place?: string;
   scheme?: string;
   fontFamily?: string;
@@ -57,7 +57,7 @@ const page = {
     shortcutsBinder.bind(Object.values(schemes)[0]);
   },
 
-  /** Joins a terminal to a program on a pseudo-terminal; settles when the program runs. */
+  /** Connects a terminal to a program on a pseudo-terminal; resolves when the program runs. */
   async run(id: string, command: string[], env: Record<string, string> = {}): Promise<void> {
     const terminal = page.terminals[id]!;
     mainLink.on<string>(`output ${id}`, (text) => terminal.write(text));

@@ -44,7 +44,7 @@ const useStyles = defineStyles()({
     "&:hover [data-usage]": { color: listItemSubtitleColorHover.value },
     "&:focus-visible": focusRing,
   },
-  // The side panel brings these colours; a page of the program has its own.
+  // The side panel defines these colours; a page of the program needs its own.
   onPage: {
     [listItemBackgroundColor.name]: "transparent",
     [listItemBackgroundColorHover.name]: "var(--card-b)",
@@ -89,7 +89,7 @@ interface ThemeItemProps {
   showCountOfUses?: boolean;
   usage?: ThemeUsage;
   enableAutoScroll?: boolean;
-  /** The text colour of the terminal on whose surface the card stands; none on the program's own pages. */
+  /** The text colour of the terminal behind the card; none on the program's own pages. */
   themeTextColor?: string;
 }
 

@@ -23,13 +23,13 @@ const useStyles = defineStyles()({
   text: { flex: 1, textAlign: "left" },
 });
 
-/** Leads to the page on which users wish for further schemes. */
+/** Links to the page on which users can suggest more schemes. */
 export function ThemeSuggest({ source }: { source?: string }) {
   const { classes } = useStyles();
   const dispatch = useDispatch();
   const open = async () => {
     dispatch(analytics("Suggest Terminal Theme Button Pressed", { TerminalThemeSource: source }));
-    // Fetched when needed: it belongs to a window, and cards are also drawn outside of one.
+    // Imported on demand, because that module needs a window, and cards are also rendered outside of one.
     const { redirectToSuggestNewTheme } = await import("../../base/desktop/external-links.ts");
     redirectToSuggestNewTheme();
   };
