@@ -34,6 +34,7 @@ import { serveSyncRequests } from "./sync/sync-requests.ts";
 import { serveTagRequests } from "./tags/tag-requests.ts";
 import { watchTags } from "./tags/watch-tags.ts";
 import { watchTeam } from "./team/watch-team.ts";
+import { serveChangeVault } from "./vaults/change-vault.ts";
 import { serveTemplateRequests } from "./workspaces/template-requests.ts";
 
 interface StartFacts extends Pick<Replica, "store" | "runner"> {
@@ -56,6 +57,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
   const askToSignIn = watchSession(runner, facade);
   const records = facade.store as Store;
   for (const serve of [
+    serveChangeVault,
     serveHistoryRequests,
     serveHostRequests,
     serveKeychainRequests,

@@ -14,21 +14,22 @@ import { sync } from "#shared/state/sync.ts";
 import type { Store } from "../storage/store.ts";
 import { takeChangedRecords } from "./record-lists.ts";
 
-/** Serves a family of requests that change records, and publishes the changed lists to the windows. */
+/**
+ * Answers every request of a family that changes records. The windows get the changed lists before the answer, so
+ * that a form finds the stored copy of the record that it has just saved.
+ */
 export function* serveRecordRequests<Payload, Result>(
   store: Store,
   family: RequestFamily<Payload, Result, EntityFailure>,
   change: NoInfer<RequestHandler<Payload, Result>>,
 ): Workflow {
   yield* takeEvery(family.request.type, function* (request: Action<Payload>): Workflow {
-    let isChanged = false;
     function* applyChange(): Workflow<Result> {
       const result = yield* runHandler(change, request);
-      isChanged = true;
+      yield* publishChange(store);
       return result;
     }
     yield* handleRequest(family, applyChange, request, toPlainFailure);
-    if (isChanged) yield* publishChange(store);
   });
 }
 

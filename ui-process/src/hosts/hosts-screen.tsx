@@ -1,12 +1,22 @@
-import { useMemo } from "react";
-import { useDispatch, useSelector } from "react-redux";
+import { useEffect, useMemo } from "react";
+import { useSelector, useStore } from "react-redux";
 import type { GroupWithChildren } from "#shared/records/group-with-children.ts";
-import { Host } from "#shared/records/host.ts";
+import { Host, type HostFields } from "#shared/records/host.ts";
 import { groupPresenter, HostPresenter } from "#shared/records/presenters.ts";
+import { applyVaultConfig } from "#shared/records/vault.ts";
 import { failedSyncWithCloudGroupsSelector } from "#shared/state/clouds.ts";
 import { groupsSelector, hostsSelector } from "#shared/state/entity-selectors.ts";
 import { openHostForm } from "#shared/state/navigation.ts";
-import { EmptySearchScreen, PlusIcon, ToolbarButton } from "../kit/index.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import {
+  canEditVaultDataSelector,
+  defaultVaultToSaveSelector,
+  showVaultsEmptyScreenSelector,
+} from "#shared/state/vaults.ts";
+import { applyChangeVault } from "#shared/vaults/credentials-placement.ts";
+import { useWorkflows } from "../base/window/common-providers.tsx";
+import { PageSlider, usePageSliderFormController, usePreviewedEntity } from "../forms/index.ts";
+import { EmptySearchScreen, listenToActions, PlusIcon, ToolbarButton } from "../kit/index.ts";
 import {
   DefaultEmptyHostsScreen,
   EntityLists,
@@ -20,12 +30,31 @@ import {
   useListFilters,
   VirtualizedEntitiesLayout,
 } from "../lists/index.ts";
+import { NoVaultsSelectedScreen } from "../vaults/index.ts";
+import { HostPanel } from "./host-panel.tsx";
 
 type HostOrGroup = Host | GroupWithChildren;
 
+const useEditedHost = (stored: HostOrGroup) => usePreviewedEntity("host", stored);
+
+/** A new host goes into its group, and so into that group's vault, if the user may add to it. */
+function placeNewHost(state: RootState, fields: Partial<HostFields>): Host {
+  const group = canEditVaultDataSelector(state, fields.group) ? fields.group : null;
+  const host = new Host({ ssh_config: {}, ...fields, group });
+  return new Host({
+    ...host,
+    ...applyChangeVault(host, applyVaultConfig(group ?? defaultVaultToSaveSelector(state))),
+  });
+}
+
 /** The hosts and groups of the selected vaults. */
 export function HostsScreen({ onScreen }: { onScreen: boolean }) {
-  const dispatch = useDispatch();
+  const store = useStore<RootState>();
+  const runner = useWorkflows();
+  const isNoVaultSelected = useSelector(showVaultsEmptyScreenSelector);
+  const slider = usePageSliderFormController<Host>({ sliderPage: "host" });
+  const { onOpenSlider, onCloseSlider, isSliderOpened } = slider;
+  const newHost = slider.shouldShowNewEntityPreview({ type: "host" }) ? slider.forcedSelectedItem : undefined;
   const hosts = useSelector(hostsSelector);
   const groups = useSelector(groupsSelector);
   const failedGroups = useSelector(failedSyncWithCloudGroupsSelector);
@@ -34,6 +63,7 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
 
   const entitiesLists = useMemo(() => {
     const shown = { ...filters, groupId: openedGroup?.local_id ?? null };
+    const shownHosts = getFilteredHosts(hosts, shown, groups);
     return new EntityLists<HostOrGroup>([
       {
         listName: "Groups",
@@ -41,11 +71,26 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
         presenter: groupPresenter,
         injector: ({ local_id }) => ({ displayError: failedGroups.has(local_id), withoutContextMenu: true }),
       },
-      { listName: "Hosts", entities: getFilteredHosts(hosts, shown, groups), presenter: HostPresenter },
+      {
+        listName: "Hosts",
+        entities: newHost ? [newHost, ...shownHosts] : shownHosts,
+        presenter: HostPresenter,
+      },
     ]);
-  }, [hosts, groups, failedGroups, filters, openedGroup]);
+  }, [hosts, groups, failedGroups, filters, openedGroup, newHost]);
 
-  const edit = (entity: HostOrGroup) => entity instanceof Host && dispatch(openHostForm(entity));
+  useEffect(
+    () =>
+      listenToActions<Partial<HostFields>>(runner, openHostForm.type, ({ payload = {} }) => {
+        const entity = payload.local_id ? new Host(payload) : placeNewHost(store.getState(), payload);
+        void onOpenSlider({ formType: "host", entity });
+      }),
+    [runner, store, onOpenSlider],
+  );
+
+  const edit = (entity: HostOrGroup) => {
+    if (entity instanceof Host && entity !== newHost) void onOpenSlider({ formType: "host", entity });
+  };
   const open = (entity: HostOrGroup) =>
     entity instanceof Host ? edit(entity) : onFiltersChanged({ groupId: entity.local_id });
   const isSearching = (filters.search.trim() || filters.tags.length > 0) && hosts.length + groups.length > 0;
@@ -57,13 +102,28 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
       onFiltersChanged={onFiltersChanged}
       additionalFilters={<Tags selectedTags={filters.tags} onChange={onFiltersChanged} />}
     >
-      <ToolbarButton leftIcon={<PlusIcon />} onClick={() => dispatch(openHostForm({ group: openedGroup }))}>
+      <ToolbarButton
+        leftIcon={<PlusIcon />}
+        onClick={() => store.dispatch(openHostForm({ group: openedGroup }))}
+      >
         New host
       </ToolbarButton>
     </FiltersHeader>
   );
+  const panel = (
+    <PageSlider controller={slider}>
+      {slider.formType === "host" && <HostPanel onClose={onCloseSlider} />}
+    </PageSlider>
+  );
+  if (isNoVaultSelected) {
+    return (
+      <ListScreen header={null} panel={panel}>
+        <NoVaultsSelectedScreen />
+      </ListScreen>
+    );
+  }
   return (
-    <ListScreen header={header}>
+    <ListScreen header={header} panel={panel}>
       <GroupPath
         groups={openedGroup ? [...openedGroup.parentGroups.toReversed(), openedGroup] : []}
         onClick={(path) => onFiltersChanged({ groupId: path.at(-1)?.local_id ?? null })}
@@ -73,7 +133,16 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
           currentScreenForAnalytics="Hosts"
           entitiesLists={entitiesLists}
           layout={layout}
-          layoutSourceProps={{ onScreen }}
+          ref={slider.entitiesLayoutRef}
+          layoutSourceProps={{
+            onScreen,
+            editingOnClickMode: isSliderOpened,
+            disableLayoutAutoFocus: isSliderOpened,
+            disableLayoutResize: slider.isSliderAnimationInProgress,
+          }}
+          forcedSelectedItem={slider.forcedSelectedItem}
+          useEditedEntity={useEditedHost}
+          onClickAway={onCloseSlider}
           onEdit={edit}
           onDoubleClick={open}
           onEnter={([first, ...others]) => first && others.length === 0 && open(first)}

@@ -9,10 +9,11 @@ import { watchShortcutsInUI } from "../../base/shortcuts/watch-shortcuts.ts";
 import { slider } from "../../base/window/slider.ts";
 import { windowId } from "../../base/window/window-identity.ts";
 import { connectionFlowSteps } from "../../connection-flow/flow-steps-state.ts";
+import { pageSliderFormPreview } from "../../forms/slider/form-preview-state.ts";
 import { watchUiChanges } from "./watch-ui-changes.ts";
 
 /** Adds the slices that only this window has. */
-const reducer = createRootReducer({ connectionFlowSteps, slider });
+const reducer = createRootReducer({ connectionFlowSteps, pageSliderFormPreview, slider });
 
 /** The shared state as this window holds it, with its own part. */
 export type UiState = ReturnType<typeof reducer>;

@@ -168,6 +168,7 @@ function MenuRows({ items, onClose, nestingLevel, ...shared }: MenuRowsProps) {
                 {...shared}
                 subMenu={subMenu}
                 menuItems={item.items!}
+                style={{ maxHeight: item.maxHeight }}
                 onClose={autoClose ? onClose : undefined}
                 onLeave={() => setSubMenu(undefined)}
                 nestingLevel={nestingLevel + 1}

@@ -13,6 +13,8 @@ export interface MenuItemRecord {
   additionalSection?: ReactNode;
   /** Items of a sub-menu. */
   items?: MenuItemRecord[];
+  /** The height in pixels beyond which the sub-menu scrolls. */
+  maxHeight?: number;
   /** The item is only hidden if this is `false`. */
   visible?: boolean;
   disabled?: boolean;

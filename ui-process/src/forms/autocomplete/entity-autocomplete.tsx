@@ -1,0 +1,258 @@
+import { mdiFolderEditOutline } from "@mdi/js";
+import { useForkRef } from "@mui/material/utils";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type Ref,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import { Group } from "#shared/records/group.ts";
+import { Host } from "#shared/records/host.ts";
+import { CloseIcon, createPathIcon, defineStyles, FormInputField, IconButton } from "../../kit/index.ts";
+import { ellipsis } from "../../kit/shared-rules.ts";
+import { OptionPath } from "./option-path.tsx";
+import {
+  type AutocompleteOption,
+  getOptionKey,
+  getOptionLabel,
+  getOptionPath,
+  getRows,
+  isCreateRow,
+  shortenPath,
+} from "./options.ts";
+import { type AutocompleteEventSource, useAutocompleteEvents } from "./use-autocomplete-events.ts";
+import { VirtualizedListbox } from "./virtualized-listbox.tsx";
+
+interface EntityAutocompleteProps<Option> extends AutocompleteEventSource {
+  entityOptions: Option[];
+  autocompleteValue?: Option | null;
+  changeEntity: (option: Option) => void;
+  /** From the create row; in a snippet field, with the text that the field is left with. */
+  createNewEntity?: (text?: string) => void;
+  /** From the clear button. */
+  onRemove?: () => void;
+  handleGroupOpen?: () => void;
+  /** The word after "Create " in the create row. */
+  createEntityLabel?: string;
+  autocompletePlaceholder?: string;
+  startAdornment?: ReactNode;
+  /** For the snippet field of a host or group. */
+  endAdornmentIcon?: ReactNode;
+  disabled?: boolean;
+  keyFieldRef?: Ref<HTMLInputElement>;
+  /** A text area of one row, which keeps the line breaks of a pasted key. */
+  isMultiLine?: boolean;
+}
+
+const OpenGroupIcon = createPathIcon("OpenGroupIcon", mdiFolderEditOutline);
+
+const useStyles = defineStyles<void, "openGroup">()((_theme, _parameters, classes) => ({
+  field: {
+    position: "relative",
+    width: "100%",
+    minWidth: 0,
+    [`&:hover .${classes.openGroup}, &:focus-within .${classes.openGroup}`]: { opacity: 1 },
+    "&& .MuiInputBase-multiline textarea": { padding: "8px", overflow: "hidden", whiteSpace: "nowrap" },
+  },
+  openGroup: { opacity: 0 },
+  covered: { "&& .MuiInputBase-input": { WebkitTextFillColor: "transparent !important" } },
+  overlay: {
+    position: "absolute",
+    inset: "0 56px 0 12px",
+    display: "flex",
+    alignItems: "center",
+    height: 36,
+    fontSize: 14,
+    pointerEvents: "none",
+  },
+  afterIcon: { left: 32 },
+  dimmed: { opacity: 0.5 },
+  create: { color: "var(--text-accent)", ...ellipsis, "& span": { color: "var(--text-primary)" } },
+}));
+
+/** A field that holds one group, key, snippet or character set, found by typing or made from the typed text. */
+export function EntityAutocomplete<Option extends AutocompleteOption>(
+  props: EntityAutocompleteProps<Option>,
+) {
+  const { entityOptions, autocompleteFieldName: kind, autocompleteValue: value, editableEntity } = props;
+  const { classes, cx } = useStyles();
+  const listId = useId();
+  const [frame, setFrame] = useState<HTMLElement | null>(null);
+  const input = useRef<HTMLInputElement>(null);
+  const inputRef = useForkRef(input, props.keyFieldRef);
+  const [isFocused, setFocused] = useState(false);
+  const [typed, setTyped] = useState<string>();
+  const [wanted, setHighlighted] = useState(0);
+  const isAnswered = useRef(false);
+
+  const label = getOptionLabel(value);
+  const text = typed ?? label;
+  const canCreate = props.createNewEntity !== undefined && kind !== "snippet" && kind !== "charset";
+  const { rows, numberOfSuggestions } = useMemo(
+    () => getRows(entityOptions, text, canCreate),
+    [entityOptions, text, canCreate],
+  );
+  const highlighted = Math.min(wanted, rows.length - 1);
+  const isListShown = isFocused && !props.disabled && rows.length > 0;
+  const events = useAutocompleteEvents(props, { numberOfSymbols: text.length, numberOfSuggestions });
+
+  const leave = () => {
+    isAnswered.current = true;
+    input.current?.blur();
+  };
+  const create = (name?: string) => {
+    leave();
+    props.createNewEntity?.(name);
+    events.creationStarted();
+  };
+  const choose = (index: number) => {
+    const row = rows[index]!;
+    if (isCreateRow(row)) return create(row.inputValue);
+    leave();
+    props.changeEntity(row);
+    events.chosen(row, index);
+  };
+
+  const onFocus = () => {
+    isAnswered.current = false;
+    input.current?.select();
+    setFocused(true);
+    setHighlighted(0);
+    events.focused();
+  };
+  const onBlur = () => {
+    setFocused(false);
+    setTyped(undefined);
+    if (kind === "snippet" && !isAnswered.current && text && text !== label) props.createNewEntity?.(text);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.target !== input.current || event.nativeEvent.isComposing) return;
+    const last = rows.length - 1;
+    const moves: Record<string, number> = {
+      ArrowDown: highlighted === last ? 0 : highlighted + 1,
+      ArrowUp: highlighted === 0 ? last : highlighted - 1,
+      Home: 0,
+      End: last,
+    };
+    if (event.key === "Escape") input.current?.blur();
+    else if (event.key === "Enter") {
+      if (isListShown) choose(highlighted);
+      else if (kind === "snippet") input.current?.blur();
+      else if (canCreate && entityOptions.length === 0 && text === "") create();
+    } else if (isListShown && event.key in moves) setHighlighted(moves[event.key]!);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  const getRow = (index: number) => {
+    const row = rows[index]!;
+    if (!isCreateRow(row)) {
+      const path = getOptionPath(row);
+      return {
+        content: <OptionPath path={shortenPath(path)} />,
+        isChosen: Boolean(value) && getOptionKey(row) === getOptionKey(value!),
+        fullPath: path.length > 1 ? path : undefined,
+      };
+    }
+    const content = (
+      <span className={classes.create}>
+        {props.createEntityLabel && `Create ${props.createEntityLabel} `}
+        {!(props.createEntityLabel && kind === "fido") && <span>{row.inputValue}</span>}
+      </span>
+    );
+    return { content };
+  };
+
+  const hostOrGroup =
+    editableEntity instanceof Host || editableEntity instanceof Group ? editableEntity : null;
+  const button = (name: string, onClick: (() => void) | undefined) => ({
+    "aria-label": name,
+    size: "tiny" as const,
+    color: "regularLight" as const,
+    // The field neither gains nor loses the focus by its buttons.
+    onMouseDown: (event: MouseEvent) => event.preventDefault(),
+    onClick: (event: MouseEvent) => {
+      event.stopPropagation();
+      setTyped(undefined);
+      onClick?.();
+    },
+  });
+  const endAdornment = (
+    <>
+      {kind === "group" && !props.disabled && props.handleGroupOpen && hostOrGroup?.parentGroups[0] && (
+        <IconButton {...button("Open group", props.handleGroupOpen)} className={classes.openGroup}>
+          <OpenGroupIcon />
+        </IconButton>
+      )}
+      {value && !props.disabled && (
+        <IconButton {...button("Clear", props.onRemove)}>
+          <CloseIcon width={14} height={14} />
+        </IconButton>
+      )}
+      {kind === "snippet" && hostOrGroup && props.endAdornmentIcon}
+    </>
+  );
+
+  const path = value && !isFocused ? getOptionPath(value) : [];
+  const hasOverlay = path.length > 1;
+  return (
+    <div ref={setFrame} className={classes.field}>
+      <FormInputField
+        name={kind}
+        value={text}
+        placeholder={props.autocompletePlaceholder}
+        disabled={props.disabled}
+        autoComplete="off"
+        {...(props.isMultiLine && { multiline: true, rows: 1 })}
+        inputRef={inputRef}
+        className={cx(hasOverlay && classes.covered)}
+        InputProps={{ startAdornment: props.startAdornment, endAdornment }}
+        slotProps={{
+          htmlInput: {
+            role: "combobox",
+            "aria-label": props.autocompletePlaceholder,
+            "aria-autocomplete": "list",
+            "aria-expanded": isListShown,
+            "aria-controls": isListShown ? listId : undefined,
+            "aria-activedescendant": isListShown ? `${listId}-${highlighted}` : undefined,
+            onFocus,
+            onBlur,
+          },
+        }}
+        onChange={({ target }) => {
+          setTyped(target.value);
+          setHighlighted(0);
+        }}
+        onKeyDown={onKeyDown}
+      />
+      {hasOverlay && (
+        <div
+          aria-hidden
+          className={cx(
+            classes.overlay,
+            Boolean(props.startAdornment) && classes.afterIcon,
+            props.disabled && classes.dimmed,
+          )}
+        >
+          <OptionPath path={shortenPath(path)} />
+        </div>
+      )}
+      {isListShown && frame && (
+        <VirtualizedListbox
+          id={listId}
+          anchor={frame}
+          rowCount={rows.length}
+          getRow={getRow}
+          highlighted={highlighted}
+          onHighlight={setHighlighted}
+          onChoose={choose}
+        />
+      )}
+    </div>
+  );
+}

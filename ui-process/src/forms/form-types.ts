@@ -1,0 +1,112 @@
+import {
+  saveGroup,
+  saveHost,
+  setHardwareKeys,
+  setIdentity,
+  setSnippet,
+  setSnippetsPackage,
+  setSshKey,
+} from "#shared/actions/entities.ts";
+import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
+import { Group } from "#shared/records/group.ts";
+import { GroupWithChildren } from "#shared/records/group-with-children.ts";
+import { HardwareKey } from "#shared/records/hardware-key.ts";
+import { Host } from "#shared/records/host.ts";
+import { Identity } from "#shared/records/identity.ts";
+import {
+  type EntityPresenter,
+  groupPresenter,
+  HostPresenter,
+  identityPresenter,
+  snippetPresenter,
+  snippetsPackagePresenter,
+  sshKeyPresenter,
+} from "#shared/records/presenters.ts";
+import { Snippet } from "#shared/records/snippet.ts";
+import { SnippetsPackage } from "#shared/records/snippets-package.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
+import type { FormEntity } from "./saving/stored-records.ts";
+
+export interface FormTypeRow<Entity, Card = Entity> {
+  entityClass: new (fields: object) => Entity;
+  /** Sends the record to the background process and gives the stored copy. */
+  save?(runner: WorkflowRunner, entity: Entity): Promise<object>;
+  /** Draws the record's card in the grid while it is being edited. */
+  presenter?: EntityPresenter<Card>;
+  /** Makes that card's record, where it is not simply one of `entityClass`. */
+  toCard?(preview: object): Card;
+}
+
+const row = <Entity extends FormEntity, Card = Entity>(description: FormTypeRow<Entity, Card>) => description;
+
+function withoutEmptyIdentities<Entity extends Host | Group>(entity: Entity): Entity {
+  entity.stripEmptyIdentities();
+  return entity;
+}
+
+/** By form type: what it edits, how that is stored, and how the grid shows it. A new form adds its row. */
+export const formTypes = {
+  host: row({
+    entityClass: Host,
+    save: (runner, host) => dispatchRequest(runner, saveHost, { host: withoutEmptyIdentities(host) }),
+    presenter: HostPresenter,
+  }),
+  group: row<Group, GroupWithChildren>({
+    entityClass: Group,
+    save: (runner, group) => dispatchRequest(runner, saveGroup, withoutEmptyIdentities(group)),
+    presenter: groupPresenter,
+    toCard: (preview) => new GroupWithChildren(preview),
+  }),
+  key: row({
+    entityClass: SshKey,
+    save: (runner, entity) => dispatchRequest(runner, setSshKey, { entity }),
+    presenter: sshKeyPresenter,
+  }),
+  sep: row({
+    entityClass: HardwareKey,
+    save: async (runner, key) => (await dispatchRequest(runner, setHardwareKeys, [key]))[0]!,
+  }),
+  identity: row({
+    entityClass: Identity,
+    save: (runner, identity) => dispatchRequest(runner, setIdentity, identity),
+    presenter: identityPresenter,
+    toCard: (preview) => new Identity({ ...preview, is_visible: true }),
+  }),
+  snippet: row({
+    entityClass: Snippet,
+    save: (runner, snippet) => dispatchRequest(runner, setSnippet, snippet),
+    presenter: snippetPresenter,
+  }),
+  snippetsPackage: row({
+    entityClass: SnippetsPackage,
+    save: (runner, snippetsPackage) => dispatchRequest(runner, setSnippetsPackage, snippetsPackage),
+    presenter: snippetsPackagePresenter,
+  }),
+};
+
+export const findFormType = (formType: string | undefined): FormTypeRow<FormEntity> | undefined =>
+  (formTypes as object as Record<string, FormTypeRow<FormEntity>>)[formType ?? ""];
+
+const among =
+  (...types: string[]) =>
+  (formType: string | undefined) =>
+    types.includes(formType ?? "");
+
+export const canSaveForm = among("snippetsPackage", "snippet", "key", "identity", "sep", "host", "group");
+/** These make a key instead of storing edits. */
+export const isGenerationForm = among("fidoKeygen", "keygen", "sepKeygen");
+const isOtherSliderForm = among("historyCommands", "keyExport");
+/** The forms that the window's state knows of. All others keep their state in their component. */
+export const isSliderFormType = (formType: string | undefined): boolean =>
+  canSaveForm(formType) || isGenerationForm(formType) || isOtherSliderForm(formType);
+
+/** The record that a grid shows for a form's values. */
+export function buildPreviewEntity(formType: string | undefined, preview: object): FormEntity | undefined {
+  const type = findFormType(formType);
+  return type && (type.toCard?.(preview) ?? new type.entityClass(preview));
+}
+
+export function presenterPreviewFactory(formType: string | undefined, preview: object) {
+  const presenter = findFormType(formType)?.presenter;
+  return presenter && { presenter, entity: buildPreviewEntity(formType, preview)! };
+}

@@ -1,0 +1,83 @@
+import { useMemo } from "react";
+import { useSelector } from "react-redux";
+import { type EntityPresenter, groupPresenter, HostPresenter } from "#shared/records/presenters.ts";
+import { groupsByGroupsSelector, hostsByHostsSelector } from "#shared/state/entity-selectors.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { dialogPromisify } from "../../base/dialogs/dialog-promisify.tsx";
+import {
+  ConfirmDialog,
+  defineStyles,
+  formatEntitiesCounts,
+  Item,
+  List,
+  withStyleWrapper,
+} from "../../kit/index.ts";
+
+type Stored = { local_id: number | null };
+
+interface RemovalProps {
+  groups: readonly Stored[];
+  hosts: readonly Stored[];
+  onOk?: () => void;
+  onClose: () => void;
+}
+
+/** A group may hold thousands of hosts; nobody reads further, and the dialog must open at once. */
+const MOST_ROWS = 200;
+
+const useStyles = defineStyles()({
+  content: { display: "flex", flexDirection: "column", gap: 10, maxHeight: 390, overflowY: "auto" },
+});
+
+const count = (length: number, singular: string, plural: string) => ({ count: length, singular, plural });
+
+function Rows<Entity extends Stored>(props: { records: Entity[]; presenter: EntityPresenter<Entity> }) {
+  const { records, presenter } = props;
+  if (records.length === 0) return null;
+  return (
+    <List>
+      {records.slice(0, MOST_ROWS).map((record) => (
+        <Item
+          key={record.local_id}
+          disableHover
+          icon={presenter.icon(record)}
+          title={presenter.label(record)}
+          subtitle={presenter.description(record)}
+        />
+      ))}
+      {records.length > MOST_ROWS && <li>and {records.length - MOST_ROWS} more</li>}
+    </List>
+  );
+}
+
+function Removal({ onOk, onClose, ...given }: RemovalProps) {
+  const { classes } = useStyles();
+  const groups = useSelector((state: RootState) => groupsByGroupsSelector(state, given.groups));
+  const named = useMemo(
+    () => [...given.hosts, ...groups.flatMap(({ children_hosts }) => children_hosts)],
+    [given.hosts, groups],
+  );
+  const hosts = useSelector((state: RootState) => hostsByHostsSelector(state, named));
+  const what = [count(groups.length, "a group", "groups"), count(hosts.length, "a host", "hosts")];
+  const theseGroups = formatEntitiesCounts([count(groups.length, "this group", "these groups")]);
+  const theseHosts = formatEntitiesCounts([count(hosts.length, "this host", "these hosts")]);
+  return (
+    <ConfirmDialog
+      title={`Remove ${formatEntitiesCounts(what)}`}
+      confirmButtonTitle="Remove"
+      buttonColor="destructive"
+      onOk={() => (onOk ?? onClose)()}
+      onClose={onClose}
+    >
+      <div className={classes.content}>
+        <p>You are going to remove {theseGroups || theseHosts}:</p>
+        <Rows records={groups} presenter={groupPresenter} />
+        {theseGroups && theseHosts && <p>And {theseHosts}:</p>}
+        <Rows records={hosts} presenter={HostPresenter} />
+      </div>
+    </ConfirmDialog>
+  );
+}
+
+/** Lists the groups and hosts that are about to be removed; rejects with `UserCancelDialogueError` on a no. */
+export const EntitiesRemovalDialog = dialogPromisify.promisify(withStyleWrapper(Removal));

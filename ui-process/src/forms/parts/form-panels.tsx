@@ -1,0 +1,171 @@
+import type { ReactNode } from "react";
+import type { Init } from "#shared/records/base-entity.ts";
+import type { VaultConfig } from "#shared/records/vault.ts";
+import {
+  defineStyles,
+  Form,
+  FormBackButton,
+  FormContent,
+  FormHeader,
+  FormSaveButton,
+  HeaderTitle,
+  Hint,
+  IconButton,
+  InlineButton,
+  InsideEntityProvider,
+  type MenuItemRecord,
+  MoreIcon,
+  menuHasNothingToShow,
+  useContextMenu,
+  WarningCircleIcon,
+} from "../../kit/index.ts";
+import { EntitiesContextMenu } from "../../lists/index.ts";
+import type { FormEntity } from "../saving/stored-records.ts";
+import type { EntityForm } from "../saving/use-entity-form.ts";
+import { FormCloseButton, FormFooter } from "./form-parts.tsx";
+import { SavingStatusBadge } from "./saving-status-badge.tsx";
+import { VaultFormCard, VaultFormControl } from "./vault-field.tsx";
+
+interface PanelProps<Entity extends FormEntity> {
+  form: EntityForm<Entity>;
+  title: string;
+  onClose: () => unknown;
+  /** Without it, a chosen vault is laid over the record. `null` takes the choice away. */
+  onChangeVault?: ((target: VaultConfig) => void) | null;
+  /** The action buttons at the bottom. */
+  footer?: ReactNode;
+  children: ReactNode;
+}
+
+const useStyles = defineStyles()({ failure: { flexShrink: 0, padding: "10px 10px 0" } });
+
+/** A failed save has been shown by the form itself. */
+const ignoreFailure = () => undefined;
+
+function vaultFieldOf<Entity extends FormEntity>({ form, onChangeVault }: PanelProps<Entity>) {
+  return {
+    entry: form.editableEntity,
+    isValid: form.isValid,
+    isManualSave: form.isManualSave,
+    focusRequiredFields: form.focusRequiredFields,
+    beforeMove: () => form.saveFormInstantly().catch(ignoreFailure),
+    disabled: onChangeVault === null,
+    onChangeVault: onChangeVault ?? ((target: VaultConfig) => void form.updateForm(target as Init<Entity>)),
+  };
+}
+
+/** Stands between header and fields, where it is seen however far the form is scrolled. */
+export function SaveFailure({ onRetry }: { onRetry?: () => void }) {
+  const body = (
+    <>What you typed is still here. {onRetry && <InlineButton onClick={onRetry}>Try again</InlineButton>}</>
+  );
+  return (
+    <div role="alert" className={useStyles().classes.failure}>
+      <Hint
+        color="error"
+        size="medium"
+        icon={WarningCircleIcon}
+        title="Changes could not be saved"
+        body={body}
+      />
+    </div>
+  );
+}
+
+interface EntityFormPanelProps<Entity extends FormEntity> extends PanelProps<Entity> {
+  menuItems?: MenuItemRecord[];
+  /** The name of the menu's button. */
+  menuLabel?: string;
+  onMenuOpen?: () => void;
+}
+
+/** The whole frame of a form that saves itself: header, badge, menu, failure notice, vault card and footer. */
+export function EntityFormPanel<Entity extends FormEntity>(props: EntityFormPanelProps<Entity>) {
+  const { form, title, onClose, menuItems, menuLabel = "Three dots button", onMenuOpen, footer } = props;
+  const menu = useContextMenu();
+  const openMenu = () => {
+    menu.openMenu();
+    onMenuOpen?.();
+  };
+  const buttons = (
+    <>
+      <SavingStatusBadge status={form.savingStatus} />
+      {menuItems && (
+        <IconButton
+          ref={menu.triggerRef}
+          size="small"
+          aria-label={menuLabel}
+          aria-haspopup="menu"
+          aria-expanded={menu.isOpened}
+          disabled={menuHasNothingToShow(menuItems)}
+          onClick={openMenu}
+        >
+          <MoreIcon />
+        </IconButton>
+      )}
+      <FormCloseButton onClick={() => onClose()} />
+    </>
+  );
+  return (
+    <InsideEntityProvider value={form.editableEntity}>
+      <Form hasFormTag aria-label={title} onEsc={() => onClose()}>
+        <FormHeader showBorder left={<HeaderTitle title={title} />} right={buttons} />
+        {form.hasSaveFailed && <SaveFailure onRetry={() => form.saveFormInstantly().catch(ignoreFailure)} />}
+        <FormContent>
+          <VaultFormCard {...vaultFieldOf(props)} />
+          {props.children}
+        </FormContent>
+        {footer && <FormFooter>{footer}</FormFooter>}
+      </Form>
+      {menuItems && (
+        <EntitiesContextMenu
+          variant="editForm"
+          autoClose
+          open={menu.isOpened}
+          anchorEl={menu.triggerRef.current}
+          menuItems={menuItems}
+          onClose={menu.closeMenu}
+        />
+      )}
+    </InsideEntityProvider>
+  );
+}
+
+interface EntitySubFormProps<Entity extends FormEntity> extends PanelProps<Entity> {
+  onSaved: (entity: Entity) => unknown;
+}
+
+/** The whole frame of a form that opens over another one and is saved by its button. */
+export function EntitySubForm<Entity extends FormEntity>(props: EntitySubFormProps<Entity>) {
+  const { form, title, onClose, onSaved, footer } = props;
+  const save = async () => {
+    const saved = await form.saveFormInstantly().catch(ignoreFailure);
+    if (saved) await onSaved(saved);
+  };
+  const heading = (
+    <>
+      <FormBackButton onClick={() => onClose()} />
+      <HeaderTitle title={title}>
+        <VaultFormControl {...vaultFieldOf(props)} />
+      </HeaderTitle>
+    </>
+  );
+  const saveButton = (
+    <FormSaveButton
+      type="button"
+      disabled={!form.isValid || form.isDisabled}
+      progress={form.savingStatus === "saving"}
+      onClick={save}
+    />
+  );
+  return (
+    <InsideEntityProvider value={form.editableEntity}>
+      <Form aria-label={title} onEsc={() => onClose()}>
+        <FormHeader showBorder left={heading} right={saveButton} />
+        {form.hasSaveFailed && <SaveFailure />}
+        <FormContent>{props.children}</FormContent>
+        {footer && <FormFooter>{footer}</FormFooter>}
+      </Form>
+    </InsideEntityProvider>
+  );
+}

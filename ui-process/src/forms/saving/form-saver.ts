@@ -1,0 +1,289 @@
+import type { Dispose } from "#shared/dispose.ts";
+import { hasEdits, mergeEdits } from "./merge-edits.ts";
+import type { FormEntity } from "./stored-records.ts";
+
+/** The badge says "saving" this long after the last change. */
+export const EDITING_DELAY_MS = 1500;
+/** The save leaves this much later still. */
+export const SAVING_DELAY_MS = 500;
+
+export type SavingStatus = "editing" | "saving" | "saved";
+
+export interface FormRules<Entity> {
+  EntityClass: new (fields: object) => Entity;
+  /** Stores the record and gives the stored copy. Without it, the form only hands its record back. */
+  saveEntity?: (entity: Entity) => Promise<object>;
+  isAutosave: boolean;
+  getIsValidForSaving: (entity: Entity) => boolean;
+  /** Completes a new record when it is saved on request. */
+  prefill?: (entity: Entity) => Entity;
+  /** Checks a change; a rejection undoes it. */
+  onConfirmUpdateForm?: (next: Entity, previous: Entity) => Promise<unknown>;
+  /** Called once, after the first save of a new record. */
+  onNewEntityCreated?: (savedEntity: Entity, originalEntity: Entity) => void;
+}
+
+/** What a saver needs to know of the stored records. */
+export interface StoredRecords<Entity> {
+  getStored(entity: Entity): object | undefined;
+  /** The edited values without the references that have become invalid. */
+  repair(edited: Entity, base: Entity): object;
+  canEdit(entity: Entity): boolean;
+}
+
+export interface FormState<Entity> {
+  editableEntity: Entity;
+  /** The stored copy on which the edits are made, or what a new record started from. */
+  baseEntity: Entity;
+  savingStatus?: SavingStatus;
+  /** A change was accepted since the form opened. */
+  isDirty: boolean;
+  hasSaveFailed: boolean;
+  /** The stored record was deleted while the form was open. */
+  wasRemoved: boolean;
+}
+
+/** Holds the edits of one open form and stores them: one save at a time, and once for a burst of typing. */
+export class FormSaver<Entity extends FormEntity> {
+  /** The hook that owns the saver keeps them current. */
+  rules: FormRules<Entity>;
+  #records: StoredRecords<Entity>;
+  #state: FormState<Entity>;
+  #listeners = new Set<() => void>();
+  #lastStored: object | undefined;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #running: Promise<Entity> | undefined;
+  #outcome: PromiseWithResolvers<Entity | undefined> | undefined;
+  #isDiscarded = false;
+
+  constructor(initial: object, rules: FormRules<Entity>, records: StoredRecords<Entity>) {
+    this.rules = rules;
+    this.#records = records;
+    const entity = this.#build(initial);
+    this.#state = {
+      editableEntity: entity,
+      baseEntity: entity,
+      isDirty: false,
+      hasSaveFailed: false,
+      wasRemoved: false,
+    };
+  }
+
+  readonly getState = (): FormState<Entity> => this.#state;
+
+  readonly subscribe = (listener: () => void): Dispose => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+
+  get isValid(): boolean {
+    return this.rules.getIsValidForSaving(this.#prefilled());
+  }
+
+  get hasUnsavedChanges(): boolean {
+    return !this.#isDiscarded && (this.#running !== undefined || this.#hasEdits());
+  }
+
+  /** Makes the given values the edited record. An autosaving form stores it once the user pauses. */
+  async applyFormChanges(values: object): Promise<void> {
+    const previous = this.#state.editableEntity;
+    const next = this.#build(values);
+    const { onConfirmUpdateForm } = this.rules;
+    if (onConfirmUpdateForm) {
+      this.#stopWaiting();
+      this.#update({ editableEntity: next });
+      try {
+        await onConfirmUpdateForm(next, previous);
+      } catch {
+        this.#update({ editableEntity: this.#rebase(next, previous) });
+        if (this.#hasEdits()) this.#waitThenSave();
+        return;
+      }
+    }
+    this.#update({
+      ...(!onConfirmUpdateForm && { editableEntity: next }),
+      isDirty: true,
+      savingStatus: this.rules.isAutosave ? "editing" : undefined,
+    });
+    this.#waitThenSave();
+  }
+
+  /** Takes values that the user did not type, such as another vault for a new record. Nothing is saved for them. */
+  presetFields(fields: object): void {
+    const { editableEntity, baseEntity } = this.#state;
+    this.#update({
+      editableEntity: this.#build({ ...editableEntity, ...fields }),
+      ...(baseEntity.local_id === null && { baseEntity: this.#build({ ...baseEntity, ...fields }) }),
+    });
+  }
+
+  /** Settles when the waiting autosave has ended: with the stored record, or with nothing if none was stored. */
+  whenSaved(): Promise<Entity | undefined> {
+    if (this.#timer === undefined && !this.#running) return Promise.resolve(undefined);
+    this.#outcome ??= Promise.withResolvers();
+    return this.#outcome.promise;
+  }
+
+  /**
+   * Stores the newest values now. Gives nothing for a form that is not valid, and for a second press of Save while
+   * the first is under way; rejects when the save fails.
+   */
+  async saveFormInstantly(): Promise<Entity | undefined> {
+    if (!this.rules.saveEntity) return this.isValid ? this.#prefilled() : undefined;
+    if (this.#running && !this.rules.isAutosave) return undefined;
+    while (true) {
+      while (this.#running) await this.#running.catch(() => {});
+      this.#stopWaiting();
+      const saved = await this.#save(() => this.#prefilled());
+      // What was typed during the save must be stored too before a form may be left.
+      if (!saved || !this.rules.isAutosave || !this.hasUnsavedChanges) return saved;
+    }
+  }
+
+  /** Skips the wait of an autosave, for a form that goes out of sight. */
+  flush(): void {
+    if (this.rules.isAutosave && this.hasUnsavedChanges) this.saveFormInstantly().catch(() => {});
+  }
+
+  /** The same for a page that will not live to hear the answer to a running save. */
+  flushBeforeUnload(): void {
+    const { editableEntity: entity } = this.#state;
+    const canOvertake = this.rules.isAutosave && entity.local_id !== null && this.isValid;
+    if (this.#running && canOvertake && !this.#isDiscarded) this.#send(entity).catch(() => {});
+    else this.flush();
+  }
+
+  /** Ends the form: nothing more is stored. */
+  discard(): void {
+    this.#isDiscarded = true;
+    this.#stopWaiting();
+    this.#answer(undefined);
+  }
+
+  /** Call this whenever the stored records may have changed. */
+  followStoredCopy(): void {
+    const { baseEntity } = this.#state;
+    // During a save, a copy may be older than what was sent. The end of the save looks again.
+    if (this.#running || this.#isDiscarded || baseEntity.local_id === null) return;
+    const stored = this.#records.getStored(baseEntity);
+    if (stored && stored === this.#lastStored) return;
+    this.#lastStored = stored;
+    if (!stored) {
+      // Saving would make the record anew.
+      this.discard();
+      this.#update({ wasRemoved: true, savingStatus: undefined });
+      return;
+    }
+    const base = this.#build(stored);
+    const editableEntity = this.#build(this.#records.repair(this.#rebase(baseEntity, base), base));
+    this.#update({ baseEntity: base, editableEntity });
+  }
+
+  #waitThenSave(): void {
+    this.#stopWaiting();
+    if (!this.rules.isAutosave || this.#isDiscarded) return;
+    if (!this.rules.getIsValidForSaving(this.#state.editableEntity)) return void this.#answer(undefined);
+    this.#timer = setTimeout(() => {
+      this.#timer = setTimeout(() => void this.#autosave(), SAVING_DELAY_MS);
+      this.#update({ savingStatus: "saving" });
+    }, EDITING_DELAY_MS);
+  }
+
+  async #autosave(): Promise<void> {
+    const timer = this.#timer;
+    while (this.#running) await this.#running.catch(() => {});
+    // A newer change has begun a wait of its own, or somebody has saved on request.
+    if (this.#timer !== timer) return;
+    this.#timer = undefined;
+    await this.#save(() => this.#state.editableEntity).catch(() => {});
+  }
+
+  async #save(getEntity: () => Entity): Promise<Entity | undefined> {
+    if (this.#isDiscarded) return undefined;
+    const { baseEntity: base, savingStatus } = this.#state;
+    const edited = this.#build(this.#records.repair(this.#rebase(base, base), base));
+    this.#update({ editableEntity: edited });
+    const entity = getEntity();
+    if (!this.rules.getIsValidForSaving(entity)) {
+      if (savingStatus === "saving") this.#update({ savingStatus: "editing" });
+      return this.#answer(undefined);
+    }
+    if (this.rules.isAutosave && base.local_id !== null && !this.#hasEdits()) {
+      this.#update({ savingStatus: savingStatus && "saved", hasSaveFailed: false });
+      return this.#answer(edited);
+    }
+
+    this.#running = this.#send(entity);
+    this.#update({ savingStatus: "saving" });
+    let saved: Entity;
+    try {
+      saved = await this.#running;
+    } catch (error) {
+      this.#running = undefined;
+      this.#update({ savingStatus: "editing", hasSaveFailed: true });
+      this.#answer(undefined);
+      this.followStoredCopy();
+      throw error;
+    }
+    this.#running = undefined;
+    this.#takeAnswer(edited, saved);
+    if (entity.local_id === null) this.rules.onNewEntityCreated?.(saved, entity);
+    return saved;
+  }
+
+  async #send(entity: Entity): Promise<Entity> {
+    if (!this.#records.canEdit(entity)) throw new Error("The user may not change this vault");
+    // A copy, since saving may tidy the record in place.
+    return this.#build(await this.rules.saveEntity!(this.#build(entity)));
+  }
+
+  /** The form gets the ids of the stored record, and keeps whatever was typed since `sent` left. */
+  #takeAnswer(sent: Entity, saved: Entity): void {
+    const editableEntity = this.#rebase(sent, saved);
+    const isAhead = hasEdits(saved, editableEntity);
+    const { savingStatus } = this.#state;
+    const statusIfAhead = this.#timer === undefined ? "editing" : savingStatus;
+    this.#update({
+      editableEntity,
+      baseEntity: saved,
+      hasSaveFailed: false,
+      savingStatus: isAhead ? statusIfAhead : "saved",
+    });
+    if (this.#timer === undefined) this.#answer(saved);
+    this.#lastStored = undefined;
+    this.followStoredCopy();
+  }
+
+  #rebase(base: Entity, stored: Entity): Entity {
+    return this.#build(mergeEdits(base, this.#state.editableEntity, stored));
+  }
+
+  #prefilled(): Entity {
+    const { editableEntity: entity } = this.#state;
+    return (entity.local_id === null && this.rules.prefill?.(this.#build(entity))) || entity;
+  }
+
+  #hasEdits(): boolean {
+    return hasEdits(this.#state.baseEntity, this.#state.editableEntity);
+  }
+
+  #build(values: object): Entity {
+    return new this.rules.EntityClass(values);
+  }
+
+  #stopWaiting(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+  }
+
+  #answer(entity: Entity | undefined): Entity | undefined {
+    this.#outcome?.resolve(entity);
+    this.#outcome = undefined;
+    return entity;
+  }
+
+  #update(changes: Partial<FormState<Entity>>): void {
+    this.#state = { ...this.#state, ...changes };
+    for (const listener of [...this.#listeners]) listener();
+  }
+}

@@ -1,0 +1,76 @@
+import { type ChangeEvent, useMemo, useSyncExternalStore } from "react";
+import { useSelector, useStore } from "react-redux";
+import type { Init } from "#shared/records/base-entity.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
+import type { StoreForUi } from "../../app/window/create-store-for-ui.ts";
+import { useWorkflows } from "../../base/window/common-providers.tsx";
+import { type FieldChange, type FieldPath, getFieldValue, withFieldValue } from "./field-paths.ts";
+import type { FormSaver } from "./form-saver.ts";
+import type { FormEntity } from "./stored-records.ts";
+import { useRegister } from "./use-register.ts";
+
+/** What every form hook gives, so that a form's body is written once whoever saves it. */
+export type EntityForm<Entity extends FormEntity> = ReturnType<typeof useEntityForm<Entity>>;
+
+export function useStoreForUi(): StoreForUi {
+  const store = useStore() as StoreForUi["store"];
+  const runner = useWorkflows();
+  return useMemo(() => ({ store, runner }), [store, runner]);
+}
+
+/** Shows a saver to a view. */
+export function useEntityForm<Entity extends FormEntity>(saver: FormSaver<Entity>) {
+  const state = useSyncExternalStore(saver.subscribe, saver.getState);
+  const { editableEntity, baseEntity } = state;
+  const { register, focusRequiredFields } = useRegister();
+  const isDisabled = useSelector(
+    (root: RootState) => baseEntity.local_id !== null && !canEditVaultDataSelector(root, baseEntity),
+  );
+  const { hasUnsavedChanges } = saver;
+
+  const operations = useMemo(() => {
+    const edited = () => saver.getState().editableEntity;
+    const updateFieldValues = (changes: readonly FieldChange<Entity>[]) =>
+      saver.applyFormChanges(
+        changes.reduce<object>((all, each) => withFieldValue(all, each.fieldName, each.fieldValue), edited()),
+      );
+    const saveFormInstantly = () => saver.saveFormInstantly();
+    return {
+      /** Lays top-level fields over the edited record. */
+      updateForm: (changes: Init<Entity>) => saver.applyFormChanges({ ...edited(), ...changes }),
+      updateFieldValues,
+      setField: (fieldName: FieldPath<Entity>, fieldValue: unknown) =>
+        updateFieldValues([{ fieldName, fieldValue }]),
+      saveFormInstantly,
+      saveForm: saveFormInstantly,
+    };
+  }, [saver]);
+
+  return {
+    ...state,
+    ...operations,
+    isValid: saver.isValid,
+    /** The record is stored in a vault that the user may only view. */
+    isDisabled,
+    hasUnsavedChanges,
+    /** Whether what is stored is what the form shows, so that it can be connected to, duplicated or removed. */
+    isSaved: baseEntity.local_id !== null && !hasUnsavedChanges,
+    isManualSave: !saver.rules.isAutosave,
+    register,
+    focusRequiredFields,
+    /** The properties of a text input that edits the field. */
+    field(name: FieldPath<Entity>, { required = false } = {}) {
+      const value = String(getFieldValue(editableEntity, name) ?? "");
+      return register(name, {
+        value,
+        required,
+        disabled: isDisabled,
+        // The mark tells why the changes are not being saved.
+        error: required && value === "" && hasUnsavedChanges,
+        onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+          void operations.setField(name, target.value),
+      });
+    },
+  };
+}

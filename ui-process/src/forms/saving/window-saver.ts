@@ -1,0 +1,45 @@
+import { logout } from "#shared/actions/account.ts";
+import type { Dispose } from "#shared/dispose.ts";
+import { currentPathSelector } from "#shared/state/navigation.ts";
+import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
+import type { StoreForUi } from "../../app/window/create-store-for-ui.ts";
+import { listenToActions } from "../../kit/hooks/listen-to-actions.ts";
+import { type FormRules, FormSaver } from "./form-saver.ts";
+import { repairReferences } from "./repair-references.ts";
+import { type FormEntity, getStoredEntity } from "./stored-records.ts";
+
+/** A saver on the records that this window's state holds. */
+export function createSaver<Entity extends FormEntity>(
+  { store }: StoreForUi,
+  initial: object,
+  rules: FormRules<Entity>,
+): FormSaver<Entity> {
+  return new FormSaver(initial, rules, {
+    getStored: (entity) => getStoredEntity(store.getState(), entity),
+    repair: (edited, base) => repairReferences(store.getState(), edited, base),
+    canEdit: (entity) => canEditVaultDataSelector(store.getState(), entity),
+  });
+}
+
+/** Lets a saver follow the stored copy, and save at once when its screen is left or its window closes. */
+export function connectSaver<Entity extends FormEntity>(
+  { store, runner }: StoreForUi,
+  saver: FormSaver<Entity>,
+): Dispose {
+  let path = currentPathSelector(store.getState());
+  const unsubscribe = store.subscribe(() => {
+    saver.followStoredCopy();
+    const before = path;
+    path = currentPathSelector(store.getState());
+    if (path !== before) saver.flush();
+  });
+  const stopListening = listenToActions(runner, logout.success.type, () => saver.discard());
+  const onPageHide = () => saver.flushBeforeUnload();
+  window.addEventListener("pagehide", onPageHide);
+  saver.followStoredCopy();
+  return () => {
+    unsubscribe();
+    stopListening();
+    window.removeEventListener("pagehide", onPageHide);
+  };
+}

@@ -1,0 +1,48 @@
+import { UserCancelDialogueError } from "#shared/errors.ts";
+import { requestConfirmDialog } from "../../base/dialogs/promised-dialogs.ts";
+
+export const discardChangesDialogProps = {
+  title: "Do you want to discard changes?",
+  text: "Not all required fields are filled. Do you want to finish editing and discard all changes?",
+  confirmButtonTitle: "Discard changes",
+  buttonColor: "destructive",
+} as const;
+
+const unsavedChangesDialogProps = {
+  ...discardChangesDialogProps,
+  text: "Your changes could not be saved. Do you want to finish editing and discard them?",
+};
+
+export interface LeavableForm {
+  hasUnsavedChanges: boolean;
+  isValid: boolean;
+  saveFormInstantly(): Promise<unknown>;
+}
+
+interface LeaveOptions {
+  /** The user was kept in this form before, because its save failed. */
+  hasFailedBefore: boolean;
+  withoutDiscardConfirmation?: boolean;
+}
+
+async function askToDiscard(props: typeof unsavedChangesDialogProps): Promise<"leave" | "stay"> {
+  const answer = await requestConfirmDialog(props).catch(UserCancelDialogueError.swallow);
+  return answer instanceof UserCancelDialogueError ? "stay" : "leave";
+}
+
+/** Saves a form that the user is leaving, or asks whether to discard what cannot be saved. */
+export async function leaveForm(
+  form: LeavableForm,
+  { hasFailedBefore, withoutDiscardConfirmation }: LeaveOptions,
+): Promise<"leave" | "stay" | "failed"> {
+  if (form.isValid) {
+    try {
+      await form.saveFormInstantly();
+    } catch {
+      return hasFailedBefore ? askToDiscard(unsavedChangesDialogProps) : "failed";
+    }
+  }
+  // Asked again, since the user may have emptied a required field during the save.
+  if (form.isValid || withoutDiscardConfirmation) return "leave";
+  return askToDiscard(discardChangesDialogProps);
+}

@@ -1,0 +1,77 @@
+import { useLayoutEffect, useMemo } from "react";
+import type { Init } from "#shared/records/base-entity.ts";
+import { findFormType, isGenerationForm } from "../form-types.ts";
+import type { FormRules } from "../saving/form-saver.ts";
+import type { FormEntity } from "../saving/stored-records.ts";
+import { type EntityForm, useEntityForm, useStoreForUi } from "../saving/use-entity-form.ts";
+import { createSaver } from "../saving/window-saver.ts";
+import {
+  entityByPreviewSelector,
+  formByIdSelector,
+  previewByPageSelectors,
+} from "./form-preview-selectors.ts";
+import { findOpenForm, keepOpenForm } from "./open-forms.ts";
+import { useInitialFormId, usePageSliderContext } from "./page-context.ts";
+
+export interface CommonFormOptions<Entity> {
+  /** Its row in the table of form types says how the record is stored. */
+  formType: string;
+  entityClass: new (fields: object) => Entity;
+  isValidForSaving: (entity: Entity) => boolean;
+  /** What a new record starts from, below the preview that it was opened with. */
+  defaultValues?: Init<Entity>;
+  /** Called once, after the first save of a new record. */
+  handleEntitySaved?: (result: { savedEntity: Entity; originalEntity: Entity }) => void;
+  /** Completes a new record when it is saved on request. */
+  prefill?: (entity: Entity) => Entity;
+  isManualSavingForm?: boolean;
+  /** Without it, the form that the page shows when this one mounts. */
+  formId?: string;
+}
+
+export interface CommonForm<Entity extends FormEntity> extends EntityForm<Entity> {
+  /**
+   * Gives the stored record, or nothing when none was stored. Every change starts an autosave by itself: call this
+   * to await it, or with `useAutosave: false` to save at once. A manual form saves at once.
+   */
+  handleSubmit: (options?: { useAutosave?: boolean }) => Promise<Entity | undefined>;
+}
+
+/** The form of a page's panel. It edits the record that the panel was opened on, and the grid shows its values. */
+export function useCommonForm<Entity extends FormEntity>(
+  options: CommonFormOptions<Entity>,
+): CommonForm<Entity> {
+  const { formType, handleEntitySaved } = options;
+  const storeForUi = useStoreForUi();
+  const page = usePageSliderContext();
+  const initialFormId = useInitialFormId();
+  const formId = options.formId ?? initialFormId;
+
+  const save = isGenerationForm(formType) ? undefined : findFormType(formType)?.save;
+  const rules: FormRules<Entity> = {
+    EntityClass: options.entityClass,
+    saveEntity: save && ((entity) => save(storeForUi.runner, entity)),
+    isAutosave: save !== undefined && !options.isManualSavingForm,
+    getIsValidForSaving: options.isValidForSaving,
+    prefill: options.prefill,
+    onNewEntityCreated: (savedEntity, originalEntity) => handleEntitySaved?.({ savedEntity, originalEntity }),
+  };
+
+  const saver = useMemo(() => {
+    const state = storeForUi.store.getState();
+    const initial = entityByPreviewSelector(state, { page, formId }) ?? {
+      ...options.defaultValues,
+      ...formByIdSelector(state, { page, formId })?.preview,
+      ...previewByPageSelectors[page].rootFormVault(state),
+    };
+    return findOpenForm<Entity>(formId) ?? createSaver(storeForUi, initial, rules);
+  }, [storeForUi, page, formId]);
+  saver.rules = rules;
+  useLayoutEffect(() => keepOpenForm(storeForUi, { page, formId }, saver), [storeForUi, page, formId, saver]);
+
+  return {
+    ...useEntityForm(saver),
+    handleSubmit: ({ useAutosave = true } = {}) =>
+      useAutosave && rules.isAutosave ? saver.whenSaved() : saver.saveFormInstantly().catch(() => undefined),
+  };
+}
