@@ -26,7 +26,7 @@ export const isPart = (value: unknown): value is Fields =>
 
 /** A nested record that its owner only names: a group, a key, a Keychain identity, a snippet. */
 export const isReference = (value: unknown): value is Fields & { entityName: string; local_id: number } =>
-  isRecord(value) && !isPart(value) && typeof value.local_id === "number";
+  isRecord(value) && typeof value.local_id === "number" && !isPart(value);
 
 export function areFormFieldValuesEqual(a: unknown, b: unknown): boolean {
   if (isReference(a) && isReference(b)) return a.entityName === b.entityName && a.local_id === b.local_id;

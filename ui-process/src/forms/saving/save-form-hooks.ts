@@ -3,7 +3,7 @@ import { deepEqual } from "#shared/deep-equal.ts";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { FormRules } from "./form-saver.ts";
 import type { FormEntity } from "./stored-records.ts";
-import { type EntityForm, useEntityForm, useStoreForUi } from "./use-entity-form.ts";
+import { type EntityForm, useEntityForm, useWindowStore } from "./use-entity-form.ts";
 import { connectSaver, createSaver } from "./window-saver.ts";
 
 export interface SaveFormOptions<Entity> extends Omit<FormRules<Entity>, "isAutosave"> {
@@ -44,9 +44,9 @@ function useSaveForm<Entity extends FormEntity>({
   defaultClassInit = {},
   ...rules
 }: SaveFormOptions<Entity> & FormRules<Entity>): SaveForm<Entity> {
-  const storeForUi = useStoreForUi();
+  const windowStore = useWindowStore();
   const open = (isBlank: boolean) => {
-    const saver = createSaver(storeForUi, (!isBlank && entity) || defaultClassInit, rules);
+    const saver = createSaver(windowStore, (!isBlank && entity) || defaultClassInit, rules);
     return { saver, given: entity, isBlank, originalEntity: saver.getState().baseEntity };
   };
   const [session, setSession] = useState(() => open(false));
@@ -57,12 +57,12 @@ function useSaveForm<Entity extends FormEntity>({
 
   useEffect(() => {
     if (!saver.rules.saveEntity) return;
-    const disconnect = connectSaver(storeForUi, saver);
+    const disconnect = connectSaver(windowStore, saver);
     return () => {
       disconnect();
       saver.flush();
     };
-  }, [storeForUi, saver]);
+  }, [windowStore, saver]);
 
   const latest = useRef({ open, saver });
   latest.current = { open, saver };

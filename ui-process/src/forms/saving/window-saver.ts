@@ -1,4 +1,5 @@
 import { logout } from "#shared/actions/account.ts";
+import type { WorkflowRunner } from "#shared/actions/requests.ts";
 import type { Dispose } from "#shared/dispose.ts";
 import { currentPathSelector } from "#shared/state/navigation.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
@@ -8,9 +9,14 @@ import { type FormRules, FormSaver } from "./form-saver.ts";
 import { repairReferences } from "./repair-references.ts";
 import { type FormEntity, getStoredEntity } from "./stored-records.ts";
 
+export interface WindowStore {
+  store: StoreForUi["store"];
+  runner: WorkflowRunner;
+}
+
 /** A saver on the records that this window's state holds. */
 export function createSaver<Entity extends FormEntity>(
-  { store }: StoreForUi,
+  { store }: WindowStore,
   initial: object,
   rules: FormRules<Entity>,
 ): FormSaver<Entity> {
@@ -23,7 +29,7 @@ export function createSaver<Entity extends FormEntity>(
 
 /** Lets a saver follow the stored copy, and save at once when its screen is left or its window closes. */
 export function connectSaver<Entity extends FormEntity>(
-  { store, runner }: StoreForUi,
+  { store, runner }: WindowStore,
   saver: FormSaver<Entity>,
 ): Dispose {
   let path = currentPathSelector(store.getState());

@@ -1,8 +1,7 @@
 import { buildEntityLocalPath } from "#shared/records/local-path.ts";
-import type { StoreForUi } from "../../app/window/create-store-for-ui.ts";
 import type { FormSaver } from "../saving/form-saver.ts";
 import type { FormEntity } from "../saving/stored-records.ts";
-import { connectSaver } from "../saving/window-saver.ts";
+import { connectSaver, type WindowStore } from "../saving/window-saver.ts";
 import { type FormAddress, formByIdSelector, previewByPageSelectors } from "./form-preview-selectors.ts";
 import { updateFormPreview } from "./form-preview-state.ts";
 
@@ -14,11 +13,11 @@ export const findOpenForm = <Entity extends FormEntity>(formId: string | undefin
 
 /** Ties a saver to its form in the window's state, for as long as that form is there. */
 export function keepOpenForm<Entity extends FormEntity>(
-  storeForUi: StoreForUi,
+  windowStore: WindowStore,
   form: FormAddress,
   saver: FormSaver<Entity>,
 ): void {
-  const { store } = storeForUi;
+  const { store } = windowStore;
   const findRecord = () => formByIdSelector(store.getState(), form);
   if (savers.has(form.formId) || !findRecord()) return;
   savers.set(form.formId, saver);
@@ -45,7 +44,7 @@ export function keepOpenForm<Entity extends FormEntity>(
     if (vault && vault !== before) saver.presetFields(vault);
   });
 
-  const disconnect = connectSaver(storeForUi, saver);
+  const disconnect = connectSaver(windowStore, saver);
   function close(): void {
     savers.delete(form.formId);
     stopReporting();

@@ -3,7 +3,7 @@ import type { Init } from "#shared/records/base-entity.ts";
 import { findFormType, isGenerationForm } from "../form-types.ts";
 import type { FormRules } from "../saving/form-saver.ts";
 import type { FormEntity } from "../saving/stored-records.ts";
-import { type EntityForm, useEntityForm, useStoreForUi } from "../saving/use-entity-form.ts";
+import { type EntityForm, useEntityForm, useWindowStore } from "../saving/use-entity-form.ts";
 import { createSaver } from "../saving/window-saver.ts";
 import {
   entityByPreviewSelector,
@@ -42,7 +42,7 @@ export function useCommonForm<Entity extends FormEntity>(
   options: CommonFormOptions<Entity>,
 ): CommonForm<Entity> {
   const { formType, handleEntitySaved } = options;
-  const storeForUi = useStoreForUi();
+  const windowStore = useWindowStore();
   const page = usePageSliderContext();
   const initialFormId = useInitialFormId();
   const formId = options.formId ?? initialFormId;
@@ -50,7 +50,7 @@ export function useCommonForm<Entity extends FormEntity>(
   const save = isGenerationForm(formType) ? undefined : findFormType(formType)?.save;
   const rules: FormRules<Entity> = {
     EntityClass: options.entityClass,
-    saveEntity: save && ((entity) => save(storeForUi.runner, entity)),
+    saveEntity: save && ((entity) => save(windowStore.runner, entity)),
     isAutosave: save !== undefined && !options.isManualSavingForm,
     getIsValidForSaving: options.isValidForSaving,
     prefill: options.prefill,
@@ -58,16 +58,19 @@ export function useCommonForm<Entity extends FormEntity>(
   };
 
   const saver = useMemo(() => {
-    const state = storeForUi.store.getState();
+    const state = windowStore.store.getState();
     const initial = entityByPreviewSelector(state, { page, formId }) ?? {
       ...options.defaultValues,
       ...formByIdSelector(state, { page, formId })?.preview,
       ...previewByPageSelectors[page].rootFormVault(state),
     };
-    return findOpenForm<Entity>(formId) ?? createSaver(storeForUi, initial, rules);
-  }, [storeForUi, page, formId]);
+    return findOpenForm<Entity>(formId) ?? createSaver(windowStore, initial, rules);
+  }, [windowStore, page, formId]);
   saver.rules = rules;
-  useLayoutEffect(() => keepOpenForm(storeForUi, { page, formId }, saver), [storeForUi, page, formId, saver]);
+  useLayoutEffect(
+    () => keepOpenForm(windowStore, { page, formId }, saver),
+    [windowStore, page, formId, saver],
+  );
 
   return {
     ...useEntityForm(saver),

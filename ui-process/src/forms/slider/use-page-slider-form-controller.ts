@@ -8,7 +8,7 @@ import { listenToActions } from "../../kit/hooks/listen-to-actions.ts";
 import type { EntitiesLayoutHandle } from "../../lists/index.ts";
 import { isSliderFormType } from "../form-types.ts";
 import type { FormEntity } from "../saving/stored-records.ts";
-import { useStoreForUi } from "../saving/use-entity-form.ts";
+import { useWindowStore } from "../saving/use-entity-form.ts";
 import {
   currentEntityByPreviewSelector,
   generateEntityLocalPath,
@@ -60,7 +60,7 @@ export function usePageSliderFormController<Entity extends FormEntity = FormEnti
   inputs: ControllerInputs<Entity>,
 ) {
   const { sliderPage: page, forms } = inputs;
-  const { store, runner } = useStoreForUi();
+  const { store, runner } = useWindowStore();
   const selectors = previewByPageSelectors[page];
   const formType = useSelector((state: UiState) => sliderRouteSelector(state, page));
   const rootFormId = useSelector(selectors.rootFormId);
