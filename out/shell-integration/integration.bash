@@ -5,7 +5,7 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
   _vellmar_integration_installed=yes
   printf '\033]4545;A\007'
 
-  # The words are put together again without the line breaks that base64 adds.
+  # Joining the words removes the line breaks that base64 adds.
   _vellmar_encode() {
     local IFS=$' \t\r\n'
     printf '%s' $(printf '%s' "$1" | base64 2>/dev/null)
@@ -51,7 +51,7 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
     _vellmar_update_prompt
   }
 
-  # Some shells keep also what begins with a blank; the user's history is no place for these lines.
+  # Some shells also record lines that begin with a blank, so remove ours from the user's history.
   _vellmar_forget() {
     local line
     line=$(HISTTIMEFORMAT= builtin history 1)
@@ -63,7 +63,7 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
     esac
   }
 
-  # The history has the line as it was typed, behind its number.
+  # The history has the line as it was typed, after its number.
   _vellmar_preexec() {
     local line
     case $BASH_COMMAND in
@@ -112,7 +112,7 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
     _vellmar_precmd
   }
 
-  # All entries of a list are taken over: one that stayed behind would look like a command of the user.
+  # Take over all entries of a list, because one that was left would look like a command of the user.
   _vellmar_original_prompt_command=("${PROMPT_COMMAND[@]-}")
   if [ -n "${bash_preexec_imported-}" ]; then
     precmd_functions+=(_vellmar_prompt_cmd)
@@ -124,7 +124,7 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
       *) PROMPT_COMMAND=_vellmar_prompt_cmd_original ;;
     esac
     _vellmar_dbg_trap=$(_vellmar_get_trap DEBUG)
-    # The argument keeps the last argument of the command before, which the user may ask for.
+    # Passing it on preserves the last argument of the previous command, which the user may refer to.
     case $_vellmar_dbg_trap in
       _vellmar_preexec*) ;;
       '') trap '_vellmar_preexec_only "$_"' DEBUG ;;

@@ -1,4 +1,4 @@
-# For shells that tell nobody when a command starts: they report the directory and where the prompt is.
+# For shells without a hook for the start of a command: they only report the directory and where the prompt is.
 if [ -z "${_vellmar_integration_installed-}" ]; then
   _vellmar_integration_installed=yes
   _vellmar_prompt() {

@@ -1,4 +1,4 @@
-// Runs before the page's own script has loaded: the connection to main opens meanwhile, and what comes waits here.
+// Runs before the page's own script has loaded: opens the connection to main early and buffers its messages.
 const mainSocket = new WebSocket(`/link/${new URLSearchParams(location.search).get("id")}`);
 mainSocket.binaryType = "arraybuffer";
 const earlyMessages = [];

@@ -37,7 +37,7 @@ test("rows survive the upgrade from every version and get the newest indexes", (
   ]);
   outside!.put({ size: 3 }, "data");
   assert.deepEqual([outside!.get("data"), outside!.where("size", [3, 4]).length], [{ size: 3 }, 1]);
-  // An older build may open the file after a newer one has upgraded it.
+  // A start that cannot upgrade the tables may follow one that already has.
   assert.equal(open(1).notes!.count(), 3);
   assert.throws(() => database.openTables("notes", versions.slice(0, 1)), /newer version/);
 });

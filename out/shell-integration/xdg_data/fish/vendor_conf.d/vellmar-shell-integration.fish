@@ -1,5 +1,5 @@
-# Found by fish because its folder stands in XDG_DATA_DIRS, from where it is taken again: programs that are
-# started from the shell must not see it.
+# Found by fish because its folder is in XDG_DATA_DIRS. It removes the folder again, so that programs
+# started from the shell do not see it.
 set -l folder (string replace -r '/fish/vendor_conf\.d/[^/]*$' '' (status filename))
 set -gx XDG_DATA_DIRS (string join ':' (string match -v -- $folder (string split ':' "$XDG_DATA_DIRS")))
 
