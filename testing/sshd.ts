@@ -2,6 +2,7 @@ import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { userInfo } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { TestContext } from "node:test";
@@ -43,15 +44,23 @@ export async function startSshd(
     "StrictModes no",
     "LogLevel VERBOSE",
     "Subsystem sftp internal-sftp",
-    // Tests must not read root's own shell files, and a killed shell must not write to them.
-    "Match User root",
+    // Tests must not read the developer's own shell files, and a killed shell must not write to them.
+    `Match User ${userInfo().username}`,
     `SetEnv HOME=${folder}`,
   ];
   writeFileSync(join(folder, "config"), `${lines.join("\n")}\n`);
   // The server refuses to start without this folder, which the system's own service would have made.
   if (process.getuid?.() === 0) mkdirSync("/run/sshd", { recursive: true });
 
-  const server = spawn("/usr/sbin/sshd", ["-D", "-e", "-f", join(folder, "config")], {
+  const [command, ...args] = [
+    ...terminalRights(),
+    "/usr/sbin/sshd",
+    "-D",
+    "-e",
+    "-f",
+    join(folder, "config"),
+  ];
+  const server = spawn(command!, args, {
     stdio: ["ignore", "ignore", "pipe"],
   });
   endWithTests(server);
@@ -71,6 +80,16 @@ export async function startSshd(
   });
   const hostKey = execFileSync("ssh-keygen", ["-y", "-f", hostKeyFile], { encoding: "utf8" });
   return { port, pid: server.pid!, hostKey: hostKey.split(" ").slice(0, 2).join(" ").trim(), log, logs };
+}
+
+/**
+ * The server hands out only terminals of the group "tty". Where the system makes them with the user's own group, as some
+ * containers do, only root can change that. In a user namespace, the user's own group goes by that name.
+ */
+function terminalRights(): string[] {
+  const { uid } = userInfo();
+  const hasTerminalGroup = /^devpts \/dev\/pts .*\bgid=/m.test(readFileSync("/proc/mounts", "utf8"));
+  return uid === 0 || hasTerminalGroup ? [] : ["unshare", `--map-user=${uid}`, "--map-group=tty"];
 }
 
 const childrenOf = (pid: number): number[] =>
