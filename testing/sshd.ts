@@ -1,3 +1,4 @@
+import { processEnd } from "./process-end.ts";
 import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
@@ -53,7 +54,7 @@ export async function startSshd(
   if (process.getuid?.() === 0) mkdirSync("/run/sshd", { recursive: true });
 
   const [command, ...args] = [
-    ...terminalRights(),
+    ...withoutTerminalGroup(folder),
     "/usr/sbin/sshd",
     "-D",
     "-e",
@@ -83,24 +84,27 @@ export async function startSshd(
 }
 
 /**
- * The server hands out only terminals of the group "tty". Where the system makes them with the user's own group, as some
- * containers do, only root can change that. In a user namespace, the user's own group goes by that name.
+ * The server gives each terminal to the group "tty". Where the system has not done so already, as in some containers,
+ * only root may, and the session ends. This command prefix runs the server where no such group is known.
  */
-function terminalRights(): string[] {
-  const { uid } = userInfo();
-  const hasTerminalGroup = /^devpts \/dev\/pts .*\bgid=/m.test(readFileSync("/proc/mounts", "utf8"));
-  return uid === 0 || hasTerminalGroup ? [] : ["unshare", `--map-user=${uid}`, "--map-group=tty"];
+function withoutTerminalGroup(folder: string): string[] {
+  const { uid, gid } = userInfo();
+  if (uid === 0 || /^devpts \/dev\/pts .*\bgid=/m.test(readFileSync("/proc/mounts", "utf8"))) return [];
+  const groups = join(folder, "group");
+  writeFileSync(groups, readFileSync("/etc/group", "utf8").replace(/^tty:.*\n/m, ""));
+  const script = `mount --bind "$0" /etc/group && exec unshare --map-user=${uid} --map-group=${gid} "$@"`;
+  return ["unshare", "--map-root-user", "--mount", "sh", "-c", script, groups];
 }
 
 const childrenOf = (pid: number): number[] =>
   (spawnSync("pgrep", ["-P", String(pid)], { encoding: "utf8" }).stdout.match(/\d+/g) ?? []).map(Number);
 
 /** Kills a server's sessions without notice, and leaves the server running. */
-export function dropSessions({ pid }: { pid: number }): void {
-  // The connection is held by the child of each login's monitor process.
-  for (const guard of childrenOf(pid)) {
-    for (const child of childrenOf(guard)) process.kill(child, "SIGKILL");
-  }
+export async function dropSessions({ pid }: { pid: number }): Promise<void> {
+  // Root's connection is held by the login's first process, everybody else's by a child of it.
+  const holders = childrenOf(pid).flatMap((login) => [login, ...childrenOf(login)]);
+  spawnSync("sh", ["-c", 'kill -KILL "$@"', "kill", ...holders.map(String)]);
+  await Promise.all(holders.map(processEnd));
 }
 
 /** A key pair of the given type as `ssh-keygen` writes it, with its options. */

@@ -17,7 +17,7 @@ export interface TestShell extends Shell {
   finished: number;
   /** Resolves when the connection is completely over. */
   done: Promise<void>;
-  /** Waits until the output, from its start or from `since`, holds the text. */
+  /** Waits until the output, from its start or from `since`, holds the text; rejects if the session ends first. */
   waitFor(text: string | RegExp, since?: number): Promise<string>;
 }
 
@@ -35,7 +35,7 @@ export function openShell(
       exitStatus: undefined,
       finished: 0,
       waitFor: (text, since = 0) =>
-        new Promise((found) => {
+        new Promise((found, missed) => {
           const look = () => {
             const seen = state.output.slice(since);
             if (typeof text === "string" ? !seen.includes(text) : !text.test(seen)) return;
@@ -44,6 +44,8 @@ export function openShell(
           };
           waiting.add(look);
           look();
+          const giveUp = () => missed(new Error(`The shell has ended without saying ${text}:\n${state.output}`));
+          done.then(giveUp, giveUp);
         }),
     };
     const done = provider.shell(

@@ -1,10 +1,8 @@
 import assert from "node:assert/strict";
-import { readFileSync } from "node:fs";
 import { test } from "node:test";
-import { setTimeout as delay } from "node:timers/promises";
 import { startServiceHost } from "#testing/service-host.ts";
 import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
-import { makeSshKey, startSshd } from "#testing/sshd.ts";
+import { dropSessions, makeSshKey, startSshd } from "#testing/sshd.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { InProcessServiceProvider } from "./in-process-service-provider.ts";
 
@@ -21,10 +19,7 @@ test("a Mosh session goes on when its login is lost, and so do the commands besi
   const shell = await openShell(provider, connection);
   assert.equal((await provider.exec(connection, "echo shared")).data, "shared\n");
 
-  const logins = () =>
-    readFileSync(`/proc/${sshd.pid}/task/${sshd.pid}/children`, "utf8").split(" ").filter(Boolean);
-  for (const pid of logins()) process.kill(Number(pid), "SIGKILL");
-  while (logins().length > 0) await delay(20);
+  await dropSessions(sshd);
 
   // Nobody is asked about the host key, so the command can not be run unless the key is known.
   await assert.rejects(provider.exec(connection, "true"), { name: "Aborted Connection" });

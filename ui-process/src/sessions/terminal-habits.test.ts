@@ -71,7 +71,7 @@ test("a remote terminal behaves as one of `ssh` does", needsRoot("to make a user
     const modesAfterDrop = await emulator.evaluateHandle((terminal) => ({
       read: new Promise((resolve) => terminal.buffer.onBufferChange(() => resolve(terminal.modes))),
     }));
-    dropSessions(sshd);
+    await dropSessions(sshd);
     assert.partialDeepStrictEqual(await modesAfterDrop.evaluate(({ read }) => read), {
       sendFocusMode: false,
       applicationCursorKeysMode: false,

@@ -92,7 +92,7 @@ test(
     await untilFlowsAreGone(page);
 
     await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
-    dropSessions(sshd);
+    await dropSessions(sshd);
     await untilDropped(page);
     await page.waitForTimeout(500);
     await page.keyboard.press("Space");

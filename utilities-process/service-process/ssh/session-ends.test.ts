@@ -227,7 +227,7 @@ test("a flood of unread output waits on the host, and other sessions are served 
       onExit() {},
       onFinished() {},
     },
-  );
+  ).then(() => isFlooded.reject(new Error(`The session has ended before its flood: ${flooded.ends}`)));
   await isFlooded.promise;
   const before = received;
   for (let count = 0; count < 10; count++) {

@@ -57,6 +57,11 @@ test("the reconnect notice counts dropped terminals, and only takes keys while i
       terminal,
     });
     await dispatch("ADD_TERMINAL_TO_RECONNECT_QUEUE", { id });
+    // These come back through the main process, the offer does not: it would find nobody waiting, and cancel itself.
+    await page.waitForFunction(
+      (id) => storeForUi.store.getState().reconnect.terminalReconnectQueue.some((each) => each.id === id),
+      id,
+    );
   };
   const offer = (id: string) =>
     dispatch(

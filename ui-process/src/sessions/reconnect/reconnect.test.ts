@@ -36,7 +36,7 @@ test(
     await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
     await runInTerminal(page, "echo $((40+2))");
 
-    dropSessions(sshd);
+    await dropSessions(sshd);
     await untilDropped(page);
     assert.match(await terminalText(page), /\n42\n/);
     await page.waitForTimeout(500);
@@ -45,7 +45,7 @@ test(
     assert.equal(await runInTerminal(page, "whoami"), user.name);
 
     await page.evaluate(() => storeForUi.store.dispatch({ type: "ENABLE_AUTORECONNECT" }));
-    dropSessions(sshd);
+    await dropSessions(sshd);
     await untilDropped(page);
     await page.getByText("1 session is disconnected").waitFor();
     await untilConnected(page);
@@ -105,7 +105,7 @@ test(
         [timer, waiting] as const,
       );
 
-    dropSessions(sshd);
+    await dropSessions(sshd);
     process.kill(sshd.pid);
     await until(0, 1);
     await until(30_000, 1);
