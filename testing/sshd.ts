@@ -1,4 +1,3 @@
-import { processEnd } from "./process-end.ts";
 import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
@@ -9,6 +8,7 @@ import { createInterface } from "node:readline";
 import type { TestContext } from "node:test";
 import { endWithTests } from "./end-with-tests.ts";
 import { freePort } from "./free-port.ts";
+import { processEnd } from "./process-end.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
 const LOG_PATIENCE_MS = 60_000;

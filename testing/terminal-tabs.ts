@@ -37,8 +37,7 @@ export async function untilTerminalSays(
 
 /** Types a command, and gives what it prints. */
 export async function runInTerminal(page: Page, command: string): Promise<string> {
-  // The terminal takes the focus a moment after it has connected.
-  await page.waitForFunction(() => document.activeElement?.classList.contains("xterm-helper-textarea"));
+  await untilTerminalHasFocus(page);
   // The echoed command must not look like its output.
   await page.keyboard.type(`echo "<"; ${command}; echo ">"`);
   await page.keyboard.press("Enter");
@@ -69,3 +68,9 @@ export const untilDropped = (page: Page) =>
   page.waitForFunction(() =>
     Object.values(storeForUi.store.getState().terminals.all).some((each) => each.disconnectTimestamp),
   );
+
+/** A terminal takes the focus a moment after it is connected: what is typed before that is lost. */
+export const untilTerminalHasFocus = (page: Page) =>
+  page.waitForFunction(() => document.activeElement?.matches(".xterm-helper-textarea"), undefined, {
+    timeout: PATIENCE_MS,
+  });

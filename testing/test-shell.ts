@@ -44,7 +44,8 @@ export function openShell(
           };
           waiting.add(look);
           look();
-          const giveUp = () => missed(new Error(`The shell has ended without saying ${text}:\n${state.output}`));
+          const giveUp = () =>
+            missed(new Error(`The shell has ended without saying ${text}:\n${state.output}`));
           done.then(giveUp, giveUp);
         }),
     };

@@ -77,3 +77,41 @@ test("the menu opens below its button, and edits the field that has the focus", 
   await page.waitForFunction(() => getSelection()?.toString() === "everything");
   await page.getByRole("menu").waitFor({ state: "detached" });
 });
+
+test("a right click in a field gives the editing commands, and the field does not count as left", async (t) => {
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  await page.evaluate(() => {
+    const input = document.body.appendChild(document.createElement("input"));
+    Object.assign(input, {
+      id: "field",
+      value: "twice",
+      style: "position: fixed; inset: 200px auto auto 300px",
+    });
+    input.addEventListener("focusout", () => input.remove());
+  });
+  const field = page.locator("#field");
+  const choose = async (name: string) => {
+    await field.click({ button: "right", position: { x: 10, y: 8 } });
+    await page.getByRole("menuitem", { name }).click();
+  };
+  const untilValue = (value: string) =>
+    page.waitForFunction(
+      (value) => document.querySelector<HTMLInputElement>("#field")?.value === value,
+      value,
+    );
+
+  await choose("Select All");
+  await page.waitForFunction(() => getSelection()?.toString() === "twice");
+  await choose("Cut");
+  await untilValue("");
+  await choose("Paste");
+  await untilValue("twice");
+
+  await field.evaluate((input: HTMLInputElement) => {
+    input.type = "password";
+    input.select();
+  });
+  await field.click({ button: "right", position: { x: 10, y: 8 } });
+  assert.ok(await page.getByRole("menuitem", { name: "Copy" }).isDisabled());
+});

@@ -39,6 +39,11 @@ test("a window keeps its size for the next start and takes the title of what it 
   const again = await next.window(3);
   const place = await again.evaluate(() => [screenX, screenY, outerWidth, outerHeight]);
   assert.deepEqual(place, [60, 40, 900, 640]);
+
+  // The saved place is on the browser's command line now, where it would hold for every window.
+  await again.waitForFunction(() => storeForUi.store.getState().authorized);
+  await next.startAgain(["--new-window"]);
+  await (await next.window(4)).waitForFunction(() => screenX === 92 && screenY === 72);
 });
 
 test("the settings window opens for a user at the requested page, and closes with the last primary window", async (t) => {

@@ -101,6 +101,8 @@ export class TerminalApi {
   readonly #pasting: Pasting;
   /** The element in which the terminal is to be shown once its font has loaded. */
   #container: HTMLElement | undefined;
+  /** What had the focus when it was asked for before the emulator was on the page. */
+  #focusWantedFrom: Element | null = null;
   #isVisible = true;
   #isDisposed = false;
   #fontFamily: string | undefined;
@@ -245,6 +247,9 @@ export class TerminalApi {
     // Another call for the same element may have been faster.
     if (this.terminal.element?.parentElement !== container) this.#attach(container);
     this.#show();
+    const from = this.#focusWantedFrom;
+    this.#focusWantedFrom = null;
+    if (from && [from, document.body].includes(document.activeElement!)) this.focus();
   }
 
   /** Makes the emulator's elements, with the font that is set. */
@@ -383,7 +388,9 @@ export class TerminalApi {
     this.#pasting.paste(text);
   }
 
+  /** Before the emulator is on the page, it takes the focus when it gets there, unless the user has moved on. */
   focus(): void {
+    if (!this.terminal.element) this.#focusWantedFrom = document.activeElement;
     this.terminal.focus();
   }
 

@@ -12,7 +12,7 @@ import { useTestEnvironment } from "#testing/environment.ts";
 import { startProgram } from "#testing/program.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { untilConnected } from "#testing/terminal-tabs.ts";
+import { untilConnected, untilTerminalHasFocus } from "#testing/terminal-tabs.ts";
 
 const readState = (page: Page): Promise<RootState> =>
   page.evaluate(() => JSON.parse(JSON.stringify(storeForUi.store.getState())));
@@ -49,6 +49,7 @@ test("a saved workspace opens again after a restart, as it was", { timeout: 180_
     await untilState(page, ({ terminals }) => terminals.tabs.length === index + 1);
     await untilConnected(page);
     await untilState(page, (state) => terminalsOf(state).every(({ cwd }) => cwd));
+    await untilTerminalHasFocus(page);
     await page.keyboard.type(`${command}\n`);
   }
   await untilState(page, (state) => terminalsOf(state).some((each) => each.activeCommand?.isDurational));
@@ -97,9 +98,16 @@ test("a saved workspace opens again after a restart, as it was", { timeout: 180_
   const later = await startProgram(t, { userDataPath: program.userDataPath });
   const window = await later.window(3);
   await window.waitForFunction(() => storeForUi.store.getState().authorized);
+  // On a busy machine the shells are ready before the terminals, which wait for their font, can take the focus.
+  const fontsMayLoad = Promise.withResolvers<void>();
+  await window.route("**/*.woff2", (route) => fontsMayLoad.promise.then(() => route.continue()));
   await dispatchLocal(window, "OPEN_WORKSPACE_TEMPLATE", { template: local_id });
   await untilState(window, (state) => terminalsOf(state).length === 3);
   await untilConnected(window);
+  await window.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+  );
+  fontsMayLoad.resolve();
   await untilState(window, (state) =>
     terminalsOf(state).some(({ activeCommand }) => activeCommand?.command.includes("54321")),
   );
@@ -108,7 +116,7 @@ test("a saved workspace opens again after a restart, as it was", { timeout: 180_
     const found = terminalsOf(state).map(({ cwd }) => cwd ?? "");
     return found.toSorted().every((each, index) => each === directories[index]);
   });
-  await window.waitForFunction(() => document.activeElement?.matches(".xterm-helper-textarea"));
+  await untilTerminalHasFocus(window);
 
   const reopened = await readState(window);
   const [again] = Object.values(reopened.workspaces.all);

@@ -88,6 +88,8 @@ test("windows change their tabs at once, and one that dies leaves nothing", {
   assert.deepEqual(ofWindow(left, 3), ofWindow(both, 3));
   assert.deepEqual(JSON.stringify(left).match(/"windowId":4|"4":/g), null);
   checkPlaces(left, new Set(Object.keys(left.terminals.all)));
+  // The search has the keyboard if it was opened after the terminal had taken it.
+  await first.locator(".xterm").filter({ visible: true }).first().click();
   assert.equal(await runInTerminal(first, "echo still here"), "still here");
   await program.startAgain(["--new-window"]);
   await untilEqual([first, await program.window(5)], count);

@@ -212,22 +212,24 @@ test("a flood of unread output waits on the host, and other sessions are served 
   const other = testConnection(t, host);
   let received = 0;
   const isFlooded = Promise.withResolvers<void>();
-  void provider.shell(
-    flooded.connection,
-    { rows: 24, columns: 80, term: "xterm" },
-    {
-      onReady: (shell) => shell.sendData("yes\r"),
-      onShellIntegrationStatus() {},
-      onOutput(text) {
-        received += text.length;
-        if (received < 100_000) return undefined;
-        isFlooded.resolve();
-        return new Promise(() => {});
+  void provider
+    .shell(
+      flooded.connection,
+      { rows: 24, columns: 80, term: "xterm" },
+      {
+        onReady: (shell) => shell.sendData("yes\r"),
+        onShellIntegrationStatus() {},
+        onOutput(text) {
+          received += text.length;
+          if (received < 100_000) return undefined;
+          isFlooded.resolve();
+          return new Promise(() => {});
+        },
+        onExit() {},
+        onFinished() {},
       },
-      onExit() {},
-      onFinished() {},
-    },
-  ).then(() => isFlooded.reject(new Error(`The session has ended before its flood: ${flooded.ends}`)));
+    )
+    .then(() => isFlooded.reject(new Error(`The session has ended before its flood: ${flooded.ends}`)));
   await isFlooded.promise;
   const before = received;
   for (let count = 0; count < 10; count++) {
