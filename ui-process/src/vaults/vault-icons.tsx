@@ -5,11 +5,18 @@ import {
   mdiAccountOutline,
   mdiCogOutline,
   mdiPlusBoxOutline,
-  mdiSafeSquareOutline,
 } from "@mdi/js";
 import { createIcon, createPathIcon } from "../kit/icons/create-icon.tsx";
 
-export const VaultIcon = createPathIcon("VaultIcon", mdiSafeSquareOutline);
+export const VaultIcon = createIcon(
+  "VaultIcon",
+  { width: 14, height: 14 },
+  <g stroke="currentColor" strokeWidth={1.35} strokeLinecap="round">
+    <rect x={1} y={1} width={12} height={11} rx={2} />
+    <circle cx={7} cy={6.5} r={2} />
+    <path d="M3.75 12V13.25M10.25 12V13.25" />
+  </g>,
+);
 export const AddVaultIcon = createPathIcon("AddVaultIcon", mdiPlusBoxOutline);
 export const ManageVaultsIcon = createPathIcon("ManageVaultsIcon", mdiCogOutline);
 export const PersonalVaultIcon = createPathIcon("PersonalVaultIcon", mdiAccountOutline);

@@ -5,7 +5,7 @@ import { ellipsis } from "../../kit/shared-rules.ts";
 const useStyles = defineStyles()({
   path: { display: "flex", alignItems: "center", gap: 3, minWidth: 0 },
   wrapped: { flexWrap: "wrap" },
-  folder: { minWidth: 12, flexShrink: 4, color: "var(--text-secondary)", ...ellipsis },
+  folder: { minWidth: 12, color: "var(--text-secondary)", ...ellipsis },
   arrow: {
     flexShrink: 0,
     width: 10,
@@ -13,7 +13,9 @@ const useStyles = defineStyles()({
     color: "var(--text-secondary)",
     transform: "rotate(-90deg)",
   },
-  name: { minWidth: 0, color: "var(--text-primary)", ...ellipsis },
+  name: { flexShrink: 0, maxWidth: "100%", color: "var(--text-primary)", ...ellipsis },
+  // The folders give way first, but never all their room.
+  afterFolders: { maxWidth: "55%" },
 });
 
 /** A name after the folders that it lies in. */
@@ -27,7 +29,7 @@ export function OptionPath({ path, isWrapped }: { path: string[]; isWrapped?: bo
           <DownArrowIcon className={classes.arrow} />
         </Fragment>
       ))}
-      <span className={classes.name}>{path.at(-1)}</span>
+      <span className={cx(classes.name, path.length > 1 && !isWrapped && classes.afterFolders)}>{path.at(-1)}</span>
     </span>
   );
 }

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { VaultConfig } from "#shared/records/vault.ts";
 import {
@@ -138,6 +138,9 @@ interface EntitySubFormProps<Entity extends FormEntity> extends PanelProps<Entit
 /** The whole frame of a form that opens over another one and is saved by its button. */
 export function EntitySubForm<Entity extends FormEntity>(props: EntitySubFormProps<Entity>) {
   const { form, title, onClose, onSaved, footer } = props;
+  useEffect(() => {
+    if (form.wasRemoved) onClose();
+  }, [form.wasRemoved]);
   const save = async () => {
     const saved = await form.saveFormInstantly().catch(ignoreFailure);
     if (saved) await onSaved(saved);

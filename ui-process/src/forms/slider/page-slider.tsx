@@ -1,5 +1,5 @@
 import { Fragment, type ReactNode, Suspense } from "react";
-import { RelativeSlider } from "../../kit/index.ts";
+import { defineStyles, RelativeSlider } from "../../kit/index.ts";
 import { PageSliderProvider } from "./page-context.ts";
 import type { PageSliderFormController } from "./use-page-slider-form-controller.ts";
 
@@ -14,13 +14,17 @@ interface PageSliderProps {
   children: ReactNode;
 }
 
+const useStyles = defineStyles()({ panel: { boxShadow: "-1px 0 var(--border-light)" } });
+
 /** The panel at the right of a page, moved by its controller. */
 export function PageSlider({ controller, inTerminal, onClosed, children }: PageSliderProps) {
+  const { classes } = useStyles();
   const { setIsSliderAnimationInProgress: setAnimating } = controller;
   return (
     <RelativeSlider
       isOpened={controller.isSliderOpened}
       inTerminal={inTerminal}
+      className={inTerminal ? undefined : classes.panel}
       onOpenAnimationStarted={() => setAnimating(true)}
       onOpenAnimationEnd={() => setAnimating(false)}
       onCloseAnimationStarted={() => setAnimating(true)}

@@ -17,6 +17,7 @@ import {
 } from "./form-preview-selectors.ts";
 import { closeForm, type EntityVault, openEditForm, type SliderPage } from "./form-preview-state.ts";
 import { type LeavableForm, leaveForm } from "./leave-form.ts";
+import { copyRecord } from "./copy-record.ts";
 import { findOpenForm } from "./open-forms.ts";
 
 /** A form that keeps its state in the page, as the save-form hooks give it. */
@@ -95,7 +96,8 @@ export function usePageSliderFormController<Entity extends FormEntity = FormEnti
     const endForm = (entity: Entity | undefined) => {
       hasFailedBefore = false;
       for (const { form } of latest.current.forms ?? []) form.resetForm();
-      latest.current.setEditableEntity?.(entity);
+      // Always another object, or a form that was just reset would not take the same record again.
+      latest.current.setEditableEntity?.(entity && copyRecord(entity));
     };
 
     /** Runs `next` once the open form may be left. Of several wishes during one save, the last one counts. */

@@ -3,6 +3,7 @@ import { useSelector } from "react-redux";
 import { parseLocalPath } from "#shared/records/local-path.ts";
 import type { UiState } from "../../app/window/create-store-for-ui.ts";
 import { findFormType } from "../form-types.ts";
+import { copyRecord } from "./copy-record.ts";
 import { previewByPageSelectors } from "./form-preview-selectors.ts";
 import type { SliderPage } from "./form-preview-state.ts";
 
@@ -20,6 +21,6 @@ export function usePreviewedEntity<Entity extends { local_id: number | null }>(
     const type = findFormType(formType);
     if (!preview || !type) return stored;
     // Laid over a copy of the stored record, which knows more than a form does: a group's children, for one.
-    return Object.assign(Object.create(Object.getPrototypeOf(stored)), stored, new type.entityClass(preview));
+    return copyRecord(stored, new type.entityClass(preview));
   }, [formType, preview, stored]);
 }
