@@ -53,7 +53,9 @@ export async function openServedPage(
 
 async function buildScript(input: string): Promise<string> {
   const output = { codeSplitting: false };
-  return (await build({ input, platform: "browser", write: false, output })).output[0].code;
+  // The component library begins every module with a directive that means nothing in a page.
+  const checks = { moduleLevelDirective: false };
+  return (await build({ input, platform: "browser", write: false, checks, output })).output[0].code;
 }
 
 async function openPage(test: Test): Promise<Page> {

@@ -29,7 +29,9 @@ export function OptionPath({ path, isWrapped }: { path: string[]; isWrapped?: bo
           <DownArrowIcon className={classes.arrow} />
         </Fragment>
       ))}
-      <span className={cx(classes.name, path.length > 1 && !isWrapped && classes.afterFolders)}>{path.at(-1)}</span>
+      <span className={cx(classes.name, path.length > 1 && !isWrapped && classes.afterFolders)}>
+        {path.at(-1)}
+      </span>
     </span>
   );
 }

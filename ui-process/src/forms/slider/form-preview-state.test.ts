@@ -6,11 +6,13 @@ import * as forms from "./form-preview-state.ts";
 const page = "keychain";
 const opening = (formId: string) => ({ page, formId, entityLocalPath: `key/${formId}` }) as const;
 const openRoot = (formId: string) => forms.openEditForm({ ...opening(formId), formType: "identity" });
-const openNested = (formId: string) => forms.openInternalForm({ ...opening(formId), formRoute: "keyCreation" });
+const openNested = (formId: string) =>
+  forms.openInternalForm({ ...opening(formId), formRoute: "keyCreation" });
 const saved = (formId: string) => forms.updateFormPreview({ ...opening(formId), savingStatus: "saved" });
 const rootAfter = (...actions: Action[]) =>
-  actions.reduce((state, action) => forms.pageSliderFormPreview(state, action), {} as forms.FormPreviewState)[page]
-    ?.formState;
+  actions.reduce((state, action) => forms.pageSliderFormPreview(state, action), {} as forms.FormPreviewState)[
+    page
+  ]?.formState;
 
 test("the innermost form is shown, and closing it gives the panel back to its parent", () => {
   const chain = [openRoot("a"), openNested("b"), openNested("c")];

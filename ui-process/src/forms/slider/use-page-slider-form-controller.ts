@@ -9,6 +9,7 @@ import type { EntitiesLayoutHandle } from "../../lists/index.ts";
 import { isSliderFormType } from "../form-types.ts";
 import type { FormEntity } from "../saving/stored-records.ts";
 import { useWindowStore } from "../saving/use-entity-form.ts";
+import { copyRecord } from "./copy-record.ts";
 import {
   currentEntityByPreviewSelector,
   generateEntityLocalPath,
@@ -17,7 +18,6 @@ import {
 } from "./form-preview-selectors.ts";
 import { closeForm, type EntityVault, openEditForm, type SliderPage } from "./form-preview-state.ts";
 import { type LeavableForm, leaveForm } from "./leave-form.ts";
-import { copyRecord } from "./copy-record.ts";
 import { findOpenForm } from "./open-forms.ts";
 
 /** A form that keeps its state in the page, as the save-form hooks give it. */
