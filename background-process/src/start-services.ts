@@ -34,7 +34,7 @@ import { serveSyncRequests } from "./sync/sync-requests.ts";
 import { serveTagRequests } from "./tags/tag-requests.ts";
 import { watchTags } from "./tags/watch-tags.ts";
 import { watchTeam } from "./team/watch-team.ts";
-import { serveChangeVault } from "./vaults/change-vault.ts";
+import { serveVaultChanges } from "./vaults/vault-change-requests.ts";
 import { serveTemplateRequests } from "./workspaces/template-requests.ts";
 
 interface StartFacts extends Pick<Replica, "store" | "runner"> {
@@ -57,7 +57,6 @@ export async function startServices(facts: StartFacts): Promise<void> {
   const askToSignIn = watchSession(runner, facade);
   const records = facade.store as Store;
   for (const serve of [
-    serveChangeVault,
     serveHistoryRequests,
     serveHostRequests,
     serveKeychainRequests,
@@ -69,7 +68,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
   ]) {
     runner.run(keepRunning(serve) as Saga, records);
   }
-  for (const serve of [serveAccountRequests, serveSyncRequests, watchTeam])
+  for (const serve of [serveAccountRequests, serveSyncRequests, watchTeam, serveVaultChanges])
     runner.run(keepRunning(serve), facade);
   // Neither analytics nor experiments have a service: events are discarded, and the user is in no experiment.
   const { dispatch } = store;

@@ -4,6 +4,7 @@ import { app } from "./app.ts";
 import { appUpdate } from "./app-update.ts";
 import { authorized } from "./authorized.ts";
 import { avatars } from "./avatars.ts";
+import { changeVaultWizards } from "./change-vault-wizards.ts";
 import { clouds } from "./clouds.ts";
 import { connectionFlow } from "./connection-flow.ts";
 import { customerExperience } from "./customer-experience.ts";
@@ -51,6 +52,7 @@ const replicatedSlices = {
   appUpdate,
   authorized,
   avatars,
+  changeVaultWizards,
   clouds,
   connectionFlow,
   customerExperience,

@@ -158,20 +158,6 @@ export abstract class RecordStore extends Repositories {
     });
   }
 
-  /** The group's subtree, without credentials that only work on this device. */
-  getChildrenGroupsAndHostsForSharing(group: Reference): GroupWithChildren | null {
-    const tree = this.getGroupTreeRecursively(group);
-    for (const { ssh_config, telnet_config } of [
-      ...(tree?.children_groups ?? []),
-      ...(tree?.children_hosts ?? []),
-    ]) {
-      for (const identity of [ssh_config?.identity, telnet_config?.identity, ssh_config?.proxy?.identity]) {
-        if (identity) Object.assign(identity, { hardware_key: null, keyloom_mode: null });
-      }
-    }
-    return tree;
-  }
-
   /** The host or group that owns the settings. */
   lookupLinkedEntityBySshConfig(config: Reference): Host | Group | null {
     return this.#findOwner("ssh_config", config);

@@ -5,7 +5,7 @@ import type { RecordDatabase } from "../record-database.ts";
 import type { ConfigKey } from "../record-reader.ts";
 import type { Reference, StoredReference } from "../reference.ts";
 import type { Fields, StoredRow, SyncModel } from "../sync-model.ts";
-import { EntityRepository } from "./entity-repository.ts";
+import { EntityRepository, type Moved } from "./entity-repository.ts";
 
 /** The links from one kind of settings to the identity they log in with: either the user's own links or a team's. */
 export class ConfigIdentitiesRepository extends EntityRepository {
@@ -36,15 +36,14 @@ export class ConfigIdentitiesRepository extends EntityRepository {
     this.deleteAllBasedOn("identity", ...identities);
   }
 
-  filterByIdentity(identity: Reference, movedConfigs: readonly Reference[]): SyncModel[] {
-    const ids = new Set(movedConfigs.map(({ local_id }) => local_id));
+  filterByIdentity(identity: Reference, movedConfigs: Moved): SyncModel[] {
     return this.filterBasedOn("identity", identity).filter(
-      ({ attributes }) => !ids.has(this.#configOf(attributes)),
+      ({ attributes }) => !movedConfigs.has(this.#configOf(attributes)),
     );
   }
 
   /** Unlinks an identity that moves to another vault from the settings that stay behind. */
-  unlinkIdentities(identity: Reference, movedConfigs: readonly Reference[], target: VaultConfig): void {
+  unlinkIdentities(identity: Reference, movedConfigs: Moved, target: VaultConfig): void {
     const configOf = (link: Fields) => this.#configOf(link);
     this.deleteAllInArray(this.findLeftBehind("identity", identity, movedConfigs, target, configOf));
   }

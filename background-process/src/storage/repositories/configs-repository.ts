@@ -4,16 +4,16 @@ import type { TelnetConfigFields } from "#shared/records/telnet-config.ts";
 import type { VaultConfig } from "#shared/records/vault.ts";
 import type { Reference } from "../reference.ts";
 import type { Fields } from "../sync-model.ts";
-import { EntityRepository } from "./entity-repository.ts";
+import { EntityRepository, type Moved } from "./entity-repository.ts";
 
 /** The settings of hosts and groups. Their identities are stored as separate link records. */
 export class ConfigsRepository<Kind extends object> extends EntityRepository<Kind> {
   /** Whether settings that stay behind would run a snippet that has moved to another vault. */
-  isSnippetUsed(snippet: Reference, moved: readonly Reference[], target: VaultConfig): boolean {
+  isSnippetUsed(snippet: Reference, moved: Moved, target: VaultConfig): boolean {
     return this.findLeftBehind("startup_snippet", snippet, moved, target).length > 0;
   }
 
-  unlinkSnippets(snippet: Reference, moved: readonly Reference[], target: VaultConfig): void {
+  unlinkSnippets(snippet: Reference, moved: Moved, target: VaultConfig): void {
     this.unsetAllInArray(this.findLeftBehind("startup_snippet", snippet, moved, target), "startup_snippet");
   }
 }

@@ -21,6 +21,9 @@ export interface Entity {
   id?: number | null;
 }
 
+/** The local ids of the records of one kind that go to another vault together. */
+export type Moved = ReadonlySet<number | null>;
+
 /**
  * The decrypted records of one collection. Like the collections it is synchronous, inside or outside a transaction.
  */
@@ -181,13 +184,12 @@ export class EntityRepository<Kind extends object = Fields> {
   protected findLeftBehind(
     relation: string,
     entity: Reference,
-    moved: readonly Reference[],
+    moved: Moved,
     target: VaultConfig,
     idOf = ({ local_id }: StoredRow): number | null => local_id,
   ): SyncModel[] {
-    const movedIds = new Set(moved.map(({ local_id }) => local_id));
     return this.filterBasedOn(relation, entity).filter(
-      ({ attributes }) => !movedIds.has(idOf(attributes)) && !sameVault(attributes, target),
+      ({ attributes }) => !moved.has(idOf(attributes)) && !sameVault(attributes, target),
     );
   }
 

@@ -4,7 +4,7 @@ import type { VaultConfig } from "#shared/records/vault.ts";
 import { newest } from "../newest.ts";
 import { type Reference, referencesIn, type StoredReference } from "../reference.ts";
 import type { Fields, SyncModel } from "../sync-model.ts";
-import { EntityRepository } from "./entity-repository.ts";
+import { EntityRepository, type Moved } from "./entity-repository.ts";
 
 /** The jump hosts of SSH settings: one chain for each settings record that has any. */
 export class HostChainsRepository extends EntityRepository<LegacyHostChainFields> {
@@ -32,19 +32,15 @@ export class HostChainsRepository extends EntityRepository<LegacyHostChainFields
   }
 
   /** Whether hosts that stay behind would be reached through a host that has moved to another vault. */
-  isUsedInChain(host: Reference, movedConfigs: readonly Reference[], target: VaultConfig): boolean {
+  isUsedInChain(host: Reference, movedConfigs: Moved, target: VaultConfig): boolean {
     return this.#findChainsLeftBehind(host, movedConfigs, target).length > 0;
   }
 
-  unlinkHosts(host: Reference, movedConfigs: readonly Reference[], target: VaultConfig): void {
+  unlinkHosts(host: Reference, movedConfigs: Moved, target: VaultConfig): void {
     this.#removeHosts(this.#findChainsLeftBehind(host, movedConfigs, target), [host]);
   }
 
-  #findChainsLeftBehind(
-    host: Reference,
-    movedConfigs: readonly Reference[],
-    target: VaultConfig,
-  ): SyncModel[] {
+  #findChainsLeftBehind(host: Reference, movedConfigs: Moved, target: VaultConfig): SyncModel[] {
     const configOf = ({ ssh_config }: Fields) => (ssh_config as StoredReference | null)?.local_id ?? null;
     return this.findLeftBehind("hosts_chain", host, movedConfigs, target, configOf);
   }

@@ -2,7 +2,7 @@ import type { SnippetFields } from "#shared/records/snippet.ts";
 import { applyVaultConfig, sameVault, type VaultConfig } from "#shared/records/vault.ts";
 import type { Reference, StoredReference } from "../reference.ts";
 import type { Fields, SyncModel } from "../sync-model.ts";
-import { EntityRepository } from "./entity-repository.ts";
+import { EntityRepository, type Moved } from "./entity-repository.ts";
 
 /** The links from snippets to their target hosts. */
 export class HostSnippetsRepository extends EntityRepository {
@@ -24,11 +24,11 @@ export class HostSnippetsRepository extends EntityRepository {
   }
 
   /** Whether snippets that stay behind would run on a host that has moved to another vault. */
-  isUsedInSnippet(host: Reference, movedSnippets: readonly Reference[], target: VaultConfig): boolean {
+  isUsedInSnippet(host: Reference, movedSnippets: Moved, target: VaultConfig): boolean {
     return this.#findLinksLeftBehind(host, movedSnippets, target).length > 0;
   }
 
-  unlinkHosts(host: Reference, movedSnippets: readonly Reference[], target: VaultConfig): void {
+  unlinkHosts(host: Reference, movedSnippets: Moved, target: VaultConfig): void {
     this.deleteAllInArray(this.#findLinksLeftBehind(host, movedSnippets, target));
   }
 
@@ -36,11 +36,7 @@ export class HostSnippetsRepository extends EntityRepository {
     return this.collections.hosts.findById(reference);
   }
 
-  #findLinksLeftBehind(
-    host: Reference,
-    movedSnippets: readonly Reference[],
-    target: VaultConfig,
-  ): SyncModel[] {
+  #findLinksLeftBehind(host: Reference, movedSnippets: Moved, target: VaultConfig): SyncModel[] {
     const snippetOf = ({ snippet }: Fields) => (snippet as StoredReference | null)?.local_id ?? null;
     return this.findLeftBehind("host", host, movedSnippets, target, snippetOf);
   }

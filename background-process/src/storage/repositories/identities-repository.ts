@@ -2,7 +2,7 @@ import type { IdentityFields } from "#shared/records/identity.ts";
 import { type VaultConfig, vaultKeyOf } from "#shared/records/vault.ts";
 import type { Reference } from "../reference.ts";
 import type { Fields } from "../sync-model.ts";
-import { EntityRepository } from "./entity-repository.ts";
+import { EntityRepository, type Moved } from "./entity-repository.ts";
 
 export class IdentitiesRepository extends EntityRepository<IdentityFields> {
   getNumberOfVisibleIdentities(): number {
@@ -10,11 +10,11 @@ export class IdentitiesRepository extends EntityRepository<IdentityFields> {
   }
 
   /** Whether identities that stay behind would use a key that has moved to another vault. */
-  isUsed(sshKey: Reference, moved: readonly Reference[], target: VaultConfig): boolean {
+  isUsed(sshKey: Reference, moved: Moved, target: VaultConfig): boolean {
     return this.findLeftBehind("ssh_key", sshKey, moved, target).length > 0;
   }
 
-  unlinkSshKeys(sshKey: Reference, moved: readonly Reference[], target: VaultConfig): void {
+  unlinkSshKeys(sshKey: Reference, moved: Moved, target: VaultConfig): void {
     this.unsetAllInArray(this.findLeftBehind("ssh_key", sshKey, moved, target), "ssh_key");
   }
 

@@ -15,6 +15,9 @@ import { openStore, storeFolder, TEAM_VAULT } from "../test-device.ts";
 const makeStore = (t: TestContext) =>
   openStore(t, storeFolder(t), new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey()));
 
+const idsOf = (records: readonly { local_id?: number | null }[]) =>
+  new Set(records.map(({ local_id }) => local_id ?? null));
+
 test("tags with the same label look like one to the user, and each vault has its own", async (t) => {
   const store = await makeStore(t);
   const { tagsRepository, tagHostsRepository } = store;
@@ -68,11 +71,11 @@ test("a move to another vault finds what would be left behind, and unlinks it", 
 
   type Check = (moved: readonly { local_id: number | null }[], target: typeof TEAM_VAULT) => boolean;
   const checks: [Check, { local_id: number | null }][] = [
-    [(all, target) => store.identitiesRepository.isUsed(key, [moved, ...all], target), left],
-    [(all, target) => store.proxiesRepository.usesIdentity(left, all, target), config.proxy!],
-    [(all, target) => store.sshConfigsRepository.isSnippetUsed(snippet, all, target), config],
-    [(all, target) => store.hostSnippetsRepository.isUsedInSnippet(jump, all, target), snippet],
-    [(all, target) => store.hostChainsRepository.isUsedInChain(jump, all, target), config],
+    [(all, target) => store.identitiesRepository.isUsed(key, idsOf([moved, ...all]), target), left],
+    [(all, target) => store.proxiesRepository.usesIdentity(left, idsOf(all), target), config.proxy!],
+    [(all, target) => store.sshConfigsRepository.isSnippetUsed(snippet, idsOf(all), target), config],
+    [(all, target) => store.hostSnippetsRepository.isUsedInSnippet(jump, idsOf(all), target), snippet],
+    [(all, target) => store.hostChainsRepository.isUsedInChain(jump, idsOf(all), target), config],
   ];
   for (const [isAffected, user] of checks) {
     const personal = PERSONAL_VAULT_TARGET_STATE as typeof TEAM_VAULT;
@@ -82,12 +85,12 @@ test("a move to another vault finds what would be left behind, and unlinks it", 
       String(isAffected),
     );
   }
-  assert.equal(store.pfRulesRepository.isHostUsed(jump, [], TEAM_VAULT), true);
+  assert.equal(store.pfRulesRepository.isHostUsed(jump, idsOf([]), TEAM_VAULT), true);
 
-  store.identitiesRepository.unlinkSshKeys(key, [moved], TEAM_VAULT);
-  store.sshConfigsRepository.unlinkSnippets(snippet, [], TEAM_VAULT);
-  store.hostChainsRepository.unlinkHosts(jump, [], TEAM_VAULT);
-  store.sshConfigIdentitiesRepository.unlinkIdentities(left, [], TEAM_VAULT);
+  store.identitiesRepository.unlinkSshKeys(key, idsOf([moved]), TEAM_VAULT);
+  store.sshConfigsRepository.unlinkSnippets(snippet, idsOf([]), TEAM_VAULT);
+  store.hostChainsRepository.unlinkHosts(jump, idsOf([]), TEAM_VAULT);
+  store.sshConfigIdentitiesRepository.unlinkIdentities(left, idsOf([]), TEAM_VAULT);
   const after = store.getHost(host)!.ssh_config!;
   assert.deepEqual([after.identity, after.startup_snippet, after.host_chain], [null, null, null]);
   assert.deepEqual(

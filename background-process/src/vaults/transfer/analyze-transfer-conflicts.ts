@@ -1,0 +1,72 @@
+import type { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
+import type { Snippet } from "#shared/records/snippet.ts";
+import { type BackReferences, NO_BACK_REFERENCES, type Transferable } from "#shared/vaults/transfer.ts";
+import { insidePersonalVault } from "#shared/vaults/vault-record.ts";
+import type { Store } from "../../storage/store.ts";
+import { EntityGraph } from "./entity-graph.ts";
+import { readAgain } from "./stored-records.ts";
+import type { TransferContext } from "./transfer-context.ts";
+import { findDependencyConflicts } from "./unlink-strategies.ts";
+
+export interface CategorizedRules {
+  /** Selected, or in the target vault already. */
+  excludes: PortForwardingRule[];
+  /** They would be left with a host in another vault. */
+  affected: PortForwardingRule[];
+  /** Affected, and no copy can save them: the user moves their very host. */
+  unresolvable: PortForwardingRule[];
+}
+
+export interface TransferConflicts {
+  backReferences: BackReferences;
+  hasConflicts: boolean;
+  /** Of the affected rules, those that remain when the dependencies are copied. */
+  unresolvableRules: PortForwardingRule[];
+}
+
+export function categorizePortForwardingRules(
+  graph: EntityGraph,
+  { target }: TransferContext,
+): CategorizedRules {
+  const { excludes = [], affected = [] } = Object.groupBy(
+    graph.relatedEntitiesMap.portForwardingRule,
+    (rule) => (graph.isSelected(rule) || target.holds(rule) ? "excludes" : "affected"),
+  );
+  return { excludes, affected, unresolvable: affected.filter(({ host }) => host && graph.isSelected(host)) };
+}
+
+/** What a move would break outside the selection. Changes nothing. */
+export function analyzeTransferConflicts(
+  selected: readonly Transferable[],
+  context: TransferContext,
+): TransferConflicts {
+  const { store } = context;
+  const graph = new EntityGraph(selected, context);
+  const { affected, unresolvable } = categorizePortForwardingRules(graph, context);
+  // Read again, since the graph's objects can refer to each other in circles.
+  const conflicts = readAgain(store, findDependencyConflicts(graph, context));
+  const byKind = Object.groupBy(conflicts, ({ entityName }) => entityName) as Partial<BackReferences>;
+  return {
+    backReferences: { ...NO_BACK_REFERENCES, ...byKind, portForwarding: readAgain(store, affected) },
+    hasConflicts: conflicts.length > 0,
+    unresolvableRules: readAgain(store, unresolvable),
+  };
+}
+
+/** Whether a record is, or takes along, a personal host or group, whose credentials mode is still open. */
+export function affectsUnsharedEntities(store: Store, record: Transferable): boolean {
+  const runsOnPersonalHost = ({ targetHosts }: Snippet) => targetHosts?.some(insidePersonalVault) ?? false;
+  switch (record.entityName) {
+    case "host":
+    case "group":
+      return insidePersonalVault(record);
+    case "portForwardingRule":
+      return record.host !== null && insidePersonalVault(record.host);
+    case "snippet":
+      return runsOnPersonalHost(record);
+    case "snippetsPackage":
+      return store.getChildrenSnippets(record).some(runsOnPersonalHost);
+    default:
+      return false;
+  }
+}

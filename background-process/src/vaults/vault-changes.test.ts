@@ -1,0 +1,459 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { takeEvery } from "typed-redux-saga";
+import { logout } from "#shared/actions/account.ts";
+import { destroyDialog } from "#shared/actions/dialogs.ts";
+import {
+  type ChangeVaultRequest,
+  changeVault,
+  changingVaultWizard,
+  moveToVault,
+} from "#shared/actions/vaults.ts";
+import { windowDestroyed } from "#shared/actions/windows.ts";
+import { UserCancelDialogueError } from "#shared/errors.ts";
+import { Group } from "#shared/records/group.ts";
+import { Host } from "#shared/records/host.ts";
+import { Identity } from "#shared/records/identity.ts";
+import { KnownHost } from "#shared/records/known-host.ts";
+import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
+import { Snippet } from "#shared/records/snippet.ts";
+import { SnippetsPackage } from "#shared/records/snippets-package.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
+import { PERSONAL_VAULT_TARGET_STATE as PERSONAL, sameVault } from "#shared/records/vault.ts";
+import { type ChangeVaultQuestion, changeVaultWizardUpdated } from "#shared/state/change-vault-wizards.ts";
+import { placedIn, teamActions } from "#shared/vaults/test-team.ts";
+import { type Transferable, unmarshalEntity } from "#shared/vaults/transfer.ts";
+import { takeAllRecords } from "../records/record-lists.ts";
+import { startRecordRequests } from "../records/test-requests.ts";
+import { collectionNames, relationsOf } from "../storage/collections.ts";
+import { referencesIn } from "../storage/reference.ts";
+import type { Store } from "../storage/store.ts";
+import { drawNumbers, makeHost } from "../storage/test-actions.ts";
+import { TransferCopiesStore } from "./transfer/transfer-copies-store.ts";
+import { serveVaultChanges } from "./vault-change-requests.ts";
+import { copyEntitiesToVault } from "./vault-transfers.ts";
+
+const [TEAM, OTHER, VIEW_ONLY] = [placedIn(1), placedIn(2), placedIn(3)];
+
+const credentialsModes = ["credentials_sharing", "no_credentials_sharing"] as const;
+
+type Answers = Partial<Record<ChangeVaultQuestion, string | (() => unknown)>>;
+const withCredentials: Answers = { select_credentials_mode: "credentials_sharing" };
+
+async function startVaults(t: TestContext, { isSyncingKeys = true } = {}) {
+  const background = await startRecordRequests(t, (store) =>
+    serveVaultChanges({ store, settings: { isSyncingKeys: () => isSyncingKeys } }),
+  );
+  const { dispatch, runner, ask } = background;
+  const joinTeam = () =>
+    teamActions({ Team: "Editor", Other: "Editor", Audit: "Member" }).forEach(
+      (action) => void dispatch(action),
+    );
+  joinTeam();
+
+  /** Runs a change with the given answers. `asked` gets each question with the labels that it lists. */
+  async function change(
+    entities: Transferable[],
+    targetState: object,
+    answers: Answers = {},
+    fields: Partial<ChangeVaultRequest> = {},
+  ) {
+    const wizardID = fields.wizardID ?? crypto.randomUUID();
+    const asked: string[] = [];
+    const user = runner.run(function* () {
+      yield* takeEvery(changeVaultWizardUpdated, ({ payload: { step, backReferences } }) => {
+        if (step === "process") return;
+        setImmediate(async () => {
+          if (step === "success") return dispatch(changingVaultWizard.closed({ wizardID, windowId: 3 }));
+          const { portForwarding, ...dependencies } = backReferences!;
+          const listed = step === "resolve_conflicts" ? Object.values(dependencies).flat() : portForwarding;
+          asked.push([step, ...listed.map(({ label }) => label)].join(" "));
+          const given = answers[step!];
+          const payload = typeof given === "function" ? await given() : given;
+          if (typeof payload === "string")
+            dispatch(changingVaultWizard[step!]({ wizardID, windowId: 3, payload } as never));
+          else if (!given) dispatch(changingVaultWizard.closed({ wizardID, windowId: 3 }));
+        });
+      });
+    });
+    const request = {
+      wizardID,
+      entities,
+      targetState,
+      operation: "Move",
+      source: "ContextMenu",
+      cancelable: false,
+      ...fields,
+    };
+    const answer = await ask(changeVault, request as ChangeVaultRequest).finally(() => user.cancel());
+    return { changed: answer.entities as Transferable[], asked };
+  }
+  return { ...background, change, joinTeam };
+}
+
+/** Every row with its decrypted fields. */
+const dump = ({ collections }: Store) =>
+  collectionNames.flatMap((name) =>
+    [...collections[name].models].map(
+      ({ attributes }) => ({ name, ...collections[name].show(attributes) }) as Record<string, unknown>,
+    ),
+  );
+const textIn = (store: Store, vault: object) =>
+  JSON.stringify(dump(store).filter((row) => sameVault(row, vault)));
+
+/** A host with everything that a host can need. */
+async function makeFullHost(store: Store) {
+  const key = new SshKey({
+    label: "key",
+    private_key: "private text",
+    certificates: [{ certificate: "signed" }],
+  });
+  const snippet = new Snippet({ label: "snippet", script: "uptime" });
+  const jump = makeHost("jump");
+  const group = new Group({ label: "group" });
+  await Promise.all([
+    store.setSshKey(key),
+    store.setSnippet(snippet),
+    store.setHost(jump),
+    store.setGroup(group),
+  ]);
+  const identity = { is_visible: false, username: "admin", password: "own password", ssh_key: key };
+  const proxy = {
+    hostname: "proxy",
+    identity: { is_visible: false, username: "passer", password: "proxy password" },
+  };
+  const ssh_config = { identity, proxy, startup_snippet: snippet, host_chain: { hosts_chain: [jump] } };
+  const host = new Host({ label: "full", address: "192.0.2.9", group, tags: ["blue"], ssh_config });
+  await store.setHost(host);
+  const rule = new PortForwardingRule({ label: "rule", host });
+  await store.setPortForwardingRule(rule);
+  return { key, snippet, jump, group, host: store.getHost(host)!, rule };
+}
+
+function describeLogin(host: Host | null) {
+  const { identity, proxy, startup_snippet, host_chain } = host!.ssh_config!;
+  const key = identity?.ssh_key;
+  return [
+    identity?.password,
+    key?.private_key,
+    key?.certificates.length,
+    proxy?.identity?.password,
+    startup_snippet?.script,
+    host_chain?.displayLabel,
+    host!.tags,
+  ];
+}
+
+test("a moved or copied host takes all along, and its secrets only if the user shares them", async (t) => {
+  for (const operation of ["Move", "Copy"] as const) {
+    for (const mode of ["credentials_sharing", "no_credentials_sharing"]) {
+      for (const selected of ["host", "group"] as const) {
+        const { store, change, getState } = await startVaults(t);
+        const records = await makeFullHost(store);
+        const [login, before] = [describeLogin(records.host), dump(store)];
+        const answers = { select_credentials_mode: mode, resolve_port_forwarding_conflicts: "Move" };
+        await change([records[selected]], TEAM, answers, { operation });
+
+        const label = `${operation} ${selected} ${mode}`;
+        const there = store.getHosts().find((host) => host.label === "full" && sameVault(host, TEAM))!;
+        assert.deepEqual(describeLogin(there), login, label);
+        assert.equal(there.group?.label, selected === "group" ? "group" : undefined, label);
+        const shared = textIn(store, TEAM);
+        for (const text of ["uptime", "jump", "blue"]) assert.ok(shared.includes(text), `${label}: ${text}`);
+        assert.equal(shared.includes('"rule"'), operation === "Move", label);
+        for (const secret of [
+          "admin",
+          "own password",
+          "private text",
+          "signed",
+          "proxy password",
+          "secret of a host",
+        ]) {
+          assert.equal(shared.includes(secret), mode === "credentials_sharing", `${label}: ${secret}`);
+        }
+        if (operation === "Copy")
+          for (const row of before) assert.ok(textIn(store, PERSONAL).includes(JSON.stringify(row)), label);
+        assert.deepEqual(getState().changeVaultWizards, {});
+        assert.equal(getState().entities.hosts.filter((host) => sameVault(host, TEAM)).length, 2);
+      }
+    }
+  }
+});
+
+test("what others still use is copied or moved, as the user says", async (t) => {
+  for (const resolution of ["Copy", "Move"]) {
+    const { store, change } = await startVaults(t);
+    const { key, snippet } = await makeFullHost(store);
+    const identity = new Identity({ label: "login", is_visible: true, username: "deploy", ssh_key: key });
+    await store.setIdentity(identity);
+    const [goes, stays] = ["goes", "stays"].map(
+      (label) => new Host({ label, ssh_config: { port: 2200, identity, startup_snippet: snippet } }),
+    ) as [Host, Host];
+    await Promise.all([store.setHost(goes), store.setHost(stays)]);
+    const { asked } = await change([goes], TEAM, { ...withCredentials, resolve_conflicts: resolution });
+    assert.deepEqual(asked, ["select_credentials_mode", "resolve_conflicts snippet key login"]);
+
+    const vaultsOf = (host: Host) => {
+      const { port, identity, startup_snippet } = store.getHost(host)!.ssh_config!;
+      return [
+        port,
+        ...[identity, identity?.ssh_key, startup_snippet].map((record) =>
+          record ? record.encrypted_with : "none",
+        ),
+      ];
+    };
+    assert.deepEqual(vaultsOf(goes), [2200, 10, 10, 10]);
+    assert.deepEqual(
+      vaultsOf(stays),
+      resolution === "Copy" ? [2200, null, null, null] : [2200, "none", "none", "none"],
+    );
+  }
+});
+
+test("rules go along, are removed, or stay with the original of a copied host", async (t) => {
+  const cases = [
+    { answers: ["Move", "Move"], listed: "rule via", rules: ["rule: moved full", "via: moved jump"] },
+    { answers: ["Move", "Remove"], listed: "rule via", rules: [] },
+    { answers: ["Copy", "Move"], listed: "rule", rules: ["rule: moved full", "via: personal jump"] },
+    { answers: ["Copy", "Remove"], listed: "rule", rules: ["via: personal jump"] },
+    { answers: ["Copy"], selectsRule: true, rules: ["rule: moved full", "via: personal jump"] },
+  ];
+  for (const {
+    answers: [resolve_conflicts, resolve_port_forwarding_conflicts],
+    listed,
+    rules,
+    selectsRule,
+  } of cases) {
+    const { store, change } = await startVaults(t);
+    const { host, jump, rule } = await makeFullHost(store);
+    await store.setPortForwardingRule(new PortForwardingRule({ label: "via", host: jump }));
+    await store.setHost(new Host({ label: "behind", ssh_config: { host_chain: { hosts_chain: [jump] } } }));
+    const { asked } = await change(selectsRule ? [host, rule] : [host], TEAM, {
+      ...withCredentials,
+      resolve_conflicts,
+      resolve_port_forwarding_conflicts,
+    });
+    const rulesAsked = asked[2]?.split(" ").slice(1).toSorted().join(" ");
+    assert.deepEqual([asked[1], rulesAsked], ["resolve_conflicts jump", listed]);
+    const places = store.getPortForwardingRules().map((each) => {
+      assert.ok(sameVault(each, each.host!));
+      return `${each.label}: ${each.is_shared ? "moved" : "personal"} ${each.host!.label}`;
+    });
+    assert.deepEqual(places, rules);
+    assert.equal(store.getHost(host)!.ssh_config!.host_chain!.hosts_chain[0]!.is_shared, true);
+  }
+});
+
+test("whatever ends a change early leaves every record as it was, and a wait loses no edit", async (t) => {
+  const { store, change, dispatch, answerUndo, getState } = await startVaults(t);
+  const { host, snippet, key } = await makeFullHost(store);
+  const before = dump(store);
+  const wizardID = "wizard";
+  const ends = [undefined, () => dispatch(destroyDialog(wizardID)), () => dispatch(windowDestroyed(3))];
+  for (const resolve_port_forwarding_conflicts of ends) {
+    await assert.rejects(
+      change([host], TEAM, { ...withCredentials, resolve_port_forwarding_conflicts }, { wizardID }),
+      UserCancelDialogueError,
+    );
+  }
+  const undone = change([snippet], TEAM, {}, { cancelable: true });
+  assert.equal(answerUndo("canceled"), "Moving snippet to Team vault");
+  await assert.rejects(undone, UserCancelDialogueError);
+  const failing = t.mock.method(store.hostsRepository, "save", () => assert.fail("The disk is full"));
+  await assert.rejects(
+    change([host], TEAM, { ...withCredentials, resolve_port_forwarding_conflicts: "Remove" }),
+    /disk is full/,
+  );
+  failing.mock.restore();
+  assert.deepEqual([dump(store), getState().changeVaultWizards], [before, {}]);
+
+  const waiting = change([snippet, key], TEAM, {}, { cancelable: true });
+  await Promise.all([store.setSnippet(snippet.clone({ script: "edited" })), store.deleteSshKey(key)]);
+  answerUndo("processed");
+  assert.deepEqual(
+    (await waiting).changed.map((record) => [(record as Snippet).script, record.is_shared]),
+    [["edited", true]],
+  );
+  assert.equal(store.getSshKeys().length, 0);
+});
+
+test("nothing leaves a vault that the user may only view, and nothing enters one", async (t) => {
+  const { store, change, ask } = await startVaults(t);
+  const jump = makeHost("their jump").clone(VIEW_ONLY);
+  await store.setHost(jump);
+  const host = new Host({ label: "mine", ssh_config: { host_chain: { hosts_chain: [jump] } } });
+  const snippet = new Snippet({ label: "theirs", script: "ls", targetHosts: [jump], ...VIEW_ONLY });
+  await store.setHost(host);
+  const before = dump(store);
+  await assert.rejects(
+    change([host], TEAM, withCredentials),
+    /"their jump" lies in a vault that you may only view/,
+  );
+  await assert.rejects(ask(moveToVault, { entities: [jump], targetState: PERSONAL }), /their jump/);
+  await assert.rejects(ask(moveToVault, { entities: [host], targetState: VIEW_ONLY }), /may not add/);
+  await assert.rejects(change([jump], PERSONAL, {}, { operation: "Copy" }), /their jump/);
+  assert.deepEqual((await change([host], PERSONAL)).changed, []);
+  assert.deepEqual(dump(store), before);
+
+  await store.setSnippet(snippet);
+  const [copy] = (await change([snippet], PERSONAL, {}, { operation: "Copy" })).changed as [Snippet];
+  assert.deepEqual([copy.script, copy.targetHosts, store.getHosts().length], ["ls", [], 2]);
+});
+
+test("an earlier copy is used again only while it lies in the target vault, and only for the same user", async (t) => {
+  const { store, change, ask, dispatch, joinTeam } = await startVaults(t);
+  const { host } = await makeFullHost(store);
+  const copyHost = async () => {
+    const [copy] = (await change([host], TEAM, withCredentials, { operation: "Copy" })).changed as [Host];
+    return copy.ssh_config!.startup_snippet!;
+  };
+  const first = await copyHost();
+  assert.equal((await copyHost()).local_id, first.local_id);
+  await ask(moveToVault, { entities: [first], targetState: OTHER });
+  const second = await copyHost();
+  assert.deepEqual([second.encrypted_with, store.getSnippet(first)!.encrypted_with], [10, 20]);
+  dispatch(logout.success(undefined, "1"));
+  joinTeam();
+  assert.notEqual((await copyHost()).local_id, second.local_id);
+});
+
+test("with key sync off, credentials that become personal are new records, so that the service deletes the team's", async (t) => {
+  for (const is_visible of [true, false]) {
+    const { store, ask } = await startVaults(t, { isSyncingKeys: false });
+    const { host } = await makeFullHost(store);
+    await store.setIdentity(host.ssh_config!.identity!.clone({ is_visible }));
+    const move = async (targetState: typeof PERSONAL) =>
+      (
+        await ask(moveToVault, {
+          entities: [store.getHost(host)!],
+          targetState: { ...targetState, credentials_mode: "credentials_sharing" },
+        })
+      ).entities[0] as Host;
+    const shared = (await move(TEAM)).ssh_config!.identity!;
+    const back = await move(PERSONAL);
+    assert.deepEqual(describeLogin(back), describeLogin(host));
+    assert.deepEqual(
+      [store.getIdentity(shared), store.getSshKey(shared.ssh_key!), back.credentials_mode],
+      [null, null, null],
+    );
+    assert.doesNotMatch(textIn(store, TEAM), /password|private/);
+  }
+});
+
+test("after random moves and copies every reference leads somewhere, and into the right vault", async (t) => {
+  const { store, ask, runner } = await startVaults(t, { isSyncingKeys: false });
+  const draw = drawNumbers(11);
+  const pick = <Kind>(list: readonly Kind[]): Kind | undefined => list[draw(list.length + 1)];
+  const snippetsPackage = new SnippetsPackage({ label: "package" });
+  await Promise.all([
+    store.setSnippetsPackage(snippetsPackage),
+    store.setKnownHost(new KnownHost({ hostnames: "known", key: "k" })),
+  ]);
+  const [snippets, identities]: [Snippet[], Identity[]] = [[], []];
+  for (let count = 0; count < 4; count++) {
+    await store.setSshKey(new SshKey({ label: `key ${count}`, private_key: `${count}` }));
+    identities.push(
+      new Identity({ is_visible: true, username: `${count}`, ssh_key: pick(store.getSshKeys()) }),
+    );
+    snippets.push(
+      new Snippet({ label: `${count}`, script: "ls", package: draw(2) ? snippetsPackage : null }),
+    );
+    await Promise.all([store.setIdentity(identities.at(-1)!), store.setSnippet(snippets.at(-1)!)]);
+    await store.setGroup(
+      new Group({
+        label: `${count}`,
+        parent_group: pick(store.getGroups()),
+        ssh_config: { identity: pick(identities) },
+      }),
+    );
+  }
+  for (let count = 0; count < 12; count++) await store.setHost(makeHost(`${count}`, pick(store.getGroups())));
+  for (const host of store.getHosts()) {
+    const other = draw(3) === 0 && pick(store.getHosts());
+    const host_chain = other ? { hosts_chain: [other] } : null;
+    const own = draw(2) ? { identity: pick(identities), startup_snippet: pick(snippets) } : {};
+    await store.setHost(host.clone({ ssh_config: { ...host.ssh_config, ...own, host_chain } }));
+    if (draw(4) === 0) await store.setPortForwardingRule(new PortForwardingRule({ label: "rule", host }));
+  }
+  await store.setSnippet(snippets[0]!.clone({ targetHosts: store.getHosts().slice(0, 2) }));
+
+  const services = {
+    store,
+    settings: { isSyncingKeys: () => false },
+    copiesStorage: new TransferCopiesStore(),
+  };
+  const sameVaultRelations = [
+    "group",
+    "parent_group",
+    "host",
+    "package",
+    "startup_snippet",
+    "hosts_chain",
+    "tag",
+    "snippet",
+    "proxycommand",
+  ];
+  for (let step = 0; step < 120; step++) {
+    const {
+      hosts,
+      groups,
+      snippets,
+      snippetsPackages,
+      sshKeys,
+      identities,
+      portForwardingRules,
+      knownHosts,
+    } = takeAllRecords(store).payload;
+    const lists = [
+      hosts!,
+      hosts!,
+      groups!,
+      snippets!,
+      snippetsPackages!,
+      sshKeys!,
+      identities!.filter(({ is_visible }) => is_visible),
+      portForwardingRules!,
+      knownHosts!,
+    ];
+    const targetState = { ...[PERSONAL, TEAM, OTHER][draw(3)]!, credentials_mode: credentialsModes[draw(2)] };
+    const entities = [0, 1]
+      .flatMap(() => pick<object>(lists[draw(lists.length)]!) ?? [])
+      .map(unmarshalEntity)
+      .filter((record) => !sameVault(record, targetState));
+    const before = dump(store);
+    if (draw(4) === 0 && hosts!.length < 80) {
+      await runner.run(copyEntitiesToVault, services, entities, targetState).toPromise();
+      const after = new Set(dump(store).map((row) => JSON.stringify(row)));
+      assert.deepEqual(
+        before.filter((row) => !after.has(JSON.stringify(row))),
+        [],
+        `step ${step}: a copy changes no original`,
+      );
+    } else {
+      const conflictResolutions = {
+        resolution: draw(2) ? "Copy" : "Move",
+        pfRuleResolution: draw(9) ? "Move" : "Remove",
+      } as const;
+      const moved = await ask(moveToVault, { entities, targetState, conflictResolutions });
+      assert.ok(
+        moved.entities.length === entities.length &&
+          moved.entities.every((record) => sameVault(record, targetState)),
+      );
+    }
+    for (const name of collectionNames) {
+      for (const { attributes: row } of store.collections[name].models) {
+        for (const [relation, into] of Object.entries(relationsOf[name])) {
+          for (const reference of referencesIn(row[relation])) {
+            const target = store.collections[into].findById(reference)?.attributes;
+            assert.ok(target, `step ${step}: ${name}.${relation} leads nowhere`);
+            const mustMatch = sameVaultRelations.includes(relation) || name.endsWith("_shared");
+            assert.ok(
+              !mustMatch || sameVault(row, target),
+              `step ${step}: ${name}.${relation} leads into another vault`,
+            );
+          }
+        }
+      }
+    }
+  }
+});
