@@ -41,6 +41,8 @@ export interface Windows {
   /** Opens the application menu at a point of the asking window. */
   popUpMenu(x: number, y: number): void;
   wasAppOpenedWithDeeplink(): boolean;
+  /** Quits and installs the downloaded update; does nothing where no update manager runs. */
+  restartAndUpdate(): void;
 }
 
 /** The outside services whose addresses are set. An address is empty where there is none. */

@@ -6,9 +6,11 @@ const PATIENCE_MS = 60_000;
 /** The whole text of the visible terminal, including scrollback, with wrapped lines joined. */
 export const terminalText = (page: Page): Promise<string> =>
   page.evaluate(() => {
-    const shown = [...singletonsForUi.mediatorPool.values()].find(({ terminalApi }) =>
+    const visible = [...singletonsForUi.mediatorPool.values()].filter(({ terminalApi }) =>
       terminalApi.terminal.element?.checkVisibility(),
     );
+    const shown =
+      visible.find(({ terminalApi }) => terminalApi.textareaElement === document.activeElement) ?? visible[0];
     const buffer = shown?.terminalApi.terminal.buffer.active;
     let text = "";
     for (let row = 0; buffer && row < buffer.length; row++) {

@@ -23,6 +23,7 @@ import { tryHandleDeeplink } from "../links/handle-deeplink.ts";
 import { ActionRetranslator } from "../relay/action-retranslator.ts";
 import { secureEnclave } from "../secure-enclave/secure-enclave.ts";
 import { authForPage } from "../sign-in/auth-for-page.ts";
+import type { AppUpdateManager } from "../updates/app-update-manager.ts";
 import { NodeProcessOrchestrator } from "../utility-processes/node-process-orchestrator.ts";
 import { AppWindow, type WindowServices } from "../windows/app-window.ts";
 import { placeByFocusedWindow } from "../windows/placement.ts";
@@ -71,6 +72,8 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   readonly firstWindow: Promise<AppWindow | undefined>;
   /** Set by a guard that closes the program: no new window opens from then on. */
   isClosing = false;
+  /** Only where the installation has an updater. */
+  updateManager: AppUpdateManager | undefined;
   readonly #stateKeeper: WindowStateKeeper;
   readonly #settingsFile: SettingsFile;
   /** Resolves once the state knows whether there is a user; until then it says that there is none. */

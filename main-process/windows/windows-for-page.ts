@@ -64,5 +64,6 @@ export function windowsForPage(app: MainApplication, windowId: number): Windows 
       void window?.page.then((page) => page.popUpMenu(x, y));
     },
     wasAppOpenedWithDeeplink: () => app.options.deeplink !== null,
+    restartAndUpdate: () => app.updateManager?.restartAndUpdate(),
   };
 }

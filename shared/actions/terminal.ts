@@ -32,6 +32,6 @@ export const terminalError = createLocalAction<{ id: string }>("TERMINAL_ERROR")
 /** Ends a terminal, by its id: its session, its entry in the history, and its pane. */
 export const closeTerminal = createLocalAction<string>("CLOSE_TERMINAL");
 /** Reconnects the terminals of a tab. */
-export const reconnectTab = createLocalAction<{ tabId: string }>("RECONNECT_TAB");
+export const reconnectTab = createLocalAction<{ tabId: string; connectionOrigin: string }>("RECONNECT_TAB");
 /** Connects a terminal after its missing details have been filled in. */
 export const tryToConnect = createLocalAction<{ connectionControllerId: string }>("TRY_TO_CONNECT");

@@ -100,6 +100,7 @@ export const setMultiplayerNotification = createAction<{
   hasMultiplayerNotification: boolean;
 }>("SET_MULTIPLAYER_NOTIFICATION");
 export const toggleSplitViewBroadcastMode = createAction<string>("TOGGLE_SPLIT_VIEW_BROADCAST_MODE");
+export const stopSplitViewBroadcast = createAction<string>("STOP_SPLIT_VIEW_BROADCAST");
 
 // Terminals
 export const addOrphanTerminal = createAction<{ terminal: TerminalRecord }>("ADD_ORPHAN_TERMINAL");
@@ -209,6 +210,8 @@ export const terminals = createReducer(initialState, (builder) => {
       const index = state.tabs.findIndex(({ id }) => id === tab.id);
       if (index === -1) return logger.info("Action updateTab: Tab was not found");
       state.tabs[index] = tab;
+      // Or it would be on again, unasked, once the tab is split anew.
+      if (isTerminalTab(tab)) stopBroadcast(state, tab.id);
     })
     .addCase(removeTab, (state, { payload: id }) => {
       const tab = findTab(state, id);
@@ -267,6 +270,7 @@ export const terminals = createReducer(initialState, (builder) => {
       const wasOn = others.length < state.splitViewBroadcastTabs.length;
       state.splitViewBroadcastTabs = wasOn ? others : [...others, id];
     })
+    .addCase(stopSplitViewBroadcast, (state, { payload: id }) => stopBroadcast(state, id))
 
     .addCase(addOrphanTerminal, (state, { payload }) => keepTerminal(state, payload.terminal))
     .addCase(updateTerminal, (state, { payload: { id, changes } }) => {
@@ -488,6 +492,10 @@ function searchOf(state: TerminalsState, windowId: number): TerminalSearchState 
 
 function forgetTab(state: TerminalsState, id: string): void {
   state.tabs = state.tabs.filter((tab) => tab.id !== id);
+  stopBroadcast(state, id);
+}
+
+function stopBroadcast(state: TerminalsState, id: string): void {
   state.splitViewBroadcastTabs = state.splitViewBroadcastTabs.filter((tabId) => tabId !== id);
 }
 

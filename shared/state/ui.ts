@@ -18,6 +18,8 @@ export interface UiState {
   activeTab: { id: string; type: string };
   showLinkedIdentitiesBanner: boolean;
   showBannerAboutGroup: boolean;
+  /** Until then, the button that switches broadcast on says what it is. */
+  wasBroadcastUsed?: boolean;
   groupPromo: { variant: PromoVariant };
   identityPromo: { variant: PromoVariant };
 }
@@ -27,6 +29,7 @@ export const setSettingsOpenState = createAction<boolean>("SET_SETTINGS_OPEN_STA
 export const setPortForwardingWizardEnabled = createAction<boolean>("SET_PORT_FORWARDING_WIZARD_ENABLED");
 export const closeShowLinkedIdentitiesBanner = createAction("CLOSE_SHOW_LINKED_IDENTITIES_BANNER");
 export const closeBannerAboutGroup = createAction("CLOSE_BANNER_ABOUT_GROUP");
+export const hideBroadcastPrompt = createAction("HIDE_BROADCAST_PROMPT");
 export const transformGroupBannerToIcon = createAction("TRANSFORM_GROUP_BANNER_TO_ICON");
 export const transformIdentityBannerToIcon = createAction("TRANSFORM_IDENTITY_BANNER_TO_ICON");
 
@@ -63,6 +66,9 @@ export const ui = createReducer(initialState, (builder) =>
     .addCase(closeBannerAboutGroup, (state) => {
       state.showBannerAboutGroup = false;
     })
+    .addCase(hideBroadcastPrompt, (state) => {
+      state.wasBroadcastUsed = true;
+    })
     .addCase(transformGroupBannerToIcon, (state) => {
       state.groupPromo.variant = "icon";
     })
@@ -80,3 +86,4 @@ export const showLinkedIdentitiesBannerSelector = (state: RootState) => state.ui
 export const showBannerAboutGroupSelector = (state: RootState) => state.ui.showBannerAboutGroup;
 export const groupPromoSelector = (state: RootState) => state.ui.groupPromo;
 export const identityPromoSelector = (state: RootState) => state.ui.identityPromo;
+export const shouldShowBroadcastPromptSelector = (state: RootState) => !state.ui.wasBroadcastUsed;

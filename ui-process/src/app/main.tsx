@@ -1,4 +1,5 @@
 import type { Workflow } from "#shared/actions/requests.ts";
+import { watchCommandPalette } from "../command-palette/watch-command-palette.ts";
 import { ServiceProvidersContext } from "../services/service-providers-context.ts";
 import { watchReconnectQueue } from "../sessions/reconnect/reconnect-queue.ts";
 import { restoreTerminals } from "../sessions/restore-terminals.ts";
@@ -13,6 +14,7 @@ import {
 } from "../sessions/window-singletons.ts";
 import { watchEnterHosts } from "../tabs/enter-hosts.ts";
 import { watchOpening } from "../tabs/open-connections.ts";
+import { watchTabs } from "../tabs/watch-tabs.ts";
 import { watchWorkspaceTemplateChanges } from "../workspaces/watch-workspace-template-changes.ts";
 import { watchWorkspaces } from "../workspaces/watch-workspaces.ts";
 import { watchAppNavigation } from "./navigation/watch-app-navigation.ts";
@@ -28,6 +30,7 @@ const connectionWorkflows = {
   watchReconnectQueue,
   watchOpening,
   watchEnterHosts,
+  watchTabs,
   watchWorkspaces,
   watchWorkspaceTemplateChanges,
   restoreTerminals,
@@ -48,6 +51,6 @@ openWindow(({ store }) => {
         </ServiceProvidersContext>
       </WindowSingletonsProvider>
     ),
-    workflows: { watchAppNavigation, ...withSingletons(singletons) },
+    workflows: { watchAppNavigation, watchCommandPalette, ...withSingletons(singletons) },
   };
 });

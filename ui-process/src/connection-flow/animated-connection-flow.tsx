@@ -1,6 +1,7 @@
 import { keyframes } from "@emotion/react";
 import type { ReactNode } from "react";
 import { defineStyles } from "../kit/define-styles.ts";
+import { holdsKeyboard } from "../terminal/keyboard-holder.ts";
 
 const vanish = keyframes({ to: { opacity: 0 } });
 
@@ -35,6 +36,7 @@ export function AnimatedConnectionFlow({
   const { classes, cx } = useStyles();
   return (
     <div
+      {...(!isSuccess && holdsKeyboard)}
       className={cx(classes.screen, isSuccess && classes.leaving, className)}
       onAnimationEnd={(event) => {
         if (isSuccess && event.target === event.currentTarget) onLeft?.();

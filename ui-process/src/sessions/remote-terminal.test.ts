@@ -75,7 +75,7 @@ test(
     await answer(page, /can not be established/);
     await answer(page, "Password", user.password);
     await untilConnected(page);
-    await page.getByRole("button", { name: "Close 127.0.0.1" }).click();
+    await closeTabByButton(tabOf(page, "127.0.0.1"));
     process.kill(trusted.pid);
     while (!trusted.log.some((line) => line.startsWith("Received signal"))) await page.waitForTimeout(20);
     const other = await startSshd(t, [], trusted.port);

@@ -13,6 +13,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { Emitter } from "../base/events/emitter.ts";
 import { Subject } from "../base/events/event-stream.ts";
+import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
 import type { MultiplayerApi, MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
 import { prepareTerminalInput } from "./terminal-input.ts";
@@ -236,7 +237,7 @@ export class TerminalMediator {
     const { protocol, id, analyticsHelper } = this.#connection!;
     analyticsHelper?.connectionEstablished({ type: protocolToType(protocol), connectionID: id });
     this.#sendSize();
-    if (!skipAutoFocus) this.terminalApi.focus();
+    if (!skipAutoFocus && !isKeyboardHeld()) this.terminalApi.focus();
     this.onShellReady.emit([shell, information]);
   }
 

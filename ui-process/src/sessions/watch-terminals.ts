@@ -150,7 +150,7 @@ function* handleReconnectTab({ payload }: ActionOf<typeof reconnectTab>): Workfl
     ({ connectionProcess }) => connectionProcess === "error",
   );
   for (const { id } of failed) {
-    yield* put(reconnectTerminal({ terminalId: id, connectionOrigin: "Reconnect Context" }));
+    yield* put(reconnectTerminal({ terminalId: id, connectionOrigin: payload.connectionOrigin }));
   }
 }
 

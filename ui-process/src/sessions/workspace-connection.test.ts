@@ -9,7 +9,7 @@ import { startProgram } from "#testing/program.ts";
 import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { runInTerminal, untilConnected, untilDropped } from "#testing/terminal-tabs.ts";
 
-/** Makes a workspace of two local shells. */
+/** Makes a workspace of two local shells, in the focus view, which shows a connection's questions at once. */
 async function openWorkspace(page: Page): Promise<void> {
   for (const count of [1, 2]) {
     await page.keyboard.press("Control+L");
@@ -21,9 +21,9 @@ async function openWorkspace(page: Page): Promise<void> {
     const payload = { terminalId, targetTerminalId, layout: "horizontal", position: "end", windowId: 3 };
     storeForUi.store.dispatch({ type: "SPLIT_TERMINAL", payload, meta: { scope: "local" } } as never);
   });
-  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
-  // The tab is still coming to the front; no user would act this fast.
-  await page.waitForTimeout(500);
+  await panesOf(page).first().waitFor();
+  await page.keyboard.press("Control+Alt+M");
+  await page.getByRole("list", { name: "Terminals" }).waitFor();
 }
 
 const untilAllSay = (page: Page, text: string) =>

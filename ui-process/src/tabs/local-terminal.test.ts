@@ -9,6 +9,8 @@ test("local shells open, fill the window and close with their tabs", async (t) =
   const tabs = page.getByRole("button", { name: /^Local Terminal/ });
 
   await page.getByRole("button", { name: "New tab" }).click();
+  await page.getByPlaceholder("Search hosts or tabs").click();
+  await page.getByRole("option", { name: "Local Terminal" }).click();
   await untilConnected(page);
   await page.keyboard.press("Control+L");
   await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
@@ -28,7 +30,7 @@ test("local shells open, fill the window and close with their tabs", async (t) =
   await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
   // The neighbouring tab comes to the front and gets the focus.
   assert.equal(await runInTerminal(page, "echo $((6*7))"), "42");
-  await page.getByRole("button", { name: "Close Local Terminal" }).click();
+  await closeTabByButton(tabOf(page, "Local Terminal"));
   await page.waitForFunction(() => Object.keys(storeForUi.store.getState().terminals.all).length === 0);
   assert.equal(await page.evaluate(() => singletonsForUi.controllerMap.size), 0);
 });

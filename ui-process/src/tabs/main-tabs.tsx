@@ -1,23 +1,24 @@
 import { useEffect, useRef } from "react";
-import { useDispatch, useSelector } from "react-redux";
+import { useDispatch, useSelector, useStore } from "react-redux";
 import { windowTitleChanged } from "#shared/actions/windows.ts";
 import { currentPathSelector, openLocalTerminal, openSerialConnection } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import { selectTabs, windowTerminalsSelector } from "#shared/state/terminals-selectors.ts";
-import { shortcutsBinder } from "../base/shortcuts/shortcuts-binder.ts";
+import { useShortcutCallbacks } from "../base/shortcuts/use-shortcut-callbacks.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { disposeTerminalsInSingletons } from "../sessions/connection-actions.ts";
-import { TabScreen } from "./tab-screen.tsx";
+import { selectNewTabPosition } from "./new-tab-position.ts";
+import { TabScreen, type TabScreenProps } from "./tab-screen.tsx";
 
 const useStyles = defineStyles()({
   // Hidden tabs leave the layout: a terminal then renders nothing, but keeps its text.
   tab: { height: "100%", "&[hidden]": { display: "none" } },
 });
 
-/** The content of all the window's tabs, of which at most one is visible. */
-export function MainTabs() {
+/** The content of all tabs of the window, of which one is seen at most. */
+export function MainTabs({ NewTabScreen }: Pick<TabScreenProps, "NewTabScreen">) {
   const { classes } = useStyles();
   const tabs = useSelector((state: RootState) => selectTabs(state, windowId()));
   const currentPath = useSelector(currentPathSelector);
@@ -26,7 +27,7 @@ export function MainTabs() {
   useOpeningShortcuts();
   return tabs.map((tab) => (
     <div key={tab.id} hidden={tab.id !== currentPath} className={classes.tab}>
-      <TabScreen tab={tab} onScreen={tab.id === currentPath} />
+      <TabScreen tab={tab} onScreen={tab.id === currentPath} NewTabScreen={NewTabScreen} />
     </div>
   ));
 }
@@ -57,19 +58,10 @@ const cleanUpTerminals = (
 ): TerminalRecord[] => Object.values(previous).filter(({ id }) => !current[id]);
 
 function useOpeningShortcuts(): void {
-  const dispatch = useDispatch();
-  useEffect(() => {
-    const openShell = () =>
-      dispatch(openLocalTerminal({ windowId: windowId(), connectionOrigin: "Shortcut" }));
-    const callbacks = {
-      openLocalTerminal: openShell,
-      openNewTab: openShell,
-      openSerialConnection: () =>
-        dispatch(openSerialConnection({ windowId: windowId(), source: "Shortcut" })),
-    };
-    for (const [name, callback] of Object.entries(callbacks)) shortcutsBinder.callbackMap.set(name, callback);
-    return () => {
-      for (const name of Object.keys(callbacks)) shortcutsBinder.callbackMap.delete(name);
-    };
-  }, [dispatch]);
+  const store = useStore<RootState>();
+  const place = () => ({ windowId: windowId(), targetTabPosition: selectNewTabPosition(store.getState()) });
+  useShortcutCallbacks({
+    openLocalTerminal: () => store.dispatch(openLocalTerminal({ ...place(), connectionOrigin: "Shortcut" })),
+    openSerialConnection: () => store.dispatch(openSerialConnection({ ...place(), source: "Shortcut" })),
+  });
 }

@@ -27,23 +27,22 @@ const useStyles = defineStyles()({
 
 interface SearchOverlayProps {
   colorScheme: TerminalColors;
-  onScreen: boolean;
-  /** A connection flow covers the terminal. */
+  /** A connection that asks something lies over the terminal. */
   isCovered: boolean;
 }
 
-/** The search field over a terminal, shown for as long as it has the focus. */
-export function SearchOverlay({ colorScheme, onScreen, isCovered }: SearchOverlayProps) {
+/** Searches the terminal that it lies over, for as long as the search has the keyboard. */
+export function SearchOverlay({ colorScheme, isCovered }: SearchOverlayProps) {
   const { classes, cx } = useStyles();
   const colors = useSidePanelColors();
   const isOpen = useSelectorWithWindowId(isSearchFocusedSelector);
   const dispatch = useDispatch();
-  // Hidden behind the flow, the field would receive the password that is being typed.
-  const isMisplaced = onScreen && isOpen && isCovered;
+  // Unseen, it would take the password that is being typed.
+  const isMisplaced = isOpen && isCovered;
   useEffect(() => {
     if (isMisplaced) dispatch(closeTerminalSearch(windowId()));
   }, [isMisplaced, dispatch]);
-  if (!onScreen || !isOpen || isCovered) return null;
+  if (!isOpen || isCovered) return null;
   return (
     <div className={cx(colors, classes.overlay)}>
       <TerminalSearch colorScheme={colorScheme} />

@@ -1,26 +1,19 @@
 import { useEffect, useRef, useState } from "react";
-import { useDispatch, useSelector } from "react-redux";
-import type { Action } from "#shared/actions/create-action.ts";
+import { useDispatch } from "react-redux";
 import type { Connection } from "#shared/connecting/connection.ts";
-import type { RootState } from "#shared/state/root-reducer.ts";
-import { closeTerminalSidePanel } from "#shared/state/sidepanel.ts";
-import {
-  bellSoundSelector,
-  maxScrollbackSize,
-  scrollbackSizeSelector,
-} from "#shared/state/terminal-settings.ts";
 import { activateTerminal, reconnectTerminal } from "#shared/state/terminals.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
+import { useThemeColors } from "../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
 import { ReconnectHotkey } from "../sessions/reconnect/reconnect-hotkey.tsx";
 import { TerminalConnection } from "../sessions/terminal-connection.tsx";
 import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
-import { exitFromSearch } from "../terminal/search/search-actions.ts";
-import { TerminalView } from "../terminal/terminal-view.tsx";
-import { SearchOverlay } from "./search-overlay.tsx";
+import { SplitDropAreas } from "./drag/split-drop-areas.tsx";
+import { SplitViewHint } from "./drag/split-view-hint.tsx";
+import { TerminalSurface } from "./terminal-surface.tsx";
 
 interface SingleTerminalViewProps {
   tabId: string;
@@ -37,16 +30,7 @@ const useStyles = defineStyles()({
   view: { position: "relative", height: "100%", overflow: "hidden" },
 });
 
-/** What the terminal takes from the settings; the replay of a recording has its own. */
-function selectSingleTerminalViewProps(state: RootState, { protocol }: Connection) {
-  const isReplay = protocol === "session-log";
-  return {
-    bellSound: !isReplay && bellSoundSelector(state),
-    scrollback: isReplay ? maxScrollbackSize : scrollbackSizeSelector(state),
-  };
-}
-
-/** A tab with one terminal: first its connection flow, then the live session. */
+/** A tab with one terminal: first the way to its shell, then the live session. */
 export function SingleTerminalView({
   tabId,
   mediator,
@@ -56,16 +40,14 @@ export function SingleTerminalView({
   scheme,
   onCloseRequest,
 }: SingleTerminalViewProps) {
-  const { classes } = useStyles();
-  const { terminalApi, id } = mediator;
-  const bellSound = useSelector(
-    (state: RootState) => selectSingleTerminalViewProps(state, connection).bellSound,
-  );
-  const scrollback = useSelector(
-    (state: RootState) => selectSingleTerminalViewProps(state, connection).scrollback,
-  );
+  const { classes, cx } = useStyles();
+  const dispatch = useDispatch();
+  const { id } = mediator;
   const flowState = useConnectionFlowState(mediator, connection);
-  useFocus(mediator, onScreen, flowState === "closed");
+  const { terminalColors } = useThemeColors(scheme);
+  useEffect(() => {
+    if (onScreen) dispatch(activateTerminal(id));
+  }, [onScreen, dispatch, id]);
 
   const isClosing = useRef(false);
   const requestClose = () => {
@@ -74,16 +56,16 @@ export function SingleTerminalView({
     onCloseRequest(tabId);
   };
   return (
-    <div className={classes.view} style={{ background: scheme.backgroundColor }}>
-      <TerminalView
-        terminalApi={terminalApi}
-        colorScheme={scheme}
+    <div className={cx(terminalColors, classes.view)} style={{ background: scheme.backgroundColor }}>
+      <TerminalSurface
+        mediator={mediator}
+        connection={connection}
+        scheme={scheme}
         onScreen={onScreen}
-        backspace={connection.host.backspace}
-        bellSound={bellSound}
-        scrollback={scrollback}
+        isCovered={flowState === "connecting"}
       />
-      <SearchOverlay colorScheme={scheme} onScreen={onScreen} isCovered={flowState === "connecting"} />
+      <SplitViewHint tabId={tabId} />
+      <SplitDropAreas tabId={tabId} terminalId={id} disabled={!onScreen} />
       {flowState === "connecting" ? (
         <TerminalConnection
           key={id}
@@ -128,43 +110,4 @@ function useConnectionFlowState(mediator: TerminalMediator, connection: Connecti
     return () => listeners.dispose();
   }, [mediator, runner, connection]);
   return state;
-}
-
-/** Brings the keyboard to the terminal when it comes on screen, and back when a panel beside it closes. */
-function useFocus(mediator: TerminalMediator, onScreen: boolean, isSessionShown: boolean): void {
-  const dispatch = useDispatch();
-  const runner = useWorkflows();
-  const { terminalApi, id } = mediator;
-  const shown = useRef({ onScreen, isSessionShown });
-  shown.current = { onScreen, isSessionShown };
-
-  useEffect(() => {
-    // A connection flow that is still asking keeps the focus.
-    const focus = () => {
-      if (shown.current.onScreen && shown.current.isSessionShown) terminalApi.focus();
-    };
-    const listeners = new DisposableStore().add(
-      terminalApi.onAttachedToDomNode.subscribe(() => {
-        if (!shown.current.onScreen) return;
-        focus();
-        dispatch(activateTerminal(id));
-      }),
-    );
-    for (const { type } of [exitFromSearch, closeTerminalSidePanel] satisfies Pick<Action, "type">[]) {
-      listeners.add(listenToActions(runner, type, focus));
-    }
-    return () => listeners.dispose();
-  }, [mediator, terminalApi, dispatch, runner, id]);
-
-  useEffect(() => {
-    if (!onScreen) return;
-    dispatch(activateTerminal(id));
-  }, [onScreen, dispatch, id]);
-
-  // A connection flow may take the focus once more just before it closes.
-  useEffect(() => {
-    if (!onScreen || !isSessionShown) return;
-    const frame = requestAnimationFrame(() => terminalApi.focus());
-    return () => cancelAnimationFrame(frame);
-  }, [onScreen, isSessionShown, terminalApi]);
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { type ComponentType, memo, useEffect, useState } from "react";
 import { useDispatch, useSelector, useStore } from "react-redux";
 import { logger } from "#shared/logger/logger.ts";
 import { closeTab } from "#shared/state/navigation.ts";
@@ -10,28 +10,37 @@ import {
   type TabRecord,
   type TerminalTab,
 } from "#shared/state/tab-record.ts";
-import { updateTerminal } from "#shared/state/terminals.ts";
 import { colorSchemeSelector, getTerminal } from "#shared/state/terminals-selectors.ts";
+import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import { useWindowSingletons } from "../sessions/window-singletons.ts";
+import { markAsUnread } from "./mark-as-unread.ts";
 import { SingleTerminalView } from "./single-terminal-view.tsx";
-import { WorkspaceTabScreen } from "./workspace-tab-screen.tsx";
 
-interface TabScreenProps<Tab extends TabRecord = TabRecord> {
+const WorkspaceTabScreen = loadOnFirstUse(
+  async () => (await import("./workspace/workspace-tab-screen.tsx")).WorkspaceTabScreen,
+);
+
+interface ShownTab<Tab extends TabRecord = TabRecord> {
   tab: Tab;
   onScreen: boolean;
 }
 
+export interface TabScreenProps extends ShownTab {
+  NewTabScreen: ComponentType<{ onScreen: boolean }>;
+}
+
 /** The content of a tab. */
-export function TabScreen({ tab, onScreen }: TabScreenProps) {
+export const TabScreen = memo(function TabScreen({ tab, onScreen, NewTabScreen }: TabScreenProps) {
   const { tabType } = tab;
   const isUnknown = !isTabWithTerminal(tab) && !isNewTab(tab);
   useEffect(() => {
     if (isUnknown) logger.exception("Cannot display a TabScreen, unknown tab type", new Error(tabType));
   }, [isUnknown, tabType]);
+  if (isNewTab(tab)) return <NewTabScreen onScreen={onScreen} />;
   return isTabWithTerminal(tab) && <TerminalTabScreen tab={tab} onScreen={onScreen} />;
-}
+});
 
-function TerminalTabScreen({ tab, onScreen }: TabScreenProps) {
+function TerminalTabScreen({ tab, onScreen }: ShownTab) {
   const isLoaded = useIsWidgetLoaded();
   if (!isLoaded) return <TerminalPlaceholder tab={tab} />;
   if (isWorkspaceTab(tab)) return <WorkspaceTabScreen tab={tab} onScreen={onScreen} />;
@@ -47,7 +56,7 @@ function useIsWidgetLoaded(): boolean {
   return isLoaded;
 }
 
-function TerminalPlaceholder({ tab }: Pick<TabScreenProps, "tab">) {
+function TerminalPlaceholder({ tab }: Pick<ShownTab, "tab">) {
   const background = useSelector((state: RootState) => {
     const terminal = "terminalId" in tab && getTerminal(state, tab.terminalId);
     return (terminal ? terminal.colorScheme : colorSchemeSelector(state, "auto")).backgroundColor;
@@ -55,7 +64,7 @@ function TerminalPlaceholder({ tab }: Pick<TabScreenProps, "tab">) {
   return <div style={{ height: "100%", background }} />;
 }
 
-function StandaloneTerminal({ tab, onScreen }: TabScreenProps<TerminalTab>) {
+function StandaloneTerminal({ tab, onScreen }: ShownTab<TerminalTab>) {
   const { terminalId } = tab;
   const { connectionMap, mediatorPool } = useWindowSingletons();
   const dispatch = useDispatch();
@@ -66,19 +75,13 @@ function StandaloneTerminal({ tab, onScreen }: TabScreenProps<TerminalTab>) {
 
   const { protocol } = connection;
   const osc52Enabled = protocol !== "stream" && protocol !== "session-log";
-  const markAsUnread = () => {
-    const state = store.getState();
-    const isShown = state.navigation.localPath === tab.id;
-    if (isShown || getTerminal(state, terminalId)?.hasUnreadOutput) return;
-    dispatch(updateTerminal({ id: terminalId, changes: { hasUnreadOutput: true } }));
-  };
   return (
     <SingleTerminalView
       tabId={tab.id}
       mediator={mediatorPool.getOrCreateInstance(terminalId, { osc52Enabled })}
       connection={connection}
       onScreen={onScreen}
-      onOutput={markAsUnread}
+      onOutput={() => markAsUnread(store, terminalId)}
       scheme={scheme}
       onCloseRequest={(tabId) => dispatch(closeTab(tabId))}
     />

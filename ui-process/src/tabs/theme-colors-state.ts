@@ -8,16 +8,20 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import type { Workspace } from "#shared/state/workspace-record.ts";
 import { colorSchemes } from "#shared/terminal/color-schemes.ts";
+import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
 import { showsConnectionFlow } from "../connection-flow/shows-connection-flow.ts";
 import { adaptiveTerminalColorsClasses, type ThemeColorsState } from "../kit/colors/adaptive-colors.ts";
 import { useTerminalThemeColorsContext, useThemeColors } from "../kit/colors/terminal-theme-colors.tsx";
 import { cx } from "../kit/define-styles.ts";
 
-/** The terminal that the window shows now. */
+/** The terminal whose colours the window takes. In a split view it is the first pane's, whichever has the focus. */
 export function selectShownTerminal(state: RootState, windowId: number): TerminalRecord | undefined {
   const tab = selectActiveTerminalTab(state, windowId);
   if (!tab) return undefined;
   const workspace = selectWorkspaceByTab(state, tab);
+  if (workspace?.viewMode === "splitView") {
+    return getTerminal(state, new SplitViewLayoutTree(workspace.layout).getFirstLeafId());
+  }
   const usedId = workspace && selectUsedTerminalId(state, workspace);
   return usedId === undefined ? selectTerminalsByTab(state, tab)[0] : getTerminal(state, usedId);
 }
@@ -38,6 +42,9 @@ export function selectUsedTerminalId(
 export function selectThemeColorsState(state: RootState, windowId: number): ThemeColorsState {
   const terminal = selectShownTerminal(state, windowId);
   if (!terminal) return "vaultTab";
+  const workspace = selectWorkspaceByTab(state, selectActiveTerminalTab(state, windowId));
+  if (workspace?.viewMode === "splitView")
+    return workspace.maximizedTerminalId ? "connectionFlow" : "terminal";
   const { connectionProcess, disconnectTimestamp, connectionProtocol } = terminal;
   // A session that has dropped keeps its output on the screen.
   if (connectionProcess === "succeeded" || disconnectTimestamp !== null) return "terminal";

@@ -45,6 +45,7 @@ import { windowId } from "../base/window/window-identity.ts";
 import { putAccepted } from "../base/workflows/put-accepted.ts";
 import type { WindowSingletons } from "../sessions/window-singletons.ts";
 import { keepUnknownContexts } from "./keep-unknown-contexts.ts";
+import { saveFailureNotice } from "./save-failure-notice.ts";
 import { workspaceTemplateByIdSelector } from "./templates-selectors.ts";
 import { WorkspaceChangesResolver } from "./workspace-changes-resolver.ts";
 
@@ -178,6 +179,9 @@ function* handleSavedTemplate(
   request: ReturnType<typeof saveWorkspaceTemplate.request>,
 ): Workflow {
   const answer = yield* awaitSuccess(saveWorkspaceTemplate, request);
+  if (!answer && (request as Action).meta?.windowId === windowId()) {
+    yield* put(saveFailureNotice("It could not be stored on this device. Please try again."));
+  }
   const { local_id } = (answer?.payload ?? {}) as { local_id?: number };
   const tab = selectTabById(yield* select(), request.payload.tabId);
   if (local_id === undefined || !isWorkspaceTab(tab) || tab.windowId !== windowId()) return;

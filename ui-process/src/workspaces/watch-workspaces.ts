@@ -2,11 +2,17 @@ import type { Channel } from "redux-saga";
 import { actionChannel, call, select, take, takeEvery } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
+import { closeTerminal } from "#shared/actions/terminal.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTerminalTab } from "#shared/state/tab-record.ts";
 import { removeTab, removeTerminal } from "#shared/state/terminals.ts";
-import { selectTabs, selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.ts";
+import {
+  selectTabs,
+  selectWorkspaceById,
+  selectWorkspaceByTerminalId,
+  selectWorkspaceTabByWorkspaceId,
+} from "#shared/state/terminals-selectors.ts";
 import { removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import { putAccepted } from "../base/workflows/put-accepted.ts";
@@ -28,6 +34,7 @@ type Singletons = TerminalObjects & Pick<WindowSingletons, "dispatch">;
 /** Opens, extends and dissolves the workspaces of this window. */
 export function* watchWorkspaces(singletons: Singletons): Workflow {
   yield* takeEvery([removeTerminal.type, removeWorkspaceTerminal.type], tidyAfterClosing, singletons);
+  yield* takeEvery(closeTerminal, ({ payload }) => tidyAfterClosedPane(singletons, payload));
   yield* takeEvery(removeTab, function* (): Workflow {
     const state: RootState = yield* select();
     for (const workspace of Object.values(state.workspaces.all)) {
@@ -82,5 +89,17 @@ function* tidyAfterClosing(singletons: TerminalObjects, action: Action): Workflo
   const workspace = selectWorkspaceByTerminalId(state, terminalId);
   if (workspace?.windowId === windowId()) {
     yield* putAccepted(removeWorkspaceTerminal({ workspaceId: workspace.id, terminalId }));
+  }
+}
+
+/** The last terminal that is left when the others were closed needs no workspace. */
+function* tidyAfterClosedPane(singletons: TerminalObjects, terminalId: string): Workflow {
+  const workspace = yield* select(selectWorkspaceByTerminalId, terminalId);
+  if (!workspace) return;
+  yield* take((action: Action) => removeTerminal.match(action) && action.payload === terminalId);
+  const state: RootState = yield* select();
+  // When the whole tab is being closed, it has gone by now.
+  if (selectWorkspaceTabByWorkspaceId(state, workspace.id) && selectWorkspaceById(state, workspace.id)) {
+    yield* tidyWorkspace(singletons, workspace);
   }
 }

@@ -1,4 +1,3 @@
-import { useEffect } from "react";
 import { useStore } from "react-redux";
 import {
   closeTab,
@@ -11,11 +10,9 @@ import {
 } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { selectTabs } from "#shared/state/terminals-selectors.ts";
-import { shortcutsBinder } from "../../base/shortcuts/shortcuts-binder.ts";
+import { useShortcutCallbacks } from "../../base/shortcuts/use-shortcut-callbacks.ts";
 import { windowId } from "../../base/window/window-identity.ts";
-
-/** The shortcut of this number leads to the last tab, however many there are. */
-const LAST_TAB = 9;
+import { LAST_TAB_NUMBER } from "../../tabs/items/tab-shortcuts.tsx";
 
 /** The paths of all tabs in the title row, in order. */
 function tabPaths(state: RootState): string[] {
@@ -25,28 +22,22 @@ function tabPaths(state: RootState): string[] {
 /** Binds the user's navigation shortcuts in this window. */
 export function useNavigationShortcuts(): void {
   const store = useStore<RootState>();
-  useEffect(() => {
-    const open = (path: string | undefined) => path && store.dispatch(openTab(path));
-    const step = (distance: number) => () => {
+  const open = (path: string | undefined) => path && store.dispatch(openTab(path));
+  const step = (distance: number) => () => {
+    const paths = tabPaths(store.getState());
+    const current = paths.indexOf(currentPathSelector(store.getState()));
+    open(paths.at((current + distance) % paths.length));
+  };
+  useShortcutCallbacks({
+    switchToTerminals: () => open(HOSTS_TAB_ID),
+    switchToPortForwarding: () => open(PF_TAB_ID),
+    switchToSnippets: () => open(SNIPPETS_TAB_ID),
+    switchToTab(number: number) {
       const paths = tabPaths(store.getState());
-      const current = paths.indexOf(currentPathSelector(store.getState()));
-      open(paths.at((current + distance) % paths.length));
-    };
-    const callbacks = {
-      switchToTerminals: () => open(HOSTS_TAB_ID),
-      switchToPortForwarding: () => open(PF_TAB_ID),
-      switchToSnippets: () => open(SNIPPETS_TAB_ID),
-      switchToTab(number: number) {
-        const paths = tabPaths(store.getState());
-        open(number === LAST_TAB ? paths.at(-1) : paths[number - 1]);
-      },
-      switchBottomTab: step(1),
-      switchTopTab: step(-1),
-      closeTab: () => store.dispatch(closeTab(currentPathSelector(store.getState()))),
-    };
-    for (const [name, callback] of Object.entries(callbacks)) shortcutsBinder.callbackMap.set(name, callback);
-    return () => {
-      for (const name of Object.keys(callbacks)) shortcutsBinder.callbackMap.delete(name);
-    };
-  }, [store]);
+      open(number === LAST_TAB_NUMBER ? paths.at(-1) : paths[number - 1]);
+    },
+    switchBottomTab: step(1),
+    switchTopTab: step(-1),
+    closeTab: () => store.dispatch(closeTab(currentPathSelector(store.getState()))),
+  });
 }

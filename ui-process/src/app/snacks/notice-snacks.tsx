@@ -1,9 +1,7 @@
 import type { ReactNode } from "react";
-import { useDispatch, useSelector } from "react-redux";
-import { getFormattedShortcutKeys } from "#shared/shortcuts/keys.ts";
-import type { RootState } from "#shared/state/root-reducer.ts";
-import { shortcutSelector } from "#shared/state/shortcuts.ts";
+import { useDispatch } from "react-redux";
 import type { SnackNotification } from "#shared/state/snacks.ts";
+import { KeyCaps, useShortcutKeys } from "../../base/shortcuts/key-caps.tsx";
 import { Snack, type SnackColorMode, useRemainingTime } from "../../base/snacks/snack.tsx";
 import { Button } from "../../kit/buttons/button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
@@ -24,18 +22,7 @@ const useStyles = defineStyles()({
   success: { color: "var(--universal-positive)" },
   warning: { color: "var(--universal-warning)" },
   error: { color: "var(--universal-danger)" },
-  keys: { display: "inline-flex", gap: 3, margin: "0 4px", verticalAlign: "middle" },
-  key: {
-    minWidth: 20,
-    padding: "0 5px",
-    border: "1px solid",
-    borderColor: "color-mix(in srgb, currentcolor 25%, transparent)",
-    borderRadius: "var(--corner-radius-extra-small)",
-    fontFamily: "inherit",
-    fontSize: 12,
-    lineHeight: "18px",
-    textAlign: "center",
-  },
+  keys: { margin: "0 4px" },
 });
 
 const icons = { info: InfoIcon, success: CircleCheckIcon, warning: WarningIcon, error: WarningIcon };
@@ -94,7 +81,7 @@ function NoticeText({ snack }: { snack: Notice }): ReactNode {
     return (
       <>
         {snack.before}
-        <KeyCaps shortcutType={snack.shortcut} />
+        <ShortcutKeys shortcutType={snack.shortcut} />
         {snack.after}
       </>
     );
@@ -104,18 +91,8 @@ function NoticeText({ snack }: { snack: Notice }): ReactNode {
 }
 
 /** The keys that the user has to press for a shortcut; none where it has no binding. */
-function KeyCaps({ shortcutType }: { shortcutType: string }) {
+function ShortcutKeys({ shortcutType }: { shortcutType: string }) {
+  const keys = useShortcutKeys(shortcutType);
   const { classes } = useStyles();
-  const entry = useSelector((state: RootState) => shortcutSelector(state, shortcutType));
-  const keys = getFormattedShortcutKeys(entry);
-  if (keys.length === 0) return " ";
-  return (
-    <span className={classes.keys}>
-      {keys.map((key) => (
-        <kbd key={key} className={classes.key}>
-          {key}
-        </kbd>
-      ))}
-    </span>
-  );
+  return keys.length === 0 ? " " : <KeyCaps keys={keys} className={classes.keys} />;
 }

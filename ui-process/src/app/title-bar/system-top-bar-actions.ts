@@ -36,16 +36,15 @@ export function getSystemTopBarActions(dispatch: Dispatch): TopBarAction[] {
     },
     {
       actionType: "maximize",
-      buttonCallbacks: {
-        onClick() {
-          const isMaximized = document.body.classList.contains("full-screen");
-          void shell.setState(isMaximized ? "normal" : "maximized");
-        },
-        onFocus: returnFocus,
-      },
+      buttonCallbacks: { onClick: toggleMaximized, onFocus: returnFocus },
     },
     { actionType: "close", buttonCallbacks: { onClick: () => void shell.closeWindow() } },
   ];
+}
+
+export function toggleMaximized(): void {
+  const isMaximized = document.body.classList.contains("full-screen");
+  void shell.setState(isMaximized ? "normal" : "maximized");
 }
 
 const isByKeyboard = (event: MouseEvent): boolean => event.detail === 0;

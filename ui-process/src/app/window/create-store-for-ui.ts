@@ -8,12 +8,13 @@ import { dialogPromisify } from "../../base/dialogs/dialog-promisify.tsx";
 import { watchShortcutsInUI } from "../../base/shortcuts/watch-shortcuts.ts";
 import { slider } from "../../base/window/slider.ts";
 import { windowId } from "../../base/window/window-identity.ts";
+import { commandPalette } from "../../command-palette/palette-state.ts";
 import { connectionFlowSteps } from "../../connection-flow/flow-steps-state.ts";
 import { pageSliderFormPreview } from "../../forms/slider/form-preview-state.ts";
 import { watchUiChanges } from "./watch-ui-changes.ts";
 
 /** Adds the slices that only this window has. */
-const reducer = createRootReducer({ connectionFlowSteps, pageSliderFormPreview, slider });
+const reducer = createRootReducer({ commandPalette, connectionFlowSteps, pageSliderFormPreview, slider });
 
 /** The shared state as this window holds it, with its own part. */
 export type UiState = ReturnType<typeof reducer>;

@@ -1,34 +1,30 @@
-import { useMemo } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import {
   currentPathSelector,
   isPotentialHomePath,
   openSettingsWindow,
   openTab,
-  SFTP_TAB_ID,
 } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { colorSchemeSelector } from "#shared/state/terminals-selectors.ts";
+import { loadOnFirstUse } from "../../base/window/load-on-first-use.tsx";
 import { windowId } from "../../base/window/window-identity.ts";
+import { CommandPaletteHost } from "../../command-palette/command-palette-host.tsx";
 import { TerminalThemeColorsProvider } from "../../kit/colors/terminal-theme-colors.tsx";
-import { cx } from "../../kit/define-styles.ts";
+import { TabDragDropContext } from "../../tabs/drag/tab-drag-drop-context.tsx";
 import { MainTabs } from "../../tabs/main-tabs.tsx";
-import { TabStrip } from "../../tabs/tab-strip.tsx";
 import { selectShownTerminal, selectThemeColorsState } from "../../tabs/theme-colors-state.ts";
-import { SlidersIcon, VaultsIcon } from "../navigation/navigation-icons.tsx";
+import { SlidersIcon } from "../navigation/navigation-icons.tsx";
 import { NavigationButton, NavigationPanel } from "../navigation/navigation-panel.tsx";
 import { sftpScreen, VisitedScreens, vaultScreens } from "../navigation/screens.tsx";
 import { useNavigationShortcuts } from "../navigation/use-navigation-shortcuts.ts";
-import { StaticTab } from "../title-bar/static-tab.tsx";
-import { SystemControls } from "../title-bar/system-buttons.tsx";
-import { getSystemTopBarActions } from "../title-bar/system-top-bar-actions.ts";
-import {
-  useAdaptiveSystemTopBarColor,
-  useSystemTopBarColorOverDialog,
-} from "../title-bar/system-top-bar-colors.ts";
+import { TabBar } from "../title-bar/tab-bar.tsx";
 import { WindowFrame } from "./window-frame.tsx";
 
 const screens = [...vaultScreens, sftpScreen];
+const NewTabScreen = loadOnFirstUse(
+  async () => (await import("../../new-tab/new-tab-screen.tsx")).NewTabScreen,
+);
 
 /** The window in which the user works. */
 export function PrimaryWindow() {
@@ -60,43 +56,13 @@ export function PrimaryWindow() {
   );
   return (
     <TerminalThemeColorsProvider colorScheme={colorScheme}>
-      <WindowFrame themeColorsState={themeColorsState} titleRow={<TitleRow />} panel={panel}>
-        <VisitedScreens screens={screens} path={currentPath} />
-        <MainTabs />
-      </WindowFrame>
+      <TabDragDropContext>
+        <WindowFrame themeColorsState={themeColorsState} titleRow={<TabBar />} panel={panel}>
+          <VisitedScreens screens={screens} path={currentPath} />
+          <MainTabs NewTabScreen={NewTabScreen} />
+        </WindowFrame>
+      </TabDragDropContext>
+      <CommandPaletteHost />
     </TerminalThemeColorsProvider>
-  );
-}
-
-/** The system draws the window's frame, so the only window control here is the menu. */
-function TitleRow() {
-  const dispatch = useDispatch();
-  const currentPath = useSelector(currentPathSelector);
-  const homePath = useSelector((state: RootState) => state.navigation.homePath);
-  const colors = cx(useAdaptiveSystemTopBarColor(), useSystemTopBarColorOverDialog());
-  const actions = useMemo(
-    () => getSystemTopBarActions(dispatch).filter(({ actionType }) => actionType === "context-menu"),
-    [dispatch],
-  );
-  const open = (path: string) => void dispatch(openTab(path));
-  return (
-    <>
-      <SystemControls actions={actions} className={colors} />
-      <StaticTab
-        tabId={homePath}
-        title="Vaults"
-        icon={VaultsIcon}
-        isSelected={isPotentialHomePath(currentPath)}
-        onClick={open}
-      />
-      <StaticTab
-        tabId={SFTP_TAB_ID}
-        title={sftpScreen.title}
-        icon={sftpScreen.icon}
-        isSelected={currentPath === SFTP_TAB_ID}
-        onClick={open}
-      />
-      <TabStrip />
-    </>
   );
 }

@@ -1,0 +1,18 @@
+import { useEffect, useRef } from "react";
+import { shortcutsBinder } from "./shortcuts-binder.ts";
+
+type Callbacks = Record<string, ((...args: never[]) => unknown) | undefined>;
+
+/** Offers callbacks to the window's shortcuts, by callback name. A shortcut whose callback is left out does nothing. */
+export function useShortcutCallbacks(callbacks: Callbacks): void {
+  const latest = useRef(callbacks);
+  latest.current = callbacks;
+  const names = Object.keys(callbacks).filter((name) => callbacks[name]);
+  useEffect(() => {
+    for (const name of names)
+      shortcutsBinder.callbackMap.set(name, (...args) => latest.current[name]?.(...args));
+    return () => {
+      for (const name of names) shortcutsBinder.callbackMap.delete(name);
+    };
+  }, [names.join()]);
+}

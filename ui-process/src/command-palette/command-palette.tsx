@@ -1,0 +1,190 @@
+import { useEffect, useId, useMemo, useRef, useState } from "react";
+import { useDispatch, useSelector } from "react-redux";
+import type { Host } from "#shared/records/host.ts";
+import { CommandPaletteFilter } from "#shared/records/list-constants.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { terminalTabsByStringSelectorWithFilter } from "#shared/state/terminals-selectors.ts";
+import { KeyCaps, useShortcutKeys } from "../base/shortcuts/key-caps.tsx";
+import { shortcutsBinder } from "../base/shortcuts/shortcuts-binder.ts";
+import { windowId } from "../base/window/window-identity.ts";
+import { defineStyles } from "../kit/define-styles.ts";
+import { SearchIcon } from "../kit/icons/interface-icons.tsx";
+import { allHostsByStringSelectorWithFilter } from "../lists/filters/hosts-by-text.ts";
+import { TabControl } from "../tabs/tab-control.tsx";
+import { selectShownTerminal, selectThemeColorsState } from "../tabs/theme-colors-state.ts";
+import { buildCommandPaletteGroups, countItems, type PaletteGroup, rowAt } from "./palette-groups.ts";
+import { getOptionId, PaletteResults } from "./palette-results.tsx";
+import { requestCommandPaletteToggle } from "./palette-state.ts";
+import { PaletteWindow } from "./palette-window.tsx";
+import { type TypedAhead, typeAhead } from "./type-ahead.ts";
+import { useChooseItem } from "./use-choose-item.ts";
+
+const useStyles = defineStyles()({
+  inputRow: { display: "flex", alignItems: "center", gap: 10, height: 44, padding: "0 12px 0 21px" },
+  secondary: { flexShrink: 0, color: "var(--palette-secondary)" },
+  input: {
+    flex: 1,
+    minWidth: 0,
+    padding: 0,
+    border: "none",
+    outline: "none",
+    background: "none",
+    color: "inherit",
+    fontFamily: "inherit",
+    fontSize: 14,
+    "&::placeholder": { color: "var(--palette-secondary)" },
+  },
+  toolbar: {
+    display: "flex",
+    padding: "8px 18px",
+    borderTop: "1px solid var(--palette-line)",
+    "&:empty": { paddingBottom: 0 },
+  },
+  chip: { "--tab-control-size": "24px", padding: "0 8px", background: "var(--palette-selected)" },
+});
+
+const noHosts: readonly Host[] = [];
+
+/** Finds a host or an open tab, or connects to what is typed. */
+export function CommandPalette({
+  filter,
+  userInput = "",
+}: {
+  filter?: CommandPaletteFilter;
+  userInput?: string;
+}) {
+  const { classes } = useStyles();
+  const dispatch = useDispatch();
+  const listId = useId();
+  const input = useRef<HTMLInputElement>(null);
+  const isJumpTo = filter === CommandPaletteFilter.JUMP_TO;
+  const [text, setText] = useState(userInput);
+  const groups = useGroups(text, isJumpTo);
+  const count = countItems(groups);
+  const scheme = useSelector((state: RootState) =>
+    selectThemeColorsState(state, windowId()) === "terminal"
+      ? selectShownTerminal(state, windowId())?.colorScheme
+      : undefined,
+  );
+
+  // Another text or mode begins at the first row again.
+  const query = `${filter} ${text}`;
+  const [selection, setSelection] = useState({ query, position: 0 });
+  if (selection.query !== query) setSelection({ query, position: 0 });
+  const selected = selection.query === query ? Math.max(0, Math.min(selection.position, count - 1)) : 0;
+  const select = (position: number) => setSelection({ query, position });
+
+  const chooseItem = useChooseItem();
+  const choose = (position: number, via: "Click" | "Enter") => {
+    const row = rowAt(groups, position);
+    if (row) chooseItem(row.item, position, via);
+  };
+  const close = () => void dispatch(requestCommandPaletteToggle({ isOpen: false }));
+  const setMode = (mode: CommandPaletteFilter | undefined, via: "Click" | "Backspace") =>
+    void dispatch(
+      requestCommandPaletteToggle({ isOpen: true, filter: mode, commandPaletteStateChangedVia: via }),
+    );
+
+  const keyHandlers: Record<string, (() => void) | undefined> = {
+    ArrowDown: () => select((selected + 1) % Math.max(1, count)),
+    ArrowUp: () => select((selected + count - 1) % Math.max(1, count)),
+    Enter: () => choose(selected, "Enter"),
+    Escape: close,
+    // The focus stays here, and the toolbar has a single button.
+    Tab: () => setMode(isJumpTo ? undefined : CommandPaletteFilter.JUMP_TO, "Click"),
+    Backspace: text === "" && filter ? () => setMode(undefined, "Backspace") : undefined,
+  };
+  useTypedAhead((typed) => {
+    if ("text" in typed) setText(text + typed.text);
+    else if (keyHandlers[typed.key]) keyHandlers[typed.key]?.();
+    else setText([...text].slice(0, -1).join(""));
+  });
+
+  return (
+    <PaletteWindow input={input} scheme={scheme} onClose={close}>
+      <div className={classes.inputRow}>
+        <SearchIcon className={classes.secondary} />
+        {isJumpTo && (
+          <TabControl
+            label="Jump to"
+            isPressed
+            className={classes.chip}
+            onClick={() => setMode(undefined, "Click")}
+          >
+            Jump to
+          </TabControl>
+        )}
+        <input
+          ref={input}
+          role="combobox"
+          aria-expanded
+          aria-controls={listId}
+          aria-activedescendant={count > 0 ? getOptionId(listId, selected) : undefined}
+          className={classes.input}
+          placeholder={isJumpTo ? "Search tabs" : "Search hosts or tabs"}
+          spellCheck={false}
+          value={text}
+          onChange={({ target }) => setText(target.value)}
+          onKeyDown={(event) => {
+            const handle = keyHandlers[event.key];
+            if (!handle || event.nativeEvent.isComposing || shortcutsBinder.getBoundShortcutFromEvent(event))
+              return;
+            event.preventDefault();
+            handle();
+          }}
+        />
+        <KeyCaps
+          keys={useShortcutKeys(isJumpTo ? "jumpTo" : "commandPalette")}
+          className={classes.secondary}
+        />
+      </div>
+      <div className={classes.toolbar}>
+        {!isJumpTo && (
+          <TabControl
+            label="Jump to"
+            isPressed={false}
+            className={classes.chip}
+            onClick={() => setMode(CommandPaletteFilter.JUMP_TO, "Click")}
+          >
+            Jump to
+          </TabControl>
+        )}
+      </div>
+      <PaletteResults
+        id={listId}
+        groups={groups}
+        query={query}
+        isJumpTo={isJumpTo}
+        isOverTerminal={scheme !== undefined}
+        selected={selected}
+        onSelect={select}
+        onChoose={(position) => choose(position, "Click")}
+      />
+    </PaletteWindow>
+  );
+}
+
+function useGroups(text: string, isJumpTo: boolean): PaletteGroup[] {
+  const hosts = useSelector((state: RootState) =>
+    isJumpTo ? noHosts : allHostsByStringSelectorWithFilter(state, text),
+  );
+  const tabs = useSelector((state: RootState) =>
+    terminalTabsByStringSelectorWithFilter(state, windowId(), text),
+  );
+  const homePath = useSelector((state: RootState) => state.navigation.homePath);
+  return useMemo(
+    () => buildCommandPaletteGroups({ text, hosts, tabs, homePath }),
+    [text, hosts, tabs, homePath],
+  );
+}
+
+/** Hands over what was typed while the palette opened: one piece for each render, so that Enter meets the rows of its text. */
+function useTypedAhead(replay: (typed: TypedAhead) => void): void {
+  const [replayedCount, setReplayedCount] = useState(0);
+  useEffect(() => {
+    const typed = typeAhead.take();
+    if (!typed) return;
+    replay(typed);
+    setReplayedCount(replayedCount + 1);
+  }, [replayedCount]);
+}

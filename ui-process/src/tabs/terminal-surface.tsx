@@ -1,0 +1,83 @@
+import { useEffect } from "react";
+import { useSelector } from "react-redux";
+import type { Connection } from "#shared/connecting/connection.ts";
+import { closeTerminalSidePanel } from "#shared/state/sidepanel.ts";
+import {
+  bellSoundSelector,
+  maxScrollbackSize,
+  scrollbackSizeSelector,
+} from "#shared/state/terminal-settings.ts";
+import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
+import { DisposableStore } from "../base/events/disposable-store.ts";
+import { useWorkflows } from "../base/window/common-providers.tsx";
+import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
+import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
+import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
+import { exitFromSearch } from "../terminal/search/search-actions.ts";
+import type { TerminalApi } from "../terminal/terminal-api.ts";
+import { TerminalView } from "../terminal/terminal-view.tsx";
+import { SearchOverlay } from "./search-overlay.tsx";
+import { focusActiveTerminal } from "./tab-actions.ts";
+
+interface TerminalSurfaceProps {
+  mediator: TerminalMediator;
+  connection: Connection;
+  scheme: ColorSchemeRecord;
+  onScreen: boolean;
+  /** Of the terminals in its tab, it is the one that the user works in. */
+  isFocused?: boolean;
+  /** A connection flow lies over it. */
+  isCovered: boolean;
+  terminalIsActive?: boolean;
+}
+
+/** A terminal with its search field, as a tab, a pane and a focus view show it. */
+export function TerminalSurface({
+  mediator: { terminalApi },
+  connection,
+  scheme,
+  onScreen,
+  isFocused = true,
+  isCovered,
+  terminalIsActive,
+}: TerminalSurfaceProps) {
+  const isReplay = connection.protocol === "session-log";
+  const bellSound = useSelector(bellSoundSelector);
+  const scrollback = useSelector(scrollbackSizeSelector);
+  useTerminalAutoFocus(terminalApi, onScreen && isFocused && !isCovered);
+  return (
+    <>
+      <TerminalView
+        terminalApi={terminalApi}
+        colorScheme={scheme}
+        onScreen={onScreen}
+        terminalIsActive={terminalIsActive}
+        backspace={connection.host.backspace}
+        bellSound={bellSound && !isReplay}
+        scrollback={isReplay ? maxScrollbackSize : scrollback}
+      />
+      {onScreen && isFocused && <SearchOverlay colorScheme={scheme} isCovered={isCovered} />}
+    </>
+  );
+}
+
+/** Brings the keyboard to the terminal, and back after it was moved on the page or a panel beside it has closed. */
+function useTerminalAutoFocus(terminalApi: TerminalApi, isWanted: boolean): void {
+  const runner = useWorkflows();
+  useEffect(() => {
+    if (!isWanted) return;
+    const focus = () => {
+      if (!isKeyboardHeld()) terminalApi.focus();
+    };
+    focus();
+    // The questions of a connection may take the keyboard once more just before they go.
+    const frame = requestAnimationFrame(focus);
+    const listeners = new DisposableStore()
+      .add(() => cancelAnimationFrame(frame))
+      .add(terminalApi.onAttachedToDomNode.subscribe(focus));
+    for (const { type } of [exitFromSearch, closeTerminalSidePanel, focusActiveTerminal]) {
+      listeners.add(listenToActions(runner, type, focus));
+    }
+    return () => listeners.dispose();
+  }, [terminalApi, isWanted, runner]);
+}
