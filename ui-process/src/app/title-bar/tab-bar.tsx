@@ -5,12 +5,11 @@ import { isSidepanelVisibleSelector, toggleSidepanel } from "#shared/state/sidep
 import { ShortcutTooltipTitle } from "../../base/shortcuts/key-caps.tsx";
 import { useShortcutCallbacks } from "../../base/shortcuts/use-shortcut-callbacks.ts";
 import { windowId } from "../../base/window/window-identity.ts";
-import { toggleCommandPaletteSelector } from "../../command-palette/palette-state.ts";
+import { isJumpToButtonVisibleSelector } from "../../command-palette/palette-state.ts";
 import { cx, defineStyles } from "../../kit/define-styles.ts";
 import { createIcon } from "../../kit/icons/create-icon.tsx";
 import { openNewTab } from "../../new-tab/open-new-tab.ts";
 import { TabDragOverlay } from "../../tabs/drag/tab-drag-overlay.tsx";
-import type { UiState } from "../window/create-store-for-ui.ts";
 import { BarButton, BarDivider } from "./bar-button.tsx";
 import { SystemControls } from "./system-buttons.tsx";
 import { getSystemTopBarActions, toggleMaximized } from "./system-top-bar-actions.ts";
@@ -52,9 +51,7 @@ export function TabBar() {
   const { themeColorsState } = useTerminalTabsContext();
   const colors = cx(useAdaptiveSystemTopBarColor(), useSystemTopBarColorOverDialog());
   const actions = useMemo(() => getSystemTopBarActions(store.dispatch), [store]);
-  const overflows = useSelector(
-    (state: UiState) => toggleCommandPaletteSelector(state).isJumpToButtonVisible,
-  );
+  const overflows = useSelector(isJumpToButtonVisibleSelector);
   useShortcutCallbacks({ openNewTab: () => openNewTab(store, "Shortcut") });
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the habit of every title bar

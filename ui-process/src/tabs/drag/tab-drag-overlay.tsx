@@ -46,7 +46,7 @@ export function TabDragOverlay() {
       style={{ width: PREVIEW_WIDTH, height: "auto" }}
     >
       {item && (
-        <div inert className={classes.preview}>
+        <div inert data-drag-preview className={classes.preview}>
           <DraggedItemPreview item={item} />
         </div>
       )}
