@@ -5,6 +5,7 @@ import { answer, connectionFlow } from "#testing/connection-flow.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
+import { closeTabByButton, tabOf } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
 

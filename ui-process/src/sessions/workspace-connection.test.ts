@@ -7,6 +7,7 @@ import { answer, startOverAtPassword } from "#testing/connection-flow.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
+import { panesOf } from "#testing/tab-bar.ts";
 import { runInTerminal, untilConnected, untilDropped } from "#testing/terminal-tabs.ts";
 
 /** Makes a workspace of two local shells, in the focus view, which shows a connection's questions at once. */

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { startProgram } from "#testing/program.ts";
+import { closeTabByButton, tabOf } from "#testing/tab-bar.ts";
 import { connectionProcesses, runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
 
 test("local shells open, fill the window and close with their tabs", async (t) => {

@@ -32,6 +32,7 @@ test("a connection that is still asking continues when it moves into a workspace
   const split = { terminalId, targetTerminalId, layout: "horizontal", position: "end", windowId: 3 };
   await dispatchLocal(page, "SPLIT_TERMINAL", split);
   await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
+  await page.getByRole("button", { name: "Enter password" }).click();
   await connectionFlow(page).getByText("Password").first().waitFor();
 
   const workspaceId = await page.evaluate(() => Object.keys(storeForUi.store.getState().workspaces.all)[0]);

@@ -15,6 +15,7 @@ import { SystemControls } from "./system-buttons.tsx";
 import { getSystemTopBarActions, toggleMaximized } from "./system-top-bar-actions.ts";
 import { useAdaptiveSystemTopBarColor, useSystemTopBarColorOverDialog } from "./system-top-bar-colors.ts";
 import { TabStrip } from "./tab-strip.tsx";
+import { END_BUTTON_SIZE } from "./tab-widths.ts";
 import { useTerminalTabsContext } from "./terminal-tabs-context.ts";
 import { AppUpdateButton } from "./update-button.tsx";
 import { VaultAndSftpTabs } from "./vault-and-sftp-tabs.tsx";

@@ -22,6 +22,7 @@ import { openNewTab } from "../../new-tab/open-new-tab.ts";
 import { DraftTab, useDraft } from "../../tabs/drag/draft-tab.tsx";
 import { TAB_STRIP_AREA_ID } from "../../tabs/drag/drag-data.ts";
 import { HorizontalTab } from "../../tabs/items/horizontal-tab.tsx";
+import { scrollIntoViewIfNeeded } from "../../tabs/items/scroll-into-view.ts";
 import { type TabHandlers, TabListContext } from "../../tabs/items/tab-list-context.ts";
 import { getTabShortcutIndex } from "../../tabs/items/tab-shortcuts.tsx";
 import { useTabContextMenu } from "../../tabs/items/use-tab-context-menu.tsx";

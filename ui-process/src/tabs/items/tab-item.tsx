@@ -6,6 +6,7 @@ import { CloseIcon } from "../../kit/icons/interface-icons.tsx";
 import type { TooltipProps } from "../../kit/popups/tooltip.tsx";
 import { ellipsis, focusRing, noDrag } from "../../kit/shared-rules.ts";
 import { TabControl } from "../tab-control.tsx";
+import { scrollIntoViewIfNeeded } from "./scroll-into-view.ts";
 import { TabListContext } from "./tab-list-context.ts";
 import { TabTooltip } from "./tab-shortcuts.tsx";
 import { TitleEditor } from "./title-editor.tsx";
