@@ -1,16 +1,19 @@
 // Compares the time to the first prompt of a tab with that of the SSH engine alone, on the same server. Then
-// measures the memory that closed tabs leave behind: node bench/tabs.ts
+// measures the memory that closed tabs leave behind, and how a crowded window keeps up: node bench/tabs.ts
+
 import type { Page } from "playwright-core";
-import { Host, type HostFields } from "#shared/records/host.ts";
-import { KnownHost } from "#shared/records/known-host.ts";
-import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
-import { openHosts, saveRecord } from "#testing/connection-flow.ts";
+import type { HostFields } from "#shared/records/host.ts";
+import { openHosts } from "#testing/connection-flow.ts";
 import { startProgram } from "#testing/program.ts";
+import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { startServiceHost } from "#testing/service-host.ts";
 import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
-import { makeSshKey, startSshd } from "#testing/sshd.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { bench, cleanUp, median } from "./connections/bench-host.ts";
+import { judge } from "./judge.ts";
+import { closeTabs } from "./tabs/close-tabs.ts";
+import { judgeEchoInPanes, judgePalette, judgeSplitting, judgeSwitching } from "./tabs/crowded-window.ts";
+import { memoryOf } from "./tabs/page-memory.ts";
 
 const ROUNDS = 9;
 const FEW_TABS = 10;
@@ -21,12 +24,11 @@ const TIME_LIMIT = 2;
 const MEMORY_LIMIT = 1.1;
 const prompt = /[#$] $/;
 
-const key = makeSshKey(bench, "ed25519");
-const sshd = await startSshd(bench, [
-  `AuthorizedKeysFile ${key.file}.pub`,
-  "PrintMotd no",
-  "MaxStartups 100",
-]);
+const program = await startProgram(bench);
+const page = await program.window(3);
+const { sshd, key, saveHost } = await startServerWithKey(bench, page, ["MaxStartups 100"]);
+await trustServer(page, sshd);
+const host = await saveHost("bench");
 
 async function timeEngine(): Promise<number[]> {
   const { client } = await (await startServiceHost(bench)).connect();
@@ -42,22 +44,6 @@ async function timeEngine(): Promise<number[]> {
     await shell.done;
   }
   return times;
-}
-
-async function storeHost(page: Page): Promise<HostFields> {
-  const ssh_key = await saveRecord<SshKeyFields>(page, "SET_SSHKEY", {
-    entity: new SshKey({ label: "bench", private_key: key.privateKey }),
-  });
-  const known = new KnownHost({ hostnames: `[127.0.0.1]:${sshd.port}`, key: sshd.hostKey });
-  await page.evaluate(
-    (payload) => storeForUi.store.dispatch({ type: "ADD_KNOWN_HOST", payload } as never),
-    JSON.parse(JSON.stringify(known)),
-  );
-  await page.waitForFunction(() => storeForUi.store.getState().entities.knownHosts.length === 1);
-  const identity = { username: ownUserName, is_visible: false, ssh_key };
-  return saveRecord(page, "SAVE_HOST", {
-    host: new Host({ address: "127.0.0.1", ssh_config: { port: sshd.port, identity } } as never),
-  });
 }
 
 /** Resolves to the time at which the next terminal shows its prompt, with nothing covering it. */
@@ -82,15 +68,6 @@ const untilPromptIsSeen = (page: Page): Promise<number> =>
       }),
   );
 
-async function closeTabs(page: Page): Promise<void> {
-  await page.evaluate(() => {
-    for (const { id } of storeForUi.store.getState().terminals.tabs) {
-      storeForUi.store.dispatch({ type: "CLOSE_TAB", payload: id } as never);
-    }
-  });
-  await page.waitForFunction(() => singletonsForUi.controllerMap.size === 0);
-}
-
 async function openAndClose(page: Page, host: HostFields): Promise<number> {
   const seen = untilPromptIsSeen(page);
   const startedAt = performance.timeOrigin + performance.now();
@@ -100,36 +77,19 @@ async function openAndClose(page: Page, host: HostFields): Promise<number> {
   return duration;
 }
 
-/** The window's retained memory in megabytes: objects, DOM and buffers. */
-async function memoryOf(page: Page): Promise<number> {
-  const session = await page.context().newCDPSession(page);
-  await page.waitForTimeout(1000);
-  for (let round = 0; round < 3; round++) await session.send("HeapProfiler.collectGarbage");
-  const usage = (await session.send("Runtime.getHeapUsage")) as Record<string, number>;
-  await session.detach();
-  return (usage.usedSize! + (usage.embedderHeapUsedSize ?? 0) + (usage.backingStorageSize ?? 0)) / 2 ** 20;
-}
-
-const judge = (ratio: number, limit: number) =>
-  `${ratio.toFixed(2)} (${ratio <= limit ? "good" : `over ${limit}`})`;
-
 const engine = median(await timeEngine());
-const program = await startProgram(bench);
-const page = await program.window(3);
-await page.waitForFunction(() => storeForUi.store.getState().authorized);
-const host = await storeHost(page);
 
 const times: number[] = [];
 for (let tab = 0; tab < FEW_TABS; tab++) times.push(await openAndClose(page, host));
 const few = await memoryOf(page);
 for (let tab = FEW_TABS; tab < MANY_TABS; tab++) times.push(await openAndClose(page, host));
 const many = await memoryOf(page);
-const tab = median(times);
-console.log(
-  `first prompt: ${tab.toFixed()} ms, engine ${engine.toFixed()} ms, ratio ${judge(tab / engine, TIME_LIMIT)}`,
-);
-console.log(
-  `memory: ${many.toFixed(1)} MB after ${MANY_TABS} tabs, ${few.toFixed(1)} MB after ${FEW_TABS}, ratio ${judge(many / few, MEMORY_LIMIT)}`,
-);
+judge("first prompt of a tab, against the engine alone", [median(times), engine], TIME_LIMIT);
+judge(`memory after ${MANY_TABS} tabs, against ${FEW_TABS}`, [many, few], MEMORY_LIMIT, "MB");
+
+await judgeEchoInPanes(page, host);
+await judgeSwitching(page, host);
+await judgeSplitting(page, host);
+await judgePalette(page, host);
 await cleanUp();
-process.exit(tab / engine <= TIME_LIMIT && many / few <= MEMORY_LIMIT ? 0 : 1);
+process.exit();

@@ -3,9 +3,11 @@ import type { Page } from "playwright-core";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
 import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
+import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import { saveRecord, storedRecord } from "./connection-flow.ts";
 import { ownUserName } from "./ssh-connection.ts";
 import { makeSshKey, type Sshd, startSshd } from "./sshd.ts";
+import { panesOf } from "./tab-bar.ts";
 
 /** A server, and a key in the window's keychain that it lets in. */
 export async function startServerWithKey(test: TestContext, page: Page, config: string[] = []) {
@@ -16,6 +18,7 @@ export async function startServerWithKey(test: TestContext, page: Page, config: 
   const ssh_key = await saveRecord<SshKeyFields>(page, "SET_SSHKEY", { entity });
   return {
     sshd,
+    key,
     /** Saves a host that logs in there without a question, but for the one about its host key. */
     saveHost: (label: string) => saveHostAt(page, label, sshd.port, { username: ownUserName, ssh_key }),
   };
@@ -44,4 +47,24 @@ export async function trustServer(page: Page, { port, hostKey }: Sshd): Promise<
       storeForUi.store.getState().entities.knownHosts.some((each) => each.hostnames === hostnames),
     known.hostnames,
   );
+}
+
+/** Saves a workspace with a pane for each title, and opens it from a new tab. */
+export async function openSavedWorkspace(
+  page: Page,
+  label: string,
+  hosts: Record<string, HostFields>,
+): Promise<void> {
+  const workspaceTerminals = Object.entries(hosts).map(([title, host]) => ({
+    label: title,
+    host,
+    protocol: "ssh" as const,
+  }));
+  const workspaceTemplate = new WorkspaceTemplate({ label, viewMode: "splitView", workspaceTerminals });
+  await saveRecord(page, "SAVE_WORKSPACE_TEMPLATE", { workspaceTemplate });
+  await page.keyboard.press("Control+T");
+  await page.getByRole("option", { name: label }).dblclick();
+  await panesOf(page)
+    .nth(workspaceTerminals.length - 1)
+    .waitFor();
 }

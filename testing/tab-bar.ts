@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { setTimeout } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { Locator, Page } from "playwright-core";
-import { untilConnected } from "./terminal-tabs.ts";
+import { untilConnected, untilTerminalSays } from "./terminal-tabs.ts";
 
 /** The window's own tabs in the strip, in their order. */
 export const tabsOf = (page: Page): Locator => page.getByRole("list", { name: "Tabs" }).getByRole("listitem");
@@ -134,3 +134,53 @@ export const untilFocused = (page: Page, title: string) =>
     const textarea = terminal && singletonsForUi.mediatorPool.find(terminal.id)?.terminalApi.textareaElement;
     return terminal?.isActive && textarea === document.activeElement;
   }, title);
+
+/** Clicks into a pane, and gives what a command prints there. */
+export async function runInPane(page: Page, title: string, command: string): Promise<string> {
+  await paneOf(page, title).click();
+  await untilFocused(page, title);
+  return runOnce(page, command);
+}
+
+let runCount = 0;
+
+/** Like `runInTerminal`, for a terminal that may still show the answer to an earlier command. */
+export async function runOnce(page: Page, command: string): Promise<string> {
+  const mark = `run${++runCount}`;
+  await page.keyboard.type(`echo ${mark}=$(${command})=end\n`);
+  const answer = new RegExp(`${mark}=([^$\\n]*)=end`);
+  return answer.exec(await untilTerminalSays(page, answer))![1]!;
+}
+
+/** The scrollback and screen of the terminal of this title, as text with colours. */
+export const serializedTerminal = (page: Page, title: string): Promise<string> =>
+  page.evaluate((title) => {
+    const terminal = Object.values(storeForUi.store.getState().terminals.all).find(
+      (each) => each.title === title,
+    );
+    return singletonsForUi.mediatorPool.find(terminal!.id)!.terminalApi.serialize();
+  }, title);
+
+/** The panes of the only workspace, as in "h(a v(b c))" for a beside b above c. */
+export const layoutOf = (page: Page): Promise<string> =>
+  page.evaluate(() => {
+    const { terminals, workspaces } = storeForUi.store.getState();
+    const [workspace] = Object.values(workspaces.all);
+    const describe = (node: NonNullable<typeof workspace>["layout"]): string =>
+      node.children.length > 0
+        ? `${node.layout[0]}(${node.children.map(describe).join(" ")})`
+        : `${terminals.all[node.id]?.title}`;
+    return workspace ? describe(workspace.layout) : "";
+  });
+
+export const untilLayoutIs = (page: Page, layout: string) => untilEqual(() => layoutOf(page), layout);
+
+/** Presses a gutter and moves it sideways; the button stays down. */
+export async function moveGutter(gutter: Locator, distance: number): Promise<void> {
+  const { mouse } = gutter.page();
+  const { x, y, width, height } = (await gutter.boundingBox())!;
+  await mouse.move(x + width / 2, y + height / 4);
+  await mouse.down();
+  await mouse.move(x + width / 2 + distance, y + height / 4, { steps: 4 });
+  await nextFrames(gutter.page());
+}

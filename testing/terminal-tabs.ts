@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 /** Generous, for a busy machine. */
 const PATIENCE_MS = 60_000;
 
-/** The whole text of the visible terminal, including scrollback, with wrapped lines joined. */
+/** The whole text of the visible terminal (of several, the focused one), including scrollback, with wrapped lines joined. */
 export const terminalText = (page: Page): Promise<string> =>
   page.evaluate(() => {
     const visible = [...singletonsForUi.mediatorPool.values()].filter(({ terminalApi }) =>

@@ -25,9 +25,7 @@ test("the pages of a login say what is wrong, and take the keys that one expects
   const flow = connectionFlow(page);
   const open = (port: number, name = ownUserName) => program.startAgain([`ssh://${name}@127.0.0.1:${port}`]);
   t.afterEach(async () => {
-    await page.evaluate(() =>
-      document.querySelector<HTMLElement>('button[aria-label^="Close 127"]')?.click(),
-    );
+    await page.evaluate(() => document.querySelector<HTMLElement>('button[aria-label="close-tab"]')?.click());
     await untilNoTabs(page);
   });
 

@@ -17,7 +17,7 @@ const useStyles = defineStyles()({
   tab: { height: "100%", "&[hidden]": { display: "none" } },
 });
 
-/** The content of all tabs of the window, of which one is seen at most. */
+/** The content of all the window's tabs, of which at most one is visible. */
 export function MainTabs({ NewTabScreen }: Pick<TabScreenProps, "NewTabScreen">) {
   const { classes } = useStyles();
   const tabs = useSelector((state: RootState) => selectTabs(state, windowId()));

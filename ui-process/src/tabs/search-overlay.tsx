@@ -27,17 +27,17 @@ const useStyles = defineStyles()({
 
 interface SearchOverlayProps {
   colorScheme: TerminalColors;
-  /** A connection that asks something lies over the terminal. */
+  /** A connection flow covers the terminal. */
   isCovered: boolean;
 }
 
-/** Searches the terminal that it lies over, for as long as the search has the keyboard. */
+/** The search field over a terminal, shown for as long as it has the focus. */
 export function SearchOverlay({ colorScheme, isCovered }: SearchOverlayProps) {
   const { classes, cx } = useStyles();
   const colors = useSidePanelColors();
   const isOpen = useSelectorWithWindowId(isSearchFocusedSelector);
   const dispatch = useDispatch();
-  // Unseen, it would take the password that is being typed.
+  // Hidden behind the flow, the field would receive the password that is being typed.
   const isMisplaced = isOpen && isCovered;
   useEffect(() => {
     if (isMisplaced) dispatch(closeTerminalSearch(windowId()));

@@ -30,7 +30,7 @@ const useStyles = defineStyles()({
   view: { position: "relative", height: "100%", overflow: "hidden" },
 });
 
-/** A tab with one terminal: first the way to its shell, then the live session. */
+/** A tab with one terminal: first its connection flow, then the live session. */
 export function SingleTerminalView({
   tabId,
   mediator,

@@ -1,5 +1,6 @@
 import { mdiCloudUploadOutline } from "@mdi/js";
 import useMediaQuery from "@mui/material/useMediaQuery";
+import { useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import {
@@ -12,6 +13,7 @@ import {
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isUserUnauthorizedSelector } from "#shared/state/user.ts";
 import { vaultTabLabelSelector } from "#shared/state/vaults.ts";
+import { loadOnFirstUse } from "../../base/window/load-on-first-use.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { createPathIcon } from "../../kit/icons/create-icon.tsx";
 import { useFreeFeatureGate } from "../../sign-in/create-account/use-free-feature-gate.ts";
@@ -20,6 +22,10 @@ import { sftpScreen } from "../navigation/screens.tsx";
 import { StaticTab } from "./static-tab.tsx";
 
 const CloudIcon = createPathIcon("CloudIcon", mdiCloudUploadOutline, 13);
+
+const VaultFilterDropdown = loadOnFirstUse(
+  async () => (await import("../../vaults/filter/vault-filter-dropdown.tsx")).VaultFilterDropdown,
+);
 
 const useStyles = defineStyles()({ count: { opacity: 0.6 } });
 
@@ -63,6 +69,7 @@ export function VaultAndSftpTabs() {
         isCompact={isCompact}
         shortcutIndex={1}
         titleSuffix={isVaultShown && (isSignedOut ? <CloudIcon /> : count)}
+        endAdornment={!isSignedOut && <VaultPicker />}
         onClick={openVaults}
       />
       <StaticTab
@@ -76,4 +83,15 @@ export function VaultAndSftpTabs() {
       />
     </>
   );
+}
+
+/** It goes, and so closes, when the tab is left or the user signs out. */
+function VaultPicker() {
+  const dispatch = useDispatch();
+  const [isOpen, setOpen] = useState(false);
+  const change = (opens: boolean) => {
+    if (opens && !isOpen) dispatch(analytics("vaultFilterButtonPressed"));
+    setOpen(opens);
+  };
+  return <VaultFilterDropdown open={isOpen} onOpenChange={change} />;
 }

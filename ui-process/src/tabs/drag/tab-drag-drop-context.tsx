@@ -21,8 +21,8 @@ import { findDropTarget } from "./find-drop-target.ts";
 const sensorOptions = { activationConstraint: { distance: 5 } };
 // The strip must not scroll just because a pane has collapsed under the pointer.
 const autoScroll = { layoutShiftCompensation: false };
-// The focus stays in the terminal.
-const accessibility = { restoreFocus: false };
+// The focus stays in the terminal. The library's announcements read out ids, so they are kept off the page.
+const accessibility = { restoreFocus: false, container: document.createElement("div") };
 
 const DraggedItemContext = createContext<DragItem | undefined>(undefined);
 
