@@ -22,9 +22,9 @@ async function timeKeys(page: Page, keys: string[], effect: Effect): Promise<num
     const watch = await page.evaluateHandle((effect) => {
       const { promise: time, resolve } = Promise.withResolvers<number>();
       const focused = () =>
-        singletonsForUi.mediatorPool
-          .values()
-          .find(({ terminalApi }) => terminalApi.textareaElement === document.activeElement);
+        [...singletonsForUi.mediatorPool.values()].find(
+          ({ terminalApi }) => terminalApi.textareaElement === document.activeElement,
+        );
       const before = focused();
       const pressed = (event: KeyboardEvent) => {
         if (event.key === "Alt") return;
