@@ -58,7 +58,7 @@ async function buildScript(input: string): Promise<string> {
   return (await build({ input, platform: "browser", write: false, checks, output })).output[0].code;
 }
 
-async function openPage(test: Test): Promise<Page> {
+export async function openPage(test: Test): Promise<Page> {
   const browser = await chromium.launch({ executablePath: browserPath, args: ["--disable-quic"] });
   test.after(() => browser.close());
   return browser.newPage();

@@ -1,3 +1,4 @@
+import { watchRealtime } from "./realtime/watch-realtime.ts";
 import type { Saga } from "redux-saga";
 import { analytics } from "#shared/actions/analytics.ts";
 import { showDialog } from "#shared/actions/dialogs.ts";

@@ -2,12 +2,13 @@ import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
-import type { CloudServiceMessage } from "#shared/cloud/service-process.ts";
+import type { CloudMail, CloudServiceMessage } from "#shared/cloud/service-process.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { Mailbox } from "../../../cloud-service/mail/mailbox.ts";
 
 const script = join(import.meta.dirname, "../../../cloud-service/main.ts");
 
-/** Runs the service in its own process, so that a test can kill it at any moment and restart it on the same data. */
+/** Runs the service in its own process, so that a test can kill it at any moment and restart it on the same data and port. */
 export class ServiceProcess {
   address = "";
   readonly #folder: string;
@@ -25,9 +26,13 @@ export class ServiceProcess {
   }
 
   async restart(): Promise<void> {
-    this.#process = fork(script, ["--data", this.#folder]);
+    this.#process = fork(script, ["--data", this.#folder, "--port", URL.parse(this.address)?.port ?? "0"]);
     const [message] = (await once(this.#process, "message")) as [CloudServiceMessage];
     if ("address" in message) this.address = message.address;
+  }
+
+  readMails(): CloudMail[] {
+    return new Mailbox(join(this.#folder, "mail")).read();
   }
 
   async kill(): Promise<void> {

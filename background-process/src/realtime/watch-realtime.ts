@@ -1,12 +1,13 @@
+import { setAuthorized } from "#shared/state/authorized.ts";
 import { buffers, type Task } from "redux-saga";
 import { actionChannel, call, fork, put, race, take, takeEvery } from "typed-redux-saga";
-import { logout, setUserDevices, setUserProfile, signedIn } from "#shared/actions/account.ts";
+import { loggedIn, logout, setUserDevices, signedIn } from "#shared/actions/account.ts";
 import { type Action, createLocalAction } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import type { NoticeKind } from "#shared/cloud/realtime.ts";
 import { attemptAsync } from "#shared/result.ts";
 import { getInAppMessagesOnPushNotification } from "#shared/state/in-app-messages.ts";
-import { syncOnPushNotification } from "#shared/state/sync.ts";
+import { sync, syncOnPushNotification } from "#shared/state/sync.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { refreshTeam } from "../team/refresh-team.ts";
 import { keepTeamChannels, type TeamChannelCompanion } from "./channels.ts";
@@ -27,16 +28,14 @@ export function* watchRealtime(
     yield* put(syncOnPushNotification.request(undefined));
   });
   yield* fork(followAccount, facade);
-  let connection: { task: Task; session: string } | undefined;
+  let connection: Task | undefined;
   while (true) {
-    // A device that has started without the service gets a profile too: the one from its settings.
-    yield* take([signedIn, setUserProfile, logout.success]);
-    const session = facade.api.api_token;
-    if (connection?.session === session && connection.task.isRunning()) continue;
-    connection?.task.cancel();
-    connection = facade.isLoggedOut()
-      ? undefined
-      : { session, task: yield* fork(stayConnected, facade, companions) };
+    // A device that starts without the service is only authorized; a sync that works revives a client that has stopped.
+    const action = yield* take([loggedIn, logout.success, signedIn, setAuthorized, sync.success]);
+    // Between a log-in and "signed in" the keys are not there yet, and a sync would ask the user to sign in again.
+    const isOver = loggedIn.match(action) || (setAuthorized.match(action) && !action.payload) || facade.isLoggedOut();
+    if (isOver) connection?.cancel();
+    else if (!connection?.isRunning()) connection = yield* fork(stayConnected, facade, companions);
   }
 }
 

@@ -1,0 +1,141 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import {
+  generateInvitationLink,
+  getManageTeamLink,
+  inviteTeamMember,
+  modifyTeam,
+} from "#shared/actions/team.ts";
+import { openPage } from "#testing/browser-page.ts";
+import { followLatestLink, latestLinkTo, startTeam, type Teammate } from "#testing/team.ts";
+import { password } from "../../background-process/src/account/test-account.ts";
+import { connectToCloud, startTestCloud, testDevice } from "../../background-process/src/api/test-cloud.ts";
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+test("the pages of a team, in a real browser", async (t) => {
+  const service = await startTestCloud(t);
+  const team = await startTeam(t, service);
+  const { owner } = team;
+  const page = await openPage(t);
+  const says = (text: string | RegExp) => page.getByText(text).waitFor();
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const members = async () => (await owner.facade.api.getTeamMembers()).results.map(({ email }) => email);
+  const manage = async (user: Teammate) => {
+    const { url } = await user.ask(getManageTeamLink, undefined);
+    await page.goto(url);
+    return url;
+  };
+  const hostileName = '<img src=x alt="planted">';
+  await owner.ask(modifyTeam, { name: hostileName });
+
+  await t.test("an invitation stays good until a confirmed account without a team has used it", async () => {
+    const email = "late@example.com";
+    await owner.ask(inviteTeamMember, { email, role: "Member" });
+    const link = latestLinkTo(service, email);
+    await page.goto(link);
+    assert.equal(await page.getByRole("heading").textContent(), `Join ${hostileName}`);
+    await press("Join the team");
+    await says(/There is no account/);
+
+    const { api, gateway } = connectToCloud(service);
+    await gateway.signUp({ email, password });
+    api.updateApiToken(
+      (await gateway.login({ email, password, device: testDevice("late") })).credentials.token,
+    );
+    await press("Join the team");
+    await says(/not confirmed/);
+    await api.confirmEmail();
+    await followLatestLink(service, email);
+    await page.goto(link);
+    assert.deepEqual(await members(), []);
+    await press("Join the team");
+    await says(/You have joined/);
+    const { team, hasAccessToSharedData } = await api.bulkAccount();
+    assert.deepEqual([team?.role, hasAccessToSharedData, await members()], ["Member", false, [email]]);
+    assert.equal((await page.goto(link))?.status(), 404);
+
+    const { owner: other } = await startTeam(t, service, "other");
+    await other.ask(inviteTeamMember, { email, role: "Editor" });
+    await page.goto(latestLinkTo(service, email));
+    await press("Join the team");
+    await says(/in a team already/);
+  });
+
+  await t.test("the team's link mails an invitation, once a minute", async () => {
+    const { url } = await owner.ask(generateInvitationLink, { createTeam: false });
+    for (const answer of [/on its way/, /can be sent in \d+ seconds/]) {
+      await page.goto(url);
+      await page.getByLabel("Email").fill("guest@example.com");
+      await press("Send invitation");
+      await says(answer);
+    }
+    assert.equal(service.readMails().filter(({ to }) => to === "guest@example.com").length, 1);
+    assert.equal((await page.goto(`${url}x`))?.status(), 404);
+  });
+
+  const bob = await team.add("bob");
+  await bob.facade.api.setFullName({ firstName: hostileName, lastName: "" });
+
+  await t.test("the owner invites, withdraws and removes", async () => {
+    const url = await manage(owner);
+    assert.equal(new URL(page.url()).pathname, "/account/team");
+    const [cookie] = await page.context().cookies();
+    assert.deepEqual([cookie?.httpOnly, cookie?.sameSite], [true, "Strict"]);
+    assert.equal((await fetch(url, { redirect: "manual" })).status, 404);
+    assert.equal((await fetch(page.url())).status, 401);
+    assert.equal(await page.locator("img").count(), 0);
+
+    await page.getByLabel("Email").fill(bob.email);
+    await press("Invite");
+    await says(/in the team already/);
+    await page.getByLabel("Email").fill("new@example.com");
+    await press("Invite");
+    const row = (email: string) => page.getByRole("listitem").filter({ hasText: email });
+    for (const email of ["new@example.com", "late@example.com"]) {
+      await row(email).getByRole("button").click();
+      await row(email).waitFor({ state: "detached" });
+    }
+    await says("guest@example.com");
+    assert.deepEqual(await members(), [bob.email]);
+    assert.equal((await fetch(latestLinkTo(service, "new@example.com"))).status, 404);
+  });
+
+  await t.test("a member can only leave, and the page ends with the device's session", async () => {
+    const cy = await team.add("cy");
+    await manage(bob);
+    const [invite] = (await owner.facade.api.getTeamInvites()).results;
+    for (const form of [{ remove: cy.userId }, { withdraw: invite!.id }] as Record<string, number>[]) {
+      assert.equal((await page.request.post(page.url(), { form })).status(), 403);
+    }
+    const foreign = { form: { leave: 1 }, headers: { origin: "http://127.0.0.1:1" } };
+    assert.equal((await page.request.post(page.url(), foreign)).status(), 403);
+    await press("Leave the team");
+    await says(/not in a team/);
+    assert.deepEqual(await members(), [cy.email]);
+    await bob.facade.logout();
+    assert.equal((await page.reload())?.status(), 401);
+  });
+
+  await t.test("links and the cookie expire", async (t) => {
+    await manage(owner);
+    const [cookie] = await page.context().cookies();
+    const { url } = await owner.ask(getManageTeamLink, undefined);
+    const statusAfter = async (ms: number, address: string) => {
+      t.mock.timers.enable({ apis: ["Date"], now: Date.now() + ms });
+      const headers = { cookie: `${cookie!.name}=${cookie!.value}` };
+      const { status } = await fetch(address, { headers, redirect: "manual" });
+      t.mock.timers.reset();
+      return status;
+    };
+    const invitation = latestLinkTo(service, "guest@example.com");
+    const statuses = [
+      await statusAfter(61_000, url),
+      await statusAfter(61_000, page.url()),
+      await statusAfter(31 * 60_000, page.url()),
+      await statusAfter(13 * DAY_MS, invitation),
+      await statusAfter(14 * DAY_MS, invitation),
+    ];
+    assert.deepEqual(statuses, [404, 200, 401, 200, 404]);
+  });
+});

@@ -1,0 +1,427 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
+import { followLatestLink, latestLinkTo, startTeam, Teammate } from "#testing/team.ts";
+import { password } from "../../background-process/src/account/test-account.ts";
+import type { CloudApi } from "../../background-process/src/api/cloud-api.ts";
+import { startTestCloud } from "../../background-process/src/api/test-cloud.ts";
+import { codeAt } from "../accounts/totp.ts";
+
+// Clients that ignore their rights: everything here is asked of the service directly.
+
+const EPOCH = "1970-01-01T00:00:00";
+const key = btoa("a sealed key");
+
+type Changes = Omit<PushBody, "last_synced">;
+const roads = {
+  REST: (api: CloudApi, changes: Changes, last_synced = EPOCH) => api.sync({ ...changes, last_synced }),
+  socket: (api: CloudApi, changes: Changes, last_synced = EPOCH) =>
+    api.wsSync({ ...changes, last_synced }, api.sessionSignal),
+};
+
+const statusOf = (attempt: Promise<unknown>): Promise<number> =>
+  attempt.then(
+    () => 200,
+    (error) => error.status,
+  );
+const contentsOf = (answer: SyncAnswer) => (answer.group_set ?? []).map(({ content }) => content).sort();
+
+let lastLocalId = 0;
+
+/** Gives the id of a new group. */
+async function plant({ facade }: Teammate, content: string, place: object = {}): Promise<number> {
+  const local_id = ++lastLocalId;
+  const answer = await roads.REST(facade.api, { group_set: [{ local_id, content, ...place }] });
+  return answer.group_set!.find((group) => group.local_id === local_id)!.id;
+}
+
+test("each sender changes and reads only what their rights allow", async (t) => {
+  const service = await startTestCloud(t);
+  const team = await startTeam(t, service);
+  const { owner } = team;
+  const [editor, viewer, removed] = [
+    await team.add("editor"),
+    await team.add("viewer", "Member"),
+    await team.add("removed"),
+  ];
+  const waiting = await team.addWaiting("waiting");
+  const { owner: stranger } = await startTeam(t, service, "stranger");
+  await editor.createVault("Lab", [editor, "Editor"], [viewer, "Member"], [removed, "Editor"]);
+  const { api: ownerApi } = owner.facade;
+  const invite = await ownerApi.inviteTeamMember({ email: "invited@example.com", role: "Editor" });
+  const lab = editor.vault("Lab");
+  const [labId, teamVaultId] = [lab.id!, editor.vault("Team").id!];
+  const participant = ({ userId }: Teammate, vault = lab) =>
+    vault.members.find(({ user_id }) => user_id === userId)!.id!;
+  const inLab = { encrypted_with: lab.encryptionKeyId };
+  const secret = await plant(editor, "secret", inLab);
+  const own = await plant(editor, "the editor's own");
+  await plant(editor, "for all", { is_shared: true });
+  service.setAvatar(editor.email, Buffer.from("picture"));
+  await removed.facade.api.leaveTeam();
+
+  const senders = { viewer, waiting, removed, owner, stranger };
+  /** The status for each of the senders, in their order; null where they have the right, which is tried elsewhere. */
+  type Row = [
+    what: string,
+    statuses: (number | null)[],
+    attempt: (api: CloudApi, sender: Teammate) => Promise<unknown>,
+  ];
+  const keyFor = ({ userId }: Teammate, role: "Owner" | "Editor" = "Editor") => ({
+    encrypted_for: userId,
+    encrypted_key: key,
+    role,
+  });
+  const grant = ({ userId }: Teammate, vaultIds: number[] = []) => ({
+    user_id: userId,
+    default_vault: { encrypted_key: key },
+    vaults: vaultIds.map((id) => ({ id, encrypted_key: key, role: "Editor" as const })),
+  });
+  const newVault = (...keys: ReturnType<typeof keyFor>[]) => [{ name: "New", create_participant_keys: keys }];
+  const rows: Row[] = [
+    ["a second team", [400, 400, null, 200, 200], (api) => api.createTeam({ name: "Other" })],
+    ["changing the team", [403, 403, 403, null, null], (api) => api.modifyTeam({ name: "Mine" })],
+    ["leaving", [null, null, 200, 400, 400], (api) => api.leaveTeam()],
+    [
+      "inviting",
+      [null, 403, 403, null, null],
+      (api) => api.inviteTeamMember({ email: "x@example.com", role: "Editor" }),
+    ],
+    [
+      "inviting a teammate",
+      [400, 403, 403, 400, null],
+      (api) => api.inviteTeamMember({ email: waiting.email, role: "Editor" }),
+    ],
+    [
+      "inviting an owner",
+      [400, 400, 400, 400, 400],
+      (api) => api.inviteTeamMember({ email: "x@example.com", role: "Owner" as never }),
+    ],
+    ["sending an invitation again", [200, 403, 403, 200, 404], (api) => api.resendTeamInvite(invite.id)],
+    ["the team's link", [200, 403, 403, 200, 200], (api) => api.generateInvitationLink()],
+    ["who has the older encryption", [403, 403, 403, 200, 200], (api) => api.getTeamMemberStaleEncryption()],
+    ["a member's picture", [200, 404, 404, 200, 404], (api) => api.getUserAvatar(editor.userId)],
+    ["a member's public key", [200, 403, 403, 200, 404], (api) => api.getMemberPublicKey(editor.userId)],
+    ["the devices' keys", [200, 403, 403, 200, 200], (api) => api.getAuthorizedKeys()],
+    [
+      "a new default key",
+      [403, 403, 403, 400, 400],
+      (api, sender) => api.uploadTeamEncryptionKey(keyFor(sender)),
+    ],
+    ["granting", [403, 403, 403, null, 404], (api) => api.grantAccessToVaults(grant(waiting))],
+    ["granting twice", [403, 403, 403, 400, 404], (api) => api.grantAccessToVaults(grant(viewer, [labId]))],
+    [
+      "granting another team's vault",
+      [403, 403, 403, 404, 404],
+      (api) => api.grantAccessToVaults(grant(waiting, [stranger.vault("Team").id!])),
+    ],
+    ["declining", [403, 403, 403, null, 200], (api) => api.rejectAccessToVaults({ user_id: waiting.userId })],
+    [
+      "declining a member",
+      [403, 403, 403, 400, 200],
+      (api) => api.rejectAccessToVaults({ user_id: editor.userId }),
+    ],
+    [
+      "a vault without the owner",
+      [400, 403, 403, 400, 400],
+      (api) => api.createVaults(newVault(keyFor(viewer))),
+    ],
+    [
+      "a vault for who waits",
+      [400, 403, 403, 400, 400],
+      (api) => api.createVaults(newVault(keyFor(owner), keyFor(waiting))),
+    ],
+    [
+      "a vault for a stranger",
+      [404, 403, 403, 404, 404],
+      (api) => api.createVaults(newVault(keyFor(owner), keyFor(stranger))),
+    ],
+    ["renaming", [403, 404, 404, null, 404], (api) => api.updateVault(labId, { vault: { name: "Mine" } })],
+    ["the same name", [200, 404, 404, 200, 404], (api) => api.updateVault(labId, { vault: { name: "Lab" } })],
+    [
+      "a forbidden name",
+      [403, 404, 404, 400, 404],
+      (api) => api.updateVault(labId, { vault: { name: "Personal" } }),
+    ],
+    [
+      "renaming the default vault",
+      [403, 404, 404, 403, 404],
+      (api) => api.updateVault(teamVaultId, { vault: { name: "Mine" } }),
+    ],
+    [
+      "the log setting",
+      [403, 404, 404, null, 404],
+      (api) => api.updateVault(labId, { session_logs_settings: { enabled: false } }),
+    ],
+    [
+      "a role",
+      [403, 404, 404, null, 404],
+      (api) =>
+        api.updateVault(labId, {
+          vault: { change_participants: [{ id: participant(viewer), role: "Editor" }] },
+        }),
+    ],
+    [
+      "a second owner",
+      [403, 404, 404, 400, 404],
+      (api) =>
+        api.updateVault(labId, {
+          vault: { name: "Undone", change_participants: [{ id: participant(viewer), role: "Owner" }] },
+        }),
+    ],
+    [
+      "a role in another vault",
+      [200, 404, 404, 200, 404],
+      (api) =>
+        api.updateVault(labId, {
+          vault: { change_participants: [{ id: participant(viewer, editor.vault("Team")), role: "Editor" }] },
+        }),
+    ],
+    [
+      "adding who has left",
+      [403, 404, 404, 404, 404],
+      (api) => api.updateVault(labId, { vault: { create_participant_keys: [keyFor(removed)] } }),
+    ],
+    [
+      "replacing a key",
+      [200, 404, 404, 200, 404],
+      (api) => api.updateVault(labId, { vault: { create_participant_keys: [keyFor(editor)] } }),
+    ],
+    [
+      "removing",
+      [403, 404, 404, null, 404],
+      (api) => api.updateVault(labId, { vault: { delete_participants: [{ id: participant(editor) }] } }),
+    ],
+    [
+      "removing from the default vault",
+      [403, 404, 404, 403, 404],
+      (api) =>
+        api.updateVault(teamVaultId, {
+          vault: { delete_participants: [{ id: participant(editor, editor.vault("Team")) }] },
+        }),
+    ],
+    ["deleting a vault", [403, 404, 404, null, 404], (api) => api.deleteVault(labId)],
+    ["deleting the default vault", [403, 404, 404, 403, 404], (api) => api.deleteVault(teamVaultId)],
+    ...Object.entries(roads).flatMap(([road, push]): Row[] => [
+      [
+        `${road}: a new record`,
+        [403, 403, 403, 403, 403],
+        (api) => push(api, { tag_set: [{ local_id: 1 }, { local_id: 2, ...inLab }] }),
+      ],
+      [
+        `${road}: one for the default vault`,
+        [403, 403, 403, null, null],
+        (api) => push(api, { tag_set: [{ local_id: 1, is_shared: true }] }),
+      ],
+      [
+        `${road}: changing`,
+        [200, 200, 200, 200, 200],
+        (api) => push(api, { group_set: [{ id: secret, content: "mine", ...inLab }] }),
+      ],
+      [
+        `${road}: moving out`,
+        [200, 200, 200, 200, 200],
+        (api) =>
+          push(api, {
+            group_set: [
+              { id: secret, content: "mine" },
+              { id: own, content: "mine" },
+            ],
+          }),
+      ],
+      [
+        `${road}: under another set`,
+        [200, 200, 200, 200, 200],
+        (api) => push(api, { tag_set: [{ id: secret }], delete_sets: { host_set: [own] } }),
+      ],
+      [
+        `${road}: deleting`,
+        [200, 200, 200, 200, 200],
+        (api) => push(api, { delete_sets: { group_set: [secret, own] } }),
+      ],
+      [
+        `${road}: relating`,
+        [200, 400, 400, 400, 400],
+        (api) => push(api, { host_set: [{ local_id: 1, group: secret }] }),
+      ],
+      [
+        `${road}: relating to a personal record`,
+        [400, 400, 400, 400, 400],
+        (api) => push(api, { host_set: [{ local_id: 1, group: own }] }),
+      ],
+      [
+        `${road}: a huge id`,
+        [400, 400, 400, 400, 400],
+        (api) => push(api, { tag_set: [{ id: Number.MAX_SAFE_INTEGER }] }),
+      ],
+      [
+        `${road}: deleting a huge id`,
+        [400, 400, 400, 400, 400],
+        (api) => push(api, { delete_sets: { tag_set: [Number.MAX_SAFE_INTEGER] } }),
+      ],
+    ]),
+  ];
+
+  const { api } = editor.facade;
+  const look = async () => {
+    const { now: _, ...records } = await api.getDataSync({});
+    const [{ team }, members, vaults, keys] = await Promise.all([
+      api.bulkAccount(),
+      api.getTeamMembers(),
+      api.getAllVaults(),
+      api.getVaultKeys(),
+    ]);
+    return { records, team, members, vaults, keys };
+  };
+  const before = await look();
+  for (const [what, statuses, attempt] of rows) {
+    await t.test(what, async () => {
+      const seen: (number | null)[] = [];
+      for (const [index, sender] of Object.values(senders).entries()) {
+        seen.push(statuses[index]! && (await statusOf(attempt(sender.facade.api, sender))));
+      }
+      assert.deepEqual(seen, statuses);
+      assert.deepEqual(await look(), before);
+    });
+  }
+
+  await t.test("what each of them reads", async () => {
+    const read = async ({ facade: { api } }: Teammate) => {
+      const answer = await roads.REST(api, { group_set: [{ id: secret, content: "mine" }] });
+      return {
+        records: contentsOf(answer),
+        isNamedGone: answer.delete_sets?.group_set?.includes(secret) ?? false,
+        tags: answer.tag_set,
+        vaults: (await api.getAllVaults()).vaults.map(({ name }) => name),
+        keys: (await api.getVaultKeys()).length,
+        members: (await api.getTeamMembers()).results.length,
+        invites: (await api.getTeamInvites()).results.length,
+      };
+    };
+    const none = {
+      records: [],
+      isNamedGone: true,
+      tags: undefined,
+      vaults: [],
+      keys: 0,
+      members: 0,
+      invites: 0,
+    };
+    const inside = { ...none, vaults: ["Team", "Lab"], keys: 2, members: 3, invites: 1 };
+    assert.deepEqual(await Promise.all(Object.values(senders).map(read)), [
+      { ...inside, records: ["for all", "secret"], isNamedGone: false },
+      { ...none, vaults: ["Team"], members: 1 },
+      none,
+      { ...inside, records: ["for all"] },
+      { ...none, vaults: ["Team"], keys: 1 },
+    ]);
+    assert.ok((await plant(editor, "later")) < Number.MAX_SAFE_INTEGER / 2);
+  });
+
+  await t.test("a move that a device has not heard of is not undone by it", async () => {
+    const { now } = await ownerApi.getDataSync({});
+    const id = await plant(editor, "moving", { is_shared: true });
+    await owner.catchUp();
+    await owner.setRole("Lab", owner, "Editor");
+    await roads.REST(api, { group_set: [{ id, content: "moved", ...inLab }] });
+    const stale = { group_set: [{ id, content: "stale", is_shared: true }] };
+    const answer = await roads.REST(ownerApi, stale, now);
+    const find = ({ group_set }: SyncAnswer) => group_set!.find((group) => group.id === id)!;
+    assert.equal(find(answer).content, "moved");
+    const again = find(await roads.REST(ownerApi, stale, answer.now));
+    assert.deepEqual([again.content, again.encrypted_with], ["stale", owner.vault("Team").encryptionKeyId]);
+  });
+
+  await t.test("the log settings are kept for a vault and for the personal one", async () => {
+    await ownerApi.updateVault(labId, { session_logs_settings: { enabled: false } });
+    await api.updatePersonalVault({ session_logs_settings: { enabled: false } });
+    assert.deepEqual(
+      (await api.getAllVaults()).session_logs_settings.map(({ enabled }) => enabled),
+      [false, true, false],
+    );
+  });
+
+  await t.test("a record of a deleted vault is not brought back", async () => {
+    await api.deleteVault(labId);
+    const answer = await roads.REST(api, { group_set: [{ id: secret, content: "back" }] });
+    assert.ok(!contentsOf(answer).includes("back") && answer.delete_sets!.group_set!.includes(secret));
+  });
+});
+
+test("what changes an account respects its team", async (t) => {
+  const service = await startTestCloud(t);
+  const team = await startTeam(t, service);
+  const { owner } = team;
+  const bob = await team.add("bob");
+  const { api } = bob.facade;
+  const shared = await plant(owner, "shared", { is_shared: true });
+  const own = await plant(bob, "own");
+
+  await t.test(
+    "a recovery keeps the key pair, and reseals only personal records where they lie",
+    async () => {
+      await api.sendVerificationCode();
+      const [security_token] = /\d{8}/.exec(service.readMails()[0]!.text)!;
+      const { data } = await bob.facade.auth.getDataFromNewPassword(password, true);
+      const objects = [
+        { set_name: "group_set" as const, id: shared, content: "taken" },
+        { set_name: "group_set" as const, id: own, content: "moved", is_shared: true },
+      ];
+      const body = { ...data, security_token, objects };
+      const personal_keyset = { public_key: "", encrypted_private_key: "" };
+      assert.equal(await statusOf(api.accountRecovery({ ...body, personal_keyset })), 400);
+      api.updateApiToken((await api.accountRecovery(body)).token);
+      assert.deepEqual(contentsOf(await api.getDataSync({})), ["own", "shared"]);
+    },
+  );
+
+  await t.test("a team that requires a second factor syncs only with one", async () => {
+    await owner.facade.api.modifyTeam({ two_factor_auth: true });
+    const { id } = (await api.bulkAccount()).team!;
+    const attempts = () =>
+      Promise.all(
+        [
+          api.getDataSync({}),
+          roads.REST(api, {}),
+          roads.socket(api, {}),
+          api.getSubscriptionToken(`$teams:team_${id}`),
+        ].map(statusOf),
+      );
+    assert.deepEqual(await attempts(), [403, 403, 403, 403]);
+    const { secret } = await api.registerUserTotp();
+    const { token } = await bob.facade.getSecurityToken(password);
+    await api.enableTwoFactorAuth({ security_token: token, otp_token: codeAt(secret, Date.now()) });
+    assert.deepEqual(await attempts(), [200, 200, 200, 200]);
+  });
+
+  await t.test("resetting the owner's account ends the team, as the page warns", async () => {
+    const { now } = await api.getDataSync({});
+    await api.resetPassword(owner.email);
+    assert.match(await (await fetch(latestLinkTo(service, owner.email))).text(), /also ends your team/);
+    await followLatestLink(service, owner.email);
+    assert.equal((await api.bulkAccount()).team, null);
+    assert.deepEqual((await api.getDataSync({ last_synced: now })).delete_sets, { group_set: [shared] });
+    assert.deepEqual(contentsOf(await api.getDataSync({})), ["own"]);
+  });
+});
+
+test("whoever joins or leaves misses no change, however far the clocks had run apart", async (t) => {
+  const service = await startTestCloud(t);
+  const { owner, grant } = await startTeam(t, service);
+  const bob = await Teammate.signUp(t, service, "bob");
+  const runAhead = async ({ facade }: Teammate) => {
+    for (let count = 0; count < 100; count++) await roads.REST(facade.api, {});
+    return (await facade.api.getDataSync({})).now;
+  };
+  const since = async (last_synced?: string) => contentsOf(await bob.facade.api.getDataSync({ last_synced }));
+  const beforeJoining = await runAhead(bob);
+  await owner.facade.api.inviteTeamMember({ email: bob.email, role: "Editor" });
+  await followLatestLink(service, bob.email);
+  await grant(bob);
+  await plant(owner, "shared", { is_shared: true });
+  assert.deepEqual(await since(beforeJoining), ["shared"]);
+  const beforeLeaving = await runAhead(owner);
+  await bob.facade.api.leaveTeam();
+  await plant(bob, "own");
+  assert.deepEqual(await since(beforeLeaving), ["own"]);
+});
