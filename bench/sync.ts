@@ -1,12 +1,7 @@
 // Measures sync speed and the cloud service's memory as ratios within one run: node bench/sync.ts
-import { type ChildProcess, fork } from "node:child_process";
-import { once } from "node:events";
-import { join } from "node:path";
-import type { CloudServiceMessage } from "#shared/cloud/service-process.ts";
-import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { TestDevice } from "../background-process/src/account/test-account.ts";
 import type { Store } from "../background-process/src/storage/store.ts";
-import { Inspector } from "./inspector.ts";
+import { BenchService } from "./bench-service.ts";
 import { compare, judge } from "./judge.ts";
 import { saveManyHosts } from "./many-hosts.ts";
 
@@ -17,37 +12,11 @@ const CHANGE_ROUNDS = 51;
 const EARLY_SYNC_COUNT = 100;
 const SYNC_COUNT = 1000;
 
-const script = join(import.meta.dirname, "../cloud-service/main.ts");
 const cleanUps: (() => unknown)[] = [];
 const run = { after: (cleanUp: () => unknown) => void cleanUps.push(cleanUp) };
 
-class Service {
-  address = "";
-  readonly #process: ChildProcess;
-  #output = "";
-
-  static async start(): Promise<Service> {
-    const service = new Service(temporaryFolder(run));
-    const [message] = (await once(service.#process, "message")) as [CloudServiceMessage];
-    if ("address" in message) service.address = message.address;
-    return service;
-  }
-
-  private constructor(folder: string) {
-    this.#process = fork(script, ["--data", folder], { execArgv: ["--inspect-port=0"], silent: true });
-    this.#process.stderr!.on("data", (chunk) => {
-      this.#output += chunk;
-    });
-    run.after(() => this.#process.kill());
-  }
-
-  inspect(): Promise<Inspector> {
-    return Inspector.attach({ output: () => this.#output }, this.#process.pid!);
-  }
-}
-
 /** Starts the first device of an account with this many hosts. */
-async function startAccount(service: Service, hostCount: number): Promise<TestDevice> {
+async function startAccount(service: BenchService, hostCount: number): Promise<TestDevice> {
   const device = await TestDevice.start(run, `${hostCount} hosts`, service);
   await device.signUp();
   await saveManyHosts(device.facade.store as Store, hostCount);
@@ -63,7 +32,7 @@ async function changeOneHost({ facade }: TestDevice): Promise<void> {
   await store.setHost(host);
 }
 
-async function judgeFirstSync(service: Service): Promise<void> {
+async function judgeFirstSync(service: BenchService): Promise<void> {
   const makeDevices = async (name: string) => {
     const devices: TestDevice[] = [];
     for (let round = 0; round < FIRST_SYNC_ROUNDS; round++) {
@@ -88,7 +57,7 @@ async function judgeFirstSync(service: Service): Promise<void> {
 }
 
 async function judgeMemory(): Promise<void> {
-  const service = await Service.start();
+  const service = await BenchService.start(run);
   const device = await startAccount(service, SMALL_COUNT);
   const inspector = await service.inspect();
   const syncs = async (count: number) => {
@@ -104,9 +73,9 @@ async function judgeMemory(): Promise<void> {
   judge("the service's memory after 1,000 syncs, against 100", [late, early], 1.1, "MB");
 }
 
-const service = await Service.start();
+const service = await BenchService.start(run);
 const large = await startAccount(service, HOST_COUNT);
-const small = await startAccount(await Service.start(), SMALL_COUNT);
+const small = await startAccount(await BenchService.start(run), SMALL_COUNT);
 const prepare = async () => {
   for (const device of [small, large]) await changeOneHost(device);
 };

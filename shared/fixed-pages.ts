@@ -23,7 +23,6 @@ const fixedPages = {
   MobileApp: ofProduct("mobile", "Mobile App"),
   AppStore: ofProduct("mobile/ios", "App Store"),
   GoogleStore: ofProduct("mobile/android", "Google Play"),
-  ManageTeam: { site: endpoints.accountSite, path: "team", title: "Manage Team" },
 };
 
 export type FixedPage = keyof typeof fixedPages;

@@ -1,4 +1,3 @@
-import { watchRealtime } from "./realtime/watch-realtime.ts";
 import type { Saga } from "redux-saga";
 import { analytics } from "#shared/actions/analytics.ts";
 import { showDialog } from "#shared/actions/dialogs.ts";
@@ -27,6 +26,7 @@ import { serveHistoryRequests } from "./history/history-requests.ts";
 import { serveHostRequests } from "./hosts/host-requests.ts";
 import { serveKeychainRequests } from "./keychain/keychain-requests.ts";
 import { serveKnownHostRequests } from "./known-hosts/known-host-requests.ts";
+import { watchRealtime } from "./realtime/watch-realtime.ts";
 import { serveSnippetRequests } from "./snippets/snippet-requests.ts";
 import { StorageIntegrityDetector } from "./storage/storage-integrity-detector.ts";
 import type { Store } from "./storage/store.ts";
@@ -69,7 +69,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
   ]) {
     runner.run(keepRunning(serve) as Saga, records);
   }
-  for (const serve of [serveAccountRequests, serveSyncRequests, watchTeam, serveVaultChanges])
+  for (const serve of [serveAccountRequests, serveSyncRequests, watchTeam, watchRealtime, serveVaultChanges])
     runner.run(keepRunning(serve), facade);
   // Neither analytics nor experiments have a service: events are discarded, and the user is in no experiment.
   const { dispatch } = store;

@@ -1,22 +1,14 @@
 import assert from "node:assert/strict";
-import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { makeSshKey } from "#testing/sshd.ts";
-import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { readAllFiles, temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { recordTraffic, settled, startDevice } from "./test-program.ts";
 
 const email = "ada@example.com";
 const password = "planted password";
 const patience = { timeout: 120_000 };
-
-function readAll(folder: string): string {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => readFileSync(join(parentPath, name), "latin1"))
-    .join("\n");
-}
 
 test("an account survives a restart, and its secrets never cross the network", patience, async (t) => {
   const cloudFolder = temporaryFolder(t);
@@ -52,9 +44,9 @@ test("an account survives a restart, and its secrets never cross the network", p
 
   const keyBody = privateKey.split("\n")[2]!;
   for (const [place, content] of Object.entries({
-    "the service's files": readAll(cloudFolder),
+    "the service's files": readAllFiles(cloudFolder),
     "what went over the wire": wire.read(),
-    "the crash reports": readAll(join(userDataPath, "crash-reports")),
+    "the crash reports": readAllFiles(join(userDataPath, "crash-reports")),
     "the console": device.program.output() + again.program.output(),
   })) {
     for (const secret of ["planted", "192.0.2.77", keyBody]) {

@@ -1,4 +1,3 @@
-import { setAuthorized } from "#shared/state/authorized.ts";
 import { buffers, type Task } from "redux-saga";
 import { actionChannel, call, fork, put, race, take, takeEvery } from "typed-redux-saga";
 import { loggedIn, logout, setUserDevices, signedIn } from "#shared/actions/account.ts";
@@ -6,6 +5,7 @@ import { type Action, createLocalAction } from "#shared/actions/create-action.ts
 import type { Workflow } from "#shared/actions/requests.ts";
 import type { NoticeKind } from "#shared/cloud/realtime.ts";
 import { attemptAsync } from "#shared/result.ts";
+import { setAuthorized } from "#shared/state/authorized.ts";
 import { getInAppMessagesOnPushNotification } from "#shared/state/in-app-messages.ts";
 import { sync, syncOnPushNotification } from "#shared/state/sync.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
@@ -33,7 +33,8 @@ export function* watchRealtime(
     // A device that starts without the service is only authorized; a sync that works revives a client that has stopped.
     const action = yield* take([loggedIn, logout.success, signedIn, setAuthorized, sync.success]);
     // Between a log-in and "signed in" the keys are not there yet, and a sync would ask the user to sign in again.
-    const isOver = loggedIn.match(action) || (setAuthorized.match(action) && !action.payload) || facade.isLoggedOut();
+    const isOver =
+      loggedIn.match(action) || (setAuthorized.match(action) && !action.payload) || facade.isLoggedOut();
     if (isOver) connection?.cancel();
     else if (!connection?.isRunning()) connection = yield* fork(stayConnected, facade, companions);
   }

@@ -22,5 +22,4 @@ export const redirectToTermsOfUse = openerOf("TermsOfUse");
 export const redirectToPrivacyPolicy = openerOf("PrivacyPolicy");
 export const redirectToAppStore = openerOf("AppStore");
 export const redirectToGoogleStore = openerOf("GoogleStore");
-export const redirectToManageTeam = openerOf("ManageTeam");
 export const redirectToBreachCheckDoc = openerOf("BreachCheck");
