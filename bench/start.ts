@@ -9,12 +9,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { findBrowser } from "#native/desktop-shell/browser/find-browser.ts";
 import { virtualScreen } from "#testing/virtual-screen.ts";
+import { markAsWelcomed } from "#testing/welcomed-profile.ts";
 
 const ROUNDS = 9;
 /** The most that the program may take, as a multiple of the empty window. */
 const LIMIT = 2;
 
 const folder = mkdtempSync(join(tmpdir(), "v-"));
+markAsWelcomed(join(folder, "program"));
 process.env.DISPLAY = await virtualScreen();
 
 async function openEmptyWindow(): Promise<number> {

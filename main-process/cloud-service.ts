@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
+import type { MessageBox } from "#native/desktop-shell/message-box.ts";
 import type {
   CloudMail,
   CloudServiceMessage,
@@ -88,12 +89,20 @@ export class OwnCloudService implements OwnCloudServiceModule {
   }
 
   /** The program's own service has no mail server, so its mails are shown to the user here. */
-  async #showMail({ to, subject, text, link }: CloudMail): Promise<void> {
+  async #showMail({ to, subject, text, link, code }: CloudMail): Promise<void> {
     const { shell } = this.#app;
-    const buttons = link ? ["Open link", "Close"] : ["OK"];
-    const box = { type: "info", title: `Mail to ${to}`, message: subject, detail: text, buttons } as const;
+    const windowId = (shell.focusedWindow ?? this.#app.getPrimaryWindowForAnAction())?.id;
+    const action = (link && "Open link") || (code && "Copy code");
+    const box: MessageBox = {
+      type: "info",
+      title: `Mail to ${to}`,
+      message: subject,
+      detail: `${text}\n\nVellmar runs its account service on this computer and sends no mail, so the one for ${to} is shown here.`,
+      buttons: action ? [action, "Close"] : ["OK"],
+      ...(code && { copy: { buttonId: 0, text: code } }),
+    };
     try {
-      const chosen = await showMessageBox(shell, box, { windowId: shell.focusedWindow?.id });
+      const chosen = await showMessageBox(shell, box, { windowId });
       if (link && chosen === 0) await openExternalLink(this.#app, { title: subject, url: link });
     } catch (error) {
       logger.exception("A mail of the cloud service could not be shown", error);

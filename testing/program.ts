@@ -8,6 +8,7 @@ import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { endWithTests } from "./end-with-tests.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 import { virtualScreen } from "./virtual-screen.ts";
+import { markAsWelcomed } from "./welcomed-profile.ts";
 
 const PORT_FILE = "DevToolsActivePort";
 const START_PATIENCE_MS = 30_000;
@@ -20,6 +21,8 @@ export interface ProgramOptions {
   env?: NodeJS.ProcessEnv;
   /** An existing data folder, to restart the program on what it stored. */
   userDataPath?: string;
+  /** Leaves a fresh profile as it is, so that the program opens with the welcome flow. */
+  newcomer?: boolean;
 }
 
 /**
@@ -48,6 +51,7 @@ export interface Program {
 /** Starts the program in its own folder on a virtual screen; it ends with the test. */
 export async function startProgram(test: TestContext, options: ProgramOptions = {}): Promise<Program> {
   const userDataPath = options.userDataPath ?? temporaryFolder(test);
+  if (!options.newcomer) markAsWelcomed(userDataPath);
   const env = {
     NODE_COMPILE_CACHE: join(import.meta.dirname, "../dist/compile-cache"),
     ...process.env,

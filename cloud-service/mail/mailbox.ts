@@ -15,9 +15,8 @@ export class Mailbox {
   }
 
   send(mail: Mail): void {
-    const { to, subject, text, link } = mail;
     const name = `${Date.now()}-${String(++this.#count).padStart(6, "0")}-${process.pid}.json`;
-    const content = JSON.stringify({ to, subject, text, link }, null, 2);
+    const content = JSON.stringify(mail, null, 2);
     writeFileSync(join(this.#folder, name), content, { mode: 0o600 });
     this.#onMail?.(mail);
   }

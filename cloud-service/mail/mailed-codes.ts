@@ -36,7 +36,7 @@ export class MailedCodes {
         "INSERT OR REPLACE INTO mailed_codes (purpose, email, code_hash, sent_at) VALUES (?, ?, ?, ?)",
         ...[purpose, email, hashToken(code), now],
       );
-      this.#mailbox.send({ to: email, subject: subjects[purpose], text: `Your code is ${code}` });
+      this.#mailbox.send({ to: email, subject: subjects[purpose], text: `Your code is ${code}`, code });
       return next;
     });
   }

@@ -9,6 +9,8 @@ export interface MessageBox {
   defaultId?: number;
   /** The index that is returned when the box is closed without an answer. */
   cancelId?: number;
+  /** A button that also puts this text on the clipboard. */
+  copy?: { buttonId: number; text: string };
 }
 
 export interface MessageBoxPlace {

@@ -12,6 +12,8 @@ export interface CloudMail {
   text: string;
   /** The page that the mail links to. */
   link?: string;
+  /** The code that it asks to enter. */
+  code?: string;
 }
 
 /** The main process runs the service for the background process, and only starts it on first use. */

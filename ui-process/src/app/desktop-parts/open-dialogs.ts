@@ -1,5 +1,6 @@
 import type { FileChoice } from "#native/desktop-shell/file-choice.ts";
 import type { MessageBox } from "#native/desktop-shell/message-box.ts";
+import { windowClipboard } from "../../base/desktop/clipboard.ts";
 import { ShownValue } from "./shown-value.ts";
 
 interface Answerable<Answer> {
@@ -29,8 +30,10 @@ export function chooseFiles(
 }
 
 /** Shows a notice or a question over this window, and resolves to the index of the pressed button. */
-export function showMessageBox(box: MessageBox, id: string = crypto.randomUUID()): Promise<number> {
-  return new Promise((answer) =>
+export async function showMessageBox(box: MessageBox, id: string = crypto.randomUUID()): Promise<number> {
+  const pressed = await new Promise<number>((answer) =>
     openDialogs.set([...openDialogs.get(), { kind: "message-box", id, box, answer }]),
   );
+  if (pressed === box.copy?.buttonId) await windowClipboard.writeText(box.copy.text);
+  return pressed;
 }

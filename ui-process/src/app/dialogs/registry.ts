@@ -12,6 +12,9 @@ export const dialogRegistry: DialogRegistry = {
     load: async () => (await import("../../sign-in/create-account/account-dialogs.tsx")).FreeFeatures,
     animated: true,
   },
+  FullScreenWelcomeFlow: {
+    load: async () => (await import("../../welcome/full-screen-welcome-flow.tsx")).FullScreenWelcomeFlow,
+  },
   LogOut: { load: async () => (await import("../../sign-in/log-out/log-out.tsx")).LogOut, animated: true },
   RecordsUnreachable: {
     load: async () => (await import("./records-unreachable.tsx")).RecordsUnreachable,
