@@ -79,10 +79,10 @@ test("a website gets a window, but can neither open our address nor another wind
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
 
   const program = await startProgram(t, {
-    env: { VELLMAR_ACCOUNT_SITE: address, VELLMAR_FEATURE_PORTAL: address },
+    env: { VELLMAR_FEATURE_PORTAL: address },
   });
   const page = await program.window(3);
-  await dispatch(page, "SIGN_IN_WITH_SSO", { provider: "google", requestId: "1" });
+  await dispatch(page, "SIGN_IN_WITH_SSO", { provider: "google", requestId: "1", accountSite: address });
   const website = await waitForWebsite(program, address);
   assert.equal(website.url(), `${address}/sso?provider=google&requestId=1`);
   await website.waitForFunction(() => document.title === "Sign in with SSO");

@@ -140,7 +140,7 @@ test(
     const text = await device.page.getByText(/Your code is \d{8}/).textContent();
     await sent;
     const emailVerificationCode = /\d{8}/.exec(text!)![0];
-    await device.page.getByRole("button", { name: "Close", exact: true }).click();
+    await device.page.getByRole("button", { name: "Copy code" }).click();
     await device.ask("EMAIL_SIGN_UP", { email, password, emailVerificationCode });
     await saveHost(device, "web");
     const findService = () => {

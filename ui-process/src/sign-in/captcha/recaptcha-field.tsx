@@ -42,13 +42,21 @@ export function ReCaptchaField({ apiRef }: { apiRef: Ref<ReCaptchaApi> }) {
   const cancelWait = useRef<() => void>(undefined);
   useEffect(() => () => cancelWait.current?.(), []);
 
+  const latestFrame = useRef(frame);
+  const wasDown = useRef(false);
+
+  const replaceFrame = () => {
+    latestFrame.current = newFrame();
+    setFrame(latestFrame.current);
+  };
   const failWithNewFrame = (message: string): never => {
-    setFrame(newFrame());
+    replaceFrame();
     throw new ReCaptchaError(message);
   };
   const runCaptcha = async (origin: string): Promise<string> => {
-    const patience = setTimeout(() => frame.loaded.resolve(false), LOAD_PATIENCE_MS);
-    const isLoaded = await frame.loaded.promise;
+    const { loaded } = latestFrame.current;
+    const patience = setTimeout(() => loaded.resolve(false), LOAD_PATIENCE_MS);
+    const isLoaded = await loaded.promise;
     clearTimeout(patience);
     const page = element.current?.contentWindow;
     if (!isLoaded || !page) return failWithNewFrame("Couldn't load reCAPTCHA");
@@ -67,7 +75,10 @@ export function ReCaptchaField({ apiRef }: { apiRef: Ref<ReCaptchaApi> }) {
       const { captchaMediator } = await getOutsideServices();
       if (!captchaMediator) return "";
       // A frame reports "loaded" for the browser's error page, too, which would then cover the window for minutes.
-      if (!(await isCaptchaPageThere())) failWithNewFrame("Couldn't load reCAPTCHA");
+      const isThere = await isCaptchaPageThere();
+      if (wasDown.current) replaceFrame();
+      wasDown.current = !isThere;
+      if (!isThere) throw new ReCaptchaError("Couldn't load reCAPTCHA");
       setVisible(true);
       return runCaptcha(new URL(captchaMediator).origin).finally(() => setVisible(false));
     },

@@ -1,10 +1,74 @@
-import { setEmailPreferences } from "#shared/actions/account.ts";
+import { refreshUserProfile, setEmailPreferences, updateUserFullName } from "#shared/actions/account.ts";
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
+import {
+  createTeamWithInvites,
+  createVaults,
+  getInvitesWithFilledEmails,
+  modifyTeam,
+} from "#shared/actions/team.ts";
+import { isNetworkError } from "../../sign-in/sign-in-errors.ts";
+import { namesOfNewVaults } from "./vault-structures.ts";
 import type { OnboardingData } from "./welcome-context.ts";
 
 type FinalRequest = (runner: WorkflowRunner, data: OnboardingData) => Promise<unknown>;
 
+/** What the service refuses would be refused again, and must not keep the user in the flow. */
+function raiseNetworkError(error: unknown): void {
+  if (isNetworkError(error)) throw error;
+}
+
+async function findTeamOwnerId(runner: WorkflowRunner): Promise<number | undefined> {
+  const { team } = await dispatchRequest(runner, refreshUserProfile, undefined);
+  return team?.owner_id as number | undefined;
+}
+
+const createTeam: FinalRequest = async (runner, data) => {
+  const invites = getInvitesWithFilledEmails(data.invites).map(({ email }) => ({
+    email,
+    role: "Editor" as const,
+  }));
+  try {
+    await dispatchRequest(runner, createTeamWithInvites, {
+      createTeam: true,
+      teamName: "My Team",
+      force2fa: false,
+      invites,
+    });
+  } catch (error) {
+    // With the team there, only the invitations were refused.
+    if (isNetworkError(error) || !(await findTeamOwnerId(runner))) throw error;
+  }
+};
+
+const updateTeamInfo: FinalRequest = async (runner, { teamInfo }) => {
+  const { teamName: name, ownerFirstName: firstName, ownerLastName: lastName } = teamInfo;
+  try {
+    if (name) await dispatchRequest(runner, modifyTeam, { name });
+    if (firstName || lastName) await dispatchRequest(runner, updateUserFullName, { firstName, lastName });
+  } catch (error) {
+    raiseNetworkError(error);
+  }
+};
+
+const createTeamVaults: FinalRequest = async (runner, data) => {
+  const names = namesOfNewVaults(data.vaults);
+  const teamOwnerId = names.length > 0 && (await findTeamOwnerId(runner).catch(raiseNetworkError));
+  if (!teamOwnerId) return;
+  const newVaultMembers = [{ user_id: teamOwnerId, role: "Editor" as const }];
+  const vaults = names.map((vaultName) => ({ vaultName, newVaultMembers }));
+  // Where an earlier try has made them and only its answer was lost, the service refuses the names as taken.
+  const outcome = await dispatchRequest(runner, createVaults, { teamOwnerId, vaults });
+  if (!outcome.ok && outcome.error.message === "Network error")
+    throw { status: 0, message: outcome.error.message };
+};
+
+const forTeams =
+  (request: FinalRequest): FinalRequest =>
+  async (runner, data) =>
+    data.collaborationMode !== "individual" && request(runner, data);
+
 /** What the last step sends, in this order. One that fails is tried again by the next "Next". */
 export const finalRequests: FinalRequest[] = [
+  ...[createTeam, updateTeamInfo, createTeamVaults].map(forTeams),
   (runner, { emailUpdates }) => dispatchRequest(runner, setEmailPreferences, emailUpdates),
 ];

@@ -123,7 +123,7 @@ export function firstSteps({ createStateConfig: state }: WelcomeSetup) {
           actions: assign(({ context, event }) => subscribe(context, { vaultsUpdate: event.data })),
         },
         CONTINUE: goTo("#completingFlow"),
-        BACK: goTo("otherPlatforms"),
+        BACK: { target: "otherPlatforms", actions: ["clearOutcome", assign({ finishedRequests: 0 })] },
       },
     }),
     success: state({ id: "success", entry: show("success") }),

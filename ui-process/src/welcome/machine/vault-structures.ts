@@ -31,8 +31,8 @@ const reservedVaultNames = ["Personal", "Team"];
 
 export const isVaultNameReserved = (name: string) => reservedVaultNames.includes(name);
 
-/** The vaults that have to be made for these rows. */
+/** The vaults that have to be made for these rows. One name that the service refuses would lose them all. */
 export function namesOfNewVaults(vaults: readonly VaultRow[]): string[] {
-  const names = vaults.filter(({ name }) => !isVaultNameReserved(name)).map(({ name }) => name.trim());
+  const names = vaults.map(({ name }) => name.trim()).filter((name) => !isVaultNameReserved(name));
   return [...new Set(names)].filter(Boolean);
 }
