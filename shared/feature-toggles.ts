@@ -1,4 +1,5 @@
 import { deviceSettings } from "./device-settings/device-settings.ts";
+import { CONTROL_TREATMENT } from "./state/experiments.ts";
 import type { RootState } from "./state/root-reducer.ts";
 
 let areAllChangeable = false;
@@ -87,7 +88,8 @@ export const SignUpEmailVerificationToggle = new ExperimentToggle("sign_up_email
 export const experimentToggles = [SignUpEmailVerificationToggle];
 
 /** How sign-up verifies the e-mail address: by a mailed code, unless an experiment says otherwise. */
-export const signUpEmailVerificationTreatmentSelector = ({ experiments }: RootState): string =>
-  SignUpEmailVerificationToggle.variant ||
-  experiments.treatments[SignUpEmailVerificationToggle.name] ||
-  "email_verification";
+export function signUpEmailVerificationTreatmentSelector({ experiments }: RootState): string {
+  const treatment =
+    SignUpEmailVerificationToggle.variant || experiments.treatments[SignUpEmailVerificationToggle.name];
+  return !treatment || treatment === CONTROL_TREATMENT ? "email_verification" : treatment;
+}

@@ -14,7 +14,7 @@ const useStyles = defineStyles()({ names: { display: "flex", gap: 10 }, last: { 
 export function GetPersonal() {
   const { classes } = useStyles();
   const { context, send } = useWelcomeFlowActor();
-  const { register, watch, setFocus } = useForm({ defaultValues: context.onboardingData.teamInfo });
+  const { register, watch } = useForm({ defaultValues: context.onboardingData.teamInfo });
   const typed = watch();
 
   const field = (name: Field, placeholder: string, next?: Field) => {
@@ -22,7 +22,8 @@ export function GetPersonal() {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== "Enter" || !next) return;
       event.preventDefault();
-      setFocus(next);
+      // At once: the form library would wait a turn, in which the next letters land in the wrong field.
+      (event.target as HTMLInputElement).form?.[next].focus();
     };
     return { ...registered, inputRef: ref, placeholder, onKeyDown, fullWidth: true, autoComplete: "off" };
   };

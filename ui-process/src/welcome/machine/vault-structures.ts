@@ -1,3 +1,5 @@
+import { FORBIDDEN_VAULT_NAMES } from "#shared/vaults/vault-record.ts";
+
 export interface VaultRow {
   id: string;
   name: string;
@@ -26,13 +28,8 @@ export type VaultsStructure = keyof typeof vaultsByStructureType;
 
 export const vaultsStructureTypes = Object.keys(vaultsByStructureType) as VaultsStructure[];
 
-/** Every team has these two already. */
-const reservedVaultNames = ["Personal", "Team"];
-
-export const isVaultNameReserved = (name: string) => reservedVaultNames.includes(name);
-
 /** The vaults that have to be made for these rows. One name that the service refuses would lose them all. */
 export function namesOfNewVaults(vaults: readonly VaultRow[]): string[] {
-  const names = vaults.map(({ name }) => name.trim()).filter((name) => !isVaultNameReserved(name));
+  const names = vaults.map(({ name }) => name.trim()).filter((name) => !FORBIDDEN_VAULT_NAMES.includes(name));
   return [...new Set(names)].filter(Boolean);
 }
