@@ -25,13 +25,12 @@ export const dispatchAll = (page: Page, actions: Action[]) =>
     actions as { type: string }[],
   );
 
-/** Listens from now on; `seen` settles with the payload of the next action of this type that the window hears. */
-export async function expectAction(page: Page, type: string): Promise<{ seen: () => Promise<unknown> }> {
+/** Listens from now on; `seen` settles with the next action of this type that the window hears. */
+export async function expectAction(page: Page, type: string): Promise<{ seen: () => Promise<Action> }> {
   const listening = await page.evaluateHandle((pattern) => {
     const take = { "@@redux-saga/IO": true, combinator: false, type: "TAKE", payload: { pattern } };
     return storeForUi.runner.run(function* () {
-      const { payload } = yield take;
-      return payload;
+      return yield take;
     });
   }, type);
   return { seen: () => listening.evaluate((task) => task.toPromise()) };

@@ -1,0 +1,143 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { Host } from "#shared/records/host.ts";
+import { markLocal } from "#shared/relay/mark-local.ts";
+import { updateEntities } from "#shared/state/entities.ts";
+import { selectVaults } from "#shared/state/vaults.ts";
+import { placedIn, teamActions } from "#shared/vaults/test-team.ts";
+import { backgroundPid, dispatchAll, expectAction, field, panel } from "#testing/forms.ts";
+import { card, drawnLabels } from "#testing/lists.ts";
+import { startProgram } from "#testing/program.ts";
+
+test("vaults in the windows", async (t) => {
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  const picker = page.getByRole("button", { name: "Select vaults" });
+  const vaultField = panel(page).getByRole("button", { name: /^Vault/ });
+  const closePanel = async () => {
+    await panel(page).getByRole("button", { name: "close-form" }).click();
+    await panel(page).waitFor({ state: "detached" });
+  };
+  const edit = async (label: string) => {
+    await card(page, label).dblclick();
+    await panel(page).locator(`input[value="${label}"]`).waitFor();
+  };
+
+  await t.test("are not mentioned without an account", async () => {
+    await page.getByRole("button", { name: "New host" }).click();
+    await field(page, "Label").waitFor();
+    assert.deepEqual([await vaultField.count(), await picker.count()], [0, 0]);
+    await closePanel();
+  });
+
+  const hosts = [{}, placedIn(1), placedIn(2), placedIn(3)].map(
+    (place, index) =>
+      new Host({ ...place, local_id: 100 + index, address: ["own", "team", "ops", "audit"][index] }),
+  );
+  await dispatchAll(page, [
+    updateEntities({ hosts }),
+    ...teamActions({ Team: "Editor", Ops: "Editor", Audit: "Member" }),
+  ]);
+
+  await t.test("decide which forms can be edited", async () => {
+    const cases = [
+      ["own", "Personal", false],
+      ["team", "Team", false],
+      ["audit", "Audit", true],
+    ] as const;
+    for (const [label, vault, isDisabled] of cases) {
+      await edit(label);
+      assert.equal(await vaultField.innerText(), vault);
+      for (const control of [vaultField, field(page, "Label"), field(page, "Parent Group")]) {
+        assert.equal(await control.isDisabled(), isDisabled, label);
+      }
+      await closePanel();
+    }
+  });
+
+  await t.test("are chosen by each window for itself", async () => {
+    await program.startAgain(["--new-window"]);
+    const other = await program.window(4);
+    await card(other, "audit").waitFor();
+    const option = (name: RegExp) => page.getByRole("menuitemcheckbox", { name });
+    await picker.click();
+    await option(/Team/).click();
+    await card(page, "team").waitFor({ state: "detached" });
+    await option(/Ops/).getByRole("button", { name: "only" }).click();
+    await card(page, "own").waitFor({ state: "detached" });
+    assert.deepEqual(await drawnLabels(page), ["ops"]);
+    await option(/All vaults/).click();
+    await card(page, "team").waitFor();
+    await option(/All vaults/).click();
+    await page.getByText("No vaults selected").waitFor();
+    await page.keyboard.press("Escape");
+
+    // Whatever the first window had sent would have arrived before this.
+    const marker = await expectAction(other, "MARKER");
+    await dispatchAll(page, [{ type: "MARKER" }]);
+    await marker.seen();
+    assert.equal((await drawnLabels(other)).length, 4);
+    await other.close();
+  });
+
+  await t.test("take a new record where the user may put it and still sees it", async () => {
+    const cases: [selection: (number | null)[], vault: string][] = [
+      [[1, null], "Personal"],
+      [[3], "Personal"],
+      [[2, 1], "Team"],
+      [[3, 2], "Ops"],
+    ];
+    for (const [selection, vault] of cases) {
+      await dispatchAll(page, [markLocal(selectVaults(selection))]);
+      await page.getByRole("button", { name: "New host" }).click();
+      assert.equal(await vaultField.innerText(), vault);
+      await closePanel();
+    }
+    await page.getByRole("button", { name: "New host" }).click();
+    await vaultField.click();
+    await page.getByRole("menuitem", { name: /Team/ }).click();
+    const save = await expectAction(page, "SAVE_HOST/request");
+    await field(page, "IP or Hostname").fill("new");
+    assert.partialDeepStrictEqual((await save.seen()).payload, {
+      host: { ...placedIn(1), credentials_mode: "no_credentials_sharing" },
+    });
+    await closePanel();
+  });
+
+  await t.test("are changed by a request, which needs a complete record and shows its failure", async () => {
+    await dispatchAll(page, [markLocal(selectVaults("all"))]);
+    await edit("own");
+    const choose = async (name: RegExp) => {
+      await vaultField.click();
+      assert.equal(await page.getByRole("menuitem").count(), 3);
+      await page.getByRole("menuitem", { name }).click();
+    };
+    await field(page, "IP or Hostname").clear();
+    await choose(/Ops/);
+    await page.getByRole("button", { name: "Fill in" }).click();
+    await panel(page).locator("[name=address]:focus").waitFor();
+    await page.keyboard.type("own");
+
+    // The background process is held, so that the test can answer in its place.
+    const request = await expectAction(page, "CHANGE_VAULT/request");
+    const background = backgroundPid(program);
+    process.kill(background, "SIGSTOP");
+    try {
+      await choose(/Ops/);
+      const { payload, meta } = await request.seen();
+      assert.partialDeepStrictEqual(payload, {
+        entities: [{ local_id: 100 }],
+        targetState: placedIn(2),
+        operation: "Move",
+        cancelable: false,
+      });
+      await dispatchAll(page, [{ type: "CHANGE_VAULT/failure", payload: {}, meta }]);
+      await page.getByText("Move failed").waitFor();
+      await page.keyboard.press("Escape");
+      await closePanel();
+    } finally {
+      process.kill(background, "SIGKILL");
+    }
+  });
+});
