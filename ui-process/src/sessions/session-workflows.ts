@@ -95,7 +95,12 @@ export function* broadcastToSplitViewTerminals(
   const state: RootState = yield* select();
   const source = getTerminal(state, sourceId);
   const tab = selectTabByTerminalId(state, sourceId);
-  if (!source?.isActive || source.connectionFlow || source.connectionProcess === "error") return;
+  if (
+    !source?.isActive ||
+    source.connectionFlow?.isConnected === false ||
+    source.connectionProcess === "error"
+  )
+    return;
   if (!tab || !state.terminals.splitViewBroadcastTabs.includes(tab.id)) return;
   const pasted = bracketedPaste.exec(text)?.[1];
   for (const { id, connectionProcess } of selectTerminalsByTab(state, tab)) {

@@ -69,7 +69,8 @@ function StandaloneTerminal({ tab, onScreen }: ShownTab<TerminalTab>) {
   const { connectionMap, mediatorPool } = useWindowSingletons();
   const dispatch = useDispatch();
   const store = useStore<RootState>();
-  const scheme = useSelector((state: RootState) => getTerminal(state, terminalId)?.colorScheme);
+  // The whole record: the connection gains the user's answers as the record changes, and a reconnect needs them.
+  const scheme = useSelector((state: RootState) => getTerminal(state, terminalId))?.colorScheme;
   const connection = connectionMap.get(terminalId);
   if (!connection || !scheme) return null;
 
