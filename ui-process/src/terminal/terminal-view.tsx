@@ -18,7 +18,9 @@ const useStyles = defineStyles()({
     position: "absolute",
     // Padding around the text, with room for the scroll bar after the last column.
     inset: "6px 4px 4px 10px",
-    overflow: "hidden",
+    // Not "hidden", which can be scrolled: in a terminal that has shrunk, the emulator's text area stays where the
+    // cursor was, and the browser would scroll all the text away to show it.
+    overflow: "clip",
     transition: "opacity 0.2s",
   },
   inactive: { opacity: 0.6 },

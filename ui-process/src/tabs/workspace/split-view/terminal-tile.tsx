@@ -39,8 +39,8 @@ const useStyles = defineStyles<void, "actions">()((_theme, _parameters, classes)
     flexDirection: "column",
     border: `1px solid ${themeColors.foregroundColorA25}`,
     borderRadius: "var(--corner-radius-small-medium)",
-    overflow: "hidden",
-    // What one terminal prints must not have the others laid out anew.
+    overflow: "clip",
+    // Output in one terminal must not cause a layout of the others.
     contain: "strict",
     background: themeColors.backgroundColor,
     color: themeColors.uiColor,
