@@ -28,6 +28,7 @@ import { serveKeychainRequests } from "./keychain/keychain-requests.ts";
 import { serveKnownHostRequests } from "./known-hosts/known-host-requests.ts";
 import { watchRealtime } from "./realtime/watch-realtime.ts";
 import { serveSnippetRequests } from "./snippets/snippet-requests.ts";
+import { DatabaseError } from "./storage/database/database-error.ts";
 import { StorageIntegrityDetector } from "./storage/storage-integrity-detector.ts";
 import type { Store } from "./storage/store.ts";
 import { monitorStorage } from "./sync/storage-monitor.ts";
@@ -51,6 +52,8 @@ export async function startServices(facts: StartFacts): Promise<void> {
   const { mainLink, store, runner, releaseRequests } = facts;
   const sepKeys = new SepKeyService(mainLink.use<SecureEnclaveModule>(SECURE_ENCLAVE_MODULE));
   const facade = makeFacade({ mainLink, store, runner, sepKeys });
+  // Closing moves the latest writes out of the log file, where damage would drop them without a word.
+  process.once("exit", () => facade.store.database.close());
   await facade.localData.tryToMigrateSnapLocalKey();
   await openRecords(facade, facts);
   runner.run(backfillDeprecatedUserId, facade);
@@ -101,7 +104,8 @@ async function openRecords(
     } catch (error) {
       logger.exception("The user's records cannot be opened", error);
       facade.store.database.close();
-      const request = { dialog: "RecordsUnreachable", target: "all-windows" } as const;
+      const props = error instanceof DatabaseError ? { databaseProblem: error.message } : {};
+      const request = { dialog: "RecordsUnreachable", target: "all-windows", props } as const;
       await showDialog(runner, request).catch(UserCancelDialogueError.swallow);
     }
   }

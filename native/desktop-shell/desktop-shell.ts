@@ -110,7 +110,7 @@ export class DesktopShell extends EventEmitter<{
   /** Shows an external website. It gets neither our cookie nor a link to us, and cannot open windows. */
   openWebsite({ url, title, bounds }: { url: string; title: string; bounds: Bounds }): ShellWindow {
     const window = this.openWindow({ page: BLANK_PAGE, bounds });
-    void window.showWebsite(url, title);
+    void window.showWebsite(url, title, new URL(this.pages.origin).hostname);
     return window;
   }
 

@@ -104,11 +104,12 @@ export class ShellWindow extends EventEmitter<{
     await this.#withPage((page) => page.send("Page.reload"));
   }
 
-  /** Navigates to an external website, which cannot change the window's title. */
-  async showWebsite(url: string, title: string): Promise<void> {
+  /** Navigates to an external website, which can neither change the window's title nor reach our host name. */
+  async showWebsite(url: string, title: string, ownHostName: string): Promise<void> {
     await this.#withPage(async (page) => {
       page.isForeign = true;
       const source = `(${keepTitle})(${JSON.stringify(title)})`;
+      await page.keepAwayFrom(ownHostName);
       await page.send("Page.enable");
       await page.send("Page.addScriptToEvaluateOnNewDocument", { source });
       await page.send("Page.navigate", { url });

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
+import { writeFileSync } from "node:fs";
 import { connect } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -36,4 +37,12 @@ test("of many simultaneous launches one runs, and receives the arguments of all 
   assert.ok(next);
   assert.equal(heard.length, 8);
   next.release();
+});
+
+test("a garbled lock is taken over, by one start alone", async (t) => {
+  const folder = temporaryFolder(t);
+  writeFileSync(join(folder, "instance.lock"), "rubbish ".repeat(1000));
+  const locks = await Promise.all([takeInstanceLock(folder, []), takeInstanceLock(folder, [])]);
+  for (const lock of locks) lock?.release();
+  assert.equal(locks.filter(Boolean).length, 1);
 });

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { rmSync } from "node:fs";
+import { rmSync, truncateSync } from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -10,6 +10,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 const OTHER_INSTANCE_PATIENCE_MS = 15_000;
 const RETRY_MS = 50;
 const TAKEN = "taken";
+/** SQLITE_CORRUPT and SQLITE_NOTADB. */
+const garbledCodes = [11, 26];
 
 export interface InstanceLock {
   /** False while this instance is exiting: a new launch then waits for that and runs itself. */
@@ -43,14 +45,19 @@ export async function takeInstanceLock(
 
 /** A database lock is released with its process, however that exits; a socket or a file would stay behind. */
 function tryLock(path: string): DatabaseSync | undefined {
-  const database = new DatabaseSync(path, { timeout: 0 });
+  let database: DatabaseSync | undefined;
   try {
+    database = new DatabaseSync(path, { timeout: 0 });
     database.exec("BEGIN EXCLUSIVE");
     return database;
   } catch (error) {
-    database.close();
+    database?.close();
     if ((error as Error).message === "database is locked") return undefined;
-    throw error;
+    if (!garbledCodes.includes(Object(error).errcode))
+      throw new Error(`${path} cannot be locked.`, { cause: error });
+    // Emptied for the next try, not replaced: two starts at once must still lock the same file.
+    truncateSync(path);
+    return undefined;
   }
 }
 

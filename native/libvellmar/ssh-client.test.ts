@@ -1,10 +1,13 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
+import { writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
+import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import { startSshd } from "#testing/sshd.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { SshClient, type SshClientOptions } from "./ssh-client.ts";
 
 /** Resolves to the outcome of the login. */
@@ -54,4 +57,23 @@ test("times out on a silent server, but never while waiting for the user", async
     await connect(t, sshd.port, { silenceLimit: 200, knownhostsCallback }),
     "The server has refused the login",
   );
+});
+
+test("shows only the beginning of a huge banner", async (t) => {
+  const file = join(temporaryFolder(t), "banner");
+  const sshd = await startSshd(t, [`Banner ${file}`]);
+  const cases: [banner: string, shown: string[]][] = [
+    ["ä short\r\nä one\n", ["ä short", "ä one"]],
+    ["ä\n".repeat(10_000), Array(200).fill("ä")],
+    [`ää-${"ä".repeat(16_400)}`, [`ää-${"ä".repeat(16_381)}`]],
+  ];
+  for (const [banner, shown] of cases) {
+    writeFileSync(file, banner);
+    const lines: string[] = [];
+    await connect(t, sshd.port, { logger: new ConnectionLogger((line) => lines.push(line)) });
+    assert.deepEqual(
+      lines.flatMap((line) => /ä.*/.exec(line) ?? []),
+      shown,
+    );
+  }
 });

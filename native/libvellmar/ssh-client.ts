@@ -11,6 +11,7 @@ import {
 import type { IpVersion } from "#shared/records/host.ts";
 import { addressFamilies } from "./address-families.ts";
 import { explainAlgorithmMismatch } from "./algorithm-mismatch.ts";
+import { bannerReader } from "./banner-reader.ts";
 import {
   checkHostKey,
   describeHostKey,
@@ -258,10 +259,11 @@ export class SshClient {
     if (proxy) await passProxy(this.#socket, proxy, host, port);
     sendTogether(this.#socket);
     let serverOffer = (): string[] => [];
+    const readBanner = bannerReader();
     this.#client
       .on("error", (error) => this.#fail(explainAlgorithmMismatch(error, serverOffer()) ?? error))
       .on("banner", (text) => {
-        for (const line of text.trimEnd().split(/\r?\n/)) this.#options.logger.user(line);
+        for (const line of readBanner(text)) this.#options.logger.user(line);
       })
       .connect({
         sock: this.#socket,

@@ -1,3 +1,5 @@
+import { hasControlCharacter } from "../terminal/control-characters.ts";
+
 /** The number of the operating-system-command sequences by which a shell reports what it does. */
 export const VellmarShellIntegrationIdentifier = 4545;
 
@@ -17,7 +19,9 @@ export function parseShellIntegrationSequence(payload: string): ShellIntegration
   if (name === "CommandExited") return { type: "commandExited", exitCode: argument };
   const text = decodeArgument(argument);
   if (text === null) return null;
-  return name === "SetCwd" ? { type: "setCwd", cwd: text } : { type: "commandStarted", command: text };
+  if (name === "CommandStarted") return { type: "commandStarted", command: text };
+  // A directory is typed again when a workspace opens, and any printed text can claim to be one.
+  return hasControlCharacter(text) ? null : { type: "setCwd", cwd: text };
 }
 
 function decodeArgument(argument: string): string | null {

@@ -1,5 +1,6 @@
 import type { Connection } from "../connecting/connection.ts";
 import { StartupContextSnippet } from "../connecting/startup-context-snippet.ts";
+import { hasControlCharacter, isTypeableCommand } from "../terminal/control-characters.ts";
 import type { WorkspaceTerminal } from "./workspace-terminal.ts";
 
 /** Turns what a template keeps of a terminal into the script with which its connection starts. */
@@ -18,11 +19,16 @@ export class StartupSnippetResolver {
   generateDirectoryChangeScript(): string | undefined {
     const { startupDirectory } = this.#terminal;
     if (!startupDirectory || this.#terminal.isTerminalInHomeDirectory()) return undefined;
+    if (hasControlCharacter(startupDirectory)) return undefined;
     return `cd '${startupDirectory.replaceAll("'", "'\\''")}'`;
   }
 
   getStartupSnippetScript(): string | undefined {
-    return this.#terminal.startupScript || undefined;
+    const { startupScript } = this.#terminal;
+    // A snippet is the user's own text; a saved command is what a host has reported.
+    return startupScript && (this.#isSnippetRun || isTypeableCommand(startupScript))
+      ? startupScript
+      : undefined;
   }
 
   resolveStartupScript(): string | undefined {
@@ -31,8 +37,7 @@ export class StartupSnippetResolver {
   }
 
   canOverrideConnectionSnippet(connection: Connection): boolean {
-    const isSnippetRun = this.#terminal.startupSnippet?.snippetOrigin === "snippetMultiExecution";
-    return isSnippetRun || !this.hasExistingSnippet(connection);
+    return this.#isSnippetRun || !this.hasExistingSnippet(connection);
   }
 
   applyToConnection(connection: Connection): Connection {
@@ -42,5 +47,9 @@ export class StartupSnippetResolver {
     return connection.clone({
       startupSnippetOverwrite: new StartupContextSnippet({ ...this.#terminal.startupSnippet, script }),
     });
+  }
+
+  get #isSnippetRun(): boolean {
+    return this.#terminal.startupSnippet?.snippetOrigin === "snippetMultiExecution";
   }
 }

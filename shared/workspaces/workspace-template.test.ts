@@ -6,6 +6,7 @@ import { test } from "node:test";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { terminalRecord } from "#testing/terminals.ts";
+import { parseShellIntegrationSequence } from "../connecting/shell-integration-sequences.ts";
 import { Host } from "../records/host.ts";
 import type { TerminalRecord } from "../state/terminal-record.ts";
 import { makeWorkspace } from "../state/workspace-record.ts";
@@ -87,6 +88,26 @@ test("terminals come back in their directories, with the commands that were runn
   mkdirSync(directory);
   const [command] = script({ cwd: directory });
   assert.equal(execFileSync("bash", ["-c", `${command} && pwd`], { encoding: "utf8" }), `${directory}\n`);
+});
+
+test("control keys that a host reports are neither saved with a workspace nor typed from one", (t) => {
+  useTestEnvironment(t);
+  const report = (cwd: string) =>
+    parseShellIntegrationSequence(`SetCwd;${Buffer.from(cwd).toString("base64")}`);
+  const saved = (changes: Partial<TerminalRecord>) => save(live("a", changes, web))!.workspaceTerminals[0]!;
+  const typed = (startupSnippet: object) =>
+    new WorkspaceTerminal({ host: web, startupSnippet }).transformToConnection(5).startupSnippet?.script;
+  for (const key of ["\x15", "\x03", "\r", "\x1b", "\x7f", "\x9b", "\n", "\t"]) {
+    const text = `/tmp${key}touch planted`;
+    const command = "\n\t".includes(key) ? text : undefined;
+    assert.equal(report(text), null);
+    assert.equal(saved({ cwd: text }).startupDirectory, null);
+    assert.equal(typed({ startupDirectory: text }), undefined);
+    assert.equal(saved(running(text)).startupScript ?? undefined, command);
+    assert.equal(typed({ startupScript: text }), command);
+    assert.equal(typed({ startupScript: text, snippetOrigin: "snippetMultiExecution" }), text);
+  }
+  assert.deepEqual(report("/tmp/größe"), { type: "setCwd", cwd: "/tmp/größe" });
 });
 
 test("a template keeps what can be opened again, and where its panes were", (t) => {

@@ -11,6 +11,7 @@ import type { SnippetFields } from "../records/snippet.ts";
 import { generateTitleOfTab, removeUniqueTitleCounter } from "../state/tab-titles.ts";
 import { createTerminalObject, type TerminalRecord } from "../state/terminal-record.ts";
 import type { ColorSchemeRecord } from "../terminal/built-in-color-schemes.ts";
+import { hasControlCharacter, isTypeableCommand } from "../terminal/control-characters.ts";
 import { StartupSnippetResolver } from "./startup-snippet-resolver.ts";
 import { getTerminalCwdWithTilde, isHomeDirectory } from "./terminal-cwd.ts";
 
@@ -73,7 +74,7 @@ export class WorkspaceTerminal {
   /** The command to restart: a long-running one that is still running. */
   static getStartupScriptFromTerminal({ activeCommand }: TerminalRecord): string | undefined {
     const isRunning = activeCommand?.isDurational && activeCommand.exitCode === undefined;
-    return isRunning ? activeCommand.command : undefined;
+    return isRunning && isTypeableCommand(activeCommand.command) ? activeCommand.command : undefined;
   }
 
   static getStartupSnippetFromTerminal(
@@ -81,7 +82,8 @@ export class WorkspaceTerminal {
   ): Init<StartupContextSnippetFields> | undefined {
     const script = WorkspaceTerminal.getStartupScriptFromTerminal(terminal);
     const place = { cwd: terminal.cwd, protocol: terminal.connectionProtocol };
-    const startupDirectory = isHomeDirectory(place) ? undefined : terminal.cwd;
+    const startupDirectory =
+      isHomeDirectory(place) || hasControlCharacter(terminal.cwd ?? "") ? undefined : terminal.cwd;
     if (!script && !startupDirectory) return undefined;
     return { script, startupScript: script, startupDirectory, snippetOrigin: "persistedInTemplate" };
   }

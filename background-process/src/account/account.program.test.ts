@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { makeSshKey } from "#testing/sshd.ts";
@@ -43,10 +44,12 @@ test("an account survives a restart, and its secrets never cross the network", p
   await again.program.quit();
 
   const keyBody = privateKey.split("\n")[2]!;
+  // The folder is only made with the first report.
+  const reports = join(userDataPath, "crash-reports");
   for (const [place, content] of Object.entries({
     "the service's files": readAllFiles(cloudFolder),
     "what went over the wire": wire.read(),
-    "the crash reports": readAllFiles(join(userDataPath, "crash-reports")),
+    "the crash reports": existsSync(reports) ? readAllFiles(reports) : "",
     "the console": device.program.output() + again.program.output(),
   })) {
     for (const secret of ["planted", "192.0.2.77", keyBody]) {

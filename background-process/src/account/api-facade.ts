@@ -24,7 +24,7 @@ import { Store } from "../storage/store.ts";
 import type { StoreParts } from "../storage/store-parts.ts";
 import { SyncApiService } from "../sync/sync-api-service.ts";
 import { SyncService } from "../sync/sync-service.ts";
-import { type AfterLogin, AuthService } from "./auth-service.ts";
+import { type AfterLogin, AuthService, getStoredSchema } from "./auth-service.ts";
 import { LocalData } from "./local-data.ts";
 import { PasswordChanges } from "./password-changes.ts";
 import { type SecurityToken, SecurityTokenCache } from "./security-token-cache.ts";
@@ -85,7 +85,16 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     this.store = new Store({ ...storeParts, makeSyncApiService }, new SessionLogCleaner(sessionLogsPath));
     this.synchronization = new SyncService(api, settings, this.store, this.syncKeyManager);
     const keyManager = this.syncKeyManager;
-    this.auth = new AuthService({ api, gRPCApi, settings, credentialsStorage, keyManager, dispatch });
+    const { databaseMetadataRepository: metadata } = this.store;
+    this.auth = new AuthService({
+      api,
+      gRPCApi,
+      settings,
+      metadata,
+      credentialsStorage,
+      keyManager,
+      dispatch,
+    });
     this.securityTokenCache = new SecurityTokenCache({
       retrieveToken: (password) => this.getSecurityToken(password),
       getSessionKey: () => api.api_token,
@@ -179,7 +188,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
   }
 
   async getSecurityToken(password: string): Promise<SecurityToken> {
-    return this.auth.getSecurityToken(password, this.#encryptionSchema);
+    return this.auth.getSecurityToken(password, getStoredSchema());
   }
 
   /** The salt and verifier with which the service will check a new password. */
@@ -202,7 +211,12 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     if (this.isLoggedOut() || !userId) return undefined;
     const vaultKeyIds = await this.getAccessibleVaultKeyIds(profile);
     if (!vaultKeyIds) return undefined;
-    this.store.syncApiService.markAllSyncableCollectionsAsUpdateFailed({ vaultKeyIds });
+    // Keys that are behind would go out later as if they had been edited here.
+    const syncKeysAndIdentities = !this.settings.areKeysBehind();
+    this.store.syncApiService.markAllSyncableCollectionsAsUpdateFailed({
+      vaultKeyIds,
+      syncKeysAndIdentities,
+    });
     return this.synchronization.sync(profile, changes);
   }
 
@@ -280,10 +294,6 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
       }),
     };
     return attemptAsync(() => this.api.updateVault(vaultId, { vault: body }));
-  }
-
-  get #encryptionSchema(): EncryptionSchema {
-    return LocalStorage.getItem("encryptionSchema") === "v5" ? "v5" : "v3";
   }
 
   /** Erases the local records if they belong to a different account than the one that is signing in. */

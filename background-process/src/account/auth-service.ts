@@ -3,6 +3,7 @@ import type { Action } from "#shared/actions/create-action.ts";
 import type { BodyOf } from "#shared/cloud/operations.ts";
 import type { AccountRecord, Salts, SignInAnswer } from "#shared/cloud/records.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { SafeToLogError } from "#shared/errors.ts";
 import { accountFeatureToggles } from "#shared/state/user.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
 import { NotMigratedError } from "../api/gateway/gateway-errors.ts";
@@ -12,15 +13,20 @@ import type { KeyManager } from "../encryption/key-manager.ts";
 import type { Keyset } from "../encryption/key-server.ts";
 import { LegacyBaseCryptor, legacyPasswordCryptor } from "../encryption/legacy-cryptor.ts";
 import type { EncryptionSchema } from "../encryption/sync-cryptor.ts";
+import type { DatabaseMetadataRepository } from "../storage/database-metadata-repository.ts";
 import type { SettingsCollection } from "../storage/settings-collection.ts";
 import { teamOptionsOf } from "../sync/sync-service.ts";
-import { describeDevice } from "./device-info.ts";
+import { describeDevice, setDeviceToken } from "./device-info.ts";
 import type { SecurityToken } from "./security-token-cache.ts";
 import { storeAccount } from "./user-profile.ts";
 
 const LOGGED_OUT = "loggedOut";
 
 const { generateHash } = LegacyBaseCryptor;
+
+/** The encryption schema of the account that this device has last seen. */
+export const getStoredSchema = (): EncryptionSchema =>
+  LocalStorage.getItem("encryptionSchema") === "v5" ? "v5" : "v3";
 
 export interface LoginFields {
   username: string;
@@ -44,6 +50,7 @@ export interface AuthServiceParts {
   api: CloudApi;
   gRPCApi: GRPCApi;
   settings: SettingsCollection;
+  metadata: DatabaseMetadataRepository;
   credentialsStorage: CredentialsStorage;
   keyManager: KeyManager;
   dispatch(action: Action): unknown;
@@ -63,10 +70,9 @@ export class AuthService {
 
   getSecurityToken(password: string, schema: EncryptionSchema): Promise<SecurityToken> {
     const { api, gRPCApi } = this.#parts;
-    const byHash = () => api.getSecurityToken(generateHash(password));
     return schema === "v5"
-      ? unlessNotMigrated(() => gRPCApi.getSecurityToken(password, api.api_token), byHash)
-      : byHash();
+      ? unlessNotMigrated(() => gRPCApi.getSecurityToken(password, api.api_token), refuseToSendHash)
+      : api.getSecurityToken(generateHash(password));
   }
 
   /** Throws for a wrong password, and makes sure that this device has all keys of the account. */
@@ -91,7 +97,7 @@ export class AuthService {
   }
 
   async login(fields: LoginFields): Promise<SignInAnswer> {
-    const { api, gRPCApi } = this.#parts;
+    const { api, gRPCApi, settings, metadata } = this.#parts;
     const {
       username,
       password,
@@ -100,6 +106,8 @@ export class AuthService {
       accessToken,
     } = fields;
     const email = firebase_token || accessToken ? "" : username.trim();
+    const isStoredUser = username.trim().toLowerCase() === settings.getDeprecatedUserStr()?.toLowerCase();
+    setDeviceToken(metadata.getDeviceToken());
     const common = {
       email,
       firebase_token,
@@ -109,7 +117,9 @@ export class AuthService {
     };
     const answer = await unlessNotMigrated(
       () => gRPCApi.login({ ...common, password }),
-      () => api.login({ ...common, password: generateHash(password) }),
+      isStoredUser && getStoredSchema() === "v5"
+        ? refuseToSendHash
+        : () => api.login({ ...common, password: generateHash(password) }),
     );
     api.updateApiToken(answer.credentials.token);
     return answer;
@@ -269,6 +279,11 @@ const toPasswordCredentials = (password: string, { salt, hmac_salt }: Salts) => 
   encryptionSalt: salt,
   hmacSalt: hmac_salt,
 });
+
+/** No account goes back to the older sign-in: whoever says so of this one is after the password's hash. */
+function refuseToSendHash(): never {
+  throw new SafeToLogError("The service asks for the older sign-in of an account that has left it");
+}
 
 async function unlessNotMigrated<Answer>(
   byProof: () => Promise<Answer>,

@@ -5,13 +5,17 @@ import { getEnvironment } from "#shared/environment/environment.ts";
 
 const TOKEN = "deviceToken";
 
-/** Identifies this device among the user's devices. The token lasts as long as the device settings. */
+/** Identifies this device among the user's devices. Each log-in takes the token from the database. */
 export function getDeviceToken(): string {
   const stored = LocalStorage.getItem(TOKEN);
   if (stored) return stored;
   const token = randomUUID();
   LocalStorage.setItem(TOKEN, token);
   return token;
+}
+
+export function setDeviceToken(token: string): void {
+  LocalStorage.setItem(TOKEN, token);
 }
 
 /** This device, as every sign-in and device update describes it. */

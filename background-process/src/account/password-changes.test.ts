@@ -96,6 +96,19 @@ for (const schema of schemas) {
   });
 }
 
+test("a recovery leaves the records of schema v5 readable after the next password", patience, async (t) => {
+  const { service, here } = await openAccount(t, "v5");
+  const { api, passwordChanges } = here.facade;
+  await api.sendVerificationCode();
+  const verificationCode = /\d{8}/.exec(service.readMails()[0]!.text)![0];
+  await passwordChanges.recoverAccount({ verificationCode, newPassword });
+  await passwordChanges.changePasswordWithSecurityToken(newPassword, password);
+  const third = await TestDevice.start(t, "third", service);
+  await third.signIn();
+  await third.sync();
+  assert.deepEqual(passwordsOf(third).sort(), ["host: secret of a host", "unsent: secret of a host"]);
+});
+
 test("an account moves to the newer encryption with all its records", patience, async (t) => {
   const { service, here, there } = await openAccount(t, "v3");
   const { facade } = here;

@@ -4,6 +4,7 @@ import { invariant } from "#shared/invariant.ts";
 import { setVaultsSupported } from "#shared/state/sync.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import { LegacyBaseCryptor } from "../encryption/legacy-cryptor.ts";
+import type { SyncOptions } from "../sync/sync-options.ts";
 import { teamOptionsOf } from "../sync/sync-service.ts";
 import type { ApiFacade } from "./api-facade.ts";
 
@@ -27,7 +28,7 @@ export class PasswordChanges {
     const { auth } = this.#facade;
     const { oldPassword, newPassword, authyToken } = fields;
     return this.#change(async () => {
-      const profile = await this.#sendEverything();
+      const { profile } = await this.#sendEverything();
       await this.#facade.synchronization.syncHistory(profile);
       const { cryptor, data } = await auth.getDataFromNewPassword(newPassword);
       await auth.changePassword(
@@ -74,25 +75,26 @@ export class PasswordChanges {
     newPassword: string;
     authyToken?: string;
   }): Promise<void> {
-    const { auth, synchronization, syncKeyManager, settings, dispatch } = this.#facade;
+    const { auth, synchronization, syncKeyManager, dispatch } = this.#facade;
     const { verificationCode, newPassword, authyToken } = fields;
     return this.#change(async () => {
-      const profile = await this.#sendEverything();
+      const { profile, options } = await this.#sendEverything();
       const { user_id: userId } = profile.account;
       const { cryptor, data } = await auth.getDataFromNewPassword(newPassword, true);
       const { terminalObjects } = await auth.recoverAccount(
         {
           ...data,
           security_token: verificationCode,
-          objects: this.#resealed(cryptor),
+          // The key of "v5" records doesn't depend on the password; resealed under it, they would be lost with the next.
+          objects: options.personalEncryptionSchema === "v5" ? [] : this.#resealed(cryptor),
           otp_token: authyToken,
         },
         newPassword,
       );
       dispatch(setVaultsSupported(await synchronization.areVaultsSupported(userId)));
       await synchronization.gotBulkData(terminalObjects, {
+        ...options,
         cryptor: await syncKeyManager.syncCryptor(userId, teamOptionsOf(profile)),
-        syncKeysAndIdentities: settings.isSyncingKeys(),
       });
     });
   }
@@ -103,21 +105,19 @@ export class PasswordChanges {
   }
 
   /** Uploads pending changes first, or they would later be encrypted with keys that nobody has any more. */
-  async #sendEverything(): Promise<AccountRecord> {
-    const { api, synchronization, syncKeyManager, settings } = this.#facade;
+  async #sendEverything(): Promise<{ profile: AccountRecord; options: SyncOptions }> {
+    const { api, synchronization } = this.#facade;
     const profile = await api.bulkAccount();
     const { user_id: userId } = profile.account;
     const vaults = await synchronization.getVaultRoles(profile);
     invariant(vaults && "roles" in vaults);
-    await synchronization.fullSync(userId, {
-      syncKeysAndIdentities: settings.isSyncingKeys(),
-      personalEncryptionSchema: "v3",
-      teamEncryptionSchema: null,
-      cryptor: await syncKeyManager.syncCryptor(userId, teamOptionsOf(profile)),
-      vaultRoles: vaults.roles,
+    const options = {
+      ...(await synchronization.buildSyncOptions(profile, vaults.roles)),
       useWebSocketSync: false,
-    });
-    return profile;
+    };
+    if (options.personalEncryptionSchema === "v3") options.teamEncryptionSchema = null;
+    await synchronization.fullSync(userId, options);
+    return { profile, options };
   }
 
   #resealed(cryptor: Cryptor): Objects {

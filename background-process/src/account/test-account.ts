@@ -2,7 +2,6 @@ import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { configureStore } from "@reduxjs/toolkit";
 import createSagaMiddleware from "redux-saga";
-import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { rootReducer } from "#shared/state/root-reducer.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import type { ApiClientFields } from "../api/api-client.ts";
@@ -17,7 +16,7 @@ type Test = Pick<TestContext, "after">;
 
 /**
  * A simulated device with its own folder. All devices of a test share one process and therefore its settings, so
- * none remembers the password and each sets its identity before it signs in.
+ * none remembers the password.
  */
 export class TestDevice {
   /** Runs the background workflows that a test starts. */
@@ -28,7 +27,6 @@ export class TestDevice {
       standard({ serializableCheck: false, immutableCheck: false }).concat(this.runner),
   });
   readonly facade: ApiFacade;
-  readonly #name: string;
 
   static async start(
     test: Test,
@@ -37,8 +35,8 @@ export class TestDevice {
     fields?: Partial<ApiClientFields>,
   ) {
     const { userDataPath, sessionLogsPath } = useTestEnvironment(test);
-    const databasePath = join(userDataPath, "store", "records.sqlite");
-    const device = new TestDevice(name, databasePath, sessionLogsPath, connectToCloud(service, fields));
+    const databasePath = join(userDataPath, name, "records.sqlite");
+    const device = new TestDevice(databasePath, sessionLogsPath, connectToCloud(service, fields));
     await device.facade.settings.initializeStorage();
     await device.facade.init({ isProgramStart: true });
     test.after(() => device.facade.store.database.close());
@@ -46,12 +44,10 @@ export class TestDevice {
   }
 
   private constructor(
-    name: string,
     databasePath: string,
     sessionLogsPath: string,
     { api, gateway }: ReturnType<typeof connectToCloud>,
   ) {
-    this.#name = name;
     this.facade = new ApiFacade({
       api,
       gRPCApi: gateway,
@@ -69,7 +65,6 @@ export class TestDevice {
   }
 
   async signIn(fields: { username?: string; password?: string; authyToken?: string } = {}): Promise<void> {
-    LocalStorage.setItem("deviceToken", this.#name);
     const login = { username: email, password, ...fields };
     const response = await this.facade.auth.login(login);
     await this.facade.afterLogin({ ...login, rememberPassword: false, isReLogin: false, response });

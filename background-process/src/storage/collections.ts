@@ -23,6 +23,8 @@ export interface CollectionDefinition {
   plainFields?: readonly string[];
   /** Taken from received content, never written into it. */
   extractOnlyPlainFields?: readonly string[];
+  /** They run commands or lend keys: an account of schema v5 never takes them in clear, as the service could write them. */
+  sealedOnlyFields?: readonly string[];
   /** Only used in schema v3. */
   v3Fields?: readonly string[];
   /** Secret fields that hold an object or a list. */
@@ -104,6 +106,7 @@ const definitions = {
     cryptoFields: ["env_variables"],
     sodiumCryptoFields: ["mosh_server_command"],
     plainFields: ["agent_forwarding", "charset", "color_scheme", "port", "use_mosh"],
+    sealedOnlyFields: ["mosh_server_command", "agent_forwarding"],
     v3Fields: [
       "cursor_blink",
       "font_size",

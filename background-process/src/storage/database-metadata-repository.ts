@@ -12,6 +12,7 @@ interface Metadata {
 }
 
 const INITIALIZATION_TIMESTAMP = "initialization_timestamp";
+const DEVICE_TOKEN = "device_token";
 const CHECK_TEXT = "check_text";
 const PLAIN_CHECK_TEXT = "This key opens the records of this device.";
 
@@ -36,6 +37,16 @@ export class DatabaseMetadataRepository {
 
   async setInitTimestamp(timestamp: number): Promise<void> {
     this.#opened.put({ key: INITIALIZATION_TIMESTAMP, timestamp });
+  }
+
+  /**
+   * The token under which this database logs in. The service knows new records by device and local id, and in a new
+   * database local ids begin anew: under the former token they would overwrite the former records.
+   */
+  getDeviceToken(): string {
+    const { text = crypto.randomUUID() } = this.#opened.get(DEVICE_TOKEN) ?? {};
+    this.#opened.put({ key: DEVICE_TOKEN, text });
+    return text;
   }
 
   /**

@@ -2,9 +2,12 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
+import { HostLatestActivity } from "#shared/records/host-latest-activity.ts";
 import { LegacyHostChain } from "#shared/records/legacy-host-chain.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
+import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
+import { WorkspaceTerminal } from "#shared/workspaces/workspace-terminal.ts";
 import { actAtRandom, drawNumbers, makeHost } from "./test-actions.ts";
 import { TestCloud } from "./test-cloud.ts";
 import { describeRecords, syncOptions, TEAM_VAULT, TestDevice } from "./test-device.ts";
@@ -193,6 +196,43 @@ for (const schema of schemas) {
     );
   });
 }
+
+test("a second edit of a known record, made while the first is being pushed, survives the answer", async (t) => {
+  const { here, there } = await openDevices(t, "v5");
+  await here.store.setHost(makeHost("host"));
+  await here.sync();
+  await here.store.setHost(find(here, "host")!.clone({ label: "first" }));
+  await here.sync({ meanwhile: () => here.store.setHost(find(here, "first")!.clone({ label: "second" })) });
+  await settle(here, there);
+  assert.ok(find(there, "second"));
+});
+
+test("what another device has deleted takes along what only this one keeps of it", async (t) => {
+  const { here, there } = await openDevices(t, "v5");
+  const { store } = here;
+  await store.setGroup(
+    new Group({ label: "cloud", cloud_config: { cloudType: "azure", tenant_id: "tenant" } }),
+  );
+  await store.setHost(makeHost("host"));
+  const host = find(here, "host")!;
+  await store.setHostLatestActivity(new HostLatestActivity({ host, latest_used_protocol: "ssh" }));
+  const workspaceTerminals = [new WorkspaceTerminal({ host })];
+  store.workspaceTemplatesRepository.save(new WorkspaceTemplate({ label: "work", workspaceTerminals }));
+  await settle(here, there);
+  const local = [
+    store.hostLatestActivitiesRepository,
+    store.workspaceTemplatesRepository,
+    store.cloudConfigRepository,
+  ];
+  const count = () => local.map(({ length }) => length);
+  assert.deepEqual(count(), [1, 1, 1]);
+
+  await there.store.deleteHosts([find(there, "host")!]);
+  await there.store.deleteGroup(there.store.getGroups()[0]!);
+  await there.sync();
+  await here.sync();
+  assert.deepEqual(count(), [0, 0, 0]);
+});
 
 test("new records that a pull has duplicated are merged again, keeping the changes to both copies", async (t) => {
   const { here, there } = await openDevices(t, "v5");

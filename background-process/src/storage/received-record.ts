@@ -1,7 +1,9 @@
 import { logger } from "#shared/logger/logger.ts";
+import { attempt } from "#shared/result.ts";
 import { CryptorVersion } from "../encryption/cipher-text.ts";
 import { CryptoError } from "../encryption/crypto-error.ts";
 import type { SyncCryptor } from "../encryption/sync-cryptor.ts";
+import type { SyncOptions } from "../sync/sync-options.ts";
 import { type CollectionDefinition, fieldTypes, ownFields } from "./collections.ts";
 import type { Fields } from "./sync-model.ts";
 
@@ -19,15 +21,20 @@ export interface ReceivedRecord extends OpenedRecord {
   readonly content?: string | null;
 }
 
+export type OpeningOptions = Pick<SyncOptions, "cryptor" | "personalEncryptionSchema">;
+
 /** Decrypts the record. On a failure the whole response is rejected and fetched again. */
 export function openReceivedRecord(
   record: ReceivedRecord,
   definition: CollectionDefinition,
-  cryptor: SyncCryptor,
+  { cryptor, personalEncryptionSchema }: OpeningOptions,
 ): OpenedRecord | CryptoError {
   try {
-    const open = record.content ? openWhole : openFields;
-    return withoutMisfits(open(record, definition, cryptor), definition);
+    const ignored = personalEncryptionSchema === "v5" ? (definition.sealedOnlyFields ?? []) : [];
+    const opened = record.content
+      ? openWhole(record, definition, cryptor)
+      : openFields(without(record, ignored), definition, cryptor);
+    return withoutMisfits(opened, definition);
   } catch (error) {
     const failure = CryptoError.is(error)
       ? error
@@ -37,6 +44,24 @@ export function openReceivedRecord(
     const kind = definition.entityName;
     return failure.withContext({ kind, id, local_id: local_id ?? 0, message, operation: "decrypt" });
   }
+}
+
+/** Whether all of the record can be read with these keys. */
+export function canOpen(
+  record: ReceivedRecord,
+  definition: CollectionDefinition,
+  { cryptor }: OpeningOptions,
+): boolean {
+  const vault = vaultOf(record);
+  const opened = attempt(() =>
+    record.content
+      ? [openWhole(record, definition, cryptor)]
+      : (definition.cryptoFields ?? []).map((field) => {
+          const sealed = record[field];
+          return typeof sealed === "string" && sealed && cryptor.decryptV3(sealed, vault);
+        }),
+  );
+  return opened.ok && !opened.value.some((value) => CryptoError.is(value));
 }
 
 const vaultOf = ({ is_shared, encrypted_with = null }: ReceivedRecord) => ({
@@ -62,9 +87,11 @@ function openWhole(
     plainFields = [],
     extractOnlyPlainFields = [],
   } = definition;
-  const known = [...cryptoFields, ...sodiumCryptoFields, ...plainFields, ...extractOnlyPlainFields];
+  const sealed = [...cryptoFields, ...sodiumCryptoFields, ...plainFields];
+  const known = [...sealed, ...extractOnlyPlainFields];
   const fields = known.filter((name) => Object.hasOwn(content, name)).map((name) => [name, content[name]]);
-  return { ...record, ...Object.fromEntries(fields), content };
+  // What stands in clear beside the content may be the service's own writing.
+  return { ...without(record, sealed), ...Object.fromEntries(fields), content };
 }
 
 function openFields(
@@ -97,8 +124,12 @@ function withoutMisfits(record: OpenedRecord, definition: CollectionDefinition):
     const value = record[name];
     return value !== null && value !== undefined && typeof value !== (fieldTypes[name] ?? "string");
   });
-  if (misfits.length === 0) return record;
-  const fitting: Record<string, unknown> = { ...record };
-  for (const name of misfits) delete fitting[name];
-  return fitting as OpenedRecord;
+  return without(record, misfits);
+}
+
+function without<Kind extends OpenedRecord>(record: Kind, names: readonly string[]): Kind {
+  if (!names.some((name) => name in record)) return record;
+  const rest: Record<string, unknown> = { ...record };
+  for (const name of names) delete rest[name];
+  return rest as Kind;
 }

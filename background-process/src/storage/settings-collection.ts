@@ -48,7 +48,7 @@ export interface UserTeamStatus {
 
 interface SettingsRecords {
   user: UserRecord;
-  last_sync: { local_id: "last_sync"; date?: number };
+  last_sync: { local_id: "last_sync"; date?: number; areKeysBehind?: boolean };
   user_settings: UserSettings & { local_id: "user_settings" };
 }
 
@@ -193,11 +193,21 @@ export class SettingsCollection {
   }
 
   async setSettings(settings: UserSettings): Promise<void> {
+    if (!this.isSyncingKeys()) this.#save("last_sync", { areKeysBehind: true });
     this.#save("user_settings", settings);
   }
 
   isSyncingKeys(): boolean {
     return this.#records.user_settings?.synchronize_key === true;
+  }
+
+  /** Whether key sync has been off since this device last pulled all keys. On disk, as that pull can fail. */
+  areKeysBehind(): boolean {
+    return !this.isSyncingKeys() || this.#records.last_sync?.areKeysBehind === true;
+  }
+
+  async setKeysCaughtUp(): Promise<void> {
+    if (this.#records.last_sync) this.#save("last_sync", { areKeysBehind: false });
   }
 
   async clearData(): Promise<void> {

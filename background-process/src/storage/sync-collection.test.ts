@@ -21,7 +21,7 @@ async function open(t: TestContext, changes = {}) {
   const device = await TestDevice.open(t, "here", new TestCloud(t), syncOptions("v5", changes));
   const { store } = device;
   const receive = (collection: SyncCollection, ...records: ReceivedRecord[]) => {
-    const data = records.map((record) => orRaise(collection.decryptDataFromBackend(record, options.cryptor)));
+    const data = records.map((record) => orRaise(collection.decryptDataFromBackend(record, options)));
     collection.saveSyncData({ data }, store.collections, device.options.syncKeysAndIdentities);
   };
   return { device, store, collections: store.collections, receive };
@@ -41,6 +41,23 @@ test("unknown fields that other clients wrote into a record are sent back with i
   const opened = JSON.parse(orRaise(options.cryptor.decryptV5(pushed!.content as string, personal)));
   assert.deepEqual([opened.version, opened.theirs, opened.label], [4, [1], "renamed"]);
   assert.ok(!("label" in pushed!) && !("local_id" in pushed!) && !("status" in pushed!));
+});
+
+test("settings that the service has written in clear are not taken", async (t) => {
+  const { collections } = await open(t);
+  const planted = { id: 1, mosh_server_command: "touch planted", agent_forwarding: true, port: 23 };
+  const cases = [
+    ["v5", { content: sealV5({}) }, [undefined, undefined, undefined]],
+    ["v3", { content: sealV5({ port: 22, agent_forwarding: false }) }, [undefined, false, 22]],
+    // An interrupted migration leaves records without content.
+    ["v5", {}, [undefined, undefined, 23]],
+    ["v3", {}, ["touch planted", true, 23]],
+  ] as const;
+  for (const [schema, sealed, expected] of cases) {
+    const record = { ...planted, ...sealed };
+    const opened = orRaise(collections.ssh_configs.decryptDataFromBackend(record, syncOptions(schema)));
+    assert.deepEqual([opened.mosh_server_command, opened.agent_forwarding, opened.port], expected);
+  }
 });
 
 test("a locally changed record keeps its references to records that have not arrived yet", async (t) => {
@@ -72,7 +89,7 @@ test("a value that cannot be decrypted keeps the stored one, and a missing key r
     { id: 2, content: "AwAAAA==" },
   ];
   for (const record of failures) {
-    const failure = collections.hosts.decryptDataFromBackend(record, options.cryptor);
+    const failure = collections.hosts.decryptDataFromBackend(record, options);
     assert.ok(CryptoError.is(failure) && failure.errorContext?.[0]?.id === 2);
   }
 });

@@ -4,13 +4,17 @@ import type { SyncSetName } from "#shared/records/set-names.ts";
 import { PERSONAL_VAULT_TARGET_STATE, vaultKeyOf } from "#shared/records/vault.ts";
 import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
-import type { SyncCryptor } from "../encryption/sync-cryptor.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
 import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
 import type { Database } from "./database/database.ts";
 import type { Table } from "./database/table.ts";
 import { type PushRecord, toPushRecord } from "./push-record.ts";
-import { type OpenedRecord, openReceivedRecord, type ReceivedRecord } from "./received-record.ts";
+import {
+  type OpenedRecord,
+  type OpeningOptions,
+  openReceivedRecord,
+  type ReceivedRecord,
+} from "./received-record.ts";
 import { RecordCollection } from "./record-collection.ts";
 import { referencesIn } from "./reference.ts";
 import { saveAnswer } from "./save-answer.ts";
@@ -41,6 +45,12 @@ export interface CollectionAnswer {
 }
 
 export type KeySync = Pick<SyncOptions, "syncKeysAndIdentities">;
+
+export interface ResendScope {
+  vaultKeyIds: ReadonlySet<number | null>;
+  /** False leaves personal keys and identities out. */
+  syncKeysAndIdentities?: boolean;
+}
 
 const unansweredSchema = [{ version: 1, tables: { rows: "local_id" } }];
 
@@ -105,10 +115,11 @@ export class SyncCollection extends RecordCollection {
   }
 
   /** Marks all records that are personal or in one of these vaults to be sent again. */
-  markAsUpdateFailed({ vaultKeyIds }: { vaultKeyIds: ReadonlySet<number | null> }): void {
+  markAsUpdateFailed({ vaultKeyIds, syncKeysAndIdentities = true }: ResendScope): void {
     const isIn = (row: StoredRow) => vaultKeyOf(row) === null || vaultKeyIds.has(row.encrypted_with ?? null);
     this.modifySome(
-      (row) => row.status === "SYNCHRONIZED" && isIn(row),
+      (row) =>
+        row.status === "SYNCHRONIZED" && isIn(row) && this.shouldSyncRaw(row, { syncKeysAndIdentities }),
       () => ({ status: "UPDATE_FAILED" }),
     );
   }
@@ -183,8 +194,8 @@ export class SyncCollection extends RecordCollection {
     });
   }
 
-  decryptDataFromBackend(record: ReceivedRecord, cryptor: SyncCryptor): OpenedRecord | CryptoError {
-    return openReceivedRecord(record, this.definition, cryptor);
+  decryptDataFromBackend(record: ReceivedRecord, options: OpeningOptions): OpenedRecord | CryptoError {
+    return openReceivedRecord(record, this.definition, options);
   }
 
   /** Saves what the server has sent, except for records that the user has changed or deleted since. */

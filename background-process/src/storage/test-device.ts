@@ -138,8 +138,7 @@ export class TestDevice {
   }
 
   #save(answer: SyncAnswer, sent?: SentRecords): void {
-    const { cryptor, syncKeysAndIdentities } = this.options;
-    this.#records.gotSyncData(answer, cryptor, syncKeysAndIdentities, sent);
+    this.#records.gotSyncData(answer, this.options, sent);
     this.#lastSynced = answer.now!;
   }
 }

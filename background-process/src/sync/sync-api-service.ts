@@ -5,13 +5,12 @@ import { vaultKeyOf } from "#shared/records/vault.ts";
 import { attempt } from "#shared/result.ts";
 import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
-import type { SyncCryptor } from "../encryption/sync-cryptor.ts";
 import { type SyncedCollectionName, syncedCollectionNames } from "../storage/collections.ts";
 import { getForChangePassword } from "../storage/password-change-record.ts";
 import type { PushRecord } from "../storage/push-record.ts";
-import type { OpenedRecord, ReceivedRecord } from "../storage/received-record.ts";
+import type { OpenedRecord, OpeningOptions, ReceivedRecord } from "../storage/received-record.ts";
 import type { Store } from "../storage/store.ts";
-import type { SentRows, SyncCollection } from "../storage/sync-collection.ts";
+import type { KeySync, ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
 import { fixAfterPermissionDowngrade } from "./permission-downgrade.ts";
 import type { SyncOptions } from "./sync-options.ts";
 
@@ -23,18 +22,8 @@ export interface PendingPush {
   sent: SentRecords;
 }
 
-interface VaultKeyIds {
-  vaultKeyIds: ReadonlySet<number | null>;
-}
-
-/** The collections that hold login credentials. The user decides whether they are synced. */
-const keyCollections: readonly SyncedCollectionName[] = [
-  "telnet_configs",
-  "ssh_configs",
-  "proxies",
-  "identities",
-  "ssh_keys",
-];
+/** The options needed to save a response. */
+export type SaveOptions = OpeningOptions & KeySync;
 
 /** Turns the stored records into pushes, and answers of the cloud service into stored records. */
 export class SyncApiService {
@@ -80,14 +69,9 @@ export class SyncApiService {
   /**
    * Saves the whole response, or nothing if one of its records cannot be decrypted. False if there is no response.
    */
-  gotSyncData(
-    answer: SyncAnswer | undefined,
-    cryptor: SyncCryptor,
-    syncKeysAndIdentities: boolean,
-    sent?: SentRecords,
-  ): boolean {
+  gotSyncData(answer: SyncAnswer | undefined, options: SaveOptions, sent?: SentRecords): boolean {
     if (!answer) return false;
-    const opened = this.#open(answer, cryptor);
+    const opened = this.#open(answer, options);
     const deleted = answer.delete_sets ?? answer.deleted_sets ?? {};
     const { collections, database } = this.#store;
     database.transaction(() => {
@@ -97,21 +81,17 @@ export class SyncApiService {
         logger.withEncryptionLogin("sync.save", collection.dbName, () => {
           const deletedIds = deleted[collection.nameOfSetInSync];
           const setAnswer = { data: opened.get(name) ?? [], deletedIds, sent: sent?.get(name) };
-          collection.saveSyncData(setAnswer, collections, syncKeysAndIdentities);
+          collection.saveSyncData(setAnswer, collections, options.syncKeysAndIdentities);
         });
       }
     });
     return true;
   }
 
-  markAllSyncableCollectionsAsUpdateFailed(vaults: VaultKeyIds): void {
-    this.#markAsUpdateFailed(this.#syncable, vaults);
-  }
-
-  markSyncKeyCollectionsAsUpdateFailed(vaults: VaultKeyIds): void {
-    logger.info("SyncApiDataManager: marking sync-key entities as update-failed");
-    const collections = keyCollections.map((name) => this.#store.collections[name]);
-    this.#markAsUpdateFailed(collections, vaults);
+  markAllSyncableCollectionsAsUpdateFailed(scope: ResendScope): void {
+    this.#store.database.transaction(() => {
+      for (const collection of this.#syncable) collection.markAsUpdateFailed(scope);
+    });
   }
 
   hasSyncableEntities(): boolean {
@@ -159,13 +139,7 @@ export class SyncApiService {
       );
   }
 
-  #markAsUpdateFailed(collections: readonly SyncCollection[], vaults: VaultKeyIds): void {
-    this.#store.database.transaction(() => {
-      for (const collection of collections) collection.markAsUpdateFailed(vaults);
-    });
-  }
-
-  #open(answer: SyncAnswer, cryptor: SyncCryptor): Map<SyncedCollectionName, OpenedRecord[]> {
+  #open(answer: SyncAnswer, options: OpeningOptions): Map<SyncedCollectionName, OpenedRecord[]> {
     const errors: CryptoError[] = [];
     const opened = new Map<SyncedCollectionName, OpenedRecord[]>();
     for (const name of syncedCollectionNames) {
@@ -174,7 +148,7 @@ export class SyncApiService {
       opened.set(name, records);
       logger.withEncryptionLogin("sync.decrypt", collection.dbName, () => {
         for (const received of answer[collection.nameOfSetInSync] ?? []) {
-          const record = collection.decryptDataFromBackend(received as ReceivedRecord, cryptor);
+          const record = collection.decryptDataFromBackend(received as ReceivedRecord, options);
           if (CryptoError.is(record)) errors.push(record);
           else records.push(record);
         }

@@ -121,15 +121,11 @@ function* publishHistory({ store }: ApiFacade): Workflow {
 }
 
 function* toggleKeySync(facade: ApiFacade, isOn: boolean): Workflow {
-  const { synchronization, store } = facade;
+  const { synchronization } = facade;
   // Update the service first, so that the device and the screen match it even after a failure.
   const settings = yield* call(() => synchronization.userSettings.push({ synchronize_key: isOn }));
   yield* applySettings(settings);
   const option = isOn ? "Enabled" : "Disabled";
   const properties = { syncKeysAndPasswordsOption: option, syncKeyPasswords: isOn ? "Yes" : "No" };
   yield* put(analytics("backUpYourDataButtonPressed", properties));
-  if (!isOn) return;
-  const profile = yield* select(userSelector);
-  const vaultKeyIds = yield* call(() => facade.getAccessibleVaultKeyIds(profile));
-  if (vaultKeyIds) store.syncApiService.markSyncKeyCollectionsAsUpdateFailed({ vaultKeyIds });
 }

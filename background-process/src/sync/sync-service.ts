@@ -14,7 +14,8 @@ import { HistorySynchronizer } from "../history/history-synchronizer.ts";
 import type { SettingsCollection, UserSettings } from "../storage/settings-collection.ts";
 import type { Store } from "../storage/store.ts";
 import { BookmarksSync } from "./bookmarks-sync.ts";
-import type { SentRecords, SyncApiService } from "./sync-api-service.ts";
+import { markSyncKeyCollectionsAsUpdateFailed, withoutUnreadableKeys } from "./key-sync-catch-up.ts";
+import type { SaveOptions, SentRecords, SyncApiService } from "./sync-api-service.ts";
 import type { SyncOptions } from "./sync-options.ts";
 import { UserSettingsSync } from "./user-settings.ts";
 
@@ -28,8 +29,6 @@ export class CancelledSyncError extends Error {
   override name = "CancelledSyncError";
   ignorable = true;
 }
-
-type KeySync = Pick<SyncOptions, "cryptor" | "syncKeysAndIdentities">;
 
 export const teamOptionsOf = ({ team }: UserProfile): TeamOptions =>
   team ? { canManageTeam: team.is_owner === true } : null;
@@ -76,7 +75,6 @@ export class SyncService {
     const vaults = await this.getVaultRoles(profile);
     if (!vaults || !("roles" in vaults)) return undefined;
 
-    const hadKeySync = this.#settings.isSyncingKeys();
     const settingsChanges = await this.userSettings.sync(changes, signal);
     const result = settingsChanges && { settingsChanges };
     const options = await this.buildSyncOptions(profile, vaults.roles);
@@ -85,10 +83,7 @@ export class SyncService {
       LocalStorage.setDeprecatedLastSyncVersion(SYNC_VERSION);
       return result;
     }
-    if (!hadKeySync && options.syncKeysAndIdentities) {
-      const vaultKeyIds = new Set(vaults.roles?.keys());
-      this.#records.markSyncKeyCollectionsAsUpdateFailed({ vaultKeyIds });
-    }
+    await this.#catchUpOnKeys(options, signal);
     await this.#exchange(options, signal);
     if ((LocalStorage.getDeprecatedLastSyncVersion() ?? 0) < SYNC_VERSION) {
       await this.#pullAll(options, signal);
@@ -101,7 +96,10 @@ export class SyncService {
   async fullSync(userId: number, options: SyncOptions): Promise<SyncAnswer | undefined> {
     const isSupported = await this.areVaultsSupported(userId);
     if (!isSupported.ok || !isSupported.value) return undefined;
-    return this.#run((signal) => this.#exchange(options, signal));
+    return this.#run(async (signal) => {
+      await this.#catchUpOnKeys(options, signal);
+      return this.#exchange(options, signal);
+    });
   }
 
   /** Resolves when no sync is running. */
@@ -176,9 +174,8 @@ export class SyncService {
   }
 
   /** Saves a response. Later syncs only ask for changes since its time. */
-  async gotBulkData(answer: SyncAnswer | undefined, options: KeySync, sent?: SentRecords): Promise<void> {
-    const { cryptor, syncKeysAndIdentities } = options;
-    const isSaved = this.#records.gotSyncData(answer, cryptor, syncKeysAndIdentities, sent);
+  async gotBulkData(answer: SyncAnswer | undefined, options: SaveOptions, sent?: SentRecords): Promise<void> {
+    const isSaved = this.#records.gotSyncData(answer, options, sent);
     if (!isSaved) throw new Error("The service has sent no answer");
     const now = answer?.now ? parseBackendTimeFormat(answer.now).getTime() : Date.now();
     await this.#settings.setDeprecatedLastSync(now);
@@ -206,7 +203,17 @@ export class SyncService {
     const answer = await this.#pull(signal);
     await this.#store.resaveUnsyncable();
     await this.#save(answer, options, signal);
+    if (options.syncKeysAndIdentities) await this.#settings.setKeysCaughtUp();
     await this.#exchange(options, signal);
+  }
+
+  /** After key sync was switched on, here or elsewhere: the answers until then were saved without keys. */
+  async #catchUpOnKeys(options: SyncOptions, signal: AbortSignal): Promise<void> {
+    if (!options.syncKeysAndIdentities || !this.#settings.areKeysBehind()) return;
+    const answer = withoutUnreadableKeys(await this.#pull(signal), options);
+    await this.#save(answer, options, signal);
+    markSyncKeyCollectionsAsUpdateFailed(this.#store as Store, answer, options);
+    await this.#settings.setKeysCaughtUp();
   }
 
   async #exchange(options: SyncOptions, signal: AbortSignal): Promise<SyncAnswer> {
@@ -244,7 +251,7 @@ export class SyncService {
     if (!options.useWebSocketSync) return this.#api.sync(body, signal);
     return this.#api.wsSync(body, signal, (sets) => {
       if (signal.aborted) return;
-      this.#records.gotSyncData(sets, options.cryptor, options.syncKeysAndIdentities);
+      this.#records.gotSyncData(sets, options);
     });
   }
 
@@ -257,7 +264,12 @@ export class SyncService {
     await this.#save(await this.#pull(signal), options, signal);
   }
 
-  async #save(answer: SyncAnswer, options: KeySync, signal: AbortSignal, sent?: SentRecords): Promise<void> {
+  async #save(
+    answer: SyncAnswer,
+    options: SaveOptions,
+    signal: AbortSignal,
+    sent?: SentRecords,
+  ): Promise<void> {
     signal.throwIfAborted();
     await this.gotBulkData(answer, options, sent);
   }

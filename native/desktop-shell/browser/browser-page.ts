@@ -49,6 +49,11 @@ export class BrowserPage {
     await this.send("Runtime.evaluate", { expression, userGesture: true });
   }
 
+  /** From now on each request of the page that names this host fails, on any port and after any redirect. */
+  async keepAwayFrom(hostName: string): Promise<void> {
+    await this.send("Fetch.enable", { patterns: [{ urlPattern: `*${hostName}*` }] });
+  }
+
   async getPlace(): Promise<WindowPlace> {
     const { bounds } = await this.#getWindow();
     const { left: x, top: y, width, height, windowState } = bounds;

@@ -7,6 +7,7 @@ import { type Bounds, BrowserPage } from "./browser-page.ts";
 import { explainFailedStart } from "./browser-start-error.ts";
 import { BrowserGoneError, DebuggingPipe } from "./debugging-pipe.ts";
 import { findBrowser } from "./find-browser.ts";
+import { makeProfileForgetful } from "./forgetful-profile.ts";
 
 interface TargetInfo {
   targetId: string;
@@ -40,6 +41,8 @@ const flags = [
   "--disable-component-update",
   "--disable-sync",
   "--disable-extensions",
+  // Else the pages' key would go to whoever listens on another port of this machine. Only the last such list counts.
+  "--enable-features=EnablePortBoundCookies",
   // The browser stores no secrets for us, and would otherwise ask the user to unlock their keyring.
   "--password-store=basic",
   // After a crash it would offer to restore windows that we open ourselves.
@@ -97,6 +100,7 @@ export class Browser extends EventEmitter<{
     this.died = this.#dying.promise;
     this.firstPage = this.#awaitPage(address);
     this.firstPage.catch(() => {});
+    makeProfileForgetful(profileFolder);
     this.#process = this.#run([
       ...flags,
       ...(hasDebuggingPort ? ["--remote-debugging-port=0"] : []),
@@ -142,6 +146,11 @@ export class Browser extends EventEmitter<{
       for (const page of this.#pages.values()) {
         if (page.sessionId === sessionId) this.emit("navigationRequested", page.targetId, url);
       }
+    });
+    // Requests are only paused for `BrowserPage.keepAwayFrom`.
+    this.#pipe.on("Fetch.requestPaused", ({ requestId }: { requestId: string }, sessionId) => {
+      const refusal = { requestId, errorReason: "BlockedByClient" };
+      this.#pipe.send("Fetch.failRequest", refusal, sessionId).catch(() => {});
     });
     this.#pipe.send("Target.setDiscoverTargets", { discover: true }).catch(() => {});
   }

@@ -66,7 +66,7 @@ test("only our own browser's pages get an answer", async (t) => {
   assert.ok(page.headers["content-security-policy"]!.includes(`'nonce-${nonce}'`));
 });
 
-test("the first page waits until the browser has the key", async (t) => {
+test("the first page is served without the key, whoever asked before, until the key is seen", async (t) => {
   const folder = temporaryFolder(t);
   writeFileSync(join(folder, "page.html"), "page");
   const server = new PageServer(await HeldServer.listen(), async () => folder);
@@ -74,10 +74,15 @@ test("the first page waits until the browser has the key", async (t) => {
   const { host, port } = new URL(server.origin);
   const keyGiven = Promise.withResolvers<void>();
   server.admitFirstVisit(keyGiven.promise);
-  const visit = async () =>
-    (await once(get({ port, path: "/page.html?id=3", headers: { host } }), "response"))[0] as IncomingMessage;
-  const first = visit();
-  assert.equal((await visit()).statusCode, 403);
+  const visit = async (path: string, headers = {}) =>
+    (await once(get({ port, path, headers: { host, ...headers } }), "response"))[0] as IncomingMessage;
+  const [stranger, browser] = [visit("/page.html"), visit("/page.html?id=3")];
+  assert.equal((await visit("/page.js")).statusCode, 403);
   keyGiven.resolve();
-  assert.equal(await text(await first), "page");
+  await stranger;
+  assert.equal(await text(await browser), "page");
+
+  const { name, value } = server.cookie as { name: string; value: string };
+  await visit("/page.js", { cookie: `${name}=${value}` });
+  assert.equal((await visit("/page.html")).statusCode, 403);
 });

@@ -81,10 +81,21 @@ export class PageServer {
 
   /** The key as a cookie. The browser forgets it when its last window closes. */
   get cookie(): object {
-    return { name: COOKIE, value: this.#key, url: this.origin, httpOnly: true, sameSite: "Strict" };
+    const source = { sourcePort: Number(new URL(this.origin).port), sourceScheme: "NonSecure" };
+    return {
+      name: COOKIE,
+      value: this.#key,
+      url: this.origin,
+      httpOnly: true,
+      sameSite: "Strict",
+      ...source,
+    };
   }
 
-  /** The browser starts on one of our pages before it can be given the key, so its first request waits for that. */
+  /**
+   * A browser starts on one of our pages before it can be given the key: its first request waits for that. Nothing
+   * tells that request from a stranger's, so all are admitted until the key is first seen.
+   */
   admitFirstVisit(keyGiven: Promise<void>): void {
     this.#firstVisit = keyGiven;
   }
@@ -111,10 +122,11 @@ export class PageServer {
     const isForUs = request.headers.host === this.#host && this.#isFromOurPage(request);
     if (!isForUs || request.method !== "GET") return refuse(response);
     const path = normalize(decodeURIComponent(new URL(request.url!, this.origin).pathname));
-    if (!this.#hasKey(request)) {
+    if (this.#hasKey(request)) {
+      this.#firstVisit = undefined;
+    } else {
       // The HTML file is only an empty frame: everything that it loads needs the key.
       const keyGiven = extname(path) === ".html" && this.#firstVisit;
-      this.#firstVisit = undefined;
       if (!keyGiven) return refuse(response);
       await keyGiven;
     }

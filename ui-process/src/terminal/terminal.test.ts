@@ -182,6 +182,11 @@ test("files, links and the clipboard work, and failures of them only reach the l
   assert.equal(await page.evaluate(() => navigator.clipboard.readText()), "secret");
   assert.ok(received.a.includes("\x1b]52;c;\x07"));
 
+  // A query's selection comes back as input, so one that is a command gets no answer.
+  await page.keyboard.type("printf '\\e]52;%s;?\\a' \"touch $((6*7))\" p0; read -t1 x; echo; echo asked\n");
+  await page.evaluate(() => terminalPage.waitFor("a", /^asked/m));
+  assert.deepEqual([received.a.includes("touch 42"), received.a.includes("\x1b]52;p0;\x07")], [false, true]);
+
   await page.keyboard.type("clear; echo https://example.com/path\n");
   await page.evaluate(() => terminalPage.waitFor("a", /^https/m));
   const { x, y } = (await page.locator(".xterm-screen").boundingBox())!;

@@ -59,7 +59,7 @@ export function FlowPageLayout({
     onSubmit();
   };
   return (
-    <form className={classes.page} noValidate onSubmit={submit}>
+    <form className={classes.page} noValidate autoComplete="off" onSubmit={submit}>
       {content}
       {/* Without a submit button, Enter does nothing in a form with several fields. */}
       <input type="submit" hidden />

@@ -67,6 +67,7 @@ export function MessageDialog({
       tabIndex={-1}
       className={cx(classes.form, dark && "vellmar-dark-theme")}
       noValidate
+      autoComplete="off"
       onKeyDown={onKeyDown}
       onSubmit={(event) => {
         event.preventDefault();

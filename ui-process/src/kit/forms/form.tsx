@@ -97,6 +97,7 @@ export function Form({
       {...formProps}
       {...frame}
       noValidate
+      autoComplete="off"
       onSubmit={(event) => {
         event.preventDefault();
         event.stopPropagation();

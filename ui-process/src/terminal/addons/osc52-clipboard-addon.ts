@@ -3,6 +3,8 @@ import { logger } from "#shared/logger/logger.ts";
 import type { Clipboard } from "../../base/desktop/clipboard.ts";
 
 const CLIPBOARD_SEQUENCE = 52;
+/** The answer to a query repeats its selection, and arrives as if typed: any other name could be a command. */
+const SELECTION = /^[cpqs0-7]*$/;
 
 /** Lets remote programs write the clipboard, and never read it. */
 export class Osc52ClipboardAddon implements ITerminalAddon {
@@ -18,8 +20,9 @@ export class Osc52ClipboardAddon implements ITerminalAddon {
       const separator = payload.indexOf(";");
       if (separator === -1) return true;
       const data = payload.slice(separator + 1);
-      if (data === "?") terminal.input(`\x1b]52;${payload.slice(0, separator)};\x07`, false);
-      else this.#write(data);
+      const selection = payload.slice(0, separator);
+      if (data !== "?") this.#write(data);
+      else if (SELECTION.test(selection)) terminal.input(`\x1b]52;${selection};\x07`, false);
       return true;
     });
   }

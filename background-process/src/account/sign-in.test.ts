@@ -1,0 +1,62 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { startTestCloud } from "../api/test-cloud.ts";
+import { makeHost } from "../storage/test-actions.ts";
+import { getDeviceToken } from "./device-info.ts";
+import { email, password, TestDevice } from "./test-account.ts";
+
+const patience = { timeout: 120_000 };
+
+const labelsOf = ({ facade }: TestDevice) => facade.store.getHosts().map(({ label }) => label);
+
+test("the password's hash is not sent for a user who is known to have schema v5", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const here = await TestDevice.start(t, "here", service);
+  const other = "bob@example.com";
+  await here.facade.auth.signUp({ email: other, password });
+  await here.signUp();
+  for (const each of [email, other]) service.setAccount(each, { schema: "v3" });
+  for (const operation of ["login", "getSecurityToken"]) service.answerNext(operation, 418);
+
+  await assert.rejects(here.signIn({ username: email.toUpperCase() }), { name: "SafeToLogError" });
+  await assert.rejects(here.facade.getSecurityToken(password), { name: "SafeToLogError" });
+  // Only these two get as far as the older sign-in.
+  await assert.rejects(here.signIn({ username: other }), { status: 418 });
+  LocalStorage.setDeprecatedEncryptionSchema("v3");
+  await here.signIn();
+});
+
+test("signing in as somebody else leaves none of the first account's records", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const here = await TestDevice.start(t, "here", service);
+  await here.signUp();
+  await here.facade.store.setHost(makeHost("sent"));
+  await here.sync();
+  await here.facade.store.setHost(makeHost("unsent"));
+  await here.signIn();
+  assert.equal(labelsOf(here).length, 2);
+
+  const username = "bob@example.com";
+  await here.facade.auth.signUp({ email: username, password });
+  await here.signIn({ username });
+  assert.equal(here.facade.store.syncApiService.hasSyncableEntities(), false);
+});
+
+test("a new database logs in as a new device, so its records overwrite none", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const before = await TestDevice.start(t, "before", service);
+  await before.signUp();
+  const token = getDeviceToken();
+  await before.signIn();
+  assert.equal(getDeviceToken(), token);
+  await before.facade.store.setHost(makeHost("old"));
+  await before.sync();
+
+  // It has the same device settings, and gives its first host the same local id.
+  const after = await TestDevice.start(t, "after", service);
+  await after.facade.store.setHost(makeHost("new"));
+  await after.signIn();
+  await after.sync();
+  assert.deepEqual(labelsOf(after).sort(), ["new", "old"]);
+});

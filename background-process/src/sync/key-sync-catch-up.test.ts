@@ -1,0 +1,112 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { Host } from "#shared/records/host.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
+import { email, password, TestDevice } from "../account/test-account.ts";
+import { startTestCloud } from "../api/test-cloud.ts";
+import { makeHost } from "../storage/test-actions.ts";
+
+const patience = { timeout: 120_000 };
+
+const switchKeySync = ({ facade }: TestDevice, synchronize_key: boolean) =>
+  facade.synchronization.userSettings.push({ synchronize_key });
+
+const configOf = ({ facade }: TestDevice, label = "host") =>
+  facade.store
+    .getHosts()
+    .find((host) => host.label === label)!
+    .getMergedSshConfig();
+
+async function editPassword({ facade: { store } }: TestDevice): Promise<void> {
+  const host = store.getHosts()[0]!.clone();
+  host.ssh_config!.identity!.password = "edited";
+  await store.setHost(host);
+}
+
+/** Both devices have a host with its password, and then key sync goes off. */
+async function startWithoutKeySync(t: TestContext, schema: "v3" | "v5") {
+  const service = await startTestCloud(t);
+  const there = await TestDevice.start(t, "there", service);
+  await there.facade.auth.signUp({ email, password });
+  service.setAccount(email, { schema });
+  await there.signIn();
+  const here = await TestDevice.start(t, "here", service);
+  await here.signIn();
+  await here.facade.store.setHost(makeHost("host"));
+  const syncBoth = async () => {
+    for (const device of [here, there, here]) await device.sync();
+  };
+  await syncBoth();
+  await switchKeySync(here, false);
+  await syncBoth();
+  const newcomer = async (fields = {}) => {
+    const third = await TestDevice.start(t, "third", service);
+    await third.signIn(fields);
+    await third.sync();
+    return third;
+  };
+  return { service, here, there, syncBoth, newcomer };
+}
+
+test("what was changed while key sync was off reaches the other device after", patience, async (t) => {
+  const { service, here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+  await editPassword(here);
+  const proxy = { hostname: "proxy", identity: { is_visible: false, username: "gate" } };
+  await here.facade.store.setHost(new Host({ label: "behind", ssh_config: { proxy } }));
+  await here.facade.store.setSshKey(new SshKey({ label: "key", private_key: "secret" }));
+  await syncBoth();
+  // Sending everything must not make the other device's stale keys count as edited.
+  await there.facade.syncAllData(await there.facade.auth.updateUserProfile());
+  await switchKeySync(here, true);
+  await here.sync();
+  // The other device learns of the switch in a sync that fails before it has caught up.
+  service.answerNext("getDataSync", 500);
+  await assert.rejects(there.sync(), { status: 500 });
+  await syncBoth();
+  for (const device of [here, there]) {
+    const keys = device.facade.store.getSshKeys().map(({ label }) => label);
+    const found = [
+      configOf(device).identity.password,
+      configOf(device, "behind").proxy?.identity?.username,
+      keys,
+    ];
+    assert.deepEqual(found, ["edited", "gate", ["key"]]);
+  }
+});
+
+test("a device that was off gets what was sent before it caught up", patience, async (t) => {
+  const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+  await editPassword(here);
+  await switchKeySync(here, true);
+  await here.sync();
+  await switchKeySync(here, false);
+  await there.sync();
+  await switchKeySync(there, true);
+  await syncBoth();
+  assert.equal(configOf(there).identity.password, "edited");
+});
+
+test("keys that the service has under a former password are sent again", patience, async (t) => {
+  const { here, newcomer } = await startWithoutKeySync(t, "v3");
+  const newPassword = "battery staple";
+  await here.facade.passwordChanges.changePassword({ oldPassword: password, newPassword });
+  await switchKeySync(here, true);
+  await here.sync();
+  assert.equal(configOf(await newcomer({ password: newPassword })).identity.password, "secret of a host");
+});
+
+test(
+  "keys that the service has in the older form of an account that has moved on are sent again",
+  patience,
+  async (t) => {
+    const { service, here } = await startWithoutKeySync(t, "v3");
+    service.setAccount(email, { schema: "v5" });
+    await switchKeySync(here, true);
+    await here.sync();
+    const { identity_set } = await here.facade.api.getDataSync({});
+    assert.deepEqual(
+      identity_set?.map(({ content }) => typeof content),
+      ["string"],
+    );
+  },
+);

@@ -1,0 +1,51 @@
+import type { SyncAnswer } from "#shared/cloud/records.ts";
+import { vaultKeyOf } from "#shared/records/vault.ts";
+import { collectionDefinitions, syncedCollectionNames } from "../storage/collections.ts";
+import { canOpen, type OpeningOptions, type ReceivedRecord } from "../storage/received-record.ts";
+import type { Store } from "../storage/store.ts";
+import type { StoredRow } from "../storage/sync-model.ts";
+
+// While key sync is off, the service's copies of keys and identities age, and so do this device's. When it comes on
+// again, the service's copy counts wherever it is of use: sending everything would undo what other devices have edited.
+
+const keyCollections = syncedCollectionNames.filter(
+  (name) =>
+    collectionDefinitions[name].followsKeySync || ["telnet_configs", "ssh_configs", "proxies"].includes(name),
+);
+
+/** Leaves out the personal keys and identities that don't open, such as those sealed under a former password. */
+export function withoutUnreadableKeys(answer: SyncAnswer, options: OpeningOptions): SyncAnswer {
+  const readable = { ...answer };
+  for (const name of keyCollections) {
+    const definition = collectionDefinitions[name];
+    const set = definition.nameOfSetInSync!;
+    const isKept = (record: ReceivedRecord) =>
+      vaultKeyOf(record) !== null || canOpen(record, definition, options);
+    readable[set] = answer[set]?.filter(isKept);
+  }
+  return readable;
+}
+
+/** Has those personal records sent again of which a complete answer, saved already, holds no good copy. */
+export function markSyncKeyCollectionsAsUpdateFailed(
+  { collections, database }: Store,
+  answer: SyncAnswer,
+  { personalEncryptionSchema }: OpeningOptions,
+): void {
+  database.transaction(() => {
+    for (const name of keyCollections) {
+      const collection = collections[name];
+      const copies = new Map(answer[collection.nameOfSetInSync]?.map((copy) => [copy.id, copy]));
+      const hasGoodCopy = (row: StoredRow) => {
+        const copy = copies.get(row.id!);
+        if (!copy || (personalEncryptionSchema === "v5" && !copy.content)) return false;
+        // While key sync is off, a proxy travels without its identity.
+        return !(name === "proxies" && row.identity && !copy.identity);
+      };
+      collection.modifySome(
+        (row) => row.status === "SYNCHRONIZED" && vaultKeyOf(row) === null && !hasGoodCopy(row),
+        () => ({ status: "UPDATE_FAILED" }),
+      );
+    }
+  });
+}

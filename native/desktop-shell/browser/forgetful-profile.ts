@@ -1,0 +1,40 @@
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+/** Where a browser that ran without these preferences has left titles and form text. */
+const traces = ["History", "Top Sites", "Web Data"].flatMap((name) => [name, `${name}-journal`]);
+
+/**
+ * Sets a profile up so that it keeps neither the titles of windows, which name the user's hosts, nor what is typed
+ * into forms. Call it while no browser runs on the profile.
+ */
+export function makeProfileForgetful(profileFolder: string): void {
+  const folder = join(profileFolder, "Default");
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+
+  const file = join(folder, "Preferences");
+  const stored = readPreferences(file);
+  const preferences = {
+    ...stored,
+    history: { ...stored.history, saving_disabled: true },
+    // With the addresses, it also stops remembering single fields.
+    autofill: { ...stored.autofill, profile_enabled: false, credit_card_enabled: false },
+    credentials_enable_service: false,
+  };
+  writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 });
+
+  // No preference stops it from saving its open pages, but a file in place of their folder does.
+  const sessions = join(folder, "Sessions");
+  if (statSync(sessions, { throwIfNoEntry: false })?.isFile()) return;
+  for (const name of [...traces, "Sessions"]) rmSync(join(folder, name), { recursive: true, force: true });
+  writeFileSync(sessions, "");
+}
+
+function readPreferences(file: string): Record<string, object | undefined> {
+  try {
+    return Object(JSON.parse(readFileSync(file, "utf8")));
+  } catch {
+    // The browser would start anew from a missing or damaged file, too.
+    return {};
+  }
+}
