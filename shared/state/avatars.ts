@@ -20,3 +20,9 @@ export const avatars = createReducer<Avatar[]>([], (builder) =>
 );
 
 export const avatarsSelector = (state: RootState) => state.avatars;
+
+/** A user's picture as the source of an image. The browser tells its real format from its bytes. */
+export function getAvatar(all: readonly Avatar[], userId: number | null | undefined): string | undefined {
+  const avatar = all.find(({ id }) => id === userId);
+  return avatar && `data:image/png;base64,${avatar.base64}`;
+}

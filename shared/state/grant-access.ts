@@ -2,7 +2,7 @@ import { createReducer, createSelector } from "@reduxjs/toolkit";
 import { logout } from "../actions/account.ts";
 import { createAction } from "../actions/create-action.ts";
 import { closeAllDialogsByName } from "../actions/dialogs.ts";
-import { avatarsSelector } from "./avatars.ts";
+import { avatarsSelector, getAvatar } from "./avatars.ts";
 import type { RootState } from "./root-reducer.ts";
 import { isTeamOwnerSelector, teamMembersListSelector, teamMembersWithoutAccessSelector } from "./user.ts";
 import { defaultWithCustomVaultsSelector } from "./vaults.ts";
@@ -42,7 +42,7 @@ export const membersWithAccessToVaultsSelector = createSelector(
       .map(({ email, user_id }) => ({
         email,
         userId: user_id,
-        avatar: avatars.find(({ id }) => id === user_id)?.base64,
+        avatar: getAvatar(avatars, user_id),
       })),
 );
 

@@ -38,3 +38,6 @@ export const presence = createReducer<PresenceEntry[]>([], (builder) =>
 );
 
 export const teamPresenceEffectSelector = (state: RootState) => state.presence;
+
+export const isMember = (entry: PresenceEntry): boolean => entry.isMember;
+export const isActiveTeamMember = (entry: PresenceEntry): boolean => entry.isMember && entry.isActive;

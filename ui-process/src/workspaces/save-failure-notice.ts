@@ -1,13 +1,3 @@
-import { addLocalSnackNotification } from "#shared/state/snacks.ts";
+import { failureNotice } from "../base/snacks/failure-notice.ts";
 
-const NOTICE_MS = 10_000;
-
-export const saveFailureNotice = (message: string) =>
-  addLocalSnackNotification({
-    id: crypto.randomUUID(),
-    createdAt: new Date(),
-    timer: NOTICE_MS,
-    variant: "alert",
-    title: "The workspace was not saved",
-    message,
-  });
+export const saveFailureNotice = (message: string) => failureNotice("The workspace was not saved", message);

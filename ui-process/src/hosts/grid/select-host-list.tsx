@@ -1,0 +1,58 @@
+import type { Host } from "#shared/records/host.ts";
+import { defineStyles } from "../../kit/index.ts";
+import { GroupPath, type HostFilters } from "../../lists/index.ts";
+import type { HostOrGroup } from "../hosts-and-groups.ts";
+import {
+  FilteredVirtualizedHosts,
+  type FilteredVirtualizedHostsProps,
+} from "./filtered-virtualized-hosts.tsx";
+import { useGroupPath } from "./use-group-path.ts";
+
+interface SelectHostListProps
+  extends Pick<
+    FilteredVirtualizedHostsProps,
+    "hosts" | "groups" | "sort" | "filters" | "exclude" | "forcedSelectedItem" | "layoutSourceProps"
+  > {
+  className?: string;
+  onFiltersChanged(change: Partial<HostFilters>): void;
+  /** Gets the selected entry, or nothing when the selection is cleared. */
+  onClick?(entity?: HostOrGroup): void;
+  /** A host was double-clicked. */
+  onSelect?(host: Host): void;
+}
+
+const useStyles = defineStyles()({
+  list: { display: "flex", flex: 1, flexDirection: "column", minHeight: 0 },
+});
+
+/** The list of a host picker, in which the user browses through groups. */
+export function SelectHostList({
+  className,
+  filters: givenFilters,
+  onFiltersChanged,
+  onClick,
+  onSelect,
+  ...gridProps
+}: SelectHostListProps) {
+  const { classes, cx } = useStyles();
+  const { filters, pathProps } = useGroupPath(gridProps.groups, givenFilters, onFiltersChanged);
+  return (
+    <div className={cx(classes.list, className)}>
+      <GroupPath {...pathProps} />
+      <FilteredVirtualizedHosts
+        {...gridProps}
+        filters={filters}
+        multiselect={false}
+        withoutContextMenu
+        disableGridLayout
+        disableDragAndDrop
+        showEmptySearchTips
+        openGroup={({ local_id }) => onFiltersChanged({ groupId: local_id })}
+        onGroupSelect={(group) => onClick?.(group)}
+        onHostSelect={(host) => onClick?.(host)}
+        onClearSelection={() => onClick?.()}
+        onDoubleClick={(host) => onSelect?.(host)}
+      />
+    </div>
+  );
+}

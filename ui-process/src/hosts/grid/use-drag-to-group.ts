@@ -1,0 +1,93 @@
+import { useRef } from "react";
+import { useSelector, useStore } from "react-redux";
+import { analytics } from "#shared/actions/analytics.ts";
+import { moveHostsAndGroupsToGroup } from "#shared/actions/entities.ts";
+import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
+import { Group } from "#shared/records/group.ts";
+import { Host } from "#shared/records/host.ts";
+import { applyVaultConfig, sameVault } from "#shared/records/vault.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { defaultTeamKeySelector, editableVaultsSelector } from "#shared/state/vaults.ts";
+import { canUpdate } from "#shared/vaults/permissions.ts";
+import { useWorkflows } from "../../base/window/common-providers.tsx";
+import type { VirtualizedEntitiesProps } from "../../lists/index.ts";
+import { requestChangeVault } from "../../vaults/index.ts";
+import { noticingFailure } from "../host-commands.ts";
+import {
+  type HostOrGroup,
+  type HostsAndGroups,
+  splitHostsAndGroups,
+  withoutChildren,
+} from "../hosts-and-groups.ts";
+
+type DragProps = Pick<
+  VirtualizedEntitiesProps<HostOrGroup>,
+  "getItemDragBehaviour" | "onDragStart" | "onDrop"
+>;
+
+const counts = ({ groups, hosts }: HostsAndGroups) => ({
+  numberOfGroups: groups.length,
+  numberOfHosts: hosts.length,
+});
+
+/** The grid's props by which hosts and groups are dragged into a group. The grid drags only what is "draggable". */
+export function useDragToGroup(): DragProps {
+  const store = useStore<RootState>();
+  const runner = useWorkflows();
+  const editableVaults = useSelector(editableVaultsSelector);
+  const draggedGroupIds = useRef(new Set<number | null>());
+
+  return {
+    getItemDragBehaviour(entity, isDragging, isDragged) {
+      if (entity.local_id === null || !canUpdate(entity, editableVaults)) return undefined;
+      if (entity instanceof Host || !isDragging || isDragged) return "draggable";
+      // A group below itself could be reached from no level of the screen.
+      const isInsideDragged = entity.parentGroups.some(({ local_id }) =>
+        draggedGroupIds.current.has(local_id),
+      );
+      return isInsideDragged ? undefined : "droppable";
+    },
+    onDragStart(entities) {
+      const dragged = splitHostsAndGroups(entities);
+      draggedGroupIds.current = new Set(dragged.groups.map(({ local_id }) => local_id));
+      store.dispatch(analytics("entitiesDragAndDropStarted", counts(dragged)));
+    },
+    onDrop({ over, dropped }) {
+      if (over instanceof Host) return;
+      const chosen = splitHostsAndGroups(dropped);
+      store.dispatch(analytics("entitiesDragAndDropCompleted", counts(chosen)));
+      void moveIntoGroup(runner, chosen, withoutChildren(over), defaultTeamKeySelector(store.getState()));
+    },
+  };
+}
+
+/** First into the group's vault, then into the group. */
+async function moveIntoGroup(
+  runner: WorkflowRunner,
+  chosen: HostsAndGroups,
+  targetGroup: Group,
+  defaultTeamKey: number | null | undefined,
+): Promise<void> {
+  const records = [...chosen.groups.map(withoutChildren), ...chosen.hosts];
+  const elsewhere = records.filter((record) => !sameVault(record, targetGroup, defaultTeamKey));
+  const moved =
+    elsewhere.length === 0
+      ? []
+      : await requestChangeVault(runner, {
+          wizardID: crypto.randomUUID(),
+          entities: elsewhere,
+          targetState: applyVaultConfig(targetGroup),
+          operation: "Move",
+          source: "ContextMenu",
+          cancelable: true,
+        });
+  if (!moved) return;
+
+  const inVault = [...records.filter((record) => sameVault(record, targetGroup, defaultTeamKey)), ...moved];
+  const request = dispatchRequest(runner, moveHostsAndGroupsToGroup, {
+    hosts: inVault.filter(Host.is),
+    groups: inVault.filter(Group.is),
+    targetGroup,
+  });
+  await noticingFailure(runner, `Nothing was moved to ${targetGroup.label}`, request);
+}
