@@ -17,7 +17,7 @@ const style =
   "body{font:16px/1.5 system-ui;max-width:30em;margin:15vh auto;padding:0 1em;color:#1c2230;background:#f5f6f8}" +
   "button{font:inherit;padding:.5em 1.2em;border:0;border-radius:8px;background:#1c2230;color:#fff;cursor:pointer}" +
   "input{font:inherit;padding:.45em .8em;border:1px solid #8d91a5;border-radius:8px}a{color:#2091f6}" +
-  "body{overflow-wrap:anywhere}h2{font-size:1.1em;margin:2em 0 .5em}small{display:block;opacity:.7}" +
+  "body{color-scheme:light dark;overflow-wrap:anywhere}h2{font-size:1.1em;margin:2em 0 .5em}small{display:block;opacity:.7}" +
   "form{display:flex;gap:.5em}input{flex:1;min-width:0}button{white-space:nowrap}ul{margin:0;padding:0}" +
   "li{display:flex;gap:1em;align-items:center;justify-content:space-between;padding:.6em 0;border-bottom:1px solid #8d91a555}" +
   "li form button{padding:.25em .9em;border:1px solid #8d91a5;background:none;color:inherit}[role=alert]{color:#e0483e}" +

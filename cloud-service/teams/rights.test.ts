@@ -115,10 +115,10 @@ test("each sender changes and reads only what their rights allow", async (t) => 
       [403, 403, 403, 404, 404],
       (api) => api.grantAccessToVaults(grant(waiting, [stranger.vault("Team").id!])),
     ],
-    ["declining", [403, 403, 403, null, 200], (api) => api.rejectAccessToVaults({ user_id: waiting.userId })],
+    ["declining", [403, 403, 403, null, 404], (api) => api.rejectAccessToVaults({ user_id: waiting.userId })],
     [
       "declining a member",
-      [403, 403, 403, 400, 200],
+      [403, 403, 403, 400, 404],
       (api) => api.rejectAccessToVaults({ user_id: editor.userId }),
     ],
     [

@@ -88,13 +88,13 @@ export class Teams {
     this.#release(team, accountId);
   }
 
-  /** Somebody who has gone meanwhile counts as declined. */
+  /** Somebody who is in no team any more counts as declined. */
   decline(owner: Account, accountId: number): void {
     const { rights } = this.#parts;
     const team = rights.requireOwner(owner);
-    const member = rights.membership(accountId);
-    if (member?.team.id !== team.id) return;
-    if (member.hasAccess) throw Refused.field("user_id", "This member has access already.");
+    if (!rights.membership(accountId)) return;
+    if (rights.requireTeammate(team, accountId).hasAccess)
+      throw Refused.field("user_id", "This member has access already.");
     this.#release(team, accountId);
   }
 

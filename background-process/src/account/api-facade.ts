@@ -116,7 +116,8 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     await this.localData.open();
     if (isProgramStart) await this.store.historyRepository.deactivateAllHistoryElements();
     this.store.syncApiService.removeUnsyncedDeleteFailedData();
-    if (this.settings.getDeprecatedUserTeamStatus().isTeam === false) {
+    const hasNoTeam = this.settings.getDeprecatedUserTeamStatus().isTeam === false;
+    if (hasNoTeam && !this.store.syncApiService.hasUnsyncedSharedEntities()) {
       logger.info("ApiFacade: User is not a team member, removing shared local data");
       await this.store.removeSharedLocalData();
     }
@@ -199,13 +200,13 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
   }
 
   /** Resolves to the account-wide settings that have changed. */
-  async sync(profile: UserProfile, changes?: Partial<UserSettings>) {
+  async sync(profile: UserProfile, changes?: Partial<UserSettings>, startedAt = Date.now()) {
     await this.#accountChange;
-    return this.synchronization.sync(profile, changes);
+    return this.synchronization.sync(profile, changes, startedAt);
   }
 
   /** Sends every record again. */
-  async syncAllData(profile: UserProfile, changes?: Partial<UserSettings>) {
+  async syncAllData(profile: UserProfile, changes?: Partial<UserSettings>, startedAt = Date.now()) {
     await this.#accountChange;
     const userId = profile.account.user_id;
     if (this.isLoggedOut() || !userId) return undefined;
@@ -217,7 +218,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
       vaultKeyIds,
       syncKeysAndIdentities,
     });
-    return this.synchronization.sync(profile, changes);
+    return this.synchronization.sync(profile, changes, startedAt);
   }
 
   /** Runs one at a time, because two runs would upload the same connections. */

@@ -107,15 +107,15 @@ export class PasswordChanges {
   /** Uploads pending changes first, or they would later be encrypted with keys that nobody has any more. */
   async #sendEverything(): Promise<{ profile: AccountRecord; options: SyncOptions }> {
     const { api, synchronization } = this.#facade;
+    const startedAt = Date.now();
     const profile = await api.bulkAccount();
     const { user_id: userId } = profile.account;
     const vaults = await synchronization.getVaultRoles(profile);
     invariant(vaults && "roles" in vaults);
     const options = {
-      ...(await synchronization.buildSyncOptions(profile, vaults.roles)),
+      ...(await synchronization.buildSyncOptions(profile, vaults.roles, startedAt)),
       useWebSocketSync: false,
     };
-    if (options.personalEncryptionSchema === "v3") options.teamEncryptionSchema = null;
     await synchronization.fullSync(userId, options);
     return { profile, options };
   }

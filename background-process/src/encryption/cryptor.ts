@@ -6,6 +6,8 @@ type NoValue = null | undefined;
 export interface Cryptor {
   /** Names the cryptor in reports. */
   readonly cryptoName: string;
+  /** Set when its keys cannot be used. */
+  readonly initializationError?: CryptoError | undefined;
   encrypt(plain: string): string | CryptoError;
   encrypt(plain: string | NoValue): string | NoValue | CryptoError;
   decrypt(sealed: string): string | CryptoError;

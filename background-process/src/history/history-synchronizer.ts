@@ -4,7 +4,7 @@ import type { Host } from "#shared/records/host.ts";
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import type { VaultConfig } from "#shared/records/vault.ts";
 import { CryptorVersion } from "../encryption/cipher-text.ts";
-import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
+import { AggregatedCryptoError, CryptoError, orRaise } from "../encryption/crypto-error.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
 import { SyncOptionsCryptor } from "../sync/sync-options-cryptor.ts";
 import type { ReadableBookmark } from "./bookmarks.ts";
@@ -193,7 +193,9 @@ function encryptHistoryCommandWithFallback(
     return command ? { command, encryptedWith } : failure(row, "encrypt", "empty encrypt");
   };
   try {
-    return seal(vaultOf(encrypted_with), encrypted_with);
+    const vault = vaultOf(encrypted_with);
+    // A missing key throws, and so must one that does not work.
+    return orRaise(seal(vault, encrypted_with));
   } catch (error) {
     const { id, local_id } = row;
     logger.exception("History sync: falling back to personal cryptor for encryption", error, {

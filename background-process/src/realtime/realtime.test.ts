@@ -10,6 +10,8 @@ import { startTeam, Teammate } from "#testing/team.ts";
 import { ServiceProcess } from "../account/test-service-process.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { makeHost } from "../storage/test-actions.ts";
+import { RealtimeClient } from "./realtime-client.ts";
+import { RefreshThrottle } from "./refresh-throttle.ts";
 import type { TeamChannel, TeamMessage } from "./team-channel.ts";
 
 const live = { isLive: true };
@@ -152,4 +154,29 @@ test("the team's channels follow who is in the team and in a vault", async (t) =
   await second.ask(logout, undefined);
   await owner.until(hasOnline("owner"));
   assert.deepEqual([cy.state.presence, bob.state.presence], [[], []]);
+});
+
+test("a client whose session has ended stops for good", async (t) => {
+  const { facade } = await Teammate.signUp(t, await startTestCloud(t), "ada");
+  const client = new RealtimeClient(facade.api);
+  const stopped = client.run();
+  await once(client, "notice");
+  await facade.api.logout(facade.api.api_token);
+  await stopped;
+  assert.equal(client.isConnected, false);
+});
+
+test("a token is refreshed once in ten seconds, unless the last try has failed", (t) => {
+  t.mock.timers.enable({ apis: ["Date"] });
+  const throttle = new RefreshThrottle();
+  const isThrottledAfter = (status: number, ms: number) => {
+    throttle.record(status);
+    t.mock.timers.tick(ms);
+    return throttle.isRefreshRequestThrottled();
+  };
+  assert.equal(throttle.isRefreshRequestThrottled(), false);
+  assert.deepEqual(
+    [isThrottledAfter(200, 9999), isThrottledAfter(200, 10_000), isThrottledAfter(500, 0)],
+    [true, false, false],
+  );
 });

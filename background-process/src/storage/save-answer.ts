@@ -1,4 +1,4 @@
-import { vaultKeyOf } from "#shared/records/vault.ts";
+import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import { relationsInto } from "./collections.ts";
 import type { OpenedRecord } from "./received-record.ts";
 import { mapReferences, type Reference, toStoredReference } from "./reference.ts";
@@ -19,7 +19,9 @@ export function saveAnswer(
     if (sentRow && !sentRow.id) saveCreated(collection, record, sentRow, deletedRow, collections);
     else saveKnown(collection, record, sent, deletedRow, collections, options);
   }
-  collection.hardDestroy(deletedIds.flatMap((id) => collection.findByRemoteId(id) ?? []));
+  const gone = deletedIds.flatMap((id) => collection.findByRemoteId(id) ?? []);
+  for (const model of gone) releaseFromOtherVaults(collections, model);
+  collection.hardDestroy(gone);
   collection.removeDeletedRows(deletedIds.flatMap((id) => deletedRows.get(id) ?? []));
 }
 
@@ -135,6 +137,32 @@ function repoint(
       );
       const row = { ...referrer.attributes, [relation]: references };
       referrer.collection.write(row, referrer, referrer.local_updated_at);
+    }
+  }
+}
+
+/**
+ * For a shared record that leaves this device. It may only be out of the user's reach, so records of other vaults go on
+ * naming it by its server id: they are not collected as garbage, and find it again should it come back.
+ */
+export function releaseFromOtherVaults(
+  collections: Collections,
+  { collection, attributes: gone }: SyncModel,
+): void {
+  if (vaultKeyOf(gone) === null || !gone.id) return;
+  for (const { name, relation } of relationsInto[collection.name]) {
+    const { nameOfSetInSync, localRelations = {} } = collections[name].definition;
+    if (!nameOfSetInSync || relation in localRelations) continue;
+    for (const referrer of collections[name].findReferring(relation, gone)) {
+      if (sameVault(referrer.attributes, gone)) continue;
+      const references = mapReferences(referrer.attributes[relation], (reference) =>
+        reference.local_id === gone.local_id ? toStoredReference({ id: gone.id }) : reference,
+      );
+      referrer.collection.write(
+        { ...referrer.attributes, [relation]: references },
+        referrer,
+        referrer.local_updated_at,
+      );
     }
   }
 }

@@ -17,6 +17,7 @@ import { migrateCollections } from "./migrations.ts";
 import { PersonalDeviceKeyPairRepository } from "./personal-device-key-pair-repository.ts";
 import { RecordStore } from "./record-store.ts";
 import { repairCollections } from "./repair.ts";
+import { releaseFromOtherVaults } from "./save-answer.ts";
 import type {
   ImportAdapter,
   ImportCounts,
@@ -173,7 +174,10 @@ export class Store<SyncApiService = unknown> extends RecordStore {
 
   removeSharedLocalData(): Promise<void> {
     return this.change(() => {
-      for (const name of syncedCollectionNames) this.collections[name].removeSharedData();
+      const collections = syncedCollectionNames.map((name) => this.collections[name]);
+      for (const { models } of collections)
+        for (const model of models) releaseFromOtherVaults(this.collections, model);
+      for (const collection of collections) collection.removeSharedData();
     });
   }
 

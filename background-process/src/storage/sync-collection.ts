@@ -5,6 +5,7 @@ import { PERSONAL_VAULT_TARGET_STATE, vaultKeyOf } from "#shared/records/vault.t
 import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
+import { mayBePushed } from "../sync/vault-rights.ts";
 import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
 import type { Database } from "./database/database.ts";
 import type { Table } from "./database/table.ts";
@@ -173,6 +174,7 @@ export class SyncCollection extends RecordCollection {
       const errors: CryptoError[] = [];
       for (const model of [...this.delayedModels, ...this.#deletedUnanswered()]) {
         const row = model.attributes;
+        if (!mayBePushed(options, row)) continue;
         if (!this.shouldSyncRaw(row, options) || !this.#hasSendableTargets(model, options, collections))
           continue;
         const plain = this.readWhole(row);
@@ -218,6 +220,12 @@ export class SyncCollection extends RecordCollection {
     });
   }
 
+  /** For new rows that were deleted before their answer came, and can no longer be sent. */
+  forgetDeletedUnanswered(matches: (row: StoredRow) => boolean): void {
+    const rows = [...this.#deletedUnanswered()].map(({ attributes }) => attributes);
+    this.forgetUnanswered(rows.filter(matches).map(({ local_id }) => local_id));
+  }
+
   #rememberUnanswered(rows: readonly StoredRow[]): void {
     const unknown = rows.filter((row) => this.#unanswered.get(row.local_id) !== row);
     if (unknown.length === 0) return;
@@ -252,6 +260,7 @@ export class SyncCollection extends RecordCollection {
         if (!target || target.hasRemoteId() || asked.has(target)) return true;
         if (!targets.shouldSyncRaw(target.attributes, options)) return true;
         return (
+          mayBePushed(options, target.attributes) &&
           targets.#canBeRead(target.attributes) &&
           targets.#hasSendableTargets(target, options, collections, asked)
         );

@@ -8,7 +8,8 @@ import { TestCloud } from "../storage/test-cloud.ts";
 import { syncOptions, TEAM_VAULT, TestDevice } from "../storage/test-device.ts";
 import { fixAfterPermissionDowngrade } from "./permission-downgrade.ts";
 
-const rolesOf = (role: string) => new VaultKeyMap([[TEAM_VAULT.encrypted_with, role]]);
+const rolesOf = (role: string) =>
+  syncOptions("v5", { vaultRoles: new VaultKeyMap([[TEAM_VAULT.encrypted_with, role]]) });
 
 test("changes made to a vault before the user's role was lowered are only kept as far as the new role allows", async (t) => {
   const reports: string[] = [];
@@ -47,6 +48,34 @@ test("changes made to a vault before the user's role was lowered are only kept a
   assert.deepEqual([kept.label, kept.password, kept.is_shared], ["Identity for sharing", "secret", false]);
   assert.match(String(reports), /invalid shared config identities/);
 
-  fixAfterPermissionDowngrade(store, rolesOf(""));
-  assert.deepEqual([show(), store.getGroups().map(({ label }) => label)], [[["own", null]], ["known"]]);
+  assert.deepEqual(
+    store.getHosts().filter(({ is_shared, credentials_mode }) => is_shared || credentials_mode),
+    [],
+  );
+
+  for (const { local_id } of store.getHosts())
+    if (store.getHost({ local_id })!.label !== "own") await store.deleteHosts([{ local_id }]);
+  await save("unseen", { group: known });
+  fixAfterPermissionDowngrade(store, { ...rolesOf(""), startedAt: 0 });
+  assert.deepEqual(show(), [
+    ["own", null],
+    ["unseen", "known"],
+  ]);
+  // In a custom vault, the team's owner sees no records.
+  fixAfterPermissionDowngrade(store, rolesOf("Owner"));
+  assert.deepEqual(
+    [show(), store.getGroups().map(({ label }) => label)],
+    [[["own", null]], ["known", "new"]],
+  );
+});
+
+test("a new record that was deleted before its response came is forgotten once its vault is closed", async (t) => {
+  const device = await TestDevice.open(t, "here", new TestCloud(t), syncOptions("v5"));
+  const { store } = device;
+  await store.setHost(new Host({ label: "brief", ...TEAM_VAULT }));
+  await device.sync({ isAnswerLost: true });
+  await store.deleteHosts(store.getHosts());
+  assert.ok(device.buildPush());
+  fixAfterPermissionDowngrade(store, rolesOf("Member"));
+  assert.equal(device.buildPush(), undefined);
 });

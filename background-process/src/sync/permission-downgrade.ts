@@ -1,79 +1,85 @@
 import { logger } from "#shared/logger/logger.ts";
-import { PERSONAL_VAULT_TARGET_STATE, vaultKeyOf } from "#shared/records/vault.ts";
-import type { VaultKeyMap } from "../encryption/vault-key-map.ts";
-import type { CollectionName } from "../storage/collections.ts";
+import { PERSONAL_VAULT_TARGET_STATE } from "#shared/records/vault.ts";
+import { type CollectionName, syncedCollectionNames } from "../storage/collections.ts";
 import type { Reference } from "../storage/reference.ts";
 import type { Store } from "../storage/store.ts";
-import type { StoredRow, SyncModel } from "../storage/sync-model.ts";
+import type { SyncModel } from "../storage/sync-model.ts";
+import { canEdit, canView, isOlderThanRun, type RunRights } from "./vault-rights.ts";
 
-type Roles = VaultKeyMap<string> | null;
+const placeRelations: Partial<Record<CollectionName, [relation: string, into: CollectionName]>> = {
+  groups: ["parent_group", "groups"],
+  hosts: ["group", "groups"],
+  snippets: ["package", "snippets_packages"],
+};
+const sharedLinks: Partial<Record<CollectionName, [relation: string, personal: CollectionName]>> = {
+  ssh_config_identities_shared: ["ssh_config", "ssh_config_identities"],
+  telnet_config_identities_shared: ["telnet_config", "telnet_config_identities"],
+};
 
-const editingRoles = ["Owner", "Editor"];
-const viewingRoles = [...editingRoles, "Member"];
-
-/** A record that was just created for the default vault may not have that vault's key id yet. */
-const roleIn = (roles: Roles, row: StoredRow) => roles?.get(vaultKeyOf(row)!) ?? "";
-const canView = (roles: Roles, row: StoredRow) => viewingRoles.includes(roleIn(roles, row));
-const canEdit = (roles: Roles, row: StoredRow) => editingRoles.includes(roleIn(roles, row));
-
-const isNewInTeam = ({ status, ...row }: StoredRow) => status === "CREATE_FAILED" && vaultKeyOf(row) !== null;
-
-const placeRelations = { groups: "parent_group", hosts: "group", snippets: "package" } as const;
-const sharedLinks = {
-  ssh_config_identities_shared: "ssh_config",
-  telnet_config_identities_shared: "telnet_config",
-} as const;
+const isSharedLink = ({ collection }: SyncModel) => collection.name in sharedLinks;
 
 /**
- * Changes that the user made to a team vault before their role was lowered would be refused with every push. They
- * are dropped, or turned into something that the new role allows.
+ * Records that the user made for a team vault before their role was lowered would be refused with every push. They
+ * are dropped where the user cannot view the vault any more, and become personal where they can.
  */
-export function fixAfterPermissionDowngrade(store: Store, roles: Roles): void {
-  const { collections, database } = store;
-  database.transaction(() => {
-    for (const collection of store.cs) {
-      if (!collection.definition.nameOfSetInSync) continue;
-      const isUnseen = ({ attributes }: SyncModel) => isNewInTeam(attributes) && !canView(roles, attributes);
-      collection.hardDestroy([...collection.delayedModels.filter(isUnseen)]);
-    }
-    for (const [name, relation] of Object.entries(placeRelations)) {
-      const collection = collections[name as keyof typeof placeRelations];
-      const targets = collections[relation === "package" ? "snippets_packages" : "groups"];
-      for (const model of [...collection.delayedModels]) {
-        const { attributes } = model;
-        const place = attributes[relation] as Reference | null | undefined;
-        if (!place || !isNewInTeam(attributes) || canEdit(roles, attributes)) continue;
-        if (targets.findById(place)?.attributes.status !== "CREATE_FAILED") {
-          collection.save(model, { [relation]: null });
-        }
-      }
-    }
-    cleanUpSharedLinks(store, roles);
+export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void {
+  const collections = syncedCollectionNames.map((name) => store.collections[name]);
+  const isRefused = (model: SyncModel) =>
+    model.attributes.status === "CREATE_FAILED" &&
+    !canEdit(run, model.attributes) &&
+    isOlderThanRun(run, model);
+  const refused = collections.flatMap(({ delayedModels }) => [...delayedModels.filter(isRefused)]);
+  const { unseen = [], viewOnly = [] } = Object.groupBy(refused, ({ attributes }) =>
+    canView(run, attributes) ? "viewOnly" : "unseen",
+  );
+  store.database.transaction(() => {
+    for (const link of refused.filter(isSharedLink)) leavePersonalLink(store, link);
+    for (const model of unseen) model.collection.hardDestroy([model]);
+    for (const model of viewOnly) moveToRoot(store, model);
+    cleanUpSharedLinks(store, viewOnly.filter(isSharedLink));
+    for (const model of viewOnly) if (!isSharedLink(model)) makePersonal(model);
+    for (const collection of collections) collection.forgetDeletedUnanswered((row) => !canEdit(run, row));
   });
 }
 
+/** When the service refuses a host's move, its settings and identity come back as they were, but not their link. */
+function leavePersonalLink({ collections }: Store, { collection, attributes }: SyncModel): void {
+  const [relation, name] = sharedLinks[collection.name]!;
+  const { identity, [relation]: config } = attributes;
+  const hasServerId = collections.identities.findById(identity as Reference)?.hasRemoteId();
+  if (!hasServerId || !config || collections[name].findReferring(relation, config).length > 0) return;
+  collections[name].save(undefined, { [relation]: config, identity, ...PERSONAL_VAULT_TARGET_STATE });
+}
+
+/** A group or package that is new too stays around the record. */
+function moveToRoot({ collections }: Store, model: SyncModel): void {
+  const [relation, into] = placeRelations[model.collection.name] ?? [];
+  const place = relation && (model.attributes[relation] as Reference | null | undefined);
+  if (!place || collections[into!].findById(place)?.attributes.status === "CREATE_FAILED") return;
+  model.collection.save(model, { [relation]: null });
+}
+
+function makePersonal(model: SyncModel): void {
+  const mode = "credentials_mode" in model.attributes && { credentials_mode: null };
+  model.collection.save(model, { ...PERSONAL_VAULT_TARGET_STATE, ...mode });
+}
+
 /** Credentials that were only shared through such a link become the user's own again. */
-function cleanUpSharedLinks(store: Store, roles: Roles): void {
+function cleanUpSharedLinks(store: Store, links: readonly SyncModel[]): void {
+  if (links.length === 0) return;
   const { identities } = store.collections;
   const labels = new Map<SyncModel, string>();
   const found = new Set<SyncModel>();
-  let removedConfigIdentities = 0;
-  for (const [name, relation] of Object.entries(sharedLinks)) {
-    const collection = store.collections[name as CollectionName];
-    const links = collection.delayedModels
-      .filter(({ attributes }) => isNewInTeam(attributes) && !canEdit(roles, attributes))
-      .toArray();
-    for (const { attributes } of links) {
-      const identity = identities.findById(attributes.identity as Reference);
-      if (!identity) continue;
-      found.add(identity);
-      const label = findOwnerLabel(store, relation, attributes[relation] as Reference);
-      if (label) labels.set(identity, label);
-    }
-    removedConfigIdentities += links.length;
-    collection.hardDestroy(links);
+  for (const link of links) {
+    const { collection, attributes } = link;
+    collection.hardDestroy([link]);
+    const identity = identities.findById(attributes.identity as Reference);
+    if (!identity) continue;
+    found.add(identity);
+    const [relation] = sharedLinks[collection.name]!;
+    const label = findOwnerLabel(store, relation, attributes[relation] as Reference);
+    if (label) labels.set(identity, label);
   }
-  if (removedConfigIdentities === 0) return;
 
   const orphans = [...found].filter((identity) => isOrphan(store, identity));
   for (const identity of orphans) {
@@ -93,7 +99,7 @@ function cleanUpSharedLinks(store: Store, roles: Roles): void {
   }
   const error = new Error("Permission-based config identity cleanup performed");
   logger.exception("Cleaned up invalid shared config identities with insufficient permissions", error, {
-    extra: { removedConfigIdentities, transformedInvisibleIdentities: orphans.length },
+    extra: { removedConfigIdentities: links.length, transformedInvisibleIdentities: orphans.length },
   });
 }
 

@@ -1,3 +1,4 @@
+import type { SyncModel } from "../storage/sync-model.ts";
 import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { SyncSetName } from "#shared/records/set-names.ts";
@@ -13,6 +14,7 @@ import type { Store } from "../storage/store.ts";
 import type { KeySync, ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
 import { fixAfterPermissionDowngrade } from "./permission-downgrade.ts";
 import type { SyncOptions } from "./sync-options.ts";
+import { hasWorkingKey, isOlderThanRun, type RunRights } from "./vault-rights.ts";
 
 /** The records that went into a push. They are only passed along with that push's complete response. */
 export type SentRecords = ReadonlyMap<SyncedCollectionName, SentRows>;
@@ -110,8 +112,40 @@ export class SyncApiService {
     if (!outcome.ok) logger.exception("Cannot remove unsynced deleted data", outcome.error);
   }
 
-  tryFixCollectionsAfterPermissionDowngrade({ vaultRoles }: Pick<SyncOptions, "vaultRoles">): void {
-    fixAfterPermissionDowngrade(this.#store, vaultRoles);
+  tryFixCollectionsAfterPermissionDowngrade(run: RunRights): void {
+    fixAfterPermissionDowngrade(this.#store, run);
+  }
+
+  /** Whether a change of a shared record waits. It may be a personal record's move, which only a sync can undo. */
+  hasUnsyncedSharedEntities(): boolean {
+    return this.#syncable.some((collection) =>
+      [...collection.delayedModels.map(({ attributes }) => attributes), ...collection.getDeletedRows()].some(
+        (row) => vaultKeyOf(row) !== null,
+      ),
+    );
+  }
+
+  /** The changes that no push can carry. Saved as sent with a complete answer, they give way to it. */
+  findChangesWithoutKey(run: RunRights): SentRecords | undefined {
+    const isStuck = (model: SyncModel) =>
+      model.hasRemoteId() && !hasWorkingKey(run, model.attributes) && isOlderThanRun(run, model);
+    const found = new Map<SyncedCollectionName, SentRows>();
+    for (const name of syncedCollectionNames) {
+      const stuck = this.#store.collections[name].delayedModels.filter(isStuck);
+      const rows = new Map(stuck.map(({ attributes }) => [attributes.local_id, attributes]));
+      if (rows.size > 0) found.set(name, rows);
+    }
+    return found.size > 0 ? found : undefined;
+  }
+
+  /** For those that even the complete answer has left as they were. Until then they outlast a restart. */
+  giveUp(changes: SentRecords): void {
+    for (const [name, rows] of changes) {
+      this.#store.collections[name].modifySome(
+        (row) => rows.get(row.local_id) === row,
+        () => ({ status: "SYNCHRONIZED" }),
+      );
+    }
   }
 
   clearSyncable(): void {
@@ -141,6 +175,7 @@ export class SyncApiService {
 
   #open(answer: SyncAnswer, options: OpeningOptions): Map<SyncedCollectionName, OpenedRecord[]> {
     const errors: CryptoError[] = [];
+    const passedOver: CryptoError[] = [];
     const opened = new Map<SyncedCollectionName, OpenedRecord[]>();
     for (const name of syncedCollectionNames) {
       const collection = this.#store.collections[name];
@@ -149,12 +184,16 @@ export class SyncApiService {
       logger.withEncryptionLogin("sync.decrypt", collection.dbName, () => {
         for (const received of answer[collection.nameOfSetInSync] ?? []) {
           const record = collection.decryptDataFromBackend(received as ReceivedRecord, options);
-          if (CryptoError.is(record)) errors.push(record);
-          else records.push(record);
+          // Any editor can write what the vault's key does not decrypt, and must not stop the others' sync by it.
+          const key = vaultKeyOf(received as ReceivedRecord);
+          if (!CryptoError.is(record)) records.push(record);
+          else if (key !== null && options.cryptor.vaults?.has(key)) passedOver.push(record);
+          else errors.push(record);
         }
       });
     }
     if (errors.length > 0) throw reported("sync decrypt failed", errors);
+    if (passedOver.length > 0) reported("Shared records do not open and are passed over", passedOver);
     return opened;
   }
 

@@ -3,6 +3,8 @@ import type { VaultKeyMap } from "../encryption/vault-key-map.ts";
 
 /** The keys and settings for one sync run. */
 export interface SyncOptions {
+  /** When the run was asked for, in milliseconds: profile, roles and keys were all read later. */
+  startedAt: number;
   /** The user's keys as they are now: the personal one and that of each vault. */
   cryptor: SyncCryptor;
   personalEncryptionSchema: EncryptionSchema;

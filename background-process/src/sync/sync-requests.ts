@@ -67,6 +67,7 @@ function* serveSync(facade: ApiFacade, turns: SyncTurns): Workflow {
 
 function* handleSyncRequest(facade: ApiFacade, kind: SyncKind): Workflow<SyncAnswer> {
   const { settings } = facade;
+  const startedAt = Date.now();
   if (facade.isLoggedOut()) throw toFailure(new LoggedOutError(), LoggedOutError.name);
   const profile = yield* call(() => attemptAsync(() => facade.auth.updateUserProfile()));
   if (!profile.ok) throw toFailure(profile.error, new FailedToFetchUser().name);
@@ -76,7 +77,9 @@ function* handleSyncRequest(facade: ApiFacade, kind: SyncKind): Workflow<SyncAns
   const isFull = kind === "sync-all-data";
   const result = yield* call(() =>
     attemptAsync(() =>
-      isFull ? facade.syncAllData(profile.value, changes) : facade.sync(profile.value, changes),
+      isFull
+        ? facade.syncAllData(profile.value, changes, startedAt)
+        : facade.sync(profile.value, changes, startedAt),
     ),
   );
   if (!result.ok) {

@@ -66,18 +66,25 @@ export class SyncService {
   sync(
     profile: UserProfile,
     changes?: Partial<UserSettings>,
+    /** Before the profile was asked for. */
+    startedAt = Date.now(),
   ): Promise<{ settingsChanges?: UserSettings } | undefined> {
-    return this.#run((signal) => this.#sync(profile, changes, signal));
+    return this.#run((signal) => this.#sync(profile, changes, startedAt, signal));
   }
 
-  async #sync(profile: UserProfile, changes: Partial<UserSettings> | undefined, signal: AbortSignal) {
+  async #sync(
+    profile: UserProfile,
+    changes: Partial<UserSettings> | undefined,
+    startedAt: number,
+    signal: AbortSignal,
+  ) {
     if (!profile.account.user_id) return undefined;
     const vaults = await this.getVaultRoles(profile);
     if (!vaults || !("roles" in vaults)) return undefined;
 
     const settingsChanges = await this.userSettings.sync(changes, signal);
     const result = settingsChanges && { settingsChanges };
-    const options = await this.buildSyncOptions(profile, vaults.roles);
+    const options = await this.buildSyncOptions(profile, vaults.roles, startedAt);
     if (this.#settings.getDeprecatedLastSync() === undefined) {
       await this.#firstSync(options, signal);
       LocalStorage.setDeprecatedLastSyncVersion(SYNC_VERSION);
@@ -158,13 +165,19 @@ export class SyncService {
     return this.buildSyncOptions(profile, null);
   }
 
-  async buildSyncOptions(profile: UserProfile, vaultRoles: SyncOptions["vaultRoles"]): Promise<SyncOptions> {
+  /** Without `startedAt`, a run on these options gives up nothing that was written since the program started. */
+  async buildSyncOptions(
+    profile: UserProfile,
+    vaultRoles: SyncOptions["vaultRoles"],
+    startedAt = EPOCH,
+  ): Promise<SyncOptions> {
     const { user_id: userId, authorized_features } = profile.account;
     invariant(userId);
     const { encryption_schema: personalEncryptionSchema } = accountFeatureToggles(profile);
     const teamToggles = Object(profile.team?.feature_toggles);
     return {
       cryptor: await this.#keyManager.syncCryptor(userId, teamOptionsOf(profile)),
+      startedAt,
       personalEncryptionSchema,
       teamEncryptionSchema: teamToggles.encryption_schema ?? personalEncryptionSchema,
       vaultRoles,
@@ -217,6 +230,17 @@ export class SyncService {
   }
 
   async #exchange(options: SyncOptions, signal: AbortSignal): Promise<SyncAnswer> {
+    const answer = await this.#pushOrRepair(options, signal);
+    // A record may have been moved to a vault whose key is lost: the service still has it where it lay.
+    const stuck = this.#records.findChangesWithoutKey(options);
+    if (stuck) {
+      await this.#save(await this.#pull(signal), options, signal, stuck);
+      this.#records.giveUp(stuck);
+    }
+    return answer;
+  }
+
+  async #pushOrRepair(options: SyncOptions, signal: AbortSignal): Promise<SyncAnswer> {
     try {
       return await this.#push(options, signal);
     } catch (error) {
@@ -228,6 +252,7 @@ export class SyncService {
   }
 
   async #push(options: SyncOptions, signal: AbortSignal): Promise<SyncAnswer> {
+    signal.throwIfAborted();
     const fixed = attempt(() => this.#records.tryFixCollectionsAfterPermissionDowngrade(options));
     if (!fixed.ok) {
       logger.exception("Cannot fix collections after team member permission downgrade", fixed.error);

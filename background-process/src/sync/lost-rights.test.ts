@@ -1,0 +1,304 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { deleteVault } from "#shared/actions/team.ts";
+import type { PushBody } from "#shared/cloud/records.ts";
+import { Host } from "#shared/records/host.ts";
+import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
+import { setRelations } from "#shared/records/relations.ts";
+import { PERSONAL_VAULT_TARGET_STATE, type VaultConfig } from "#shared/records/vault.ts";
+import { unwrap } from "#shared/result.ts";
+import { allGroupsSelector, allHostsSelector } from "#shared/state/entity-selectors.ts";
+import { sync } from "#shared/state/sync.ts";
+import { allVaultsSelector } from "#shared/state/vaults.ts";
+import { startTeam, Teammate } from "#testing/team.ts";
+import { startTestCloud } from "../api/test-cloud.ts";
+import { collectionDefinitions, ownFields, syncedCollectionNames } from "../storage/collections.ts";
+import { drawNumbers, makeHost } from "../storage/test-actions.ts";
+import { describeRecords } from "../storage/test-device.ts";
+
+const find = ({ store }: Teammate, label: string) => store.getHosts().find((host) => host.label === label)!;
+const sharing = (vault: VaultConfig) => ({
+  ...vault,
+  credentials_mode: vault.is_shared ? ("credentials_sharing" as const) : null,
+});
+const add = ({ store }: Teammate, label: string, vault = PERSONAL_VAULT_TARGET_STATE) =>
+  store.setHost(makeHost(label).clone(sharing(vault)));
+const change = (user: Teammate, label: string, fields: Partial<Host>) =>
+  user.store.setHost(find(user, label).clone(fields));
+
+/** Each host with whether it is shared and still has its password. */
+const hostsOf = ({ store }: Teammate) =>
+  store
+    .getHosts()
+    .map(
+      ({ label, is_shared, ssh_config }) =>
+        `${label}${is_shared ? " (shared)" : ""}${ssh_config?.identity?.password ? "" : " (no password)"}`,
+    )
+    .sort();
+
+async function restart({ store, facade }: Teammate): Promise<void> {
+  store.database.close();
+  await facade.settings.initializeStorage();
+  await facade.init({ isProgramStart: true });
+}
+
+/** Fails unless the device holds just what the service lets its user read, and has nothing left to send. */
+async function assertInStep({ store, facade }: Teammate): Promise<void> {
+  const answer = await facade.api.getDataSync({});
+  for (const name of syncedCollectionNames) {
+    const { models, nameOfSetInSync } = store.collections[name];
+    const held = [
+      ...models.map(
+        ({ attributes }) => `${attributes.id} ${attributes.encrypted_with ?? null} ${attributes.status}`,
+      ),
+    ];
+    const readable = (answer[nameOfSetInSync] ?? []).map(
+      ({ id, encrypted_with }) => `${id} ${encrypted_with ?? null} SYNCHRONIZED`,
+    );
+    assert.deepEqual(held.sort(), readable.sort(), name);
+  }
+}
+
+test("losing a right while offline stops no sync and takes no personal record", async (t) => {
+  const service = await startTestCloud(t);
+  const team = await startTeam(t, service);
+  const { owner } = team;
+  const own = ["moved in", "own, edited", "own, new"];
+  const losses: [name: string, lose: (bob: Teammate, vault: string) => Promise<unknown>, hosts: string[]][] =
+    [
+      [
+        "viewer",
+        (bob, vault) => owner.setRole(vault, bob, "Member"),
+        [...own, "deleted (shared)", "edited (shared)", "moved out (shared)", "new (no password)"],
+      ],
+      ["removed", (bob, vault) => owner.setRole(vault, bob, null), own],
+      ["deleted", async (_, vault) => unwrap(await owner.ask(deleteVault, owner.vault(vault).id!)), own],
+      ["gone", (bob) => bob.facade.api.leaveTeam(), own],
+    ];
+  for (const [name, lose, hosts] of losses) {
+    await t.test(name, async () => {
+      const bob = await team.add(name);
+      await owner.createVault(name, [owner, "Editor"], [bob, "Editor"]);
+      await bob.catchUp();
+      const vault = bob.inVault(name);
+      for (const label of ["edited", "deleted", "moved out"]) await add(bob, label, vault);
+      for (const label of ["moved in", "own"]) await add(bob, label);
+      await bob.store.setPortForwardingRule(
+        new PortForwardingRule({ label: "own rule", host: find(bob, "edited") }),
+      );
+      await bob.sync();
+      await owner.sync();
+      const before = describeRecords(owner.store).hosts;
+
+      await change(bob, "edited", { label: "edited offline" });
+      await bob.store.deleteHosts([find(bob, "deleted")]);
+      await change(bob, "moved out", sharing(PERSONAL_VAULT_TARGET_STATE));
+      await change(bob, "moved in", sharing(vault));
+      await add(bob, "new", vault);
+      await change(bob, "own", { label: "own, edited" });
+      await add(bob, "own, new");
+      await lose(bob, name);
+
+      // The pull of everything fails, and the program starts anew before the next sync.
+      if (name === "gone") {
+        service.answerNext("getDataSync", 500, 500);
+        await assert.rejects(bob.sync());
+        service.answerNext("getDataSync");
+        await restart(bob);
+      }
+      await bob.sync();
+      assert.deepEqual(hostsOf(bob), hosts.toSorted());
+      const second = await Teammate.signIn(t, service, bob.email);
+      assert.deepEqual(hostsOf(second), hosts.toSorted());
+      await bob.sync();
+      await assertInStep(bob);
+      assert.deepEqual(
+        bob.store.getPortForwardingRules().map(({ label }) => label),
+        ["own rule"],
+      );
+      await owner.sync();
+      if (name !== "deleted") assert.deepEqual(describeRecords(owner.store).hosts, before);
+
+      if (name !== "removed") return;
+      await owner.setRole(name, bob, "Member");
+      await bob.sync();
+      assert.equal(bob.store.getPortForwardingRules()[0]?.host?.label, "edited");
+    });
+  }
+});
+
+test("a member who has left keeps what is theirs, also across a restart", async (t) => {
+  const service = await startTestCloud(t);
+  const team = await startTeam(t, service);
+  const [bob, cy] = [await team.add("bob"), await team.add("cy")];
+  await add(team.owner, "shared", team.owner.inVault("Team"));
+  await team.owner.sync();
+  await add(bob, "own");
+  for (const user of [bob, cy]) await user.sync();
+  await cy.store.setPortForwardingRule(
+    new PortForwardingRule({ label: "own rule", host: find(cy, "shared") }),
+  );
+  await cy.sync();
+  await change(bob, "own", sharing(bob.inVault("Team")));
+  for (const { facade } of [bob, cy]) await facade.api.leaveTeam();
+
+  await bob.facade.auth.updateUserProfile();
+  await restart(bob);
+  await bob.sync();
+  assert.deepEqual(hostsOf(bob), ["own"]);
+  // Garbage is collected before a push, so only the second sync could take the rule.
+  for (const _sync of ["first", "second"]) await cy.sync();
+  assert.deepEqual([hostsOf(cy), cy.store.getPortForwardingRules().length], [[], 1]);
+});
+
+test("a sync that has read the roles before a vault existed spares that vault's records", async (t) => {
+  const { owner } = await startTeam(t, await startTestCloud(t));
+  const { api, synchronization } = owner.facade;
+  for (const isCancelled of [false, true]) {
+    const { getSettings } = api;
+    const name = `cancelled: ${isCancelled}`;
+    // The run asks for the settings once it has the roles.
+    t.mock.method(api, "getSettings").mock.mockImplementationOnce(async () => {
+      await owner.createVault(name, [owner, "Editor"]);
+      await add(owner, name, owner.inVault(name));
+      if (isCancelled) synchronization.abort();
+      return getSettings();
+    });
+    await owner.ask(sync, "does-not-block-ui").catch(() => assert.ok(isCancelled));
+    await owner.sync();
+    assert.ok(hostsOf(owner).includes(`${name} (shared)`));
+    await assertInStep(owner);
+  }
+});
+
+test("an editor's rubbish stops no sync", async (t) => {
+  const service = await startTestCloud(t);
+  const team = await startTeam(t, service);
+  const { owner } = team;
+  const eve = await team.add("eve");
+  const vault = eve.inVault("Team");
+  await add(owner, "kept", vault);
+  await owner.sync();
+  const { api, syncKeyManager } = eve.facade;
+  const cryptor = (await syncKeyManager.createTeamCryptor(eve.userId, { canManageTeam: false }))!;
+  const push = (body: Omit<PushBody, "last_synced">) => api.sync({ ...body, last_synced: "" });
+
+  await push({ host_set: [{ ...vault, id: find(owner, "kept").id, content: "rubbish" }] });
+  let local_id = 1000;
+  for (const rubbish of [7, "{", true, null, [[]], { length: -1 }]) {
+    const sets = syncedCollectionNames.map((name) => {
+      const definition = collectionDefinitions[name];
+      const set = definition.nameOfSetInSync!;
+      const names = [
+        ...ownFields(definition),
+        "tags",
+        "identity",
+        "status",
+        "interaction_date",
+        "certificates",
+        "children_hosts",
+        "snippets",
+        "host_chain",
+        "clone",
+      ];
+      const fields = Object.fromEntries(
+        names.filter((field) => !(field in setRelations[set])).map((field) => [field, rubbish]),
+      );
+      const contents = [
+        undefined,
+        rubbish,
+        ...[fields, rubbish].map((value) => cryptor.encrypt(JSON.stringify(value))),
+      ];
+      return [set, contents.map((content) => ({ ...fields, ...vault, content, local_id: ++local_id }))];
+    });
+    await push(Object.fromEntries(sets));
+  }
+  const content = cryptor.encrypt('{"label":"loop"}');
+  await push({
+    group_set: [1, 2].map((id) => ({ ...vault, content, local_id: id, parent_group: `group_set/${3 - id}` })),
+  });
+  await assert.rejects(push({ host_set: [{ ...vault, local_id: 1, group: [] }] }), { status: 400 });
+  const keys = [owner, eve].map(({ userId }) => ({
+    encrypted_for: userId,
+    encrypted_key: btoa("rubbish"),
+    role: "Editor" as const,
+  }));
+  const { vaults } = await api.createVaults([{ name: "Broken", create_participant_keys: keys }]);
+  await push({ host_set: [{ encrypted_with: vaults[1]!.encryption_key_id, local_id: 5, content }] });
+
+  await owner.catchUp();
+  assert.ok(hostsOf(owner).includes("kept (shared)"));
+  await owner.until((state) => allHostsSelector(state).length > 1 && allGroupsSelector(state).length > 2);
+  await add(owner, "moved", PERSONAL_VAULT_TARGET_STATE);
+  await owner.sync();
+  await change(owner, "moved", sharing(owner.inVault("Broken")));
+  await owner.store.setHost(new Host({ label: "made", ...owner.inVault("Broken") }));
+  await owner.sync();
+  const second = await Teammate.signIn(t, service, owner.email);
+  for (const device of [owner, second]) {
+    assert.deepEqual(
+      hostsOf(device).filter((host) => !host.includes("(shared)")),
+      ["made (no password)", "moved"],
+    );
+  }
+  assert.equal(owner.facade.store.syncApiService.hasUnsyncedEntities(), false);
+});
+
+test("three users edit and move at random while roles change and answers are lost", async (t) => {
+  const service = await startTestCloud(t);
+  const team = await startTeam(t, service);
+  const { owner } = team;
+  const users = [owner, await team.add("bob"), await team.add("cy")];
+  const vaultNames = ["One", "Two"];
+  for (const name of vaultNames)
+    await owner.createVault(name, ...users.map((user): [Teammate, "Editor"] => [user, "Editor"]));
+  for (const user of users) await user.catchUp();
+  // Everybody goes on using every vault, as a device does that has not heard of its loss.
+  const places = [
+    PERSONAL_VAULT_TARGET_STATE,
+    ...allVaultsSelector(owner.state)
+      .slice(1)
+      .map(({ name }) => owner.inVault(name)),
+  ];
+  const draw = drawNumbers(1);
+  const pick = <Kind>(list: readonly Kind[]) => list[draw(list.length)]!;
+
+  for (let step = 0; step < 400; step++) {
+    const user = pick(users);
+    const host: Host | undefined = pick(user.store.getHosts());
+    const syncLosingAnswer = async () => {
+      await user.facade.synchronization.settled();
+      service.answerNext("sync", "lost");
+      await user.sync().catch((failure) => assert.equal(failure.reason, "NetworkError"));
+      service.answerNext("sync");
+    };
+    const changeRole = async () => {
+      const name = pick(user === owner ? vaultNames : [...vaultNames, "Team"]);
+      await owner.setRole(
+        name,
+        user,
+        pick(name === "Team" ? ["Editor", "Member"] : ["Editor", "Editor", "Member", null]),
+      );
+      await owner.sync();
+    };
+    const actions = [
+      () => add(user, `host ${step}`, pick(places)),
+      () => host && user.store.setHost(host.clone({ label: `edit ${step}` })),
+      () => host && user.store.setHost(host.clone(sharing(pick(places)))),
+      () => host && user.store.setHost(host.clone(sharing(pick(places)))),
+      () => host && draw(2) === 0 && user.store.deleteHosts([host]),
+      () => user.sync(),
+      () => user.sync(),
+      syncLosingAnswer,
+      () => draw(2) === 0 && changeRole(),
+    ];
+    await pick(actions)();
+  }
+  for (let round = 0; round < 3; round++) for (const user of users) await user.sync();
+  for (const user of users) {
+    await assertInStep(user);
+    const fresh = await Teammate.signIn(t, service, user.email);
+    assert.deepEqual(describeRecords(user.store), describeRecords(fresh.store));
+    assert.ok(user.store.getHosts().length > 0);
+  }
+});
