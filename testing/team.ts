@@ -135,7 +135,7 @@ export class Teammate {
     await this.sync();
   }
 
-  /** Settles once the state is as the test expects it. */
+  /** Resolves once the state is as the test expects it. */
   until(isReached: (state: RootState) => unknown): Promise<void> {
     return new Promise((resolve) => {
       const look = () => {

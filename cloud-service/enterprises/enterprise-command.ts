@@ -18,7 +18,7 @@ const imageTypes: Partial<Record<string, string>> = {
   ".svg": "svg+xml",
 };
 
-/** Makes an enterprise in a service's folder, also while that runs. Gives what to tell the operator, or raises it. */
+/** Makes an enterprise in a service's folder, also while that runs. Returns or throws the message for the operator. */
 export function runEnterpriseCommand(args: string[]): string {
   const text = { type: "string" } as const;
   const { values } = parseArgs({

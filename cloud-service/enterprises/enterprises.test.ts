@@ -24,7 +24,7 @@ import { signUp } from "../test-client.ts";
 
 const script = join(import.meta.dirname, "../main.ts");
 
-/** Stands for the windows: notes the step at which the enterprise's dialog is asked for, and closes it at once. */
+/** Replaces the windows: notes the step at which the enterprise's dialog is asked for, and closes it at once. */
 function watchDialog({ device }: Teammate): unknown[] {
   const steps: unknown[] = [];
   device.runner.run(function* () {

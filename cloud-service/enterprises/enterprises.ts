@@ -31,7 +31,7 @@ interface EnterprisesParts {
   mailbox: Mailbox;
 }
 
-/** Makes the enterprise of a domain, or gives the one that is there the new name, logo and place. */
+/** Makes the enterprise of a domain, or replaces its name, logo and place. */
 export function saveEnterprise(
   database: CloudDatabase,
   { name, domain, logo, location }: Omit<Enterprise, "id" | "location"> & { location: EnterpriseLocation },

@@ -10,8 +10,8 @@ export interface Notice {
 }
 
 /**
- * Tells the devices of accounts that something has changed for them. Whatever changes a session or a right must be
- * told as "account": that is when open connections are checked again.
+ * Notifies the devices of accounts that something has changed for them. Whatever changes a session or a right must be
+ * sent as "account": that is when open connections are checked again.
  */
 export class Notices extends EventEmitter<{ notice: [Notice] }> {
   readonly #waiting = new Map<string, Notice>();

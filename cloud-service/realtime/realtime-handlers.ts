@@ -3,7 +3,7 @@ import type { ServiceParts } from "../service-parts.ts";
 import { forbidden } from "../teams/rights.ts";
 import { channelsOf } from "./channel-rights.ts";
 
-/** Gives out the tokens that the realtime socket asks for. */
+/** Issues the tokens that the realtime socket asks for. */
 export function makeRealtimeHandlers({ realtimeTokens, rights, sessions }: ServiceParts) {
   return {
     getRealtimeToken(_, session) {

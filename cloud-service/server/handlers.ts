@@ -176,7 +176,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
         const salts = { salt, hmac_salt };
         const token = setPassword(parts, session, { ...specs, salts, personal_keyset, objects });
         codes.use("recovery", account.email);
-        // Whoever may not sync gets nothing, as of a time from which their next sync asks for everything.
+        // A user who may not sync gets no records, and a time that makes their next sync pull everything.
         const terminal_objects = parts.rights.lacksSecondFactor(account)
           ? { now: timeText(0) }
           : JSON.parse(records.pull(session, undefined).text);

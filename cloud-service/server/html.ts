@@ -1,7 +1,7 @@
 import type { Refused } from "./refused.ts";
 import { escapeHtml } from "./site-page.ts";
 
-/** Text that may stand in a page as it is. */
+/** Markup that needs no escaping. */
 export class Html {
   readonly text: string;
 

@@ -18,7 +18,7 @@ export class Clocks {
     return this.#read(accountId).time;
   }
 
-  /** Gives the time of a write. */
+  /** Advances the clock and returns the time of a write. */
   tick(accountId: number): number {
     const { time, teamId } = this.#read(accountId);
     if (teamId) this.#database.run("UPDATE teams SET clock = ? WHERE id = ?", time + 1, teamId);

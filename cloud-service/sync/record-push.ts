@@ -35,7 +35,7 @@ interface Sender {
 export class RecordPush {
   /** The local ids of the new records, by the ids that they have got. */
   readonly localIds = new Map<number, number>();
-  /** What the sender could not change: the answer tells how it stands. */
+  /** What the sender could not change: the response carries its stored state. */
   readonly leftOut: { set: SyncSetName; id: number }[] = [];
   /** Everybody who may read, or just could, what has changed. */
   readonly readers = new Set<number>();

@@ -121,7 +121,7 @@ export class Invitations {
     return link && rights.membership(link.account_id)?.team;
   }
 
-  /** For whoever has the team's link, which may be anybody: an address gets one such mail a minute at most. */
+  /** Anybody may have the team's link, so an address gets one such mail a minute at most. */
   inviteByLink(team: Team, email: string): void {
     const { database } = this.#parts;
     database.transaction(() => {
@@ -130,7 +130,7 @@ export class Invitations {
     });
   }
 
-  /** Gives the address's invitation, which is made if there is none. */
+  /** Returns the address's invitation, which is made if there is none. */
   #enter(team: Team, email: string, role: MemberRole): TeamInviteRecord {
     const { database, accounts, rights, notices } = this.#parts;
     const account = accounts.find(email);

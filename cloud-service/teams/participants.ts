@@ -16,7 +16,7 @@ export interface Participant {
   full_name: string;
 }
 
-/** Who takes part in which vault, with which key. Whoever gains or loses its records learns so with the next sync. */
+/** Who takes part in which vault, with which key. Gained and lost records are noted for the next sync. */
 export class Participants {
   readonly #database: CloudDatabase;
   readonly #clocks: Clocks;
@@ -56,7 +56,7 @@ export class Participants {
       this.setKey(vault, encrypted_for, encrypted_key, sealer);
   }
 
-  /** Tells whether they are new. */
+  /** Returns whether the participant is new. */
   addWithoutKey(vault: Vault, accountId: number, role: VaultRole): boolean {
     const added = this.#database.run(
       "INSERT OR IGNORE INTO participants (vault_id, account_id, role, readable_since) VALUES (?, ?, ?, ?)",

@@ -28,7 +28,7 @@ const contentsOf = (answer: SyncAnswer) => (answer.group_set ?? []).map(({ conte
 
 let lastLocalId = 0;
 
-/** Gives the id of a new group. */
+/** Returns the id of a new group. */
 async function plant({ facade }: Teammate, content: string, place: object = {}): Promise<number> {
   const local_id = ++lastLocalId;
   const answer = await roads.REST(facade.api, { group_set: [{ local_id, content, ...place }] });

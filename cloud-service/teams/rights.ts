@@ -73,7 +73,7 @@ export class Rights {
     return { team: team as Team, role: role ?? joined_as, isOwner, hasAccess: role !== null };
   }
 
-  /** Gives the team of somebody who has access to it. */
+  /** Returns the team of somebody who has access to it. */
   requireAccess({ id }: Account): Team {
     const membership = this.membership(id);
     if (!membership?.hasAccess) throw forbidden();

@@ -109,7 +109,7 @@ export class FromKeyPair extends SecretBox {
   }
 }
 
-/** Whoever can open a vault key can box it for others. */
+/** Encrypts with a vault key, which any holder can box for others. */
 export abstract class WithVaultKey extends SecretBox {
   #vaultKey: KeyOrError;
   #privateKey: Uint8Array;

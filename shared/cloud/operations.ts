@@ -37,7 +37,7 @@ export interface Operation<Body extends z.ZodType = z.ZodType, Answer extends z.
   isOpen?: boolean;
   /** Its 401 means a wrong password, not an expired session. */
   provesPassword?: boolean;
-  /** Made by no deed of the user's: its refusal opens no dialog and asks for no profile. */
+  /** Sent in the background: its refusal opens no dialog and refreshes no profile. */
   isQuiet?: boolean;
 }
 

@@ -113,7 +113,7 @@ export const vaultKeyRecord = z.object({
   role: vaultRole,
   is_default: z.boolean(),
   encrypted_key: z.string(),
-  /** The public key of whoever made this copy. */
+  /** The public key of the user who made this copy. */
   encrypted_with: z.object({ public_key: z.string() }),
 });
 export type VaultKeyRecord = z.infer<typeof vaultKeyRecord>;

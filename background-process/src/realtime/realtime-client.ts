@@ -27,7 +27,7 @@ export class RealtimeClient extends EventEmitter<{ notice: [NoticeKind] }> {
     this.#api = api;
   }
 
-  /** Settles when the client has stopped for good. */
+  /** Resolves when the client has stopped for good. */
   async run(): Promise<void> {
     const { signal } = this.#stop;
     let delay = MIN_RETRY_MS;

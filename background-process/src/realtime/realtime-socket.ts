@@ -32,7 +32,7 @@ export class RealtimeSocket extends EventEmitter<{ event: [RealtimeEvent] }> {
       agent,
       handshakeTimeout: PING_MS,
       maxPayload: MAX_RECEIVED_BYTES,
-      // Whoever awaits an answer acts on it before the next frame is looked at.
+      // Code that awaits a response runs before the next frame is handled.
       allowSynchronousEvents: false,
     });
     this.#socket = socket;

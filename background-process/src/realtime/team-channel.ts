@@ -6,7 +6,7 @@ import type { Cryptor } from "../encryption/cryptor.ts";
 import type { Subscription } from "./subscription.ts";
 
 export interface TeamMessage {
-  /** As a teammate has written it: whoever takes it checks its form. */
+  /** As a teammate has written it: the receiver must validate it. */
   message: unknown;
   /** The sender, as the service knows them. */
   info: ClientInfo;

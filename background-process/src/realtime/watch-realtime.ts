@@ -19,7 +19,7 @@ export const noticeReceived = createLocalAction<NoticeKind>("REALTIME_NOTICE_REC
 const noticeOf = (kind: NoticeKind) => (action: Action) =>
   noticeReceived.match(action) && action.payload === kind;
 
-/** Keeps a signed-in device connected, and fetches what the service tells it of. */
+/** Keeps a signed-in device connected, and fetches what the notices announce. */
 export function* watchRealtime(
   facade: ApiFacade,
   companions: readonly TeamChannelCompanion[] = [],

@@ -27,7 +27,7 @@ export function toPushRecord(
   };
   const isPersonal = vaultKeyOf(vault) === null;
   const schema = isPersonal ? options.personalEncryptionSchema : options.teamEncryptionSchema;
-  doubleEncryptionDetector.detectRecord(model, plain, "encrypt/backend", schema ?? undefined);
+  doubleEncryptionDetector.detectRecord(model, plain, "encrypt/backend", schema);
   const sealed =
     schema === "v5"
       ? sealWhole(plain, vault, collection.definition, options)

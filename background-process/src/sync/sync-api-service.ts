@@ -1,4 +1,3 @@
-import type { SyncModel } from "../storage/sync-model.ts";
 import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { SyncSetName } from "#shared/records/set-names.ts";
@@ -12,6 +11,7 @@ import type { PushRecord } from "../storage/push-record.ts";
 import type { OpenedRecord, OpeningOptions, ReceivedRecord } from "../storage/received-record.ts";
 import type { Store } from "../storage/store.ts";
 import type { KeySync, ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
+import type { SyncModel } from "../storage/sync-model.ts";
 import { fixAfterPermissionDowngrade } from "./permission-downgrade.ts";
 import type { SyncOptions } from "./sync-options.ts";
 import { hasWorkingKey, isOlderThanRun, type RunRights } from "./vault-rights.ts";

@@ -8,8 +8,7 @@ export interface SyncOptions {
   /** The user's keys as they are now: the personal one and that of each vault. */
   cryptor: SyncCryptor;
   personalEncryptionSchema: EncryptionSchema;
-  /** Null while a password is changed or an account recovered: then only personal records count. */
-  teamEncryptionSchema: EncryptionSchema | null;
+  teamEncryptionSchema: EncryptionSchema;
   /** The user's role in each vault, by the id of its key; null without vaults. */
   vaultRoles: VaultKeyMap<string> | null;
   /** Whether personal keys and identities leave the device at all. */

@@ -6,7 +6,7 @@ import type { SyncOptions } from "./sync-options.ts";
 /** What a run has read of the user's vaults, and when. */
 export type RunRights = Pick<SyncOptions, "vaultRoles" | "cryptor" | "startedAt">;
 
-/** Whoever has added the user to a vault may have sealed rubbish for them. */
+/** The teammate who added the user to a vault may have stored rubbish as their key. */
 export function hasWorkingKey({ cryptor }: RunRights, record: Placed): boolean {
   const key = vaultKeyOf(record);
   const vault = key === null ? undefined : cryptor.vaults?.get(key);

@@ -40,11 +40,11 @@ export function* refreshVaults(facade: ApiFacade, options: Options = {}): Workfl
     if (isTeamSelector(state)) yield* loadVaults(facade.api, options);
     else yield* resetToPersonalVault(facade.api);
   } catch {
-    // The request that has failed tells of an ended session itself.
+    // The API client itself reports an ended session.
   }
 }
 
-/** Raises what the service has refused with. */
+/** Throws if the list cannot be fetched. */
 export function* loadVaults(api: CloudApi, { selectAll }: Options = {}): Workflow<VaultList> {
   try {
     const list = yield* call(() => api.getAllVaults());

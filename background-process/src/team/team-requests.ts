@@ -17,7 +17,7 @@ export function* serveTeamRequests(facade: ApiFacade): Workflow {
   yield* serve(
     requests.createTeamWithInvites,
     function* ({ createTeam: isNew, teamName, force2fa, invites }) {
-      // A new team comes with both: a retry, or an owner who is here a second time, must not change what stands.
+      // A new team comes with both: a retry, or an owner who is here a second time, must not change the existing team.
       if (isNew) yield* callRequest(requests.createTeam, { teamName, force2fa });
       else yield* callRequest(requests.modifyTeam, { name: teamName, two_factor_auth: force2fa });
       yield* inviteAll(facade, requests.getInvitesWithFilledEmails(invites));

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { setUserProfile } from "#shared/actions/account.ts";
+import { logout, setUserProfile } from "#shared/actions/account.ts";
 import * as requests from "#shared/actions/team.ts";
 import { unwrap } from "#shared/result.ts";
 import { getAuthorizedKeys } from "#shared/state/multi-key.ts";
@@ -188,4 +188,21 @@ test("a retry doubles no team and no invitation, and every failure is told", asy
   await assert.rejects(ada.ask(requests.modifyTeam, { name: "Away" }), isAway);
   await assert.rejects(ada.ask(requests.generateInvitationLink, { createTeam: false }), isAway);
   assert.equal(ada.vault("Team").name, "Team");
+});
+
+test("a team comes with a sign-up, or with its invitation link", async (t) => {
+  const service = await startTestCloud(t);
+  const ada = await Teammate.signUp(t, service, "ada");
+  const { url } = await ada.ask(requests.generateInvitationLink, { createTeam: true, teamName: "Linked" });
+  assert.match(await (await fetch(url)).text(), /Join Linked/);
+  await ada.ask(logout, undefined);
+  await ada.ask(requests.signUpAndCreateTeam, {
+    email: "bob@example.com",
+    password: "another horse",
+    teamName: "New",
+  });
+  assert.deepEqual(
+    [teamInfoSelector(ada.state)?.name, vaultsOf(ada)],
+    ["New", ["Personal: Editor", "Team: Owner"]],
+  );
 });
