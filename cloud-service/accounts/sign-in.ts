@@ -13,7 +13,7 @@ interface Names {
   domain_sso_token?: string;
 }
 
-/** Whose password has to be proven. A ticket of a sign-on stands for the address, and for nothing more. */
+/** Finds the account whose password has to be proven. A sign-on ticket replaces the address, and nothing more. */
 export function identify(
   { accounts, tickets }: ServiceParts,
   { email, firebase_token, domain_sso_token }: Names,

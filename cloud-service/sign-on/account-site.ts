@@ -51,7 +51,7 @@ export function accountSite({ accounts, links, signOnProviders, tickets }: Servi
     const name = fields.get("provider") ?? "";
     const provider = signOnProviders.find(name);
     if (!provider) throw new Refused(404, "This service doesn't offer that sign-in.");
-    // Apple tells the address only in a form post.
+    // Apple sends the address only in a form post.
     return begin(
       provider,
       fields.get("requestId") ?? "",

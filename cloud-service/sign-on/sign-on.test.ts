@@ -28,7 +28,7 @@ async function visit(start: string, email: string, changeCallback = (address: st
   }
 }
 
-test("a sign-on names a user and never stands for the password", async (t) => {
+test("a sign-on names a user and never replaces the password", async (t) => {
   const service = await startCloudWithProviders(t);
   const { api, gateway } = connectToCloud(service);
   const database = new DatabaseSync(join(service.folder, "cloud.sqlite"), { readOnly: true });

@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
+import { SECURE_ENCLAVE_STORAGE_NAME } from "#shared/records/hardware-key.ts";
+import { updateEntities } from "#shared/state/entities.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
 import {
   button,
@@ -110,6 +112,37 @@ test("a feature offers an account, which takes over the hosts and frees every wi
       .click();
     await untilAllAreFree("");
     await device.showsHosts();
+  });
+
+  await t.test("a log-out asks what becomes of biometric keys, and goes on only with an answer", async () => {
+    const hardwareKeys = [{ local_id: 1, storage: SECURE_ENCLAVE_STORAGE_NAME }];
+    const action = updateEntities({ hardwareKeys } as never);
+    await page.evaluate((text) => storeForUi.store.dispatch(JSON.parse(text)), JSON.stringify(action));
+    const sent = await page.evaluateHandle(() => {
+      const take = {
+        "@@redux-saga/IO": true,
+        combinator: false,
+        type: "TAKE",
+        payload: { pattern: "LOGOUT/request" },
+      };
+      return {
+        action: storeForUi.runner
+          .run(function* () {
+            return (yield take) as unknown;
+          })
+          .toPromise(),
+      };
+    });
+    const answer = requestInPage(page, "SHOW_DIALOG", { dialog: "LogOut", target: 3 });
+    await button(page, "Log out").click();
+    await shows(page, "You have 1 key stored on your computer");
+    assert.equal(await button(page, "Log out").isDisabled(), true);
+    await page.getByText("Keep biometric keys", { exact: true }).click();
+    for (const name of ["Back", "Log out", "Log out"]) await button(page, name).click();
+    await answer;
+    assert.deepEqual(await sent.evaluate(async ({ action }) => (await action).payload), {
+      keepSepKeys: true,
+    });
   });
 
   await t.test(

@@ -31,7 +31,7 @@ interface SignInScreenProps extends DialogProps<void> {
   initEmail: string;
 }
 
-/** Stands over the whole window until the user has logged in again, or has logged out. */
+/** Covers the whole window until the user has logged in again, or has logged out. */
 export function SignInScreen({
   initEmail,
   dialogState,

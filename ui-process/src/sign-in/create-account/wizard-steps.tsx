@@ -24,7 +24,7 @@ interface WizardPageProps
   onAction(): void;
 }
 
-/** A page of the wizard that only tells something. */
+/** A page of the wizard that has no input. */
 export function WizardPage({ start, action, onAction, ...step }: WizardPageProps) {
   const end = (
     <Button color="accent" autoFocus onClick={() => onAction()}>

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { EmailField, PasswordField, RememberMe } from "../parts/fields.tsx";
 import { EnterpriseButton } from "../parts/provider-buttons.tsx";
@@ -16,6 +16,8 @@ export function ReLoginForm({ email }: { email: string }) {
   const { error, setError, isSubmitting, submit } = useSubmission("Log In");
   const [isExpanded, setExpanded] = useState(email !== "");
   const password = state.initialPassword ?? "";
+  // A log-in in another window also ends the sign-on that was begun here.
+  useEffect(() => actions.resetSsoListener, []);
 
   const showStage = (isNowExpanded: boolean) => {
     setError(undefined);

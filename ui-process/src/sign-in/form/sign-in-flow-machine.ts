@@ -77,7 +77,7 @@ const emailEvents = {
   BACK: back("#start"),
 } as const;
 
-/** Runs the account requests of `AuthorizationForm`, and tells which of its steps is on the screen. */
+/** Runs the account requests of `AuthorizationForm`, and decides which of its steps is on the screen. */
 export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallbacks) {
   const machine = setup({
     types: { context: {} as SignInContext, events: {} as SignInEvent, input: {} as SignInOptions },

@@ -8,7 +8,7 @@ interface MachineStage {
   hasLogInAnswered: boolean;
 }
 
-/** Tells the machine of a step-by-step flow what the form logic has learnt, before a wrong step is painted. */
+/** Passes sign-on results and the need of a one-time code from the form logic to the machine, before the next paint. */
 export function useFormHandOver(
   { isWaitingForSso, hasLogInAnswered }: MachineStage,
   send: SendAccountEvent,

@@ -11,6 +11,8 @@ interface FieldProps extends Omit<InputFieldProps, "onChange"> {
 }
 
 const useStyles = defineStyles()({
+  // Leaves room for the label, which sits on the upper edge.
+  field: { marginTop: 5 },
   remember: {
     display: "flex",
     alignItems: "center",
@@ -40,7 +42,13 @@ function FirstField({ onChange, autoFocus = true, ...props }: FieldProps) {
     if (autoFocus && !props.disabled) input.current?.focus();
   }, [autoFocus, props.disabled]);
   return (
-    <InputField fullWidth inputRef={input} onChange={({ target }) => onChange?.(target.value)} {...props} />
+    <InputField
+      fullWidth
+      inputRef={input}
+      className={useStyles().classes.field}
+      onChange={({ target }) => onChange?.(target.value)}
+      {...props}
+    />
   );
 }
 
@@ -62,7 +70,7 @@ export function RememberMe({ checked, onChange }: { checked: boolean; onChange(c
   );
 }
 
-/** Stands in the place of the password field. */
+/** Replaces the password field. */
 export function TooManyFailedLoginAttemptsErrorContent({
   error,
 }: {

@@ -5,7 +5,7 @@ import { Note } from "./step.tsx";
 
 interface PolicySectionProps {
   separator?: "and" | "dot";
-  /** What stands before the two links. */
+  /** The text before the two links. */
   lead?: ReactNode;
 }
 

@@ -4,7 +4,7 @@ import { CircularProgress } from "../../kit/layout/circular-progress.tsx";
 import type { SignOnWay } from "../account-steps.ts";
 import { Step } from "./step.tsx";
 
-/** Stands while the user signs in with a provider, outside this window. */
+/** Shown while the user signs in with a provider, outside this window. */
 export function WaitingForSso({ way, spinnerSize }: { way: SignOnWay | undefined; spinnerSize: number }) {
   // The machine forgets the provider while this step still fades out.
   const [title] = useState(SIGN_ON_TITLES[way ?? "enterprise"]);

@@ -37,7 +37,7 @@ interface WrapperProps {
   children: ReactNode;
 }
 
-/** The card in which every step stands, and the picture beside it. */
+/** The card that holds every step, and the picture beside it. */
 export function FullScreenWelcomeWrapper({
   stepsIndex,
   totalSteps = DEFAULT_TOTAL_STEPS,

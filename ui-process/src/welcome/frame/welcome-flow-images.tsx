@@ -13,6 +13,21 @@ const useStyles = defineStyles()({
     maxHeight: "100%",
     "@media (max-width: 950px)": { display: "none" },
   },
+  label: {
+    display: "flex",
+    alignItems: "center",
+    gap: 10,
+    width: "fit-content",
+    height: 46,
+    margin: "auto",
+    padding: "0 16px 0 14px",
+    borderRadius: 14,
+    background: "#14234A",
+    boxShadow: "inset 0 0 0 1px var(--white-a15)",
+    color: "var(--light-grey-5)",
+    fontSize: 15,
+    fontWeight: 500,
+  },
 });
 
 /** The picture beside the steps; one fades into the next. */
@@ -28,16 +43,15 @@ export function WelcomeFlowImages({ currentImage }: { currentImage: ScreenImage 
   );
 }
 
-/** Where the labels of a scene stand around its middle, by how many there are. */
+/** The positions of a scene's labels around its middle, by how many there are. */
 const places: Record<number, [x: number, y: number][]> = {
-  1: [[120, 150]],
   2: [
     [-125, -140],
     [125, 145],
   ],
   3: [
     [-130, -135],
-    [150, -75],
+    [150, -125],
     [-10, 180],
   ],
   4: [
@@ -57,11 +71,12 @@ const places: Record<number, [x: number, y: number][]> = {
 
 /** A large sign in rings of light, tied to small labelled ones around it. */
 function ScenePicture({ sign, labels, isLit = true }: Scene) {
+  const { classes } = useStyles();
   const id = useId();
   const [from, to] = isLit ? ["#2091F6", "#21B568"] : ["#4D6EA9", "#25365C"];
   const placed = labels.map(([path, text], index) => {
     const [x, y] = places[labels.length]![index]!;
-    return { path, text, x, y, width: 62 + text.length * 7.6 };
+    return { path, text, x, y };
   });
   return (
     <svg viewBox="-270 -300 540 600" width="100%" height="100%" fill="none" aria-hidden>
@@ -100,14 +115,16 @@ function ScenePicture({ sign, labels, isLit = true }: Scene) {
       />
       <rect x={-66} y={-66} width={132} height={132} rx={36} fill={`url(#${id}tile)`} />
       <path d={sign} fill="white" transform="translate(-36 -36) scale(3)" />
-      {placed.map(({ path, text, x, y, width }) => (
-        <g key={text} transform={`translate(${x - width / 2} ${y - 23})`}>
-          <rect width={width} height={46} rx={14} fill="#14234A" stroke="white" strokeOpacity={0.14} />
-          <path d={path} fill={isLit ? "#58ADF8" : "#8D91A5"} transform="translate(14 12) scale(0.92)" />
-          <text x={46} y={28} fill="#E6EBED" fontSize={15} fontWeight={500}>
+      {placed.map(({ path, text, x, y }) => (
+        // As HTML, a label is as wide as its text.
+        <foreignObject key={text} x={x - 120} y={y - 23} width={240} height={46}>
+          <div className={classes.label}>
+            <svg width={22} height={22} viewBox="0 0 24 24" aria-hidden>
+              <path d={path} fill={isLit ? "#58ADF8" : "#8D91A5"} />
+            </svg>
             {text}
-          </text>
-        </g>
+          </div>
+        </foreignObject>
       ))}
     </svg>
   );

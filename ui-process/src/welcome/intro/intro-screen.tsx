@@ -3,7 +3,7 @@ import { Button } from "../../kit/buttons/button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { StartUpAnimation } from "./start-up-animation.tsx";
 
-// Every element is styled as it stands at the end, so the scene is complete where nothing may move.
+// Every element is styled in its final state, so under "reduce motion" the scene is complete at once.
 
 const pulse = keyframes({
   "0%, 100%": { opacity: 0, scale: "0" },

@@ -5,7 +5,7 @@ import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.t
 const POLLING_INTERVAL = 3000;
 const mobileTypes = ["iPhone", "Google"];
 
-/** Tells the machine again and again which phones have logged in, until a request fails. */
+/** Polls for phones that have logged in and sends them to the machine, until a request fails. */
 export const pollingMobileDevicesActor = (runner: WorkflowRunner) =>
   fromCallback(({ sendBack }) => {
     let latestTick = 0;

@@ -22,7 +22,7 @@ export function WelcomeFlowProvider({ funnelId, children }: { funnelId: string; 
 
 function useActor() {
   const actor = useContext(WelcomeFlowContext);
-  if (!actor) throw new Error("This view stands outside the welcome flow.");
+  if (!actor) throw new Error("This view is outside the welcome flow.");
   return actor;
 }
 
