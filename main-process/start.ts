@@ -1,7 +1,6 @@
 import { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
 import type { Launch } from "#native/desktop-shell/launch.ts";
-import { endpoints } from "#shared/endpoints.ts";
 import { provideEnvironment } from "#shared/environment/environment.ts";
 import { allowAllToggles } from "#shared/feature-toggles.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -11,6 +10,7 @@ import { getAppFacts } from "./app-facts.ts";
 import { DiskSpaceGuard } from "./guards/disk-space-guard.ts";
 import { getPagesFolder } from "./pages-folder.ts";
 import { startApplication } from "./start-application.ts";
+import { getFrameOrigins } from "./windows/frame-origins.ts";
 
 /** How long crash reports may take to reach the disk when the program exits. */
 const REPORTS_PATIENCE_MS = 2000;
@@ -23,7 +23,7 @@ export async function start(launched: Launch): Promise<void> {
   if (process.env.VELLMAR_DEVELOPER_TOOLS) allowAllToggles();
 
   const shell = new DesktopShell(launched, getPagesFolder);
-  shell.pages.frameOrigin = URL.parse(endpoints.captchaMediator)?.origin;
+  shell.pages.getFrameOrigins = getFrameOrigins;
   shell.beforeExit(() => logger.flush(REPORTS_PATIENCE_MS));
   shell.on("browserGone", (lastWords) => {
     console.error(`The browser that shows the windows has ended, so Vellmar ends, too.\n${lastWords}`);

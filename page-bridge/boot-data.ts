@@ -1,5 +1,6 @@
 import "./report-crashes.ts";
 import { provideEnvironment } from "#shared/environment/environment.ts";
+import { allowAllToggles } from "#shared/feature-toggles.ts";
 import { receiveBootData } from "#shared/receive-boot-data.ts";
 import { mainLink } from "./main-link.ts";
 
@@ -7,3 +8,4 @@ import { mainLink } from "./main-link.ts";
 export const bootData = await receiveBootData(mainLink);
 
 provideEnvironment(() => bootData.environment);
+if (bootData.isWorkbench) allowAllToggles();

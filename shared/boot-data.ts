@@ -14,6 +14,10 @@ export interface BootData {
   environment: CollectedEnvironment;
   /** The device's key-value settings; pages get no keys and no credentials. */
   deviceSettings: Record<string, string>;
+  /** The settings window has its pages for developers. */
+  hasDeveloperTools: boolean;
+  /** Pages honour every stored feature toggle. */
+  isWorkbench: boolean;
 }
 
 /** What the main process sends to a utility process at its start. */

@@ -50,6 +50,11 @@ export interface OutsideServices {
   captchaMediator: string;
   hasBreachCheck: boolean;
   mobileAppPage: string;
+  productSite: string;
+  featurePortals: { general: string; team: string };
+  /** The cloud service that `BACKEND_URL` names, which overrules the one chosen in the settings. */
+  namedCloudService: string;
+  developmentService: string;
 }
 
 export type NativeSignIn =

@@ -5,7 +5,9 @@ const address = (variable: string, fallback: string) => (variables[variable] || 
 
 /** If this is empty, the program runs its own cloud service when it needs one. */
 const namedCloudService = address("BACKEND_URL", "");
-const cloudService = namedCloudService || "http://127.0.0.1:7420";
+export const LOCAL_CLOUD_SERVICE = "http://127.0.0.1:7420";
+const cloudService = namedCloudService || LOCAL_CLOUD_SERVICE;
+const featurePortal = address("VELLMAR_FEATURE_PORTAL", "");
 
 /** The addresses and keys that a build can override, each through its environment variable. */
 export const endpoints = {
@@ -28,11 +30,10 @@ export const endpoints = {
   captchaMediator: variables.RECAPTCHA_MEDIATOR_URL ?? "",
   /** Gives the hashes of breached passwords by their first five digits. */
   breachCheck: address("VELLMAR_BREACH_CHECK_URL", ""),
-  /** Where users ask for features; the second one is for teams. */
-  featurePortals: [
-    address("VELLMAR_FEATURE_PORTAL", `${cloudService}/features`),
-    address("VELLMAR_TEAM_FEATURE_PORTAL", `${cloudService}/team-features`),
-  ],
+  /** Where users ask for features. Without an address, there is no such place. */
+  featurePortals: { general: featurePortal, team: address("VELLMAR_TEAM_FEATURE_PORTAL", featurePortal) },
+  /** A cloud service that developers can switch to. */
+  developmentService: address("VELLMAR_DEVELOPMENT_URL", ""),
   supportEmail: variables.VELLMAR_SUPPORT_EMAIL || "support@localhost",
   /** Without an address, crash reports stay on this machine. */
   crashReports: address("VELLMAR_CRASH_REPORTS_URL", ""),

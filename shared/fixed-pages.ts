@@ -16,6 +16,7 @@ const fixedPages = {
   BreachCheck: ofProduct("documentation/breach-check", "Breach Check"),
   Authy: ofProduct("documentation/authy", "Authy"),
   Changelog: ofProduct("changelog", "Changelog"),
+  Review: ofProduct("review", "Leave a Review"),
   Beta: ofProduct("beta", "Beta"),
   SuggestNewTheme: ofProduct("suggest-theme", "Suggest a Theme"),
   TermsOfUse: ofProduct("terms", "Terms of Service"),

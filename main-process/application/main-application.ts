@@ -111,7 +111,13 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
     link.provide(AUTH_MODULE, authForPage);
     link.provide(WINDOWS_MODULE, windowsForPage(this, windowId));
     const deviceSettings = this.#settingsFile.share(link, windowId !== backgroundProcessId);
-    return { windowId, environment: this.options.environment, deviceSettings };
+    return {
+      hasDeveloperTools: Boolean(process.env.VELLMAR_DEVELOPER_TOOLS),
+      isWorkbench: Boolean(process.env.STORYBOOK_MODE),
+      windowId,
+      environment: this.options.environment,
+      deviceSettings,
+    };
   }
 
   get windowServices(): WindowServices {

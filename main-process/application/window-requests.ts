@@ -59,7 +59,9 @@ export const windowRequests: ((app: MainApplication) => Workflow)[] = [
 
   function* leavePortals({ shell }) {
     yield* takeEvery(logout.success.type, function* () {
-      for (const portal of endpoints.featurePortals) yield* call(() => shell.clearSiteData(portal));
+      for (const portal of Object.values(endpoints.featurePortals)) {
+        if (portal) yield* call(() => shell.clearSiteData(portal));
+      }
     });
   },
 ];

@@ -9,6 +9,10 @@ export const authForPage: Auth = {
     captchaMediator: endpoints.captchaMediator,
     hasBreachCheck: endpoints.breachCheck !== "",
     mobileAppPage: linkToFixedPage("MobileApp").url,
+    productSite: endpoints.productSite,
+    featurePortals: endpoints.featurePortals,
+    namedCloudService: endpoints.namedCloudService,
+    developmentService: endpoints.developmentService,
   }),
   isCaptchaPageThere: () =>
     fetch(endpoints.captchaMediator, { signal: AbortSignal.timeout(PATIENCE_MS) }).then(

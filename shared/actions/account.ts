@@ -195,6 +195,11 @@ export const getStaleEncryptionDevicesList = createRequest<
   { objects: { id: number; name: string; latest_activity: string }[] }
 >("GET_STALE_ENCRYPTION_DEVICES_LIST");
 
+/** The token with which the portal for feature requests knows the user. */
+export const getProductboardToken = createRequest<void, { jwt: string }, AccountFailure>(
+  "GET_PRODUCTBOARD_TOKEN",
+);
+
 export const getUserDevices = createRequest<void, UserDevice[]>("GET_USER_DEVICES");
 export const setUserDevices = createAction<UserDevice[]>("SET_USER_DEVICES");
 export const newDeviceAdded = createAction<unknown>("NEW_DEVICE_ADDED");

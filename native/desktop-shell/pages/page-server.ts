@@ -22,13 +22,15 @@ const contentTypes: Record<string, string> = {
   ".json": "application/json",
   ".svg": "image/svg+xml",
   ".png": "image/png",
+  ".webp": "image/webp",
+  ".mp4": "video/mp4",
   ".woff2": "font/woff2",
   ".woff": "font/woff",
   ".ttf": "font/ttf",
   ".wasm": "application/wasm",
 };
 
-const contentPolicy = (nonce: string, frameOrigin: string | undefined) =>
+const contentPolicy = (nonce: string, frameOrigins: string[]) =>
   [
     "default-src 'none'",
     "script-src 'self' 'wasm-unsafe-eval'",
@@ -38,7 +40,8 @@ const contentPolicy = (nonce: string, frameOrigin: string | undefined) =>
     "font-src 'self' data:",
     "connect-src 'self'",
     "worker-src 'self' blob:",
-    ...(frameOrigin ? [`frame-src ${frameOrigin}`] : []),
+    "media-src 'self'",
+    ...(frameOrigins.length > 0 ? [`frame-src ${frameOrigins.join(" ")}`] : []),
     "base-uri 'none'",
     "form-action 'none'",
     "frame-ancestors 'none'",
@@ -53,8 +56,8 @@ export type UpgradeHandler = (name: string, request: IncomingMessage, socket: So
  */
 export class PageServer {
   readonly origin: string;
-  /** The one foreign site that our pages may show in a frame. */
-  frameOrigin: string | undefined;
+  /** The foreign sites that the page with this path may show in a frame. */
+  getFrameOrigins: (path: string) => string[] = () => [];
   readonly #host: string;
   readonly #key = randomBytes(32).toString("base64url");
   readonly #held: HeldServer;
@@ -143,12 +146,9 @@ export class PageServer {
     response.setHeader("content-type", type);
     response.setHeader("x-content-type-options", "nosniff");
     response.setHeader("referrer-policy", "no-referrer");
-    if (extname(path) !== ".html") {
-      response.end(content);
-      return;
-    }
+    if (extname(path) !== ".html") return sendFile(response, content, request.headers.range);
     const nonce = randomBytes(16).toString("base64");
-    response.setHeader("content-security-policy", contentPolicy(nonce, this.frameOrigin));
+    response.setHeader("content-security-policy", contentPolicy(nonce, this.getFrameOrigins(path)));
     response.setHeader("cache-control", "no-store");
     response.end(content.toString().replaceAll(NONCE_PLACEHOLDER, nonce));
   }
@@ -173,6 +173,20 @@ export class PageServer {
     const expected = Buffer.from(`${COOKIE}=${this.#key}`);
     return given.length === expected.length && timingSafeEqual(given, expected);
   }
+}
+
+/** The browser reads a video in ranges, and can only loop one whose server offers them. */
+function sendFile(response: ServerResponse, content: Buffer, range = ""): void {
+  response.setHeader("accept-ranges", "bytes");
+  const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(range) ?? [];
+  if (!first) return void response.end(content);
+  const start = Number(first);
+  const end = Math.min(last ? Number(last) : Infinity, content.length - 1);
+  if (start > end)
+    return void response.writeHead(416, { "content-range": `bytes */${content.length}` }).end();
+  response.statusCode = 206;
+  response.setHeader("content-range", `bytes ${start}-${end}/${content.length}`);
+  response.end(content.subarray(start, end + 1));
 }
 
 function refuse(response: ServerResponse): void {

@@ -1,5 +1,5 @@
-import { watchSettingsNavigation } from "../app/navigation/watch-settings-navigation.ts";
 import { openWindow } from "../app/window/open-window.tsx";
-import { SettingsWindow } from "../app/window/settings-window.tsx";
+import { SettingsWindowLayout } from "./settings-window-layout.tsx";
+import { watchSettingsNavigation } from "./watch-settings-navigation.ts";
 
-openWindow(() => ({ view: <SettingsWindow />, workflows: { watchSettingsNavigation } }));
+openWindow(() => ({ view: <SettingsWindowLayout />, workflows: { watchSettingsNavigation } }));

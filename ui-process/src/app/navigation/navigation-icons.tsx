@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { createIcon } from "../../kit/icons/create-icon.tsx";
 
 /** Strokes of one width whose outer edges are on whole pixels, so that the icons look sharp side by side. */
-const createLineIcon = (name: string, drawing: ReactNode) =>
+export const createLineIcon = (name: string, drawing: ReactNode) =>
   createIcon(
     name,
     {

@@ -1,6 +1,6 @@
 import ButtonBase from "@mui/material/ButtonBase";
 import useMediaQuery from "@mui/material/useMediaQuery";
-import type { ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import { defineStyles } from "../../kit/define-styles.ts";
 import type { Icon } from "../../kit/icons/create-icon.tsx";
 import { Tooltip } from "../../kit/popups/tooltip.tsx";
@@ -22,7 +22,7 @@ interface NavigationPanelProps {
 }
 
 /** In a narrower window only the icons show. */
-const isCompact = "@media (max-width: 800px)";
+export const isPanelCompact = "@media (max-width: 800px)";
 
 const useStyles = defineStyles<void, "icon">()((_theme, _parameters, classes) => ({
   panel: {
@@ -33,7 +33,7 @@ const useStyles = defineStyles<void, "icon">()((_theme, _parameters, classes) =>
     width: 200,
     padding: "5px 10px 10px",
     overflowY: "auto",
-    [isCompact]: { width: 56 },
+    [isPanelCompact]: { width: 56 },
   },
   entry: {
     display: "flex",
@@ -60,7 +60,15 @@ const useStyles = defineStyles<void, "icon">()((_theme, _parameters, classes) =>
     [`& .${classes.icon}`]: { color: "var(--sidebar-accent)" },
   },
   icon: { flexShrink: 0, width: 16, height: 16 },
-  title: { ...ellipsis, [isCompact]: { display: "none" } },
+  title: { ...ellipsis, [isPanelCompact]: { display: "none" } },
+  small: { height: 28, fontSize: 13, fontWeight: 400 },
+  end: {
+    display: "flex",
+    alignItems: "center",
+    gap: 6,
+    marginLeft: "auto",
+    [isPanelCompact]: { display: "none" },
+  },
   space: { flex: 1 },
 }));
 
@@ -85,23 +93,35 @@ export function NavigationPanel({ label, entries, currentPath, onSelect, footer 
 
 interface NavigationButtonProps extends Pick<NavigationEntry, "title" | "icon"> {
   isSelected?: boolean;
-  onClick: () => void;
+  /** For the links under the list. */
+  isSmall?: boolean;
+  /** Shown at the end of the row. */
+  end?: ReactNode;
+  onClick: (event: MouseEvent<HTMLElement>) => void;
 }
 
-export function NavigationButton({ title, icon: EntryIcon, isSelected, onClick }: NavigationButtonProps) {
+export function NavigationButton({
+  title,
+  icon: EntryIcon,
+  isSelected,
+  isSmall,
+  end,
+  onClick,
+}: NavigationButtonProps) {
   const { classes, cx } = useStyles();
-  const isTitleHidden = useMediaQuery(isCompact);
+  const isTitleHidden = useMediaQuery(isPanelCompact);
   return (
     <Tooltip title={isTitleHidden ? title : ""} placement="right">
       <ButtonBase
         disableRipple
         aria-label={title}
         aria-current={isSelected ? "page" : undefined}
-        className={cx(classes.entry, isSelected && classes.selected)}
+        className={cx(classes.entry, isSmall && classes.small, isSelected && classes.selected)}
         onClick={onClick}
       >
         <EntryIcon className={classes.icon} />
         <span className={classes.title}>{title}</span>
+        {end && <span className={classes.end}>{end}</span>}
       </ButtonBase>
     </Tooltip>
   );

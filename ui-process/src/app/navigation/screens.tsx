@@ -16,7 +16,6 @@ import {
   ForwardingIcon,
   KeyIcon,
   KnownIcon,
-  PersonIcon,
   ServersIcon,
 } from "./navigation-icons.tsx";
 
@@ -62,9 +61,6 @@ export const vaultScreens = [
 
 export const sftpScreen = describe({ path: SFTP_TAB_ID, title: "SFTP", icon: FolderIcon });
 
-/** The pages of the settings window. */
-export const settingsScreens = [{ path: "/account", title: "Account", icon: PersonIcon }].map(describe);
-
 function EmptyScreen({ title, icon: ScreenIcon }: Pick<Screen, "title" | "icon">): ReactNode {
   return (
     <EmptyScreenWrapper>
@@ -79,12 +75,6 @@ function EmptyScreen({ title, icon: ScreenIcon }: Pick<Screen, "title" | "icon">
       />
     </EmptyScreenWrapper>
   );
-}
-
-/** Shows the screen for a path; the area stays empty while it loads. */
-export function ScreenOfPath({ screens, path }: { screens: Screen[]; path: string }) {
-  const screen = screens.find((each) => each.path === path);
-  return <Suspense>{screen && <screen.Content onScreen />}</Suspense>;
 }
 
 const useStyles = defineStyles()({

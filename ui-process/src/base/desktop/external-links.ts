@@ -23,3 +23,4 @@ export const redirectToPrivacyPolicy = openerOf("PrivacyPolicy");
 export const redirectToAppStore = openerOf("AppStore");
 export const redirectToGoogleStore = openerOf("GoogleStore");
 export const redirectToBreachCheckDoc = openerOf("BreachCheck");
+export const redirectToReview = openerOf("Review");

@@ -16,9 +16,10 @@ import {
 } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isSettingsOpenedSelector, setSettingsOpenState } from "#shared/state/ui.ts";
-import { settingsWindowAnalytics } from "./screen-analytics.ts";
-import { ACCOUNT_PATH, settingsNavigationSelector } from "./settings-navigation.ts";
-import { handleLocalSetPath } from "./watch-app-navigation.ts";
+import { settingsWindowAnalytics } from "../app/navigation/screen-analytics.ts";
+import { handleLocalSetPath } from "../app/navigation/watch-app-navigation.ts";
+import { sanitizePath } from "./settings-navigation.ts";
+import { ACCOUNT_PATH } from "./settings-screens.ts";
 
 /** Spaces out the analytics events of one screen, so that they arrive in order. */
 const MIN_DELAY_BETWEEN_EVENTS_MS = 1000;
@@ -51,7 +52,7 @@ export function* watchSettingsNavigation(): Workflow {
 
 function* handleSettingsNavigation(path: string | undefined): Workflow {
   const state: RootState = yield* select();
-  if (isAuthorizedSelector(state)) yield* put(setPath(settingsNavigationSelector(state).sanitizePath(path)));
+  if (isAuthorizedSelector(state)) yield* put(setPath(sanitizePath(state, path)));
 }
 
 function* maybeSendKeyloomAnalytics(path: string): Workflow {

@@ -1,0 +1,45 @@
+import type { ComponentType } from "react";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { PersonIcon } from "../app/navigation/navigation-icons.tsx";
+import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
+import type { Icon } from "../kit/icons/create-icon.tsx";
+import { PORTAL_PATH, portalPages } from "./portal/portal-pages.ts";
+
+export const ACCOUNT_PATH = "/account";
+
+interface ScreenDescription {
+  path: string;
+  /** Further paths that show the same page. */
+  otherPaths?: string[];
+  /** A page without a tab is only reached from other pages. */
+  tab?: { title: string; icon: Icon };
+  /** Whether the user has this page now; without it, everybody has. */
+  isOffered?(state: RootState): boolean;
+  load(): Promise<ComponentType>;
+}
+
+/** In the order of the tabs: Account, Terminal, Shortcuts, SFTP, Logs, Keyloom, Vaults, the team's pages. */
+const descriptions: ScreenDescription[] = [
+  {
+    path: ACCOUNT_PATH,
+    tab: { title: "Account", icon: PersonIcon },
+    load: async () => (await import("./account/account-page.tsx")).AccountPage,
+  },
+
+  {
+    path: `${PORTAL_PATH}main`,
+    otherPaths: portalPages.map((page) => PORTAL_PATH + page),
+    load: async () => (await import("./portal/ideas-portal-page.tsx")).IdeasPortalPage,
+  },
+];
+
+/** The pages of the settings window. */
+export const settingsScreens = descriptions.map(({ load, ...screen }) => ({
+  ...screen,
+  Content: loadOnFirstUse(load),
+}));
+
+export type SettingsScreen = (typeof settingsScreens)[number];
+
+export const findScreen = (screens: SettingsScreen[], path: string | undefined) =>
+  screens.find((screen) => screen.path === path || screen.otherPaths?.some((other) => other === path));
