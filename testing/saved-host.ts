@@ -63,7 +63,10 @@ export async function openSavedWorkspace(
   const workspaceTemplate = new WorkspaceTemplate({ label, viewMode: "splitView", workspaceTerminals });
   await saveRecord(page, "SAVE_WORKSPACE_TEMPLATE", { workspaceTemplate });
   await page.keyboard.press("Control+T");
-  await page.getByRole("option", { name: label }).dblclick();
+  await page
+    .getByRole("listbox", { name: "Workspace templates" })
+    .getByRole("option", { name: label })
+    .dblclick();
   await panesOf(page)
     .nth(workspaceTerminals.length - 1)
     .waitFor();

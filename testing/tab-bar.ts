@@ -28,7 +28,7 @@ export const untilLabelsAre = (elements: Locator, labels: string[]) =>
     labels,
   );
 
-/** Waits for something that sends no event, and tells the difference if it never comes. */
+/** Waits for something that sends no event, and reports the difference if it never comes. */
 export async function untilEqual<Value>(read: () => Value | Promise<Value>, wanted: Value): Promise<void> {
   const end = Date.now() + 60_000;
   while (Date.now() < end) {

@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import type { HostFields } from "#shared/records/host.ts";
 import { openHosts } from "#testing/connection-flow.ts";
 import { openSavedWorkspace } from "#testing/saved-host.ts";
-import { paneOf, renameTab, splitWith, tabOf, untilTabsAre } from "#testing/tab-bar.ts";
+import { paneOf, renameTab, splitWith, tabOf, untilFocused, untilTabsAre } from "#testing/tab-bar.ts";
 import { median } from "../connections/bench-host.ts";
 import { judge } from "../judge.ts";
 import { closeTabs } from "./close-tabs.ts";
@@ -85,18 +85,38 @@ async function untilSettled(page: Page, terminalCount: number): Promise<void> {
   );
 }
 
+/** New sessions go on for a while with their history entries, their system and their shell's set-up. */
+const untilStateRests = (page: Page) =>
+  page.evaluate(async () => {
+    for (let before: unknown; before !== storeForUi.store.getState(); ) {
+      before = storeForUi.store.getState();
+      await new Promise((resolve) => setTimeout(resolve, 2000));
+    }
+  });
+
 export async function judgeEchoInPanes(page: Page, host: HostFields): Promise<void> {
   const keys = ["x", "Backspace"];
   await openHosts(page, host);
   await untilSettled(page, 1);
-  const alone = await timeKeys(page, keys, "echo");
   await openSavedWorkspace(
     page,
     "Bench",
     Object.fromEntries(Array.from({ length: 16 }, (_, index) => [`p${index}`, host])),
   );
   await untilSettled(page, 17);
-  judge("a key in one of 16 panes, against a lone tab", [await timeKeys(page, keys, "echo"), alone], 1.5);
+  await untilStateRests(page);
+  // In turns, so that both meet the same load of the machine.
+  const rounds: [inPanes: number, alone: number][] = [];
+  for (let round = 0; round < 3; round++) {
+    await page.keyboard.press("Control+3");
+    await untilFocused(page, host.label);
+    const alone = await timeKeys(page, keys, "echo");
+    await page.keyboard.press("Control+4");
+    await untilFocused(page, "p0");
+    rounds.push([await timeKeys(page, keys, "echo"), alone]);
+  }
+  rounds.sort((a, b) => a[0] / a[1] - b[0] / b[1]);
+  judge("a key in one of 16 panes, against a lone tab", rounds[1]!, 1.5);
   await closeTabs(page);
 }
 
@@ -108,6 +128,7 @@ export async function judgeSwitching(page: Page, host: HostFields): Promise<void
   ] as const) {
     await openHosts(page, ...Array.from({ length: added }, () => host));
     await untilSettled(page, total);
+    await untilStateRests(page);
     // The spinners of tabs that have connected play for some seconds.
     await page.waitForFunction(() =>
       document

@@ -16,7 +16,7 @@ export interface PaletteGroup {
 }
 
 export const ITEM_HEIGHT = 33;
-/** The title of a group, and the divider that stands above all titles but the first. */
+/** The title of a group, and the divider above all titles but the first. */
 export const TITLE_HEIGHT = 26;
 export const DIVIDER_HEIGHT = 21;
 export const END_SPACE = 10;

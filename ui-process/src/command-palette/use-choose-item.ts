@@ -20,7 +20,7 @@ const itemTypes = {
   NEW_SERIAL: "Serial",
 } as const;
 
-/** Closes the palette and does what a row stands for. */
+/** Closes the palette and runs a row's command. */
 export function useChooseItem() {
   const store = useStore<RootState>();
   const { dispatch } = store;

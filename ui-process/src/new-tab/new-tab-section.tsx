@@ -159,7 +159,7 @@ export function NewTabSection<Item extends { local_id: number | null }>({
         className={classes.list}
         onKeyDown={handleKey}
         onFocus={({ target, currentTarget }) => {
-          // Whoever comes by Tab sees where they are.
+          // A user who arrives by Tab must see where the focus is.
           const isByKeyboard = target === currentTarget && target.matches(":focus-visible");
           if (isByKeyboard && selection.ids.length === 0) onSelect(selectOnly(ids[0]!));
         }}

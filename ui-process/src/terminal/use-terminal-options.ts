@@ -61,7 +61,9 @@ export function useTerminalOptions(
   useEffect(() => terminalApi.setBellSoundEnabled(bellSound), [terminalApi, bellSound]);
   useEffect(() => terminalApi.setBackspaceMode(backspace), [terminalApi, backspace]);
 
-  useEffect(() => {
+  // A layout effect, so that the terminal has left its old place before the new one sets its font and colours: each
+  // of those would resize it there.
+  useLayoutEffect(() => {
     const place = container.current!;
     terminalApi.moveTo(place).catch((error) => logger.exception("A terminal could not be shown", error));
     // By the time this element unmounts, another one may already show the terminal.

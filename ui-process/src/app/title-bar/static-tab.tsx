@@ -15,7 +15,7 @@ interface StaticTabProps {
   /** While it is not selected, it shows only its icon. */
   isCompact?: boolean;
   shortcutIndex?: number;
-  /** Stands after the title. */
+  /** Rendered after the title. */
   titleSuffix?: ReactNode;
   /** Slides in at the end while the tab is selected. */
   endAdornment?: ReactNode;

@@ -1,7 +1,7 @@
 import { type ComponentType, useEffect, useState } from "react";
 
 /**
- * A component whose code is fetched when it is first drawn; until then nothing stands there. With `lazy`, React would
+ * A component whose code is fetched when it is first drawn; until then it renders nothing. With `lazy`, React would
  * hold it back for 300 ms, which is felt where the user has pressed a key.
  */
 export function loadOnFirstUse<Props extends object>(

@@ -51,7 +51,7 @@ const useStyles = defineStyles()({
   },
 });
 
-/** Stands last in its list, so that no item changes its measured place, and is drawn in the room that the items make. */
+/** Comes last in its list, so that no item changes its measured place, and is drawn in the room that the items make. */
 export function DraftTab({ draft, className }: { draft: Draft; className?: string }) {
   const { classes, cx } = useStyles();
   const element = useRef<HTMLLIElement>(null);

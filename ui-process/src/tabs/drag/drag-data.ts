@@ -38,7 +38,7 @@ export const getOnlyTerminal = ({ terminals }: DragItem): TerminalRecord | undef
 export interface DragDetails {
   activeId: string;
   active: DragItem;
-  /** None for an item that stands for several terminals, or for none. */
+  /** None for an item with several terminals, or with none. */
   activeTerminal: TerminalRecord | undefined;
   overId: string;
   /** The group whose item or free area the pointer is over. */

@@ -47,7 +47,7 @@ export function pickDropStrategy(
   return details && getPaneDropStrategy(details);
 }
 
-/** The free area stands for the place after the last item. */
+/** The free area means the place after the last item. */
 const indexOrEnd = (ids: readonly string[], id: string) => (ids.includes(id) ? ids.indexOf(id) : ids.length);
 
 function getTabStripDropStrategy(

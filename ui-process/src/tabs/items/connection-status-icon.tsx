@@ -32,7 +32,7 @@ export function getEntityIconByType(type: string | ReactElement): ReactElement {
 
 interface ConnectionIconProps {
   iconType: string | ReactElement;
-  /** It stands on a terminal's colours, where a brand's own colour would clash. */
+  /** It is drawn on a terminal's colours, where a brand's own colour would clash. */
   isActive?: boolean;
   hasMultiplayerNotification?: boolean;
 }

@@ -81,7 +81,7 @@ export interface TabItemProps {
   hasMultiplayerNotification?: boolean;
   shortcutIndex?: number;
   tooltipPlacement?: TooltipProps["placement"];
-  /** What stands at the end. */
+  /** Rendered at the end. */
   children?: ReactNode;
 }
 

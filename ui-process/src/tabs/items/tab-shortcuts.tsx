@@ -9,7 +9,7 @@ import { defineStyles } from "../../kit/define-styles.ts";
 import { Tooltip, type TooltipProps } from "../../kit/popups/tooltip.tsx";
 import { TabListContext } from "./tab-list-context.ts";
 
-/** "Vaults" and "SFTP" stand before the window's own tabs. */
+/** "Vaults" and "SFTP" come before the window's own tabs. */
 export const STATIC_TAB_COUNT = 2;
 /** The shortcut of this number leads to the last tab, however many there are. */
 export const LAST_TAB_NUMBER = 9;
@@ -34,7 +34,7 @@ interface TabTooltipProps {
   children: ReactElement;
 }
 
-/** Tells a tab's title and the keys that open it. */
+/** Shows a tab's title and the keys that open it. */
 export function TabTooltip({ title, shortcutIndex, isDisabled, placement, children }: TabTooltipProps) {
   const keys = getTabShortcutKeys(useSelector(shortcutsSchemeSelector), shortcutIndex);
   const { terminalColors } = useTerminalThemeColorsContext();

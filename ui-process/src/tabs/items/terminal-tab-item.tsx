@@ -30,11 +30,11 @@ interface TerminalTabItemProps extends Omit<TabItemProps, "icon" | "tooltipPlace
   isBroadcastOn?: boolean;
   /** It is the preview of what is being dragged. */
   isDetached?: boolean;
-  /** Stands before the children, and stays when the reconnect button takes their place. */
+  /** Rendered before the children, and stays when the reconnect button takes their place. */
   notice?: ReactNode;
 }
 
-/** A tab item that tells how its terminals stand. */
+/** A tab item that shows the status of its terminals. */
 export function TerminalTabItem({
   terminals,
   customIcon,
@@ -96,7 +96,7 @@ export function TerminalTabItem({
   );
 }
 
-/** How the sharing of the terminals stands; nothing when none is shared. */
+/** The sharing status of the terminals; nothing when none is shared. */
 export function selectSharingProcess({ multiplayer }: RootState, terminals: readonly TerminalRecord[]) {
   const shared = Object.values(multiplayer.connections);
   const processes = terminals.map(

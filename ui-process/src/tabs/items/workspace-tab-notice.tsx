@@ -15,7 +15,7 @@ const useStyles = defineStyles()({
   dot: { flexShrink: 0, width: 6, height: 6, border: "1px solid currentcolor", borderRadius: "50%" },
 });
 
-/** Tells that a workspace is not saved as it stands; on the selected tab it saves. */
+/** Shows that a workspace has unsaved changes; on the selected tab it saves. */
 export function WorkspaceTabNotice({ tab, isSelected }: { tab: WorkspaceTab; isSelected: boolean }) {
   const { classes } = useStyles();
   const workspace = useSelector((state: RootState) => selectWorkspaceByTab(state, tab));

@@ -18,7 +18,7 @@ const useStyles = defineStyles()({
 interface BroadcastButtonProps {
   isOn: boolean;
   onBroadcastClick: () => void;
-  /** It stands in the toolbar of a focus view. */
+  /** It is in the toolbar of a focus view. */
   workspaceControl?: boolean;
 }
 

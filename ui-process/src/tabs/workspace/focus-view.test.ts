@@ -1,3 +1,4 @@
+import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -75,6 +76,28 @@ test("a focus view lists its terminals, which are walked through, marked, reorde
   await untilEqual(() => list.getByRole("status", { name: "Broadcast indicator" }).count(), 4);
   await page.keyboard.press("Control+Alt+B");
   await untilEqual(() => list.getByRole("status", { name: "Broadcast indicator" }).count(), 0);
+
+  // A joined session in the workspace ends broadcast, and its own menu can only close it.
+  const setProtocolOfD = (connectionProtocol: string) =>
+    page.evaluate((connectionProtocol) => {
+      const { id } = Object.values(storeForUi.store.getState().terminals.all).find(
+        ({ title }) => title === "d",
+      )!;
+      storeForUi.store.dispatch({
+        type: "UPDATE_TERMINAL",
+        payload: { id, changes: { connectionProtocol } },
+      } as never);
+    }, connectionProtocol);
+  await page.keyboard.press("Control+Alt+B");
+  await page.getByRole("button", { name: "Broadcast", pressed: true }).waitFor();
+  await setProtocolOfD("stream");
+  await page.getByRole("button", { name: "Broadcast" }).waitFor({ state: "detached" });
+  await page.keyboard.press("Control+Alt+B");
+  await itemOf("d").click({ button: "right" });
+  assert.deepEqual(await page.getByRole("menuitem").allInnerTexts(), ["Close"]);
+  await page.keyboard.press("Escape");
+  await setProtocolOfD("local");
+  await page.getByRole("button", { name: "Broadcast", pressed: false }).waitFor();
 
   await renameTab(itemOf("a"), "first");
   await untilFocused(page, "first");

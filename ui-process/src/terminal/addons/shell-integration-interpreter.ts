@@ -51,10 +51,11 @@ export class ShellIntegrationInterpreter {
   readonly actions = {
     shellPrompt: {
       setStartPosition: () => {
+        this.#forgetPrompt();
         this.#start = this.#placeOfCursor();
-        this.#end = undefined;
       },
       setEndPosition: () => {
+        this.#end?.marker.dispose();
         this.#end = this.#placeOfCursor();
         this.#isEditing = this.#end !== undefined;
         this.#tellPrompt();
@@ -63,6 +64,7 @@ export class ShellIntegrationInterpreter {
       adjustYPosition: (delta: number) => {
         if (!this.#lastPrompt) return;
         const { start, end } = this.#lastPrompt.position;
+        this.#forgetPrompt();
         this.#start = this.#placeAt(start.y + delta, start.x);
         this.#end = this.#placeAt(end.y + delta, end.x);
         this.#tellPrompt();
@@ -123,6 +125,14 @@ export class ShellIntegrationInterpreter {
     return marker && { marker, x };
   }
 
+  /** A marker lives as long as its line, and a shell draws its prompt on the same line again at every resize. */
+  #forgetPrompt(): void {
+    this.#start?.marker.dispose();
+    this.#end?.marker.dispose();
+    this.#start = undefined;
+    this.#end = undefined;
+  }
+
   #positionOf(place: Place | undefined): BufferPosition | undefined {
     return place && !place.marker.isDisposed ? { x: place.x, y: place.marker.line } : undefined;
   }
@@ -149,6 +159,7 @@ export class ShellIntegrationInterpreter {
   #findPromptAfterClear(): void {
     if (!this.#isEditing || !this.#end?.marker.isDisposed) return;
     const { x } = this.#end;
+    this.#forgetPrompt();
     this.#start = this.#placeAt(this.#cursor.y, 0);
     this.#end = this.#placeAt(this.#cursor.y, x);
     this.#tellPrompt();

@@ -11,7 +11,7 @@ import { windowId } from "../../../base/window/window-identity.ts";
 import type { ConnectionController } from "../../../sessions/connection-controller.ts";
 import { selectUsedTerminalId } from "../../theme-colors-state.ts";
 
-/** The terminals in the order in which they had the focus, the latest last; each stands once. */
+/** The terminals in the order in which they had the focus, the latest last; each is listed once. */
 const withLatest = (history: readonly string[], id: string) =>
   history.at(-1) === id ? history : [...history.filter((other) => other !== id), id];
 
