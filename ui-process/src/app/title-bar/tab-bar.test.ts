@@ -58,6 +58,11 @@ test("tabs are renamed, reordered, closed and duplicated from the bar and their 
     await untilFocused(page, "Local Terminal");
   });
 
+  await t.test("only the tab under the pointer shows its shortcut", async () => {
+    await tabOf(page, "second").hover();
+    await untilEqual(() => page.getByRole("tooltip").allTextContents(), ["Ctrl4"]);
+  });
+
   await t.test("dragging reorders, and the middle button closes without selecting", async () => {
     await pickUp(tabOf(page, "Local Terminal"));
     await pointAt(tabOf(page, "first"));

@@ -1,4 +1,4 @@
-import { type ReactElement, useContext } from "react";
+import { type ReactElement, useContext, useState } from "react";
 import { useSelector } from "react-redux";
 import { getFormattedKeys } from "#shared/shortcuts/keys.ts";
 import type { ShortcutScheme } from "#shared/shortcuts/scheme.ts";
@@ -41,8 +41,14 @@ export function TabTooltip({ title, shortcutIndex, isDisabled, placement, childr
   const isOverTerminal = useContext(TabListContext)?.themeColorsState === "terminal";
   const { classes, cx } = useStyles();
   const isShown = !isDisabled && (Boolean(title) || keys.length > 0);
+  // Left to itself, the tooltip would remember a hover from while it was disabled, and open without the pointer later.
+  const [isOpen, setOpen] = useState(false);
+  if (isOpen && !isShown) setOpen(false);
   return (
     <Tooltip
+      open={isOpen}
+      onOpen={() => setOpen(true)}
+      onClose={() => setOpen(false)}
       describeChild
       disableInteractive
       placement={placement}
