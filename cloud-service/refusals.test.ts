@@ -207,6 +207,21 @@ const records: Row[] = [
 
 const secondFactor: Row[] = [
   [
+    "another password by way of the migration, for an account that has migrated",
+    "the old password holds",
+    async (service) => {
+      const user = await signUp(service);
+      service.setAccount(user.email, { schema: "v5" });
+      const other = Buffer.alloc(32, 1).toString("base64");
+      await user.api.migrateToSRP({
+        security_token: await user.securityToken(),
+        verifier: other,
+        salt: other,
+      });
+      return user.securityToken().then(() => "the old password holds");
+    },
+  ],
+  [
     "a new authenticator app while one is on",
     400,
     async (service) => {

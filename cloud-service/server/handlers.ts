@@ -129,6 +129,8 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     getSrpSalt: (_, { account }) => ({ identifier: account.identifier, salt: drawSrpSpecs().salt }),
     migrateToSRP({ security_token, verifier, salt }, { account }) {
       passwords.requireSecurityToken(account, security_token);
+      // Repeated after a lost answer, it has nothing left to do; it must not set a password without the second factor.
+      if (account.encryption_schema === "v5") return;
       accounts.change(account.id, { verifier, srp_salt: salt, encryption_schema: "v5" });
     },
     getKeyPair: (_, { account }) => (account.keyset ? JSON.parse(account.keyset) : {}),
