@@ -48,7 +48,10 @@ function withoutEmptyIdentities<Entity extends Host | Group>(entity: Entity): En
 export const formTypes = {
   host: row({
     entityClass: Host,
-    save: (runner, host) => dispatchRequest(runner, saveHost, { host: withoutEmptyIdentities(host) }),
+    save: (runner, host) =>
+      dispatchRequest(runner, saveHost, {
+        host: withoutEmptyIdentities(host.clone({ address: host.address.trim() })),
+      }),
     presenter: HostPresenter,
   }),
   group: row<Group, GroupWithChildren>({

@@ -10,11 +10,18 @@ import { slider } from "../../base/window/slider.ts";
 import { windowId } from "../../base/window/window-identity.ts";
 import { commandPalette } from "../../command-palette/palette-state.ts";
 import { connectionFlowSteps } from "../../connection-flow/flow-steps-state.ts";
+import { identityPromotion } from "../../credentials/suggestion/identity-promo-state.ts";
 import { pageSliderFormPreview } from "../../forms/slider/form-preview-state.ts";
 import { watchUiChanges } from "./watch-ui-changes.ts";
 
 /** Adds the slices that only this window has. */
-const reducer = createRootReducer({ commandPalette, connectionFlowSteps, pageSliderFormPreview, slider });
+const reducer = createRootReducer({
+  identityPromotion,
+  commandPalette,
+  connectionFlowSteps,
+  pageSliderFormPreview,
+  slider,
+});
 
 /** The shared state as this window holds it, with its own part. */
 export type UiState = ReturnType<typeof reducer>;

@@ -35,6 +35,8 @@ interface EntityAutocompleteProps<Option> extends AutocompleteEventSource {
   createNewEntity?: (text?: string) => void;
   /** From the clear button. */
   onRemove?: () => void;
+  /** For an optional field that its clear button closes. */
+  isRemovableWhenEmpty?: boolean;
   handleGroupOpen?: () => void;
   /** The word after "Create " in the create row. */
   createEntityLabel?: string;
@@ -189,7 +191,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
           <OpenGroupIcon />
         </IconButton>
       )}
-      {value && !props.disabled && (
+      {(value || props.isRemovableWhenEmpty) && !props.disabled && (
         <IconButton {...button("Clear", props.onRemove)}>
           <CloseIcon width={14} height={14} />
         </IconButton>

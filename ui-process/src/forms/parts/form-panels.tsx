@@ -23,6 +23,7 @@ import { EntitiesContextMenu } from "../../lists/index.ts";
 import type { FormEntity } from "../saving/stored-records.ts";
 import type { EntityForm } from "../saving/use-entity-form.ts";
 import { FormCloseButton, FormFooter } from "./form-parts.tsx";
+import { FormStage } from "./form-slider.tsx";
 import { SavingStatusBadge } from "./saving-status-badge.tsx";
 import { VaultFormCard, VaultFormControl } from "./vault-field.tsx";
 
@@ -108,15 +109,19 @@ export function EntityFormPanel<Entity extends FormEntity>(props: EntityFormPane
   );
   return (
     <InsideEntityProvider value={form.editableEntity}>
-      <Form hasFormTag aria-label={title} onEsc={() => onClose()}>
-        <FormHeader showBorder left={<HeaderTitle title={title} />} right={buttons} />
-        {form.hasSaveFailed && <SaveFailure onRetry={() => form.saveFormInstantly().catch(ignoreFailure)} />}
-        <FormContent>
-          <VaultFormCard {...vaultFieldOf(props)} />
-          {props.children}
-        </FormContent>
-        {footer && <FormFooter>{footer}</FormFooter>}
-      </Form>
+      <FormStage>
+        <Form hasFormTag aria-label={title} onEsc={() => onClose()}>
+          <FormHeader showBorder left={<HeaderTitle title={title} />} right={buttons} />
+          {form.hasSaveFailed && (
+            <SaveFailure onRetry={() => form.saveFormInstantly().catch(ignoreFailure)} />
+          )}
+          <FormContent>
+            <VaultFormCard {...vaultFieldOf(props)} />
+            {props.children}
+          </FormContent>
+          {footer && <FormFooter>{footer}</FormFooter>}
+        </Form>
+      </FormStage>
       {menuItems && (
         <EntitiesContextMenu
           variant="editForm"
@@ -163,12 +168,14 @@ export function EntitySubForm<Entity extends FormEntity>(props: EntitySubFormPro
   );
   return (
     <InsideEntityProvider value={form.editableEntity}>
-      <Form aria-label={title} onEsc={() => onClose()}>
-        <FormHeader showBorder left={heading} right={saveButton} />
-        {form.hasSaveFailed && <SaveFailure />}
-        <FormContent>{props.children}</FormContent>
-        {footer && <FormFooter>{footer}</FormFooter>}
-      </Form>
+      <FormStage>
+        <Form aria-label={title} onEsc={() => onClose()}>
+          <FormHeader showBorder left={heading} right={saveButton} />
+          {form.hasSaveFailed && <SaveFailure />}
+          <FormContent>{props.children}</FormContent>
+          {footer && <FormFooter>{footer}</FormFooter>}
+        </Form>
+      </FormStage>
     </InsideEntityProvider>
   );
 }

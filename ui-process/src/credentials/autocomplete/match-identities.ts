@@ -1,0 +1,16 @@
+import type { Identity } from "#shared/records/identity.ts";
+
+export interface IdentitySearch {
+  username: string;
+  password: string;
+}
+
+/** A password must match whole: matching a part of it would let a viewer guess it letter by letter. */
+export function matchIdentities(identities: readonly Identity[], search: IdentitySearch): Identity[] {
+  const name = search.username.toLowerCase();
+  return identities.filter(
+    ({ label, username, password }) =>
+      (label.toLowerCase().includes(name) || username?.toLowerCase().includes(name)) &&
+      (search.password === "" || search.password === password),
+  );
+}

@@ -1,0 +1,99 @@
+import { type ReactNode, useState } from "react";
+import { useSelector } from "react-redux";
+import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
+import type { Placed } from "#shared/vaults/vault-record.ts";
+import {
+  defineStyles,
+  EmptyScreenCard,
+  EmptyScreenIcon,
+  EmptyScreenWrapper,
+  Form,
+  FormBackButton,
+  FormHeader,
+  HeaderTitle,
+  PlusIcon,
+  ToolbarButton,
+} from "../../kit/index.ts";
+import { CompactSearch, type Filters, Sort } from "../../lists/index.ts";
+import { useVaultByConfig } from "../../vaults/index.ts";
+import { VaultFormControl } from "./vault-field.tsx";
+
+interface SelectEntityFormProps {
+  title: string;
+  /** The vault whose records are listed. Without it, none is shown under the title. */
+  vault?: Placed;
+  filters: Filters;
+  onFiltersChanged: (change: Partial<Filters>) => void;
+  additionalFilters?: ReactNode;
+  add: {
+    isEmpty: boolean;
+    title: string;
+    description: ReactNode;
+    icon: ReactNode;
+    newButtonContent: string;
+    /** Without it there is no New button. */
+    onAdd?: () => void;
+  };
+  onClose: () => void;
+  children: ReactNode;
+}
+
+const useStyles = defineStyles()({
+  filters: { display: "flex", flexShrink: 0, alignItems: "center", gap: 5, padding: 10 },
+  search: { display: "flex", flex: 1, justifyContent: "flex-end", minWidth: 0 },
+  body: { display: "flex", flex: 1, flexDirection: "column", minHeight: 0, overflowY: "auto" },
+  empty: { padding: 20, textAlign: "center" },
+});
+
+/** The frame of a picker: header, New button, search and sort, and the list or its empty card. */
+export function SelectEntityForm(props: SelectEntityFormProps) {
+  const { title, filters, onFiltersChanged, add, onClose } = props;
+  const { classes } = useStyles();
+  const [isSearchFocused, setIsSearchFocused] = useState(false);
+  const defaultVault = useSelector(defaultVaultToSaveSelector);
+  const vault = useVaultByConfig(props.vault) ?? defaultVault;
+  const heading = (
+    <>
+      <FormBackButton onClick={onClose} />
+      <HeaderTitle title={title}>
+        {props.vault && <VaultFormControl disabled selectedVault={vault} />}
+      </HeaderTitle>
+    </>
+  );
+  return (
+    <Form aria-label={title} onEsc={onClose}>
+      <FormHeader showBorder left={heading} />
+      <div className={classes.filters}>
+        {add.onAdd && !filters.search && !isSearchFocused && (
+          <ToolbarButton leftIcon={<PlusIcon />} onClick={add.onAdd}>
+            {add.newButtonContent}
+          </ToolbarButton>
+        )}
+        <div className={classes.search}>
+          <CompactSearch
+            search={filters.search}
+            onChange={onFiltersChanged}
+            setIsSearchFocused={setIsSearchFocused}
+            isDynamicSize
+            withoutMargins
+          />
+        </div>
+        <Sort sort={filters.sort} onChange={onFiltersChanged} />
+        {props.additionalFilters}
+      </div>
+      <div className={classes.body}>
+        {add.isEmpty ? (
+          <EmptyScreenWrapper className={classes.empty}>
+            <EmptyScreenCard
+              icon={<EmptyScreenIcon>{add.icon}</EmptyScreenIcon>}
+              title={add.title}
+              text={add.description}
+            />
+          </EmptyScreenWrapper>
+        ) : (
+          props.children
+        )}
+      </div>
+    </Form>
+  );
+}
