@@ -10,6 +10,7 @@ const fixedPages = {
   OtherTypeSupportForm: ofProduct("support/request/other", "Contact Support"),
   Documentation: ofProduct("documentation", "Documentation"),
   ConnectionTroubleshooting: ofProduct("documentation/connection-issues", "Connection Troubleshooting"),
+  HostChaining: ofProduct("documentation/host-chaining", "Host Chaining"),
   Synchronization: ofProduct("documentation/synchronization", "Synchronization"),
   MultiKeyMigration: ofProduct("documentation/multikey-migration", "Migration Guide"),
   NewEncryption: ofProduct("documentation/encryption", "Encryption"),

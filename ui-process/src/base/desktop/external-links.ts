@@ -12,6 +12,7 @@ export const redirectToSupportFormPage = openerOf("SupportForm");
 export const redirectToOtherTypeSupportFormPage = openerOf("OtherTypeSupportForm");
 export const redirectToDocumentation = openerOf("Documentation");
 export const redirectToConnectionTroubleshootingPage = openerOf("ConnectionTroubleshooting");
+export const redirectToHostChainingDoc = openerOf("HostChaining");
 export const redirectToSynchronization = openerOf("Synchronization");
 export const redirectToNewEncryptionDoc = openerOf("NewEncryption");
 export const redirectToAuthy = openerOf("Authy");

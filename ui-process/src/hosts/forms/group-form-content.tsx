@@ -1,0 +1,33 @@
+import type { Group } from "#shared/records/group.ts";
+import { IdentityAutocompleteProvider } from "../../credentials/index.ts";
+import { type EntityForm, FormIconRow, FormSection, useFocusAfterSlide } from "../../forms/index.ts";
+import { FormInputField } from "../../kit/index.ts";
+import { ProtocolSections, type ProtocolSectionsProps } from "../settings/protocol-sections.tsx";
+import { ParentGroupField } from "./parent-group-field.tsx";
+
+interface GroupFormContentProps extends Pick<ProtocolSectionsProps, "isOnHostsPage" | "hideConfig"> {
+  form: EntityForm<Group>;
+}
+
+/** The cards of a group's form. */
+export function GroupFormContent({ form, ...options }: GroupFormContentProps) {
+  const { editableEntity: group } = form;
+  const isNew = group.local_id === null;
+  const label = form.field("label", { required: true });
+  useFocusAfterSlide(label.inputRef, isNew && !options.isOnHostsPage);
+  return (
+    <IdentityAutocompleteProvider current={group}>
+      <FormSection title="General">
+        <FormIconRow icon="group">
+          <FormInputField {...label} placeholder="Label" autoFocus={isNew && options.isOnHostsPage} />
+        </FormIconRow>
+        <ParentGroupField
+          record={group}
+          disabled={form.isDisabled}
+          onChange={(parent_group) => form.updateForm({ parent_group })}
+        />
+      </FormSection>
+      <ProtocolSections form={form} {...options} />
+    </IdentityAutocompleteProvider>
+  );
+}
