@@ -100,6 +100,8 @@ export class SafeToLogError extends Error {
 export class UserCancelDialogueError extends Error {
   override name = "UserCancelDialogueError";
   ignorable = true;
+  /** Set when it was not the user: the process that owed the answer is gone. */
+  declare isProcessLost?: true;
 
   /** A rejection handler that ignores a cancellation and rethrows everything else. */
   static swallow(error: unknown): UserCancelDialogueError {

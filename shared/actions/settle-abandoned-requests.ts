@@ -24,7 +24,8 @@ export function* settleAbandonedRequests(): Workflow {
     for (const [requestId, { failureType, owedBy }] of open) {
       if (!isAbandoned(owedBy)) continue;
       open.delete(requestId);
-      yield* put({ type: failureType, payload: new UserCancelDialogueError(), meta: { requestId } });
+      const payload = Object.assign(new UserCancelDialogueError(), { isProcessLost: true });
+      yield* put({ type: failureType, payload, meta: { requestId } });
     }
   }
 

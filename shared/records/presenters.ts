@@ -3,6 +3,7 @@ import type { Host } from "./host.ts";
 import type { Identity } from "./identity.ts";
 import { isSKKey } from "./key-types.ts";
 import type { KnownHost } from "./known-host.ts";
+import type { PortForwardingRule } from "./port-forwarding-rule.ts";
 import { firstLineWithRegularCharacters, type Snippet } from "./snippet.ts";
 import type { SnippetsPackage } from "./snippets-package.ts";
 import type { SshKey } from "./ssh-key.ts";
@@ -66,4 +67,11 @@ export const snippetsPackagePresenter: EntityPresenter<SnippetsPackage> = {
   description: ({ snippets_count: count }) => `${count ?? 0} ${count === 1 ? "snippet" : "snippets"}`,
   placeholder: () => "Set a package name...",
   icon: () => "snippets_package",
+};
+
+export const PortForwardingRulePresenter: EntityPresenter<PortForwardingRule> = {
+  label: ({ label, isValid, rule }) => (!label && isValid ? rule : label),
+  description: ({ isValid, rule }) => (isValid ? rule : ""),
+  placeholder: () => "Enter IP or Hostname...",
+  icon: ({ status, pfRuleType }) => `${status === "connected" ? "connected_" : ""}${pfRuleType}_pf`,
 };

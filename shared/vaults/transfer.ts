@@ -1,3 +1,4 @@
+import { registerIpcError } from "../codec/errors.ts";
 import type { CredentialsMode } from "../records/credentials-mode.ts";
 import type { HostFields } from "../records/host.ts";
 import type { IdentityFields } from "../records/identity.ts";
@@ -40,6 +41,13 @@ export const NO_BACK_REFERENCES: BackReferences = {
   host: [],
   portForwarding: [],
 };
+
+/** The user lacks the right for a move or copy. The message is for them, and can name a record. */
+export class VaultRightsError extends Error {
+  override name = "VaultRightsError";
+  ignorable = true;
+}
+registerIpcError(VaultRightsError);
 
 /** The kinds that can be moved or copied, each after all that it refers to. Settings go with their owner. */
 export const transferKinds = [

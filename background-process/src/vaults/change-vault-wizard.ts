@@ -8,12 +8,13 @@ import {
   type ConflictResolutions,
   type Transferable,
   unmarshalEntity,
+  VaultRightsError,
   type VaultTargetState,
 } from "#shared/vaults/transfer.ts";
 import { affectsUnsharedEntities, analyzeTransferConflicts } from "./transfer/analyze-transfer-conflicts.ts";
 import { readAgain } from "./transfer/stored-records.ts";
 import type { TransferContext } from "./transfer/transfer-context.ts";
-import { refuseWithoutRights, VaultRightsError } from "./transfer/transfer-entities.ts";
+import { refuseWithoutRights } from "./transfer/transfer-entities.ts";
 import {
   copyEntitiesToVault,
   makeContext,

@@ -7,13 +7,18 @@ import {
   vaultByConfigSelector,
 } from "#shared/state/vaults.ts";
 import { offerUndo } from "#shared/undo.ts";
-import type { ConflictResolutions, Transferable, VaultTargetState } from "#shared/vaults/transfer.ts";
+import {
+  type ConflictResolutions,
+  type Transferable,
+  VaultRightsError,
+  type VaultTargetState,
+} from "#shared/vaults/transfer.ts";
 import { getVaultName } from "#shared/vaults/vault-record.ts";
 import { publishChange } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 import { type TransferContext, TransferTarget } from "./transfer/transfer-context.ts";
 import type { TransferCopiesStore } from "./transfer/transfer-copies-store.ts";
-import { copyRelatedEntities, transferEntities, VaultRightsError } from "./transfer/transfer-entities.ts";
+import { copyRelatedEntities, transferEntities } from "./transfer/transfer-entities.ts";
 
 export interface TransferServices {
   store: Store;

@@ -1,4 +1,4 @@
-import { ErrorEmblem, OfflineEmblem } from "./parts/emblems.tsx";
+import { ErrorEmblem, OfflineEmblem } from "../kit/icons/emblems.tsx";
 import { SecondButton, Step, SubmitButton } from "./parts/step.tsx";
 
 // What a wizard shows in the place of a step that has failed.

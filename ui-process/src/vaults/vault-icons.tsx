@@ -6,7 +6,9 @@ import {
   mdiCogOutline,
   mdiPlusBoxOutline,
 } from "@mdi/js";
+import { isPersonalVault, type VaultRecord } from "#shared/vaults/vault-record.ts";
 import { createIcon, createPathIcon } from "../kit/icons/create-icon.tsx";
+import { ShapedIcon } from "../kit/icons/vellmar-entity-icon.tsx";
 
 export const VaultIcon = createIcon(
   "VaultIcon",
@@ -17,6 +19,16 @@ export const VaultIcon = createIcon(
     <path d="M3.75 12V13.25M10.25 12V13.25" />
   </g>,
 );
+
+/** A vault's icon on a square, as records have it. The colour tells shared vaults from the personal one. */
+export function VaultTile({ vault, className }: { vault: VaultRecord; className?: string }) {
+  return (
+    <ShapedIcon color={isPersonalVault(vault) ? undefined : "var(--button-accent)"} className={className}>
+      <VaultIcon width="50%" height="50%" />
+    </ShapedIcon>
+  );
+}
+
 export const AddVaultIcon = createPathIcon("AddVaultIcon", mdiPlusBoxOutline);
 export const ManageVaultsIcon = createPathIcon("ManageVaultsIcon", mdiCogOutline);
 export const PersonalVaultIcon = createPathIcon("PersonalVaultIcon", mdiAccountOutline);

@@ -134,7 +134,6 @@ test("vaults in the windows", async (t) => {
       });
       await dispatchAll(page, [{ type: "CHANGE_VAULT/failure", payload: {}, meta }]);
       await page.getByText("Move failed").waitFor();
-      await page.keyboard.press("Escape");
       await closePanel();
     } finally {
       process.kill(background, "SIGKILL");

@@ -1,4 +1,4 @@
-import type { ConflictResolutions, Transferable } from "#shared/vaults/transfer.ts";
+import { type ConflictResolutions, type Transferable, VaultRightsError } from "#shared/vaults/transfer.ts";
 import { categorizePortForwardingRules } from "./analyze-transfer-conflicts.ts";
 import { CopyStrategies } from "./copy-strategies.ts";
 import { EntityGraph } from "./entity-graph.ts";
@@ -6,12 +6,6 @@ import { findRow, readAgain } from "./stored-records.ts";
 import type { TransferContext } from "./transfer-context.ts";
 import { findDependencyConflicts, unlinkAffectedEntities } from "./unlink-strategies.ts";
 import { VaultSharer } from "./vault-sharer.ts";
-
-/** The user lacks the right for a move or copy. The message is for them, and can name a record. */
-export class VaultRightsError extends Error {
-  override name = "VaultRightsError";
-  ignorable = true;
-}
 
 /** Moves the records and all that they need, in one transaction. Gives their new versions. */
 export async function transferEntities(

@@ -3,6 +3,10 @@ import { type DialogRegistry, loadRegisteredDialog } from "../../base/dialogs/re
 /** The dialogs that any process can request by name. Add a line here for each new one. */
 export const dialogRegistry: DialogRegistry = {
   BlockAccess: { load: async () => (await import("../../sign-in/block-access.tsx")).BlockAccess },
+  ChangeVault: {
+    load: async () => (await import("../../vaults/change-vault/change-vault.tsx")).ChangeVault,
+    kit: true,
+  },
   ConfirmOpenLink: { load: async () => (await import("./confirm-open-link.tsx")).ConfirmOpenLink },
   CreateAccountDialog: {
     load: async () => (await import("../../sign-in/create-account/account-dialogs.tsx")).CreateAccountDialog,

@@ -1,8 +1,8 @@
 import type { DialogProps } from "../../base/dialogs/dialog.tsx";
 import { Button } from "../../kit/buttons/button.tsx";
 import { useWizard } from "../../kit/hooks/use-wizard.ts";
+import { SharedTerminalEmblem, SparklesEmblem, VaultEmblem } from "../../kit/icons/emblems.tsx";
 import { useFadeIn } from "../../kit/layout/movements.tsx";
-import { SharedTerminalEmblem, SparklesEmblem, VaultEmblem } from "../parts/emblems.tsx";
 import type { FreeFeature } from "./use-free-feature-gate.ts";
 import { AuthorizationStep, SuccessStep, WizardPage } from "./wizard-steps.tsx";
 

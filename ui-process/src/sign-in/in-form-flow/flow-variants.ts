@@ -4,7 +4,7 @@ import {
   SparklesEmblem,
   TeamEmblem,
   VaultEmblem,
-} from "../parts/emblems.tsx";
+} from "../../kit/icons/emblems.tsx";
 
 const unlock = {
   title: "Unlock your vault",

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
+import { ResetEmblem, SentMailEmblem } from "../../kit/icons/emblems.tsx";
 import { isIn } from "../form/sign-in-states.ts";
 import type { SignInMachine } from "../form/use-sign-in-machine.ts";
-import { ResetEmblem, SentMailEmblem } from "../parts/emblems.tsx";
 import { ForgotPassword } from "../parts/forgot-password.tsx";
 import { Address, Step, SubmitButton } from "../parts/step.tsx";
 

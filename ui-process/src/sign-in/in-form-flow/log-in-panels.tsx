@@ -1,8 +1,8 @@
+import { EnvelopeEmblem, PasswordEmblem } from "../../kit/icons/emblems.tsx";
 import { isIn, isLoggingInWithEmail } from "../form/sign-in-states.ts";
 import type { SignInMachine } from "../form/use-sign-in-machine.ts";
 import { OtpLogin } from "../one-time-code/otp-login.tsx";
 import { DeviceConfirmation } from "../parts/device-confirmation.tsx";
-import { EnvelopeEmblem, PasswordEmblem } from "../parts/emblems.tsx";
 import { LogInPassword } from "../parts/log-in-password.tsx";
 import { useReportOpened } from "../use-report.ts";
 

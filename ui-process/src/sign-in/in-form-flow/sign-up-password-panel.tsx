@@ -1,9 +1,9 @@
+import { PasswordEmblem } from "../../kit/icons/emblems.tsx";
 import { signUpEvent } from "../account-steps.ts";
 import { useCaptcha } from "../captcha/use-captcha.tsx";
 import { getAuthMethod } from "../form/authorization-state.ts";
 import { isIn, isWelcomeFlowSignUpEnabled } from "../form/sign-in-states.ts";
 import type { SignInMachine } from "../form/use-sign-in-machine.ts";
-import { PasswordEmblem } from "../parts/emblems.tsx";
 import { PasswordField } from "../parts/fields.tsx";
 import { ErrorLine, Step, SubmitButton } from "../parts/step.tsx";
 import { PasswordStrength } from "../password-strength/password-strength.tsx";

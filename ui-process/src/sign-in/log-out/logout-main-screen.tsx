@@ -2,8 +2,8 @@ import type { ReactNode } from "react";
 import { Button } from "../../kit/buttons/button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { DialogFooter } from "../../kit/dialogs/dialog-panel.tsx";
+import { BiometricEmblem, LogOutEmblem } from "../../kit/icons/emblems.tsx";
 import { Checkbox } from "../../kit/selectors/checkbox.tsx";
-import { BiometricEmblem, LogOutEmblem } from "../parts/emblems.tsx";
 import { FeatureCard } from "../parts/feature-card.tsx";
 import { Step } from "../parts/step.tsx";
 

@@ -1,6 +1,6 @@
 import type { ChangeEvent } from "react";
 import { VerificationCode } from "../../kit/forms/small-fields.tsx";
-import { PasswordEmblem } from "../parts/emblems.tsx";
+import { PasswordEmblem } from "../../kit/icons/emblems.tsx";
 import { ErrorLine, Note, Step, SubmitButton } from "../parts/step.tsx";
 
 interface OtpLoginProps {

@@ -1,6 +1,7 @@
 import { createSelector } from "@reduxjs/toolkit";
 import { useDispatch, useSelector } from "react-redux";
 import type { VaultOperation } from "#shared/actions/vaults.ts";
+import { Snippet } from "#shared/records/snippet.ts";
 import type { VaultConfig } from "#shared/records/vault.ts";
 import { isUserAuthorizedSelector, teamRoleSelector } from "#shared/state/user.ts";
 import {
@@ -41,8 +42,8 @@ export function useVaultMenuContext(closeMenu: () => void): VaultMenuContext {
 }
 
 /**
- * "Move to" and "Copy to" for the open menu of `useEntitiesMenu`. Records of a view-only vault can be copied, but
- * not moved.
+ * "Move to" and "Copy to" for the open menu of `useEntitiesMenu`. Of a view-only vault only snippets can be
+ * copied, and nothing can be moved.
  */
 export function useVaultContextMenuItems(
   menu: { items: readonly MenuEntity[]; wizardID: string } | undefined,
@@ -71,6 +72,11 @@ export function useVaultContextMenuItems(
     entities: menu.items,
     wizardID: menu.wizardID,
     onMove: canUpdate(menu.items, editableVaults) ? handlerOf("Move") : undefined,
-    onCopy: handlerOf("Copy"),
+    onCopy: canUpdate(
+      menu.items.filter((item) => !Snippet.is(item)),
+      editableVaults,
+    )
+      ? handlerOf("Copy")
+      : undefined,
   });
 }

@@ -13,7 +13,7 @@ import {
   mdiLogoutVariant,
   mdiWifiOff,
 } from "@mdi/js";
-import { createIcon } from "../../kit/icons/create-icon.tsx";
+import { createIcon } from "./create-icon.tsx";
 
 const tones = {
   bright: ["#2091F6", "#21B568"],

@@ -1,0 +1,165 @@
+import { useState } from "react";
+import {
+  type EntityPresenter,
+  HostPresenter,
+  identityPresenter,
+  PortForwardingRulePresenter,
+  snippetPresenter,
+  sshKeyPresenter,
+} from "#shared/records/presenters.ts";
+import { type BackReferences, type ConflictResolutions, unmarshalEntity } from "#shared/vaults/transfer.ts";
+import {
+  Button,
+  Collapse,
+  DownArrowIcon,
+  defineStyles,
+  EntityIcon,
+  Item,
+  ItemLayout,
+  List,
+} from "../../kit/index.ts";
+import { innerFocusRing } from "../../kit/shared-rules.ts";
+import { type CountedKind, countedKinds, formatCount } from "../counted-kinds.ts";
+import { QuestionScreen } from "./wizard-screen.tsx";
+
+const presenters: Record<keyof BackReferences, EntityPresenter<never>> = {
+  host: HostPresenter,
+  sshKey: sshKeyPresenter,
+  snippet: snippetPresenter,
+  identity: identityPresenter,
+  portForwarding: PortForwardingRulePresenter,
+};
+
+/** A large group can have thousands of dependencies, and the dialog must still open at once. */
+const MOST_ROWS = 200;
+
+const useStyles = defineStyles()({
+  section: {
+    width: "100%",
+    padding: "7px 15px 7px 10px",
+    border: "none",
+    borderRadius: "var(--corner-radius-medium)",
+    background: "none",
+    color: "var(--text-secondary)",
+    font: "inherit",
+    textAlign: "left",
+    "& > *": { background: "none" },
+    "&:hover": { background: "var(--surface-hover-basic)" },
+    "&:focus-visible": innerFocusRing,
+  },
+  arrow: { width: 12, height: 12, transition: "rotate 0.2s", "[aria-expanded=true] &": { rotate: "180deg" } },
+  indented: { paddingLeft: 50 },
+  more: { padding: 10, color: "var(--text-secondary)", fontSize: 12 },
+});
+
+function present(kind: keyof BackReferences, plain: object) {
+  const record = unmarshalEntity(plain) as never;
+  const { icon, label, description } = presenters[kind];
+  const [title, subtitle] = [label(record), description(record)];
+  return { icon: icon(record), title, subtitle: subtitle === title ? "" : subtitle };
+}
+
+interface RecordsProps<Kind> {
+  kind: Kind;
+  records: readonly { local_id: number | null }[];
+}
+
+function Rows({ kind, records, className }: RecordsProps<keyof BackReferences> & { className?: string }) {
+  const { classes } = useStyles();
+  return (
+    <List className={className}>
+      {records.slice(0, MOST_ROWS).map((record) => (
+        <Item key={record.local_id} disableHover {...present(kind, record)} />
+      ))}
+      {records.length > MOST_ROWS && <li className={classes.more}>and {records.length - MOST_ROWS} more</li>}
+    </List>
+  );
+}
+
+function DependencySection({ kind, records }: RecordsProps<CountedKind>) {
+  const { classes } = useStyles();
+  const [isOpen, setOpen] = useState(false);
+  if (!records[0]) return null;
+  return (
+    <section>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        className={classes.section}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <ItemLayout
+          icon={<EntityIcon icon={present(kind, records[0]).icon} />}
+          title={formatCount(kind, records.length)}
+          endAdornment={<DownArrowIcon className={classes.arrow} />}
+        />
+      </button>
+      <Collapse in={isOpen} timeout={200} unmountOnExit>
+        <Rows kind={kind} records={records} className={classes.indented} />
+      </Collapse>
+    </section>
+  );
+}
+
+interface ConflictProps<Resolution> {
+  onCancel(): void;
+  onResolve(resolution: Resolution): void;
+}
+
+export function DependencyScreen({
+  backReferences,
+  onCancel,
+  onResolve,
+}: ConflictProps<ConflictResolutions["resolution"]> & { backReferences: BackReferences }) {
+  return (
+    <QuestionScreen
+      title="Copy or move dependencies?"
+      text="There are dependencies which are used in other entities and moving them will break their usage. Move or copy the dependencies below?"
+      onCancel={onCancel}
+      onSubmit={() => onResolve("Copy")}
+      actions={
+        <>
+          <Button onClick={() => onResolve("Move")}>Move</Button>
+          <Button autoFocus type="submit" color="accent">
+            Copy
+          </Button>
+        </>
+      }
+    >
+      {countedKinds.map((kind) => (
+        <DependencySection key={kind} kind={kind} records={backReferences[kind]} />
+      ))}
+    </QuestionScreen>
+  );
+}
+
+export function PortForwardingScreen({
+  rules,
+  onCancel,
+  onResolve,
+}: ConflictProps<ConflictResolutions["pfRuleResolution"]> & { rules: BackReferences["portForwarding"] }) {
+  return (
+    <QuestionScreen
+      title="Move or remove port forwarding?"
+      text={
+        <>
+          Hosts are used in the following port forwarding rules.
+          <br />
+          Move the rules to the same vault as well?
+        </>
+      }
+      onCancel={onCancel}
+      onSubmit={() => onResolve("Move")}
+      actions={
+        <>
+          <Button onClick={() => onResolve("Remove")}>Remove</Button>
+          <Button autoFocus type="submit" color="accent">
+            Move
+          </Button>
+        </>
+      }
+    >
+      <Rows kind="portForwarding" records={rules} />
+    </QuestionScreen>
+  );
+}
