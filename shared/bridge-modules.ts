@@ -1,5 +1,6 @@
 import type { ConnectionInNewWindow } from "./actions/windows.ts";
 import type {
+  APPLICATIONS_MODULE,
   AUTH_MODULE,
   CRASH_REPORTS_MODULE,
   SECURE_ENCLAVE_MODULE,
@@ -45,6 +46,13 @@ export interface Windows {
   restartAndUpdate(): void;
 }
 
+export interface Applications {
+  /** Resolves to the path of the application that the user picks, or to undefined if they cancel. */
+  chooseApplication(): Promise<string | undefined>;
+  /** Without `appPath` the system's default application is used, and the answer may only come when that exits. */
+  openFile(path: string, appPath?: string): Promise<"opened" | "applicationNotFound">;
+}
+
 /** The outside services whose addresses are set. An address is empty where there is none. */
 export interface OutsideServices {
   captchaMediator: string;
@@ -74,4 +82,5 @@ export interface BridgeModules {
   [SECURE_ENCLAVE_MODULE]: SecureEnclaveModule;
   [WINDOWS_MODULE]: Windows;
   [AUTH_MODULE]: Auth;
+  [APPLICATIONS_MODULE]: Applications;
 }

@@ -26,6 +26,8 @@ export const CRASH_REPORTS_MODULE = "crash-reports";
 export const SECURE_ENCLAVE_MODULE = "secure-enclave";
 /** Main's module through which pages open windows and leave the program. */
 export const WINDOWS_MODULE = "windows";
+/** Main's module through which pages open files in the user's applications. */
+export const APPLICATIONS_MODULE = "applications";
 /** Main's module that tells the sign-in screens what this installation offers. */
 export const AUTH_MODULE = "auth";
 /** Main's module through which the background process starts the program's own cloud service. */

@@ -7,7 +7,7 @@ import { type ConnectionInNewWindow, openConnectionsInExistedWindow } from "#sha
 import type { BootData } from "#shared/boot-data.ts";
 import type { CrashReports } from "#shared/bridge-modules.ts";
 import {
-  AUTH_MODULE,
+  APPLICATIONS_MODULE, AUTH_MODULE,
   CRASH_REPORTS_MODULE,
   SECURE_ENCLAVE_MODULE,
   WINDOWS_MODULE,
@@ -29,6 +29,7 @@ import { AppWindow, type WindowServices } from "../windows/app-window.ts";
 import { placeByFocusedWindow } from "../windows/placement.ts";
 import { minimumPrimarySize, primaryWindowOptions } from "../windows/primary-window-options.ts";
 import { WindowStateKeeper } from "../windows/window-state-keeper.ts";
+import { applicationsForPage } from "../opened-files/applications-for-page.ts";
 import { windowsForPage } from "../windows/windows-for-page.ts";
 import { createMainStore } from "./main-store.ts";
 
@@ -110,6 +111,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
     link.provide(SECURE_ENCLAVE_MODULE, secureEnclave);
     link.provide(AUTH_MODULE, authForPage);
     link.provide(WINDOWS_MODULE, windowsForPage(this, windowId));
+    link.provide(APPLICATIONS_MODULE, applicationsForPage(this, windowId));
     const deviceSettings = this.#settingsFile.share(link, windowId !== backgroundProcessId);
     return {
       hasDeveloperTools: Boolean(process.env.VELLMAR_DEVELOPER_TOOLS),

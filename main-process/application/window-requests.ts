@@ -12,6 +12,7 @@ import {
   showOnboardingInWindow,
   showPrimaryWindowForAnAction,
 } from "#shared/state/navigation.ts";
+import { removeOpenedFilesAtLogout } from "../opened-files/remove-opened-files.ts";
 import { signInByBrowser } from "../sign-in/sign-in-by-browser.ts";
 import { openFixedPage } from "../windows/open-fixed-page.ts";
 import type { MainApplication } from "./main-application.ts";
@@ -56,6 +57,7 @@ export const windowRequests: ((app: MainApplication) => Workflow)[] = [
   },
 
   signInByBrowser,
+  removeOpenedFilesAtLogout,
 
   function* leavePortals({ shell }) {
     yield* takeEvery(logout.success.type, function* () {

@@ -1,4 +1,7 @@
 import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { normalize } from "node:path";
 
 const openers: Partial<Record<NodeJS.Platform, [command: string, ...args: string[]]>> = {
   darwin: ["open"],
@@ -17,4 +20,20 @@ export function openWithSystem(target: string): Promise<void> {
       else resolve();
     });
   });
+}
+
+/** Starts an application, without a shell, on an absolute path. Resolves to false if there is no such application. */
+export async function openWithApplication(application: string, path: string): Promise<boolean> {
+  const isMac = process.platform === "darwin";
+  if (isMac && !existsSync(application)) return false;
+  const [command, ...args] = isMac ? ["open", "-a", application] : [application];
+  try {
+    const started = spawn(command, [...args, normalize(path)], { stdio: "ignore", detached: true });
+    started.unref();
+    await once(started, "spawn");
+    return true;
+  } catch (error) {
+    if (["ENOENT", "ENOTDIR"].includes((error as NodeJS.ErrnoException).code ?? "")) return false;
+    throw error;
+  }
 }

@@ -10,6 +10,9 @@ export const OPENED_FILE_CHANGED_EVENT = "opened-file-changed";
 export const LOCAL_SESSION_ID = "local-session";
 export const TEMP_SESSION_ID = "temp-loader";
 
+/** The folder in the user data that holds the temporary copies of opened files. */
+export const OPENED_FILES_FOLDER = "temp";
+
 export interface SessionDescription {
   /** Names this very session, with its current folder. */
   handle: string;

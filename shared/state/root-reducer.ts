@@ -30,6 +30,7 @@ import { presence } from "./presence.ts";
 import { quickConnectSettings } from "./quick-connect-settings.ts";
 import { reconnect } from "./reconnect.ts";
 import { runSnippet } from "./run-snippet.ts";
+import { sftp } from "./sftp.ts";
 import { shortcuts } from "./shortcuts.ts";
 import { sidepanel } from "./sidepanel.ts";
 import { snacks } from "./snacks.ts";
@@ -78,6 +79,7 @@ const replicatedSlices = {
   quickConnectSettings,
   reconnect,
   runSnippet,
+  sftp,
   shortcuts,
   sidepanel,
   snacks,

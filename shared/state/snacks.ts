@@ -1,6 +1,7 @@
 import { createReducer } from "@reduxjs/toolkit";
 import { logout } from "../actions/account.ts";
 import { type Action, createAction, createLocalAction } from "../actions/create-action.ts";
+import type { FileTypeAppAssociation } from "./sftp.ts";
 
 /** A button of a notice. Clicking it dispatches the action unchanged. */
 export interface SnackAction {
@@ -23,7 +24,7 @@ type SnackVariant =
   /** A hint that shows a shortcut's keys between two texts; the shortcut is given by its type. */
   | ({ variant: "shortcut"; before: string; shortcut: string; after: string } & NoticeFields)
   /** Offers to open files of a type with the same application from now on. */
-  | ({ variant: "fileTypeAssociation"; association: { type: string; appPath: string } } & NoticeFields);
+  | ({ variant: "fileTypeAssociation"; association: FileTypeAppAssociation } & NoticeFields);
 
 /** A short notice in the corner of the focused window. */
 export type SnackNotification = SnackVariant & {

@@ -19,7 +19,7 @@ export interface ConnectContext extends FlowOrigin {
 
 type ErrorHandler = (message: string, host: Host) => void;
 
-interface ConnectOptions {
+export interface ConnectOptions {
   host: Host;
   /** Creates the handler for failures that no view can show any more. */
   createErrorHandler: () => ErrorHandler;

@@ -10,12 +10,13 @@ type PassedThrough = Pick<
   | "onShowConnectionFlow"
   | "onHideConnectionFlow"
   | "onEditSftpHost"
+  | "isTabActive"
   | "autoFocusRef"
   | "className"
   | "contentClassName"
 >;
 
-interface ConnectorConnectionFlowProps<Session> extends PassedThrough {
+export interface ConnectorConnectionFlowProps<Session> extends PassedThrough {
   connection: Connection | null;
   connectContext: ConnectContext;
   /** Opens what the connection is for. The session must end when its connection is aborted. */

@@ -61,11 +61,12 @@ test("a folder is listed, searched and selected like any list", () => {
   assert.equal(findByKey(shown, -1, "x"), undefined);
 
   const [keys, b9, b10] = shown as [FolderEntry, FolderEntry, FolderEntry];
-  assert.deepEqual(selectEntries(["/keys"], b10, shown, { shiftKey: true }), [
+  const paths = shown.map(({ path }) => path);
+  assert.deepEqual(selectEntries(["/keys"], b10.path, paths, { shiftKey: true }), [
     "/keys",
     "/b9.PEM",
     "/b10.pem",
   ]);
-  assert.deepEqual(selectEntries(["/keys", "/b9.PEM"], keys, shown, { ctrlKey: true }), ["/b9.PEM"]);
-  assert.deepEqual(selectEntries(["/keys"], b9, shown, {}), ["/b9.PEM"]);
+  assert.deepEqual(selectEntries(["/keys", "/b9.PEM"], keys.path, paths, { ctrlKey: true }), ["/b9.PEM"]);
+  assert.deepEqual(selectEntries(["/keys"], b9.path, paths, {}), ["/b9.PEM"]);
 });

@@ -24,6 +24,7 @@ import {
   showOnboardingInWindow,
 } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { openHostInSftp } from "#shared/state/sftp.ts";
 import {
   activateTab,
   addNewTab,
@@ -74,6 +75,9 @@ export function* watchAppNavigation(): Workflow {
   });
   yield* takeEvery(openSftpTab, function* ({ payload }): Workflow {
     if (payload.windowId === windowId()) yield* put(openTab(SFTP_TAB_ID));
+  });
+  yield* takeEvery(openHostInSftp, function* (): Workflow {
+    yield* put(openTab(SFTP_TAB_ID));
   });
   yield* takeEvery(openMultiplayerTerminalFromDeepLink, function* ({ payload }): Workflow {
     if (payload.windowId !== windowId()) return;

@@ -12,6 +12,7 @@ import { commandPalette } from "../../command-palette/palette-state.ts";
 import { connectionFlowSteps } from "../../connection-flow/flow-steps-state.ts";
 import { identityPromotion } from "../../credentials/suggestion/identity-promo-state.ts";
 import { pageSliderFormPreview } from "../../forms/slider/form-preview-state.ts";
+import { sftpSlices } from "../../sftp/sftp-slices.ts";
 import { watchUiChanges } from "./watch-ui-changes.ts";
 
 /** Adds the slices that only this window has. */
@@ -21,6 +22,7 @@ const reducer = createRootReducer({
   connectionFlowSteps,
   pageSliderFormPreview,
   slider,
+  ...sftpSlices,
 });
 
 /** The shared state as this window holds it, with its own part. */

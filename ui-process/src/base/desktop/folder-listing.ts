@@ -1,6 +1,6 @@
 import type { FileChoice, FolderEntry } from "#native/desktop-shell/file-choice.ts";
 
-const names = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
+export const compareNames = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" }).compare;
 const units = ["B", "KB", "MB", "GB", "TB"];
 
 /** What the user sees of a folder: folders first, then the files that may be chosen. */
@@ -18,17 +18,17 @@ export function listEntries(
   return entries
     .filter((entry) => fits(entry) && (showsHidden || !entry.name.startsWith(".")))
     .sort(
-      (one, other) => Number(other.isFolder) - Number(one.isFolder) || names.compare(one.name, other.name),
+      (one, other) => Number(other.isFolder) - Number(one.isFolder) || compareNames(one.name, other.name),
     );
 }
 
-export function readableSize(bytes: number): string {
+export function readableSize(bytes: number, decimals?: number): string {
   const power = Math.min(Math.floor(Math.log2(Math.max(bytes, 1)) / 10), units.length - 1);
   const value = bytes / 1024 ** power;
-  return `${value.toFixed(power === 0 || value >= 100 ? 0 : 1)} ${units[power]}`;
+  return `${value.toFixed(power === 0 ? 0 : (decimals ?? (value >= 100 ? 0 : 1)))} ${units[power]}`;
 }
 
-interface HeldKeys {
+export interface HeldKeys {
   ctrlKey?: boolean;
   metaKey?: boolean;
   shiftKey?: boolean;
@@ -37,22 +37,22 @@ interface HeldKeys {
 /** The selection after a click on an entry, with the usual modifier keys. Paths are in the order of selection. */
 export function selectEntries(
   selected: string[],
-  { path }: FolderEntry,
-  entries: FolderEntry[],
+  path: string,
+  paths: string[],
   { ctrlKey, metaKey, shiftKey }: HeldKeys,
 ): string[] {
   if (ctrlKey || metaKey) {
     return selected.includes(path) ? selected.filter((other) => other !== path) : [...selected, path];
   }
-  const from = entries.findIndex((entry) => entry.path === selected[0]);
+  const from = paths.indexOf(selected[0]!);
   if (!shiftKey || from === -1) return [path];
-  const to = entries.findIndex((entry) => entry.path === path);
-  const range = entries.slice(Math.min(from, to), Math.max(from, to) + 1).map((entry) => entry.path);
+  const to = paths.indexOf(path);
+  const range = paths.slice(Math.min(from, to), Math.max(from, to) + 1);
   return from <= to ? range : range.reverse();
 }
 
 /** The entry that a key moves to: arrows go to a neighbour, a letter to the next name that starts with it. */
-export function findByKey(entries: FolderEntry[], current: number, key: string): FolderEntry | undefined {
+export function findByKey<Entry extends { name: string }>(entries: Entry[], current: number, key: string): Entry | undefined {
   if (key === "ArrowDown") return entries[Math.min(current + 1, entries.length - 1)];
   if (key === "ArrowUp") return entries[Math.max(current - 1, 0)];
   if (key.length !== 1) return undefined;

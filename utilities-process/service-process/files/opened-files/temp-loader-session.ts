@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { mkdtemp } from "node:fs/promises";
 import { join } from "node:path";
 import { getEnvironment } from "#shared/environment/environment.ts";
-import { TEMP_SESSION_ID } from "#shared/files/files-module.ts";
+import { OPENED_FILES_FOLDER, TEMP_SESSION_ID } from "#shared/files/files-module.ts";
 import { LocalFileSystem } from "../file-systems/local-file-system.ts";
 import { SessionPath } from "../sessions/session-path.ts";
 import { failAt, SftpSession } from "../sessions/sftp-session.ts";
@@ -14,7 +14,7 @@ export class TempLoaderSession extends SftpSession {
   static connect(): TempLoaderSession {
     const { platform, userDataPath } = getEnvironment();
     const system = { isWindows: platform === "win" };
-    let folder = join(userDataPath, "temp");
+    let folder = join(userDataPath, OPENED_FILES_FOLDER);
     try {
       mkdirSync(folder, { recursive: true, mode: 0o700 });
     } catch {

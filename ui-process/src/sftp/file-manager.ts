@@ -1,0 +1,79 @@
+import { UserCancelDialogueError } from "#shared/errors.ts";
+import { type FileEntry, fileExtensionOf } from "#shared/files/file-entry.ts";
+import type { StoreForUi } from "../app/window/create-store-for-ui.ts";
+import { pathOfFile } from "../base/desktop/path-of-file.ts";
+import type { ServiceProviders } from "../services/service-providers.ts";
+import { LEFT_PANEL, RIGHT_PANEL, SftpPanel } from "./panel/sftp-panel.ts";
+import { Transfers } from "./transfers/transfers.ts";
+import { ViewState } from "./view-state.ts";
+
+/** A copy whose files are still being listed, or whose questions are not answered yet. */
+interface PreparedCopy {
+  id: string;
+  name: string;
+  extension: string;
+}
+
+/** A window's two panels and the copies between them. */
+export class FileManager {
+  readonly state = new ViewState<{ preparedCopies: PreparedCopy[] }>({ preparedCopies: [] });
+  readonly transfers: Transfers;
+  readonly left: SftpPanel;
+  readonly right: SftpPanel;
+
+  constructor(store: StoreForUi["store"], providers: ServiceProviders) {
+    this.transfers = new Transfers(store.dispatch, ({ sessionId, path }) => {
+      for (const { browser } of [this.left, this.right]) {
+        if (browser?.isWithin(sessionId, path)) browser.refreshQuietly();
+      }
+    });
+    const services = { store, providers, transfers: this.transfers };
+    this.left = new SftpPanel(LEFT_PANEL, services);
+    this.right = new SftpPanel(RIGHT_PANEL, services);
+  }
+
+  /** Ends all copies, and shows the local disk beside an empty panel. */
+  reset(): void {
+    this.transfers.discardAll();
+    this.left.show("localhost");
+    this.right.show(null);
+  }
+
+  refreshQuietly(): void {
+    for (const { browser } of [this.left, this.right]) browser?.refreshQuietly();
+  }
+
+  otherPanel(panel: SftpPanel): SftpPanel {
+    return panel === this.left ? this.right : this.left;
+  }
+
+  async copyToOtherPanel(source: SftpPanel, items: FileEntry[]): Promise<void> {
+    const target = this.otherPanel(source);
+    const [from, to, first] = [source.browser, target.browser, items[0]];
+    if (!from || !to || !first) return;
+    await this.#prepare(first.filename, first.extension, target, async () => {
+      const { requestTransfer } = this.transfers.questions;
+      const handle = await to.files.copy(from.session.folder, items, to.session.folder, requestTransfer);
+      if (handle) this.transfers.start(handle);
+    });
+  }
+
+  async copyFromDesktop(dropped: File[], target: SftpPanel): Promise<void> {
+    const [to, first] = [target.browser, dropped[0]];
+    if (!to || !first) return;
+    const { folder } = to.session;
+    await this.#prepare(first.name, fileExtensionOf(first.name).toLowerCase(), target, async () => {
+      const paths = await Promise.all(dropped.map(pathOfFile));
+      for await (const handle of to.files.copyPaths(paths, folder, this.transfers.questions.requestTransfer)) {
+        this.transfers.start(handle);
+      }
+    });
+  }
+
+  async #prepare(name: string, extension: string, target: SftpPanel, work: () => Promise<void>): Promise<void> {
+    const copy = { id: crypto.randomUUID(), name, extension };
+    this.state.change({ preparedCopies: [...this.state.get().preparedCopies, copy] });
+    await work().catch(UserCancelDialogueError.swallow).catch(target.showError);
+    this.state.change({ preparedCopies: this.state.get().preparedCopies.filter((other) => other !== copy) });
+  }
+}

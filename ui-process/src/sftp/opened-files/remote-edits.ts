@@ -1,0 +1,179 @@
+import type { Dispose } from "#shared/dispose.ts";
+import type { FilesClient } from "#shared/files/files-client.ts";
+import type { OpenedFile } from "#shared/files/files-module.ts";
+import type { TransferEvent } from "#shared/files/transfer.ts";
+import type { TransferHandle } from "#shared/files/transfer-handle.ts";
+import { logger } from "#shared/logger/logger.ts";
+import type { PanelServices, SftpPanel } from "../panel/sftp-panel.ts";
+import { hasFailed } from "../transfers/transfer-rows.ts";
+import {
+  changedFilesOfPanelSelector,
+  removeAllChangedFiles,
+  removeChangedFile,
+  setChangedFile,
+} from "./changed-files-state.ts";
+import { confirmDiscardingAfterFailure, confirmDiscardingEdits } from "./discard-dialogs.tsx";
+
+interface TemporaryCopy {
+  file: OpenedFile;
+  /** The host's folder that the file came from. */
+  remotePath: string;
+  upload?: { files: FilesClient; handle: Promise<TransferHandle | undefined> };
+  /** The last upload failed, and may have cut the host's file short. */
+  isOnlyWholeCopy?: boolean;
+}
+
+/** Resolves at the first event of one of these types. */
+function nextEvent(handle: TransferHandle, ...types: TransferEvent["type"][]): Promise<TransferEvent["type"]> {
+  return new Promise((resolve) => {
+    const unsubscribe = handle.subscribe(({ type }) => {
+      if (!types.includes(type)) return;
+      unsubscribe();
+      resolve(type);
+    });
+  });
+}
+
+/** The temporary copies of the remote files that one panel has opened. Each is named by its temporary folder. */
+export class RemoteEdits {
+  #panel: SftpPanel;
+  #services: PanelServices;
+  #copies = new Map<string, TemporaryCopy>();
+  #downloads = new Set<TransferHandle>();
+  #watching: { files: FilesClient; stop: Dispose } | undefined;
+
+  constructor(panel: SftpPanel, services: PanelServices) {
+    this.#panel = panel;
+    this.#services = services;
+  }
+
+  /** Resolves to the path of a new copy of a file of the current folder; to undefined if it was given up. */
+  async download(filename: string): Promise<string | undefined> {
+    const { files, session } = this.#panel.browser!;
+    const { folder } = session;
+    const handle = await files.download(folder, filename);
+    if (this.#panel.browser?.session !== session) return void handle.close();
+    const outcome = nextEvent(handle, "end", "close", "skip");
+    this.#downloads.add(handle);
+    this.#services.transfers.start(handle);
+    const isWhole = (await outcome) === "end";
+    this.#downloads.delete(handle);
+    const file = { tempDirectoryPath: handle.description.destination.path, filename };
+    if (!isWhole || this.#panel.browser?.session !== session) return void this.#remove(file);
+    this.#copies.set(file.tempDirectoryPath, { file, remotePath: folder.path });
+    this.#watchThrough(files);
+    return `${file.tempDirectoryPath}/${filename}`;
+  }
+
+  isDownloading(transferId: string): boolean {
+    return [...this.#downloads].some(({ description }) => description.id === transferId);
+  }
+
+  upload(tempDirectoryPath: string): void {
+    const copy = this.#copies.get(tempDirectoryPath);
+    const { browser } = this.#panel;
+    if (!copy || copy.upload || !browser) return;
+    const { files, session } = browser;
+    const handle = files.upload(copy.file, { ...session.folder, path: copy.remotePath }).then(
+      (handle) => this.#startUpload(copy, handle),
+      (error) => {
+        copy.upload = undefined;
+        return void this.#panel.showError(error);
+      },
+    );
+    copy.upload = { files, handle };
+  }
+
+  /** Resolves to false if the user has kept the files after all. */
+  async discard(tempDirectoryPaths: string[]): Promise<boolean> {
+    const copies = tempDirectoryPaths.flatMap((path) => this.#copies.get(path) ?? []);
+    // An upload that is stopped halfway would leave the host's file cut short.
+    await Promise.all(copies.map((copy) => this.#untilUploadStops(copy)));
+    const endangered = copies.filter(({ isOnlyWholeCopy }) => isOnlyWholeCopy).map(({ file }) => file.filename);
+    if (endangered.length > 0 && !(await confirmDiscardingAfterFailure(endangered))) return false;
+    for (const { file, upload } of copies) {
+      await (await upload?.handle)?.close();
+      this.#copies.delete(file.tempDirectoryPath);
+      this.#services.store.dispatch(removeChangedFile(file.tempDirectoryPath));
+      await this.#remove(file);
+    }
+    return true;
+  }
+
+  /** Whether the panel may leave its host. Edited files are discarded if the user agrees. */
+  async confirmLeaving(): Promise<boolean> {
+    const changed = this.#changedFolders();
+    if (changed.length === 0) return true;
+    return (await confirmDiscardingEdits(changed.length, this.#panel.hostName)) && this.discard(changed);
+  }
+
+  /** The panel leaves its host. Copies with unsent changes stay on disk. */
+  release(): void {
+    const changed = this.#changedFolders();
+    for (const handle of this.#downloads) void handle.close();
+    for (const [folder, { file }] of this.#copies) if (!changed.includes(folder)) void this.#remove(file);
+    this.#copies.clear();
+    this.#services.store.dispatch(removeAllChangedFiles(this.#panel.id));
+  }
+
+  /** An upload cannot be retried once its service host has died, so its file is offered for a new one. */
+  dropDeadUploads(current: FilesClient): void {
+    for (const { upload } of this.#copies.values()) {
+      if (upload && upload.files !== current) void upload.handle.then((handle) => handle?.close());
+    }
+  }
+
+  #startUpload(copy: TemporaryCopy, handle: TransferHandle): TransferHandle {
+    let isSkipped = false;
+    handle.subscribe(({ type }) => {
+      if (type === "error") copy.isOnlyWholeCopy = true;
+      if (type === "skip") isSkipped = true;
+      if (type === "end" || type === "close") copy.upload = undefined;
+      if (type !== "end" || isSkipped) return;
+      copy.isOnlyWholeCopy = false;
+      this.#services.store.dispatch(removeChangedFile(copy.file.tempDirectoryPath));
+    });
+    this.#services.transfers.start(handle);
+    return handle;
+  }
+
+  async #untilUploadStops({ upload }: TemporaryCopy): Promise<void> {
+    const handle = await upload?.handle;
+    const row = this.#services.store.getState().transferStreams.find(({ id }) => id === handle?.description.id);
+    if (handle && row && !hasFailed(row)) await nextEvent(handle, "end", "close", "error");
+  }
+
+  #watchThrough(files: FilesClient): void {
+    if (this.#watching?.files === files) return;
+    this.#watching?.stop();
+    const stop = files.onOpenedFileChanged((change) => {
+      if (!this.#copies.has(change.tempDirectoryPath)) return;
+      this.#services.store.dispatch(setChangedFile({ ...change, sftpContainerId: this.#panel.id }));
+    });
+    this.#watching = { files, stop };
+    files.closed
+      .then(() => this.#watchAgain())
+      .catch((error) => logger.exception("Opened files are no longer watched", error));
+  }
+
+  /** Does not wait for the panel to reconnect, since a save made meanwhile would go unnoticed. */
+  async #watchAgain(): Promise<void> {
+    if (this.#copies.size === 0) return;
+    const files = await this.#services.providers.getFiles();
+    this.#watchThrough(files);
+    await Promise.all([...this.#copies.values()].map(({ file }) => files.watchOpenedFile(file)));
+  }
+
+  #changedFolders(): string[] {
+    const changed = changedFilesOfPanelSelector(this.#services.store.getState(), this.#panel.id);
+    return changed.map(({ tempDirectoryPath }) => tempDirectoryPath);
+  }
+
+  /** A copy that cannot be removed now goes at the next log-out. */
+  async #remove(file: OpenedFile): Promise<void> {
+    await this.#services.providers
+      .getFiles()
+      .then((files) => files.discardOpenedFile(file))
+      .catch(() => {});
+  }
+}

@@ -1,0 +1,147 @@
+import type { FileEntry } from "#shared/files/file-entry.ts";
+import type { FileSession } from "#shared/files/file-session.ts";
+import type { FilesClient } from "#shared/files/files-client.ts";
+import { ViewState } from "../view-state.ts";
+
+export interface FolderState {
+  path: string;
+  entries: FileEntry[];
+  hasParentDirectory: boolean;
+  /** Empty but for the local disk on Windows. */
+  logicalDiskList: FileEntry[];
+  /** The visited folders, and the position of the current one among them. */
+  history: string[];
+  historyIndex: number;
+  isLoading: boolean;
+}
+
+interface BrowserInit {
+  files: FilesClient;
+  session: FileSession;
+  onError: (error: Error) => void;
+}
+
+/**
+ * Moves one session through its folders and changes their entries. Operations run one after the other, because each
+ * relies on the session's current folder. Their failures go to `onError`.
+ */
+export class FolderBrowser {
+  readonly files: FilesClient;
+  readonly session: FileSession;
+  readonly state: ViewState<FolderState>;
+  #onError: (error: Error) => void;
+  #queue = Promise.resolve();
+  #awaitedCount = 0;
+  #isRefreshQueued = false;
+
+  /** Lists the first folder: the one that a lost connection was in, else the session's own, else the root. */
+  static async open(init: BrowserInit, former?: FolderState): Promise<FolderBrowser> {
+    const browser = new FolderBrowser(init, former);
+    await browser
+      .#visit(former?.path ?? ".")
+      .catch(() => browser.#visit("."))
+      .catch(() => browser.#visit("/"));
+    browser.state.change({ logicalDiskList: await init.session.getLogicalDiskList() });
+    return browser;
+  }
+
+  private constructor({ files, session, onError }: BrowserInit, former?: FolderState) {
+    this.files = files;
+    this.session = session;
+    this.#onError = onError;
+    this.state = new ViewState<FolderState>({
+      path: "",
+      entries: [],
+      hasParentDirectory: false,
+      logicalDiskList: [],
+      history: former?.history ?? [],
+      historyIndex: former?.historyIndex ?? -1,
+      isLoading: false,
+    });
+  }
+
+  /** Whether the current folder is the given one, or lies below it. */
+  isWithin(sessionId: string, path: string): boolean {
+    const withSlash = (folder: string) => folder.replace(/\/?$/, "/");
+    return sessionId === this.session.sessionId && withSlash(this.state.get().path).startsWith(withSlash(path));
+  }
+
+  goTo(path: string): Promise<void> {
+    return this.#run(() => this.#visit(path));
+  }
+
+  moveInHistory(step: 1 | -1): Promise<void> {
+    return this.#run(async () => {
+      const { history, historyIndex } = this.state.get();
+      const path = history[historyIndex + step];
+      if (path === undefined) return;
+      try {
+        await this.#list(path);
+        this.state.change({ historyIndex: historyIndex + step });
+      } catch (error) {
+        // A folder that is gone would block the way to those behind it.
+        this.state.change({
+          history: history.toSpliced(historyIndex + step, 1),
+          historyIndex: historyIndex + Math.min(step, 0),
+        });
+        throw error;
+      }
+    });
+  }
+
+  /** Enters a folder, or a link that leads to one. Anything else is left to `openFile`. */
+  enter({ filename, isDirectory, isLink }: FileEntry, openFile: () => void): Promise<void> {
+    return this.#run(async () => {
+      if (isDirectory || (isLink && (await this.session.leadsToDirectory(filename)))) await this.#visit(filename);
+      else openFile();
+    });
+  }
+
+  refresh(): Promise<void> {
+    return this.#run(() => this.#list("."));
+  }
+
+  /** For a refresh that the user did not ask for: it neither blocks the panel nor reports a failure. */
+  refreshQuietly(): void {
+    if (this.#isRefreshQueued) return;
+    this.#isRefreshQueued = true;
+    this.#queue = this.#queue.then(() => {
+      this.#isRefreshQueued = false;
+      return this.#list(".").catch(() => {});
+    });
+  }
+
+  /** Changes the current folder and lists it again, also after a failure, as part of the work may be done. */
+  change(work: (session: FileSession) => Promise<void>): Promise<void> {
+    return this.#run(async () => {
+      await work(this.session).catch(this.#onError);
+      await this.#list(".");
+    });
+  }
+
+  #run(work: () => Promise<void>): Promise<void> {
+    this.#countAwaited(1);
+    this.#queue = this.#queue
+      .then(work)
+      .catch(this.#onError)
+      .finally(() => this.#countAwaited(-1));
+    return this.#queue;
+  }
+
+  #countAwaited(change: number): void {
+    this.#awaitedCount += change;
+    this.state.change({ isLoading: this.#awaitedCount > 0 });
+  }
+
+  async #visit(target: string): Promise<void> {
+    await this.#list(target);
+    const { path, history, historyIndex } = this.state.get();
+    if (history[historyIndex] === path) return;
+    this.state.change({ history: [...history.slice(0, historyIndex + 1), path], historyIndex: historyIndex + 1 });
+  }
+
+  async #list(target: string): Promise<void> {
+    const entries = await this.session.changeDirectory(target);
+    this.state.change({ entries, path: this.session.currentPath, hasParentDirectory: !this.session.isAtRoot });
+  }
+}

@@ -1,0 +1,186 @@
+import type { Connection } from "#shared/connecting/connection.ts";
+import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
+import type { Dispose } from "#shared/dispose.ts";
+import type { FileSession } from "#shared/files/file-session.ts";
+import type { FilesClient } from "#shared/files/files-client.ts";
+import type { Host } from "#shared/records/host.ts";
+import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
+import type { StoreForUi } from "../../app/window/create-store-for-ui.ts";
+import type { ServiceProviders } from "../../services/service-providers.ts";
+import { FileOpener } from "../opened-files/file-opener.ts";
+import { RemoteEdits } from "../opened-files/remote-edits.ts";
+import type { Transfers } from "../transfers/transfers.ts";
+import { ViewState } from "../view-state.ts";
+import { FolderBrowser } from "./folder-browser.ts";
+
+export const LEFT_PANEL = "sftp-container-left";
+export const RIGHT_PANEL = "sftp-container-right";
+export type PanelId = typeof LEFT_PANEL | typeof RIGHT_PANEL;
+
+export type PanelHost = Host | "localhost" | null;
+
+export interface PanelServices {
+  store: StoreForUi["store"];
+  providers: ServiceProviders;
+  transfers: Transfers;
+}
+
+interface PanelState {
+  host: PanelHost;
+  /** Differs for every attempt to connect, so that late news of an earlier one can be ignored. */
+  attemptId: string;
+  isConnecting: boolean;
+  /** Stays while its connection is lost, so that the panel can come back in its folder. */
+  browser: FolderBrowser | null;
+  isPickingHost: boolean;
+  error: string;
+  connectionError: string;
+}
+
+/** A connection that is ready, but that the user can still cancel. */
+interface OpenedSession {
+  browser: FolderBrowser;
+  forgetAbort: Dispose;
+}
+
+const initialState: PanelState = {
+  host: null,
+  attemptId: "",
+  isConnecting: false,
+  browser: null,
+  isPickingHost: false,
+  error: "",
+  connectionError: "",
+};
+
+const CONNECTION_LOST = "Connection lost";
+
+/** One side of the screen: the host that it shows, and the life of its connection. */
+export class SftpPanel {
+  readonly id: PanelId;
+  readonly state = new ViewState(initialState);
+  readonly edits: RemoteEdits;
+  readonly opener: FileOpener;
+  #services: PanelServices;
+  #isLost = false;
+
+  constructor(id: PanelId, services: PanelServices) {
+    this.id = id;
+    this.#services = services;
+    this.edits = new RemoteEdits(this, services);
+    this.opener = new FileOpener(this, services.store);
+  }
+
+  get browser(): FolderBrowser | null {
+    return this.state.get().browser;
+  }
+
+  get hostName(): string {
+    const { host } = this.state.get();
+    return host === "localhost" ? "Local" : (host?.displayLabel ?? "");
+  }
+
+  /** Whatever fails on a lost connection fails for that reason, and the remedy is to reconnect. */
+  readonly showError = ({ message }: Error): void =>
+    this.state.change(this.#isLost ? { connectionError: CONNECTION_LOST } : { error: message });
+
+  async pickHost(): Promise<void> {
+    if (await this.edits.confirmLeaving()) this.state.change({ isPickingHost: true });
+  }
+
+  async changeHost(host: PanelHost): Promise<void> {
+    if (await this.edits.confirmLeaving()) this.show(host);
+  }
+
+  /** Leaves the current host without asking. Its connection stays open for the copies that still use it. */
+  show(host: PanelHost): void {
+    this.edits.release();
+    this.opener.forgetFailures();
+    this.browser?.session.close();
+    this.#isLost = false;
+    this.state.change({ ...initialState, host });
+    if (host) this.connect();
+  }
+
+  /** Also reconnects, with the host's record as it is now. For a host, the view then runs the connection flow. */
+  connect(): void {
+    const { host: former } = this.state.get();
+    const host =
+      former && former !== "localhost"
+        ? (hostByIdSelector(this.#services.store.getState(), former.local_id) ?? former)
+        : former;
+    const attemptId = crypto.randomUUID();
+    this.state.change({ host, attemptId, isConnecting: true, error: "", connectionError: "" });
+    if (host === "localhost") void this.#connectLocal(attemptId);
+  }
+
+  /** The last step of the connection flow. */
+  readonly openSession = async (connection: Connection): Promise<OpenedSession> => {
+    const { getFiles, inProcess } = this.#services.providers;
+    const former = this.browser;
+    const files = await getFiles();
+    if (former?.files === files) {
+      // The same session goes on, so that its failed copies can be retried.
+      await former.session.reconnect(connection, inProcess);
+      return { browser: await this.#browse(files, former.session), forgetAbort: () => {} };
+    }
+    const session = await files.connect(connection, inProcess);
+    const forgetAbort = onAbortSignal(connection.signal, () => session.close());
+    const browser = await this.#browse(files, session).catch((error) => {
+      session.close();
+      throw error;
+    });
+    return { browser, forgetAbort };
+  };
+
+  readonly connected = ({ browser, forgetAbort }: OpenedSession): void => {
+    forgetAbort();
+    this.#adopt(browser);
+  };
+
+  readonly cancelConnecting = (): void => {
+    if (this.browser) this.state.change({ isConnecting: false, attemptId: "" });
+    else this.show(null);
+  };
+
+  /** Gives the reason why the connection of an attempt has ended. */
+  connectionFailed(attemptId: string, message: string): void {
+    if (attemptId === this.state.get().attemptId) this.state.change({ connectionError: message });
+  }
+
+  async #connectLocal(attemptId: string): Promise<void> {
+    const isCurrent = () => this.state.get().attemptId === attemptId;
+    try {
+      const files = await this.#services.providers.getFiles();
+      const browser = await this.#browse(files, await files.connectLocal());
+      if (isCurrent()) this.#adopt(browser);
+      else browser.session.close();
+    } catch {
+      if (isCurrent()) this.show(null);
+    }
+  }
+
+  #browse(files: FilesClient, session: FileSession): Promise<FolderBrowser> {
+    const onError = (error: Error) => {
+      if (this.browser?.session === session) this.showError(error);
+    };
+    return FolderBrowser.open({ files, session, onError }, this.browser?.state.get());
+  }
+
+  #adopt(browser: FolderBrowser): void {
+    this.#isLost = false;
+    this.state.change({ browser, isConnecting: false });
+    this.edits.dropDeadUploads(browser.files);
+    void browser.session.finished.then(() => {
+      if (this.browser === browser) this.#lose();
+    });
+  }
+
+  #lose(): void {
+    const { host, connectionError } = this.state.get();
+    // Only the service host can have gone, and another one needs nothing from the user.
+    if (host === "localhost") return this.connect();
+    this.#isLost = true;
+    this.state.change({ error: "", connectionError: connectionError || CONNECTION_LOST });
+  }
+}

@@ -1,0 +1,94 @@
+import { useDispatch, useSelector } from "react-redux";
+import { UserCancelDialogueError } from "#shared/errors.ts";
+import type { FileEntry } from "#shared/files/file-entry.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { setSftpShowHiddenFiles } from "#shared/state/sftp.ts";
+import type { FileManager } from "../file-manager.ts";
+import type { FolderBrowser } from "../panel/folder-browser.ts";
+import type { SftpPanel } from "../panel/sftp-panel.ts";
+import { useViewState } from "../view-state.ts";
+import { requestPermissions } from "./edit-permissions-dialog.tsx";
+import { confirmDeletion, requestFolderName, requestNewName } from "./entry-dialogs.tsx";
+import type { Selection } from "./use-selection.ts";
+
+export interface FileAction {
+  title: string;
+  onClick: () => void;
+  disabled?: boolean;
+  isDestructive?: boolean;
+  isChecked?: boolean;
+}
+
+export interface TableOwners {
+  manager: FileManager;
+  panel: SftpPanel;
+  browser: FolderBrowser;
+}
+
+/** The commands of a file table, in the groups in which its menus show them. */
+export function useFileActions({ manager, panel, browser }: TableOwners, selection: Selection) {
+  const dispatch = useDispatch();
+  const showHiddenFiles = useSelector((state: RootState) => state.sftp.showHiddenFiles);
+  const { entries, path } = useViewState(browser.state);
+  const hasTarget = useViewState(manager.otherPanel(panel).state).browser !== null;
+  const { items } = selection;
+  const first = items[0];
+  const only = items.length === 1 ? first : undefined;
+
+  const open = (entry: FileEntry) => void browser.enter(entry, () => panel.opener.open(entry.filename));
+  /** Closing a command's dialog ends the command. */
+  const asking = (command: () => Promise<void>) => () => void command().catch(UserCancelDialogueError.swallow);
+
+  const rename = asking(async () => {
+    const newName = await requestNewName(only!, entries);
+    await browser.change((session) => session.rename(only!.filename, newName).then(() => selection.select(newName)));
+  });
+  const remove = asking(async () => {
+    if (!first) return;
+    await confirmDeletion(items);
+    await browser.change(async (session) => {
+      for (const { filename } of items) await session.delete(filename);
+    });
+  });
+  const makeFolder = asking(async () => {
+    const name = await requestFolderName(entries);
+    await browser.change((session) => session.newFolder(name).then(() => selection.select(name)));
+  });
+  const editPermissions = asking(async () => {
+    const mode = await requestPermissions({ entry: first!, path });
+    // A link's own mode is 777, which would otherwise be given to the file that it leads to.
+    if (mode === first!.attrs.mode) return;
+    await browser.change((session) => session.editPermissions(first!.filename, mode));
+  });
+
+  const contextActions: FileAction[][] = [
+    [
+      { title: "Open", disabled: !only, onClick: () => open(only!) },
+      { title: "Open with...", disabled: !only || only.isDirectory, onClick: () => panel.opener.openWith(only!.filename) },
+      {
+        title: "Copy to target directory",
+        disabled: !first || !hasTarget,
+        onClick: () => manager.copyToOtherPanel(panel, items),
+      },
+    ],
+    [
+      { title: "Rename", disabled: !only, onClick: rename },
+      { title: "Edit Permissions", disabled: !first, onClick: editPermissions },
+      { title: "Delete", disabled: !first, isDestructive: true, onClick: remove },
+    ],
+    [
+      { title: "New Folder", onClick: makeFolder },
+      { title: "Refresh", onClick: () => browser.refresh() },
+    ],
+  ];
+  const panelActions: FileAction[] = [
+    {
+      title: "Show Hidden Files",
+      isChecked: showHiddenFiles,
+      onClick: () => dispatch(setSftpShowHiddenFiles(!showHiddenFiles)),
+    },
+    { title: "Select All", onClick: selection.selectAll },
+    { title: "Close", isDestructive: true, onClick: () => panel.changeHost(null) },
+  ];
+  return { open, remove, contextActions, allActions: [...contextActions, panelActions] };
+}

@@ -1,0 +1,63 @@
+import type { Action } from "#shared/actions/create-action.ts";
+import type { TransferDescription } from "#shared/files/files-module.ts";
+import type { TransferHandle } from "#shared/files/transfer-handle.ts";
+import { TransferQuestions } from "./transfer-questions.ts";
+import { type RowEvent, type TransferRow, transferAdded, transferChanged } from "./transfer-rows.ts";
+
+/** Runs a window's copies, and keeps their rows in the state up to date. */
+export class Transfers {
+  readonly questions = new TransferQuestions();
+  #handles = new Map<string, TransferHandle>();
+  #dispatch: (action: Action) => unknown;
+  #onStopped: (destination: TransferDescription["destination"]) => void;
+
+  /** `onStopped` is called whenever a copy stops writing: at its end, after a failure, or when it is discarded. */
+  constructor(
+    dispatch: (action: Action) => unknown,
+    onStopped: (destination: TransferDescription["destination"]) => void,
+  ) {
+    this.#dispatch = dispatch;
+    this.#onStopped = onStopped;
+  }
+
+  start(handle: TransferHandle): void {
+    const { id, destination } = handle.description;
+    this.#handles.set(id, handle);
+    this.#dispatch(transferAdded(handle.description));
+    handle.subscribe((event) => {
+      this.#change(id, event);
+      if (event.type === "end" || event.type === "close") this.#handles.delete(id);
+      if (event.type !== "progress" && event.type !== "skip") this.#onStopped(destination);
+    });
+    handle.start();
+  }
+
+  retry(id: string): void {
+    this.#change(id, { type: "restart" });
+    this.#handles.get(id)?.start();
+  }
+
+  async discard(id: string): Promise<void> {
+    this.#change(id, { type: "discard" });
+    await this.#handles.get(id)?.close();
+  }
+
+  discardAll(): void {
+    this.questions.stopAll();
+    for (const id of this.#handles.keys()) void this.discard(id);
+  }
+
+  /** Asks the user what to do about a copy's failures, and does it. */
+  async settleFailures({ id, itemsWithError }: TransferRow): Promise<void> {
+    const answer = await this.questions.requestTransferError(itemsWithError).catch(() => this.discard(id));
+    const handle = this.#handles.get(id);
+    if (!answer || !handle) return;
+    if (answer.isSkipAll) handle.skipAllFilesWithError();
+    if (answer.skippedItems.length > 0) handle.skipItems(answer.skippedItems.map(({ source }) => source.path));
+    this.retry(id);
+  }
+
+  #change(id: string, event: RowEvent): void {
+    this.#dispatch(transferChanged({ id, event }));
+  }
+}
