@@ -7,7 +7,8 @@ import { type ConnectionInNewWindow, openConnectionsInExistedWindow } from "#sha
 import type { BootData } from "#shared/boot-data.ts";
 import type { CrashReports } from "#shared/bridge-modules.ts";
 import {
-  APPLICATIONS_MODULE, AUTH_MODULE,
+  APPLICATIONS_MODULE,
+  AUTH_MODULE,
   CRASH_REPORTS_MODULE,
   SECURE_ENCLAVE_MODULE,
   WINDOWS_MODULE,
@@ -20,6 +21,7 @@ import { SettingsFile } from "#shared/node/settings-file.ts";
 import { isAuthorizedSelector, setAuthorized } from "#shared/state/authorized.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
 import { tryHandleDeeplink } from "../links/handle-deeplink.ts";
+import { applicationsForPage } from "../opened-files/applications-for-page.ts";
 import { ActionRetranslator } from "../relay/action-retranslator.ts";
 import { secureEnclave } from "../secure-enclave/secure-enclave.ts";
 import { authForPage } from "../sign-in/auth-for-page.ts";
@@ -29,7 +31,6 @@ import { AppWindow, type WindowServices } from "../windows/app-window.ts";
 import { placeByFocusedWindow } from "../windows/placement.ts";
 import { minimumPrimarySize, primaryWindowOptions } from "../windows/primary-window-options.ts";
 import { WindowStateKeeper } from "../windows/window-state-keeper.ts";
-import { applicationsForPage } from "../opened-files/applications-for-page.ts";
 import { windowsForPage } from "../windows/windows-for-page.ts";
 import { createMainStore } from "./main-store.ts";
 

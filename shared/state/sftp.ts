@@ -19,8 +19,12 @@ interface SftpState extends SftpSorting {
   showHiddenFiles: boolean;
 }
 
-export const saveFileTypeAppAssociation = createAction<FileTypeAppAssociation>("SAVE_FILE_TYPE_APP_ASSOCIATION");
-export const deleteFileTypeAppAssociation = createAction<FileTypeAppAssociation>("DELETE_FILE_TYPE_APP_ASSOCIATION");
+export const saveFileTypeAppAssociation = createAction<FileTypeAppAssociation>(
+  "SAVE_FILE_TYPE_APP_ASSOCIATION",
+);
+export const deleteFileTypeAppAssociation = createAction<FileTypeAppAssociation>(
+  "DELETE_FILE_TYPE_APP_ASSOCIATION",
+);
 export const setSftpShowHiddenFiles = createAction<boolean>("SET_SFTP_SHOW_HIDDEN_FILES");
 export const setSftpSorting = createAction<SftpSorting>("SET_SFTP_SORTING");
 

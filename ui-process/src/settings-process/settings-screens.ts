@@ -1,6 +1,6 @@
 import type { ComponentType } from "react";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { PersonIcon } from "../app/navigation/navigation-icons.tsx";
+import { FolderIcon, PersonIcon } from "../app/navigation/navigation-icons.tsx";
 import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import type { Icon } from "../kit/icons/create-icon.tsx";
 import { PORTAL_PATH, portalPages } from "./portal/portal-pages.ts";
@@ -24,6 +24,12 @@ const descriptions: ScreenDescription[] = [
     path: ACCOUNT_PATH,
     tab: { title: "Account", icon: PersonIcon },
     load: async () => (await import("./account/account-page.tsx")).AccountPage,
+  },
+
+  {
+    path: "/sftp",
+    tab: { title: "SFTP", icon: FolderIcon },
+    load: async () => (await import("../sftp/settings/sftp-settings.tsx")).SftpSettings,
   },
 
   {

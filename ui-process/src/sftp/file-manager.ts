@@ -64,13 +64,22 @@ export class FileManager {
     const { folder } = to.session;
     await this.#prepare(first.name, fileExtensionOf(first.name).toLowerCase(), target, async () => {
       const paths = await Promise.all(dropped.map(pathOfFile));
-      for await (const handle of to.files.copyPaths(paths, folder, this.transfers.questions.requestTransfer)) {
+      for await (const handle of to.files.copyPaths(
+        paths,
+        folder,
+        this.transfers.questions.requestTransfer,
+      )) {
         this.transfers.start(handle);
       }
     });
   }
 
-  async #prepare(name: string, extension: string, target: SftpPanel, work: () => Promise<void>): Promise<void> {
+  async #prepare(
+    name: string,
+    extension: string,
+    target: SftpPanel,
+    work: () => Promise<void>,
+  ): Promise<void> {
     const copy = { id: crypto.randomUUID(), name, extension };
     this.state.change({ preparedCopies: [...this.state.get().preparedCopies, copy] });
     await work().catch(UserCancelDialogueError.swallow).catch(target.showError);

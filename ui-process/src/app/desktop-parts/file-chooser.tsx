@@ -121,7 +121,14 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
     setReplacing(false);
     if (isSaving) return entry.isFolder ? undefined : setName(entry.name);
     if (!entry.isFolder && choosesFolders) return;
-    setSelected(selectEntries(selected, entry.path, entries.map(({ path }) => path), choice.allowsSeveral ? event : {}));
+    setSelected(
+      selectEntries(
+        selected,
+        entry.path,
+        entries.map(({ path }) => path),
+        choice.allowsSeveral ? event : {},
+      ),
+    );
   };
 
   const enter = (entry: FolderEntry) => {

@@ -59,7 +59,12 @@ export const vaultScreens = [
   { path: KNOWN_HOSTS_TAB_ID, title: "Known Hosts", icon: KnownIcon },
 ].map(describe);
 
-export const sftpScreen = describe({ path: SFTP_TAB_ID, title: "SFTP", icon: FolderIcon, load: async () => (await import("../../sftp/two-panel-sftp-screen.tsx")).TwoPanelSftpScreen });
+export const sftpScreen = describe({
+  path: SFTP_TAB_ID,
+  title: "SFTP",
+  icon: FolderIcon,
+  load: async () => (await import("../../sftp/two-panel-sftp-screen.tsx")).TwoPanelSftpScreen,
+});
 
 function EmptyScreen({ title, icon: ScreenIcon }: Pick<Screen, "title" | "icon">): ReactNode {
   return (

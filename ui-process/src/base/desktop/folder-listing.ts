@@ -52,7 +52,11 @@ export function selectEntries(
 }
 
 /** The entry that a key moves to: arrows go to a neighbour, a letter to the next name that starts with it. */
-export function findByKey<Entry extends { name: string }>(entries: Entry[], current: number, key: string): Entry | undefined {
+export function findByKey<Entry extends { name: string }>(
+  entries: Entry[],
+  current: number,
+  key: string,
+): Entry | undefined {
   if (key === "ArrowDown") return entries[Math.min(current + 1, entries.length - 1)];
   if (key === "ArrowUp") return entries[Math.max(current - 1, 0)];
   if (key.length !== 1) return undefined;

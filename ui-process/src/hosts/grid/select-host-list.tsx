@@ -11,7 +11,14 @@ import { useGroupPath } from "./use-group-path.ts";
 interface SelectHostListProps
   extends Pick<
     FilteredVirtualizedHostsProps,
-    "hosts" | "groups" | "sort" | "filters" | "exclude" | "emptyScreen" | "forcedSelectedItem" | "layoutSourceProps"
+    | "hosts"
+    | "groups"
+    | "sort"
+    | "filters"
+    | "exclude"
+    | "emptyScreen"
+    | "forcedSelectedItem"
+    | "layoutSourceProps"
   > {
   className?: string;
   onFiltersChanged(change: Partial<HostFilters>): void;

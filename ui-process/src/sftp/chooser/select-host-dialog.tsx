@@ -70,7 +70,13 @@ export function SelectHostDialog({ onClose, onConnectToLocalhost, ...listProps }
             setVaultFilterOpen(isOpen);
           }}
         />
-        <Button size="medium" color="accent" leftIcon={<LaptopIcon />} className={classes.local} onClick={onConnectToLocalhost}>
+        <Button
+          size="medium"
+          color="accent"
+          leftIcon={<LaptopIcon />}
+          className={classes.local}
+          onClick={onConnectToLocalhost}
+        >
           Local
         </Button>
       </header>

@@ -18,7 +18,8 @@ export function pathSegments(path: string, hasDrives: boolean): PathSegment[] {
     tooltip: name,
     target: parts.slice(0, index + 1).join("/"),
   }));
-  const shown = all.length > MOST_SEGMENTS ? [all[0]!, { ...all.at(-4)!, label: "..." }, ...all.slice(-3)] : all;
+  const shown =
+    all.length > MOST_SEGMENTS ? [all[0]!, { ...all.at(-4)!, label: "..." }, ...all.slice(-3)] : all;
   if (hasDrives) return path === "/" ? shown.slice(0, 1) : shown;
   return parts[0] === "" ? shown.slice(1) : shown;
 }

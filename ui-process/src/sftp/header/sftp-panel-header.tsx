@@ -26,17 +26,30 @@ interface SftpPanelHeaderProps {
   onLeave: () => void;
 }
 
+export const PANEL_HEADER_HEIGHT = 95;
+
 const useStyles = defineStyles()({
   header: {
     flexShrink: 0,
-    padding: "0 14px 8px",
+    height: PANEL_HEADER_HEIGHT,
+    padding: "0 14px",
+    boxSizing: "border-box",
     borderBottom: "1px solid var(--border-light)",
     background: "var(--surface-high)",
     color: "var(--text-primary)",
   },
   top: { display: "flex", alignItems: "center", gap: 10, height: "var(--header-height)" },
-  host: { "&&": { flexShrink: 1, minWidth: 70, marginRight: "auto", padding: "0 10px 0 4px", fontWeight: 700 } },
-  hostIcon: { "&&": { width: 28, height: 28, borderRadius: "var(--corner-radius-small-medium)", "& svg": { scale: "0.78" } } },
+  host: {
+    "&&": { flexShrink: 1, minWidth: 70, marginRight: "auto", padding: "0 10px 0 4px", fontWeight: 700 },
+  },
+  hostIcon: {
+    "&&": {
+      width: 28,
+      height: 28,
+      borderRadius: "var(--corner-radius-small-medium)",
+      "& svg": { scale: "0.78" },
+    },
+  },
   filter: {
     flex: "0 1 170px",
     gap: 8,
@@ -54,7 +67,14 @@ const useStyles = defineStyles()({
   forward: { "&&": { marginRight: 6 }, "& svg": { rotate: "180deg" } },
 });
 
-export function SftpPanelHeader({ panel, browser, searchValue, onSearch, actions, onLeave }: SftpPanelHeaderProps) {
+export function SftpPanelHeader({
+  panel,
+  browser,
+  searchValue,
+  onSearch,
+  actions,
+  onLeave,
+}: SftpPanelHeaderProps) {
   const { classes, cx } = useStyles();
   const { host } = useViewState(panel.state);
   const { history, historyIndex, isLoading } = useViewState(browser.state);
@@ -101,7 +121,12 @@ export function SftpPanelHeader({ panel, browser, searchValue, onSearch, actions
         />
       </div>
       <div className={classes.bottom}>
-        <IconButton size="medium" aria-label="Back" disabled={isLoading || historyIndex <= 0} onClick={() => browser.moveInHistory(-1)}>
+        <IconButton
+          size="medium"
+          aria-label="Back"
+          disabled={isLoading || historyIndex <= 0}
+          onClick={() => browser.moveInHistory(-1)}
+        >
           <BackArrowIcon />
         </IconButton>
         <IconButton

@@ -2,7 +2,15 @@ import { mdiChevronRight } from "@mdi/js";
 import { Fragment, useState } from "react";
 import type { FileEntry } from "#shared/files/file-entry.ts";
 import { createPathIcon } from "../../kit/icons/create-icon.tsx";
-import { Button, type ButtonProps, DownArrowIcon, defineStyles, Input, Menu, MenuItem } from "../../kit/index.ts";
+import {
+  Button,
+  type ButtonProps,
+  DownArrowIcon,
+  defineStyles,
+  Input,
+  Menu,
+  MenuItem,
+} from "../../kit/index.ts";
 import { focusRing } from "../../kit/shared-rules.ts";
 import { SftpIcon } from "../file-icon.tsx";
 import type { FolderBrowser } from "../panel/folder-browser.ts";
@@ -12,7 +20,15 @@ import { pathSegments } from "./path-segments.ts";
 const SeparatorIcon = createPathIcon("SeparatorIcon", mdiChevronRight, 12);
 
 const useStyles = defineStyles()({
-  control: { position: "relative", display: "flex", flex: 1, alignItems: "center", minWidth: 0, height: 30, paddingRight: 30 },
+  control: {
+    position: "relative",
+    display: "flex",
+    flex: 1,
+    alignItems: "center",
+    minWidth: 0,
+    height: 30,
+    paddingRight: 30,
+  },
   edit: {
     position: "absolute",
     inset: 0,
@@ -74,7 +90,13 @@ export function SftpPathControl({ browser, onLeave }: SftpPathControlProps) {
   const segments = pathSegments(path, hasDrives);
   return (
     <nav aria-label="Current folder" className={classes.control}>
-      <button type="button" aria-label="path" disabled={isLoading} className={classes.edit} onClick={() => setTyping(true)} />
+      <button
+        type="button"
+        aria-label="path"
+        disabled={isLoading}
+        className={classes.edit}
+        onClick={() => setTyping(true)}
+      />
       {segments.map(({ label, tooltip, target }, index) => {
         const buttonProps: ButtonProps = {
           size: "small",

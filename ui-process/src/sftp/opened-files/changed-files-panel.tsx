@@ -41,7 +41,10 @@ interface ChangedFilesProps {
 
 /** The bar of a panel's edited files, which wait to be uploaded. */
 export function ChangedFilesPanel(props: ChangedFilesProps) {
-  const files = useSelector((state: UiState) => changedFilesOfPanelSelector(state, props.panel.id), shallowEqual);
+  const files = useSelector(
+    (state: UiState) => changedFilesOfPanelSelector(state, props.panel.id),
+    shallowEqual,
+  );
   return files.length > 0 && <ChangedFiles {...props} files={files} />;
 }
 
@@ -83,7 +86,12 @@ function ChangedFiles({ panel, transfers, files }: ChangedFilesProps & { files: 
             return row ? (
               <TransferProgressItem key={key} row={row} transfers={transfers} onDiscard={onDiscard} />
             ) : (
-              <ChangedFileItem key={key} file={file} onUpload={() => upload([changed])} onDiscard={onDiscard} />
+              <ChangedFileItem
+                key={key}
+                file={file}
+                onUpload={() => upload([changed])}
+                onDiscard={onDiscard}
+              />
             );
           })}
         </ProgressList>
@@ -133,7 +141,10 @@ function ChangedFilesHeader({ count, uploads, isOpen, onToggle, onUpload, onDisc
     <div className={classes.header}>
       <span className={classes.title}>{count} opened files were changed</span>
       {failed > 0 && (
-        <Tooltip placement="top" title={`${failed} error ${failed === 1 ? "has" : "have"} occurred while uploading files`}>
+        <Tooltip
+          placement="top"
+          title={`${failed} error ${failed === 1 ? "has" : "have"} occurred while uploading files`}
+        >
           <span role="img" className={classes.warning}>
             <WarningIcon />
           </span>

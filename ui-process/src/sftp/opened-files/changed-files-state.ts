@@ -17,7 +17,9 @@ export const removeAllChangedFiles = createLocalAction<PanelId>("REMOVE_ALL_CHAN
 export const changedSftpFiles = createReducer<ChangedSftpFile[]>([], (builder) =>
   builder
     .addCase(setChangedFile, (files, { payload }) => {
-      const index = files.findIndex(({ tempDirectoryPath }) => tempDirectoryPath === payload.tempDirectoryPath);
+      const index = files.findIndex(
+        ({ tempDirectoryPath }) => tempDirectoryPath === payload.tempDirectoryPath,
+      );
       return index === -1 ? [...files, payload] : files.with(index, payload);
     })
     .addCase(removeChangedFile, (files, { payload }) =>

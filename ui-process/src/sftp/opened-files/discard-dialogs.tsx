@@ -4,9 +4,11 @@ import { type ConfirmDialogProps, pluralize } from "../../kit/index.ts";
 
 async function confirmDiscarding(count: number, texts: Pick<ConfirmDialogProps, "title" | "text">) {
   const confirmButtonTitle = `Discard ${count} ${pluralize("file", count)}`;
-  const answer = await requestConfirmDialog({ ...texts, confirmButtonTitle, buttonColor: "destructive" }).catch(
-    UserCancelDialogueError.swallow,
-  );
+  const answer = await requestConfirmDialog({
+    ...texts,
+    confirmButtonTitle,
+    buttonColor: "destructive",
+  }).catch(UserCancelDialogueError.swallow);
   return !(answer instanceof UserCancelDialogueError);
 }
 

@@ -24,7 +24,10 @@ interface TemporaryCopy {
 }
 
 /** Resolves at the first event of one of these types. */
-function nextEvent(handle: TransferHandle, ...types: TransferEvent["type"][]): Promise<TransferEvent["type"]> {
+function nextEvent(
+  handle: TransferHandle,
+  ...types: TransferEvent["type"][]
+): Promise<TransferEvent["type"]> {
   return new Promise((resolve) => {
     const unsubscribe = handle.subscribe(({ type }) => {
       if (!types.includes(type)) return;
@@ -89,7 +92,9 @@ export class RemoteEdits {
     const copies = tempDirectoryPaths.flatMap((path) => this.#copies.get(path) ?? []);
     // An upload that is stopped halfway would leave the host's file cut short.
     await Promise.all(copies.map((copy) => this.#untilUploadStops(copy)));
-    const endangered = copies.filter(({ isOnlyWholeCopy }) => isOnlyWholeCopy).map(({ file }) => file.filename);
+    const endangered = copies
+      .filter(({ isOnlyWholeCopy }) => isOnlyWholeCopy)
+      .map(({ file }) => file.filename);
     if (endangered.length > 0 && !(await confirmDiscardingAfterFailure(endangered))) return false;
     for (const { file, upload } of copies) {
       await (await upload?.handle)?.close();
@@ -139,7 +144,9 @@ export class RemoteEdits {
 
   async #untilUploadStops({ upload }: TemporaryCopy): Promise<void> {
     const handle = await upload?.handle;
-    const row = this.#services.store.getState().transferStreams.find(({ id }) => id === handle?.description.id);
+    const row = this.#services.store
+      .getState()
+      .transferStreams.find(({ id }) => id === handle?.description.id);
     if (handle && row && !hasFailed(row)) await nextEvent(handle, "end", "close", "error");
   }
 

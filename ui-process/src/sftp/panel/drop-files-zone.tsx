@@ -1,6 +1,7 @@
 import { mdiTrayArrowDown } from "@mdi/js";
 import { createPathIcon } from "../../kit/icons/create-icon.tsx";
 import { defineStyles, Typography } from "../../kit/index.ts";
+import { PANEL_HEADER_HEIGHT } from "../header/sftp-panel-header.tsx";
 
 const DownloadIcon = createPathIcon("DownloadIcon", mdiTrayArrowDown, 40);
 
@@ -9,7 +10,8 @@ const corners = ["left top", "right top", "left bottom", "right bottom"];
 const useStyles = defineStyles()({
   zone: {
     position: "absolute",
-    inset: 0,
+    // The header stays readable: it says where the files would go.
+    inset: `${PANEL_HEADER_HEIGHT}px 0 0`,
     zIndex: 2,
     display: "flex",
     flexDirection: "column",
@@ -33,7 +35,8 @@ const useStyles = defineStyles()({
     },
   },
   over: {
-    background: "color-mix(in srgb, color-mix(in srgb, var(--entity-list-background), var(--blue) 10%) 92%, transparent)",
+    background:
+      "color-mix(in srgb, color-mix(in srgb, var(--entity-list-background), var(--blue) 10%) 92%, transparent)",
     color: "var(--text-accent)",
     "&::before": { inset: 28 },
   },

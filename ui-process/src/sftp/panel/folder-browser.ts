@@ -63,7 +63,9 @@ export class FolderBrowser {
   /** Whether the current folder is the given one, or lies below it. */
   isWithin(sessionId: string, path: string): boolean {
     const withSlash = (folder: string) => folder.replace(/\/?$/, "/");
-    return sessionId === this.session.sessionId && withSlash(this.state.get().path).startsWith(withSlash(path));
+    return (
+      sessionId === this.session.sessionId && withSlash(this.state.get().path).startsWith(withSlash(path))
+    );
   }
 
   goTo(path: string): Promise<void> {
@@ -92,7 +94,8 @@ export class FolderBrowser {
   /** Enters a folder, or a link that leads to one. Anything else is left to `openFile`. */
   enter({ filename, isDirectory, isLink }: FileEntry, openFile: () => void): Promise<void> {
     return this.#run(async () => {
-      if (isDirectory || (isLink && (await this.session.leadsToDirectory(filename)))) await this.#visit(filename);
+      if (isDirectory || (isLink && (await this.session.leadsToDirectory(filename))))
+        await this.#visit(filename);
       else openFile();
     });
   }
@@ -137,11 +140,18 @@ export class FolderBrowser {
     await this.#list(target);
     const { path, history, historyIndex } = this.state.get();
     if (history[historyIndex] === path) return;
-    this.state.change({ history: [...history.slice(0, historyIndex + 1), path], historyIndex: historyIndex + 1 });
+    this.state.change({
+      history: [...history.slice(0, historyIndex + 1), path],
+      historyIndex: historyIndex + 1,
+    });
   }
 
   async #list(target: string): Promise<void> {
     const entries = await this.session.changeDirectory(target);
-    this.state.change({ entries, path: this.session.currentPath, hasParentDirectory: !this.session.isAtRoot });
+    this.state.change({
+      entries,
+      path: this.session.currentPath,
+      hasParentDirectory: !this.session.isAtRoot,
+    });
   }
 }

@@ -1,8 +1,8 @@
 import { useDroppable } from "@dnd-kit/core";
 import { type DragEvent, useSyncExternalStore } from "react";
+import { loadOnFirstUse } from "../../base/window/load-on-first-use.tsx";
 import { HostConnectionFlow } from "../../connection-flow/host-connection-flow.tsx";
 import { Button, defineStyles, MessageDialog } from "../../kit/index.ts";
-import { loadOnFirstUse } from "../../base/window/load-on-first-use.tsx";
 import { EmptyListScreen } from "../../lists/empty-list-screen.tsx";
 import { AreaDialog } from "../area-dialog.tsx";
 import { SftpIcon } from "../file-icon.tsx";
@@ -14,7 +14,9 @@ import { useViewState } from "../view-state.ts";
 import { DropFilesZone } from "./drop-files-zone.tsx";
 import type { SftpPanel } from "./sftp-panel.ts";
 
-const SelectHostDialog = loadOnFirstUse(async () => (await import("../chooser/select-host-dialog.tsx")).SelectHostDialog);
+const SelectHostDialog = loadOnFirstUse(
+  async () => (await import("../chooser/select-host-dialog.tsx")).SelectHostDialog,
+);
 
 interface SftpPanelContainerProps {
   manager: FileManager;
@@ -41,10 +43,21 @@ const useStyles = defineStyles()({
 const flowAnalytics = { type: "SFTP", connectionOrigin: "SFTP" };
 const neverChanges = () => () => {};
 
-export function SftpPanelContainer({ manager, panel, onScreen, isDragging, isUnderSystemDrag }: SftpPanelContainerProps) {
+export function SftpPanelContainer({
+  manager,
+  panel,
+  onScreen,
+  isDragging,
+  isUnderSystemDrag,
+}: SftpPanelContainerProps) {
   const { classes, cx } = useStyles();
-  const { host, attemptId, isConnecting, browser, isPickingHost, error, connectionError } = useViewState(panel.state);
-  const isLoading = useSyncExternalStore(browser?.state.subscribe ?? neverChanges, () => browser?.state.get().isLoading);
+  const { host, attemptId, isConnecting, browser, isPickingHost, error, connectionError } = useViewState(
+    panel.state,
+  );
+  const isLoading = useSyncExternalStore(
+    browser?.state.subscribe ?? neverChanges,
+    () => browser?.state.get().isLoading,
+  );
   const showsFlow = isConnecting && host !== null && host !== "localhost";
   const hasDialog = Boolean(error || connectionError);
   const isCovered = showsFlow || isPickingHost || hasDialog;
@@ -63,7 +76,10 @@ export function SftpPanelContainer({ manager, panel, onScreen, isDragging, isUnd
       className={classes.panel}
       onDrop={onDrop}
     >
-      <div inert={isCovered} className={cx(classes.content, !browser && host !== "localhost" && classes.unconnected)}>
+      <div
+        inert={isCovered}
+        className={cx(classes.content, !browser && host !== "localhost" && classes.unconnected)}
+      >
         {browser ? (
           <SftpFileTable manager={manager} panel={panel} browser={browser} />
         ) : (
@@ -119,7 +135,15 @@ function ConnectToHostCard({ isLoading, onSelectHost }: { isLoading: boolean; on
   );
 }
 
-function PanelError({ panel, error, connectionError }: { panel: SftpPanel; error: string; connectionError: string }) {
+function PanelError({
+  panel,
+  error,
+  connectionError,
+}: {
+  panel: SftpPanel;
+  error: string;
+  connectionError: string;
+}) {
   const dismiss = () => panel.state.change({ error: "", connectionError: "" });
   const reconnect = () => panel.connect();
   return (

@@ -53,7 +53,7 @@ const initialState: PanelState = {
   connectionError: "",
 };
 
-const CONNECTION_LOST = "Connection lost";
+const CONNECTION_LOST = "The connection was lost";
 
 /** One side of the screen: the host that it shows, and the life of its connection. */
 export class SftpPanel {
@@ -178,9 +178,9 @@ export class SftpPanel {
 
   #lose(): void {
     const { host, connectionError } = this.state.get();
-    // Only the service host can have gone, and another one needs nothing from the user.
-    if (host === "localhost") return this.connect();
     this.#isLost = true;
-    this.state.change({ error: "", connectionError: connectionError || CONNECTION_LOST });
+    // The local disk is only lost with the service host, and another one needs nothing from the user.
+    if (host === "localhost") this.connect();
+    else this.state.change({ error: "", connectionError: connectionError || CONNECTION_LOST });
   }
 }

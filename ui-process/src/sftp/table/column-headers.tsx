@@ -58,7 +58,11 @@ export function ColumnHeaders({ sorting }: { sorting: SftpSorting }) {
               onClick={() => dispatch(setSftpSorting({ sortBy, sortDirection }))}
             >
               <span className={classes.label}>{label}</span>
-              {direction && <DownArrowIcon className={cx(classes.arrow, direction === "ascending" && classes.ascending)} />}
+              {direction && (
+                <DownArrowIcon
+                  className={cx(classes.arrow, direction === "ascending" && classes.ascending)}
+                />
+              )}
             </button>
           </div>
         );

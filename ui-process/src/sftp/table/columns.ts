@@ -17,8 +17,18 @@ interface Column {
 const sized = (width: number, grow: number): CSSProperties => ({ flex: `${grow} 1 ${width}px` });
 
 export const sftpTableColumns: Column[] = [
-  { label: "Name", sortBy: "filename", style: sized(220, 11), textOf: ({ title, filename }) => title ?? filename },
-  { label: "Date Modified", sortBy: "mtime", style: sized(120, 6), textOf: ({ attrs }) => dateText(attrs.mtime) },
+  {
+    label: "Name",
+    sortBy: "filename",
+    style: sized(220, 11),
+    textOf: ({ title, filename }) => title ?? filename,
+  },
+  {
+    label: "Date Modified",
+    sortBy: "mtime",
+    style: sized(120, 6),
+    textOf: ({ attrs }) => dateText(attrs.mtime),
+  },
   {
     label: "Size",
     sortBy: "size",

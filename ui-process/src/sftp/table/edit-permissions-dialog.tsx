@@ -34,6 +34,8 @@ const useStyles = defineStyles()({
     "& thead th:first-of-type": { color: "inherit", fontSize: 14, fontWeight: 700 },
   },
   right: { width: 72 },
+  // The switch has room for a label at its start.
+  switch: { display: "flex", justifyContent: "center", paddingRight: 12 },
   owner: { "&&": { color: "var(--text-secondary)", textAlign: "right" } },
 });
 
@@ -42,7 +44,13 @@ function EditPermissionsDialog({ entry, path, onOk, onClose }: EditPermissionsDi
   const { classes } = useStyles();
   const [mode, setMode] = useState(entry.attrs.mode);
   return (
-    <ConfirmDialog title="Edit permissions" confirmButtonTitle="Save" noAutoFocus onOk={() => onOk(mode)} onClose={onClose}>
+    <ConfirmDialog
+      title="Edit permissions"
+      confirmButtonTitle="Save"
+      noAutoFocus
+      onOk={() => onOk(mode)}
+      onClose={onClose}
+    >
       <div className={classes.file}>
         <FileIcon extension={entry.extension} />
         <div className={classes.names}>
@@ -71,6 +79,7 @@ function EditPermissionsDialog({ entry, path, onOk, onClose }: EditPermissionsDi
                 {Object.entries(rights).map(([right, bit]) => (
                   <td key={right}>
                     <Switch
+                      className={classes.switch}
                       slotProps={{ input: { role: "switch", "aria-label": `${userClass} ${right}` } }}
                       checked={(mode & (bit << shift)) !== 0}
                       onChange={() => setMode(mode ^ (bit << shift))}
@@ -90,12 +99,14 @@ function EditPermissionsDialog({ entry, path, onOk, onClose }: EditPermissionsDi
             </tr>
           </thead>
           <tbody>
-            {Object.entries({ User: entry.ownership.user, Group: entry.ownership.group }).map(([label, name]) => (
-              <tr key={label}>
-                <th scope="row">{label}</th>
-                <td className={classes.owner}>{name}</td>
-              </tr>
-            ))}
+            {Object.entries({ User: entry.ownership.user, Group: entry.ownership.group }).map(
+              ([label, name]) => (
+                <tr key={label}>
+                  <th scope="row">{label}</th>
+                  <td className={classes.owner}>{name}</td>
+                </tr>
+              ),
+            )}
           </tbody>
         </table>
       </div>

@@ -21,7 +21,11 @@ export const requestNewName = ({ filename }: FileEntry, neighbours: FileEntry[])
   });
 
 export const requestFolderName = (neighbours: FileEntry[]): Promise<string> =>
-  promisifiedInputDialog({ title: "New Folder", text: "Folder name *", validator: nameValidator(neighbours) });
+  promisifiedInputDialog({
+    title: "New Folder",
+    text: "Folder name *",
+    validator: nameValidator(neighbours),
+  });
 
 export function confirmDeletion(entries: FileEntry[]): Promise<unknown> {
   const folders = entries.filter(({ isDirectory }) => isDirectory).length;
@@ -34,7 +38,8 @@ export function confirmDeletion(entries: FileEntry[]): Promise<unknown> {
     text: (
       <>
         <b>{entries.length === 1 ? entries[0]!.filename : counts}</b> will be deleted
-        {folders > 0 && `, with everything in the ${folders === 1 ? "folder" : "folders"}`}. This cannot be undone.
+        {folders > 0 && `, with everything in the ${folders === 1 ? "folder" : "folders"}`}. This cannot be
+        undone.
       </>
     ),
     confirmButtonTitle: "Delete",

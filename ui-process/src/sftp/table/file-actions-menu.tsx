@@ -9,7 +9,10 @@ const useStyles = defineStyles()({
 });
 
 /** Closes before the chosen action runs. */
-export function FileActionsMenu({ groups, ...menuProps }: Omit<MenuProps, "children"> & { groups: FileAction[][] }) {
+export function FileActionsMenu({
+  groups,
+  ...menuProps
+}: Omit<MenuProps, "children"> & { groups: FileAction[][] }) {
   const { classes, cx } = useStyles();
   return (
     <Menu disableBackdrop {...menuProps} className={classes.menu}>

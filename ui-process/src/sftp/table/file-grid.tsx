@@ -1,5 +1,12 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { type KeyboardEvent, type MouseEvent, type RefObject, useCallback, useLayoutEffect, useRef } from "react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useCallback,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import type { FileEntry } from "#shared/files/file-entry.ts";
 import type { SftpSorting } from "#shared/state/sftp.ts";
 import { findByKey } from "../../base/desktop/folder-listing.ts";
@@ -52,7 +59,12 @@ const useStyles = defineStyles()({
 });
 
 /** The position that a key moves to, if it is a key that moves. */
-function positionAfterKey(key: string, cursor: number, rows: FileEntry[], rowsOnPage: number): number | undefined {
+function positionAfterKey(
+  key: string,
+  cursor: number,
+  rows: FileEntry[],
+  rowsOnPage: number,
+): number | undefined {
   const jumps: Record<string, number> = {
     Home: 0,
     End: rows.length - 1,
@@ -64,7 +76,16 @@ function positionAfterKey(key: string, cursor: number, rows: FileEntry[], rowsOn
 }
 
 /** The rows of a folder, of which only those in view are rendered. */
-export function FileGrid({ ref, panelId, path, rows, sorting, selection, isLoading, ...commands }: FileGridProps) {
+export function FileGrid({
+  ref,
+  panelId,
+  path,
+  rows,
+  sorting,
+  selection,
+  isLoading,
+  ...commands
+}: FileGridProps) {
   const { classes } = useStyles();
   const virtualizer = useVirtualizer({
     count: rows.length,
@@ -106,8 +127,10 @@ export function FileGrid({ ref, panelId, path, rows, sorting, selection, isLoadi
   const onContextMenu = (event: MouseEvent) => {
     if (isLoading) return;
     const isByKeyboard = event.button === -1;
-    const cursorBox = isByKeyboard && document.getElementById(rowId(selection.cursor))?.getBoundingClientRect();
-    if (cursorBox) return commands.onContextMenu({ top: cursorBox.bottom, left: cursorBox.left + ROW_HEIGHT });
+    const cursorBox =
+      isByKeyboard && document.getElementById(rowId(selection.cursor))?.getBoundingClientRect();
+    if (cursorBox)
+      return commands.onContextMenu({ top: cursorBox.bottom, left: cursorBox.left + ROW_HEIGHT });
     const entry = entryAt(event);
     if (!entry && !isByKeyboard) selection.clear();
     if (entry && !selection.has(entry)) selection.select(entry.filename);

@@ -89,17 +89,30 @@ export const SftpFileRow = memo(function SftpFileRow({
         isDragging && classes.dragged,
       )}
     >
-      <div role="gridcell" title={entry.filename} className={cx(classes.cell, classes.nameCell)} style={nameColumn!.style}>
+      <div
+        role="gridcell"
+        title={entry.filename}
+        className={cx(classes.cell, classes.nameCell)}
+        style={nameColumn!.style}
+      >
         <FileIcon extension={entry.extension} />
         <div className={classes.names}>
           <div className={classes.name}>{nameColumn!.textOf(entry)}</div>
-          {entry.permissions && <div className={cx(classes.detail, classes.permissions)}>{entry.permissions}</div>}
+          {entry.permissions && (
+            <div className={cx(classes.detail, classes.permissions)}>{entry.permissions}</div>
+          )}
         </div>
       </div>
       {detailColumns.map(({ sortBy, style, textOf }) => {
         const text = entry.isSelectable ? textOf(entry) : "";
         return (
-          <div key={sortBy} role="gridcell" title={text} className={cx(classes.cell, classes.detail)} style={style}>
+          <div
+            key={sortBy}
+            role="gridcell"
+            title={text}
+            className={cx(classes.cell, classes.detail)}
+            style={style}
+          >
             {text}
           </div>
         );

@@ -48,8 +48,14 @@ export function SftpFileTable(owners: TableOwners) {
 
   const sorting = useMemo(() => ({ sortBy, sortDirection }), [sortBy, sortDirection]);
   const sorted = useMemo(() => sortEntries(entries, sorting), [entries, sorting]);
-  const found = useMemo(() => filterEntries(sorted, filter.text, showHiddenFiles), [sorted, filter.text, showHiddenFiles]);
-  const rows = useMemo(() => (hasParentDirectory ? [parentEntry, ...found] : found), [hasParentDirectory, found]);
+  const found = useMemo(
+    () => filterEntries(sorted, filter.text, showHiddenFiles),
+    [sorted, filter.text, showHiddenFiles],
+  );
+  const rows = useMemo(
+    () => (hasParentDirectory ? [parentEntry, ...found] : found),
+    [hasParentDirectory, found],
+  );
 
   const selection = useSelection(rows, path);
   const actions = useFileActions(owners, selection);
@@ -82,7 +88,9 @@ export function SftpFileTable(owners: TableOwners) {
           onContextMenu={setMenuPosition}
         />
         {found.length === 0 && (
-          <div className={classes.empty}>{filter.text ? "No results found" : "Nothing to show in this folder"}</div>
+          <div className={classes.empty}>
+            {filter.text ? "No results found" : "Nothing to show in this folder"}
+          </div>
         )}
         {isLoading && (
           <div className={classes.loader}>

@@ -37,11 +37,14 @@ export function useFileActions({ manager, panel, browser }: TableOwners, selecti
 
   const open = (entry: FileEntry) => void browser.enter(entry, () => panel.opener.open(entry.filename));
   /** Closing a command's dialog ends the command. */
-  const asking = (command: () => Promise<void>) => () => void command().catch(UserCancelDialogueError.swallow);
+  const asking = (command: () => Promise<void>) => () =>
+    void command().catch(UserCancelDialogueError.swallow);
 
   const rename = asking(async () => {
     const newName = await requestNewName(only!, entries);
-    await browser.change((session) => session.rename(only!.filename, newName).then(() => selection.select(newName)));
+    await browser.change((session) =>
+      session.rename(only!.filename, newName).then(() => selection.select(newName)),
+    );
   });
   const remove = asking(async () => {
     if (!first) return;
@@ -64,7 +67,11 @@ export function useFileActions({ manager, panel, browser }: TableOwners, selecti
   const contextActions: FileAction[][] = [
     [
       { title: "Open", disabled: !only, onClick: () => open(only!) },
-      { title: "Open with...", disabled: !only || only.isDirectory, onClick: () => panel.opener.openWith(only!.filename) },
+      {
+        title: "Open with...",
+        disabled: !only || only.isDirectory,
+        onClick: () => panel.opener.openWith(only!.filename),
+      },
       {
         title: "Copy to target directory",
         disabled: !first || !hasTarget,

@@ -25,8 +25,16 @@ export function useSelection(rows: FileEntry[], path: string) {
   return {
     ...derived,
     select: (name: string, held: HeldKeys = {}) =>
-      setNames(selectEntries(names, name, rows.map(({ filename }) => filename), held)),
-    selectAll: () => setNames(rows.filter(({ isSelectable }) => isSelectable).map(({ filename }) => filename)),
+      setNames(
+        selectEntries(
+          names,
+          name,
+          rows.map(({ filename }) => filename),
+          held,
+        ),
+      ),
+    selectAll: () =>
+      setNames(rows.filter(({ isSelectable }) => isSelectable).map(({ filename }) => filename)),
     clear: () => setNames([]),
   };
 }

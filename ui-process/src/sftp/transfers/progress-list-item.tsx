@@ -52,7 +52,12 @@ const useStyles = defineStyles()({
     background: "var(--surface-additional-basic)",
   },
   // Reports come once a second, so the bar glides from one to the next.
-  bar: { height: "100%", background: "var(--button-accent)", transformOrigin: "left", transition: "scale 1s linear" },
+  bar: {
+    height: "100%",
+    background: "var(--button-accent)",
+    transformOrigin: "left",
+    transition: "scale 1s linear",
+  },
   sweeping: { animation: `${sweep} 1.4s ease-in-out infinite` },
   actions: { display: "flex", flexShrink: 0, gap: 8 },
 });
@@ -82,7 +87,13 @@ export function ProgressListItem({
       </div>
       {error && (
         <Tooltip title={error} placement="top" describeChild disableInteractive>
-          <Button size="medium" variant="ghost" color="destructive" leftIcon={<WarningCircleIcon />} onClick={onErrorClick}>
+          <Button
+            size="medium"
+            variant="ghost"
+            color="destructive"
+            leftIcon={<WarningCircleIcon width={16} height={16} />}
+            onClick={onErrorClick}
+          >
             Upload failed
           </Button>
         </Tooltip>

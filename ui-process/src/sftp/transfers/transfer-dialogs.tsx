@@ -55,7 +55,11 @@ function TransferErrorDialog({ subject: items, answer, stop }: TransferErrorQues
       onClose={() => answer(null)}
       actionButtons={[
         { label: "Cancel transfer", color: "destructive", className: classes.left, onClick: stop },
-        { label: "Skip all", variant: "ghost", onClick: () => answer({ skippedItems: items, isSkipAll: true }) },
+        {
+          label: "Skip all",
+          variant: "ghost",
+          onClick: () => answer({ skippedItems: items, isSkipAll: true }),
+        },
         {
           label: "Skip",
           variant: "ghost",

@@ -26,7 +26,8 @@ type Question = FileExistsQuestion | TransferErrorQuestion;
 export class TransferQuestions {
   readonly state = new ViewState<{ queue: Question[] }>({ queue: [] });
 
-  readonly requestTransfer = (question: TransferQuestion) => this.#ask<TransferAnswer>("fileExists", question);
+  readonly requestTransfer = (question: TransferQuestion) =>
+    this.#ask<TransferAnswer>("fileExists", question);
 
   requestTransferError(itemsWithError: DeferredFile[]) {
     return this.#ask<TransferErrorAnswer | null>("transferError", itemsWithError);

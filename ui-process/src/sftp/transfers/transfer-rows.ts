@@ -52,7 +52,9 @@ function transferProgressReducer(row: TransferRow, event: RowEvent): TransferRow
       ];
     case "error":
       if (row.isDiscarded) return [row];
-      return [{ ...row, item: event.deferredFiles[0]?.source ?? row.item, itemsWithError: event.deferredFiles }];
+      return [
+        { ...row, item: event.deferredFiles[0]?.source ?? row.item, itemsWithError: event.deferredFiles },
+      ];
     case "restart":
       return [{ ...row, itemsWithError: [] }];
     case "discard":
@@ -82,5 +84,7 @@ export const transferStreamsSelector = (state: UiState) => state.transferStreams
 
 /** All but the downloads and uploads of opened files, which their panel shows. */
 export const transfersBetweenSessionsSelector = createSelector(transferStreamsSelector, (rows) =>
-  rows.filter(({ source, destination }) => ![source.sessionId, destination.sessionId].includes(TEMP_SESSION_ID)),
+  rows.filter(
+    ({ source, destination }) => ![source.sessionId, destination.sessionId].includes(TEMP_SESSION_ID),
+  ),
 );

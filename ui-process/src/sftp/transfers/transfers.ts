@@ -53,7 +53,8 @@ export class Transfers {
     const handle = this.#handles.get(id);
     if (!answer || !handle) return;
     if (answer.isSkipAll) handle.skipAllFilesWithError();
-    if (answer.skippedItems.length > 0) handle.skipItems(answer.skippedItems.map(({ source }) => source.path));
+    if (answer.skippedItems.length > 0)
+      handle.skipItems(answer.skippedItems.map(({ source }) => source.path));
     this.retry(id);
   }
 
