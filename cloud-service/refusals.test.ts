@@ -212,12 +212,9 @@ const secondFactor: Row[] = [
     async (service) => {
       const user = await signUp(service);
       service.setAccount(user.email, { schema: "v5" });
-      const other = Buffer.alloc(32, 1).toString("base64");
-      await user.api.migrateToSRP({
-        security_token: await user.securityToken(),
-        verifier: other,
-        salt: other,
-      });
+      const { identifier, salt } = await user.api.getSrpSalt();
+      const { verifier } = await new SrpHandshake().generateVerifier({ identifier, salt, password: "other" });
+      await user.api.migrateToSRP({ security_token: await user.securityToken(), verifier, salt });
       return user.securityToken().then(() => "the old password holds");
     },
   ],

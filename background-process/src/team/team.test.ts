@@ -45,9 +45,9 @@ test("a member waits, is granted access and leaves", async (t) => {
   await team.add("early");
 
   const bob = await team.addWaiting("bob");
-  await bob.store.setHost(makeHost("his own"));
+  await bob.store.setHost(makeHost("personal"));
   await bob.sync();
-  assert.deepEqual([hostsOf(bob), peopleOf(bob), selectionOf(bob)], [["his own"], ["owner"], []]);
+  assert.deepEqual([hostsOf(bob), peopleOf(bob), selectionOf(bob)], [["personal"], ["owner"], []]);
   assert.deepEqual([bob.vault("Team").pendingAccess, bob.vault("Team").encryptionKeyId], [true, null]);
   assert.ok(selectIsTransitioningToTeam(bob.state));
 
@@ -58,7 +58,7 @@ test("a member waits, is granted access and leaves", async (t) => {
   assert.deepEqual(
     [hostsOf(bob), peopleOf(bob)],
     [
-      ["for all", "his own"],
+      ["for all", "personal"],
       ["owner", "early"],
     ],
   );
@@ -108,7 +108,7 @@ test("a member waits, is granted access and leaves", async (t) => {
     [["Personal: Editor"], [], null],
   );
   await bob.sync();
-  assert.deepEqual([hostsOf(bob), selectPromotionBannerType(bob.state)], [["his own"], undefined]);
+  assert.deepEqual([hostsOf(bob), selectPromotionBannerType(bob.state)], [["personal"], undefined]);
 });
 
 test("a member makes a vault; the owner reads it and adds a third user, who adds a fourth", async (t) => {
