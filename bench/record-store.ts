@@ -9,7 +9,7 @@ import { LocalCryptoSystem } from "../background-process/src/encryption/local-cr
 import { SessionLogCleaner } from "../background-process/src/history/session-log-cleaner.ts";
 import { Store } from "../background-process/src/storage/store.ts";
 import { compare, judge } from "./judge.ts";
-import { saveManyHosts } from "./many-hosts.ts";
+import { saveManyHosts } from "#testing/many-hosts.ts";
 
 const HOST_COUNT = 20_000;
 const SMALL_COUNT = 200;

@@ -3,7 +3,7 @@ import { TestDevice } from "../background-process/src/account/test-account.ts";
 import type { Store } from "../background-process/src/storage/store.ts";
 import { BenchService } from "./bench-service.ts";
 import { compare, judge } from "./judge.ts";
-import { saveManyHosts } from "./many-hosts.ts";
+import { saveManyHosts } from "#testing/many-hosts.ts";
 
 const HOST_COUNT = 20_000;
 const SMALL_COUNT = 200;

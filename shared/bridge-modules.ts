@@ -9,6 +9,7 @@ import type {
 } from "./channels.ts";
 import type { SsoProvider } from "./cloud/sign-on.ts";
 import type { FixedPage } from "./fixed-pages.ts";
+import type { KnownHostsFile } from "./known-hosts-file.ts";
 import type { CrashReport } from "./logger/crash-reporting.ts";
 import type { SecureEnclaveModule } from "./secure-enclave/secure-enclave-operations.ts";
 
@@ -38,6 +39,8 @@ export interface Windows {
   saveToFile(proposedName: string, data: string | Uint8Array): Promise<boolean>;
   /** Reads a key file that the user picks. Resolves to undefined if they cancel. */
   readKeyFile(): Promise<{ name: string; text: string } | undefined>;
+  /** Reads a `known_hosts` file that the user picks; nothing when they cancel. */
+  readKnownHostsFile(): Promise<KnownHostsFile | undefined>;
   openConnectionsInNewWindow(connections: ConnectionInNewWindow[]): Promise<void>;
   /** Opens the application menu at a point of the asking window. */
   popUpMenu(x: number, y: number): void;

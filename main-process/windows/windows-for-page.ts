@@ -8,6 +8,7 @@ import type { ConnectionInNewWindow } from "#shared/actions/windows.ts";
 import type { Windows } from "#shared/bridge-modules.ts";
 import { endpoints } from "#shared/endpoints.ts";
 import type { MainApplication } from "../application/main-application.ts";
+import { readKnownHostsFile } from "../dialogs/read-known-hosts-file.ts";
 import { openExternalLink } from "./open-external-link.ts";
 import { openFixedPage } from "./open-fixed-page.ts";
 
@@ -20,6 +21,18 @@ const connectionList = z.array(
 
 /** The window operations that the page of one window may call. */
 export function windowsForPage(app: MainApplication, windowId: number): Windows {
+  async function chooseSshFile(title: string): Promise<string | undefined> {
+    const sshFolder = join(app.options.environment.homePath, ".ssh");
+    const choice: FileChoice = {
+      kind: "open",
+      title,
+      buttonLabel: "Import",
+      showsHidden: true,
+      ...(existsSync(sshFolder) && { defaultPath: sshFolder }),
+    };
+    return (await chooseFiles(app.shell, choice, { windowId }))?.[0];
+  }
+
   return {
     openExternalLink: async (link) => void (await openExternalLink(app, link)),
     openFixedPage: (page) => openFixedPage(app, page, windowId),
@@ -36,15 +49,7 @@ export function windowsForPage(app: MainApplication, windowId: number): Windows 
       return Boolean(path);
     },
     async readKeyFile() {
-      const keyFolder = join(app.options.environment.homePath, ".ssh");
-      const choice: FileChoice = {
-        kind: "open",
-        title: "Select a key file",
-        buttonLabel: "Import",
-        showsHidden: true,
-        ...(existsSync(keyFolder) && { defaultPath: keyFolder }),
-      };
-      const [path] = (await chooseFiles(app.shell, choice, { windowId })) ?? [];
+      const path = await chooseSshFile("Select a key file");
       if (!path) return undefined;
       const file = await open(path);
       try {
@@ -54,6 +59,10 @@ export function windowsForPage(app: MainApplication, windowId: number): Windows 
       } finally {
         await file.close();
       }
+    },
+    async readKnownHostsFile() {
+      const path = await chooseSshFile("Select a known_hosts file");
+      return path ? readKnownHostsFile(path) : undefined;
     },
     async openConnectionsInNewWindow(connections) {
       if (!connectionList.safeParse(connections).success) return;

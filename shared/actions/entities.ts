@@ -1,3 +1,4 @@
+import type { KnownHostsEntry } from "../known-hosts-file.ts";
 import type { GroupFields } from "../records/group.ts";
 import type { HardwareKeyFields } from "../records/hardware-key.ts";
 import type { HistoryFields } from "../records/history.ts";
@@ -103,6 +104,8 @@ export const deleteTag = changeRecords<string>("DELETE_TAG");
 // Known hosts
 export const replaceKnownHost = createAction<KnownHostFields>("REPLACE_KNOWN_HOST");
 export const addKnownHost = createAction<KnownHostFields>("ADD_KNOWN_HOST");
+/** Stores a file's entries in the personal vault, all or none; gives how many were not there yet. */
+export const importKnownHosts = changeRecords<KnownHostsEntry[], number>("IMPORT_KNOWN_HOSTS");
 /** Only stored known hosts: each has a numeric local id. */
 export const deleteKnownHosts =
   createAction<(KnownHostFields & { local_id: number })[]>("DELETE_KNOWN_HOSTS");

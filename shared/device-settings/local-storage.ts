@@ -30,11 +30,13 @@ export const hostHashKey = (address: string, port?: number) =>
 /** Fingerprints of host keys by `hostHashKey`, from before known hosts were records. */
 type KnownHostMap = Record<string, string>;
 
+export const OLDER_KNOWN_HOSTS_KEY = "hosts_keys";
+
 function removeKnownHost(key: string): void {
-  const hosts = getJsonItem<KnownHostMap>("hosts_keys");
+  const hosts = getJsonItem<KnownHostMap>(OLDER_KNOWN_HOSTS_KEY);
   if (!hosts) return;
   delete hosts[key];
-  setJsonItem("hosts_keys", hosts);
+  setJsonItem(OLDER_KNOWN_HOSTS_KEY, hosts);
 }
 
 /** Typed access to the device settings: the few values that belong to this device and to no record. */
@@ -53,11 +55,11 @@ export const LocalStorage = {
   takeFontFamily: () => takeItem("settings_font_family"),
   takeDarkMode: () => takeJsonItem<boolean>("dark_mode"),
 
-  setAllKnownHosts: (hosts: KnownHostMap) => setJsonItem("hosts_keys", hosts),
-  getAllKnownHosts: () => getJsonItem<KnownHostMap>("hosts_keys"),
-  clearKnownHosts: () => removeItem("hosts_keys"),
+  setAllKnownHosts: (hosts: KnownHostMap) => setJsonItem(OLDER_KNOWN_HOSTS_KEY, hosts),
+  getAllKnownHosts: () => getJsonItem<KnownHostMap>(OLDER_KNOWN_HOSTS_KEY),
+  clearKnownHosts: () => removeItem(OLDER_KNOWN_HOSTS_KEY),
   getDeprecatedHostHashForUser(address: string, port?: number): string | null {
-    return getJsonItem<KnownHostMap>("hosts_keys")?.[hostHashKey(address, port)] ?? null;
+    return getJsonItem<KnownHostMap>(OLDER_KNOWN_HOSTS_KEY)?.[hostHashKey(address, port)] ?? null;
   },
   removeDeprecatedHostHashItem: removeKnownHost,
   removeDeprecatedHostHashForUser: (address: string, port?: number) =>

@@ -1,16 +1,56 @@
-import { call, takeEvery } from "typed-redux-saga";
-import { addKnownHost, replaceKnownHost } from "#shared/actions/entities.ts";
+import { call, put, select, takeEvery } from "typed-redux-saga";
+import { addKnownHost, deleteKnownHosts, entitiesRemoved, importKnownHosts, replaceKnownHost } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { KnownHost, type KnownHostFields } from "#shared/records/known-host.ts";
 import { sameVault } from "#shared/records/vault.ts";
-import { publishChange } from "../records/serve-record-requests.ts";
+import type { KnownHostsEntry } from "#shared/known-hosts-file.ts";
+import { knownHostSlot } from "#shared/records/known-host-names.ts";
+import { editableVaultsSelector } from "#shared/state/vaults.ts";
+import { canDelete } from "#shared/vaults/permissions.ts";
+import { insidePersonalVault } from "#shared/vaults/vault-record.ts";
+import { publishChange, serveRecordRequests } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 
 /** Remembers the host keys that the user has accepted. */
 export function* serveKnownHostRequests(store: Store): Workflow {
   yield* takeEvery(addKnownHost, ({ payload }) => save(store, payload));
   yield* takeEvery(replaceKnownHost, ({ payload }) => save(store, payload, { replaces: true }));
+  yield* takeEvery(deleteKnownHosts, ({ payload }) => remove(store, payload));
+  yield* serveRecordRequests(store, importKnownHosts, ["knownHosts"], (entries) => addEntries(store, entries));
+}
+
+function* remove(store: Store, knownHosts: readonly KnownHostFields[]): Workflow {
+  const { knownHostsRepository: repository } = store;
+  try {
+    const editableVaults = yield* select(editableVaultsSelector);
+    // The stored record tells its vault: it may have been moved since the window drew it.
+    const removed = knownHosts
+      .flatMap((knownHost) => repository.get(knownHost) ?? [])
+      .map((stored) => new KnownHost(stored))
+      .filter((stored) => canDelete(stored, editableVaults));
+    store.database.transaction(() => repository.deleteMany(removed));
+    yield* publishChange(store, ["knownHosts"]);
+    yield* put(entitiesRemoved({ entitiesLocalPath: removed.map(({ entityLocalPath }) => entityLocalPath) }));
+  } catch (error) {
+    logger.exception("Cannot remove known hosts", error);
+  }
+}
+
+/** A key that the user trusts already is never joined or replaced by another one from a file. */
+function addEntries({ knownHostsRepository: repository, database }: Store, entries: KnownHostsEntry[]): number {
+  const stored = repository.getAll().map((fields) => new KnownHost(fields));
+  const taken = new Set(stored.filter(insidePersonalVault).map(knownHostSlot));
+  const added = entries.map(knownHostOfEntry).filter((knownHost) => !taken.has(knownHostSlot(knownHost)));
+  database.transaction(() => {
+    for (const knownHost of added) repository.save(knownHost);
+  });
+  return added.length;
+}
+
+function knownHostOfEntry({ marker, host, publicKey }: KnownHostsEntry): KnownHost {
+  const [type, data, ...comment] = publicKey.split(" ");
+  return new KnownHost({ marker, hostnames: host, key: `${type} ${data}`, comment: comment.join(" ") });
 }
 
 function* save(store: Store, fields: KnownHostFields, { replaces = false } = {}): Workflow {
@@ -24,7 +64,9 @@ function* save(store: Store, fields: KnownHostFields, { replaces = false } = {})
 
 async function saveKnownHost(store: Store, knownHost: KnownHost, replaces: boolean): Promise<void> {
   const { knownHostsRepository: repository, database } = store;
+  // A revoked key stays revoked when the user accepts another one for its host.
   const isFormer = (stored: KnownHost) =>
+    stored.marker === knownHost.marker &&
     stored.hostnames === knownHost.hostnames &&
     sameVault(stored, knownHost) &&
     stored.local_id !== knownHost.local_id;

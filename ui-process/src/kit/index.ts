@@ -30,6 +30,7 @@ export * from "./forms/text-field-dropdown.tsx";
 export * from "./hooks/listen-to-actions.ts";
 export * from "./hooks/small-hooks.ts";
 export * from "./hooks/use-cancelable-promise.ts";
+export * from "./hooks/use-deep-effect.ts";
 export * from "./hooks/use-event-listener.ts";
 export * from "./hooks/use-handled-click.ts";
 export * from "./hooks/use-overflow-detection.ts";

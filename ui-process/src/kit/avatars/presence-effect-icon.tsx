@@ -1,4 +1,10 @@
+import type { ReactNode } from "react";
 import { defineStyles } from "../define-styles.ts";
+import { PlusIcon } from "../icons/interface-icons.tsx";
+import { getLettersForAvatar } from "./get-letters-for-avatar.ts";
+
+/** How many people a row of tiles shows before it only counts them. */
+export const VISIBLE_TEAM_SIZE_LIMIT = 3;
 
 export type PresenceIconSize = "fontAdaptive" | "extraSmall" | "small" | "medium" | "large" | "extraLarge";
 
@@ -6,7 +12,8 @@ export interface PresenceEffectIconProps {
   className?: string;
   color?: string;
   /** Shown in capitals where there is no picture. */
-  letter?: string;
+  letter?: ReactNode;
+  title?: string;
   isActive?: boolean;
   avatar?: string;
   size?: PresenceIconSize;
@@ -34,7 +41,7 @@ const useStyles = defineStyles()({
     lineHeight: 1,
     textTransform: "uppercase",
     // In a row each tile lies a little over the one before it.
-    "& + &": { marginLeft: -5 },
+    "[data-person-tile] + &": { marginLeft: -5 },
   },
   picture: { position: "absolute", inset: 0, width: "100%", height: "100%", objectFit: "cover" },
   active: {
@@ -47,6 +54,17 @@ const useStyles = defineStyles()({
     },
   },
   activeSmall: { "&::after": { borderWidth: 1.7 } },
+  action: {
+    minWidth: 30,
+    height: 30,
+    gap: 2,
+    padding: "0 5px",
+    borderRadius: 9,
+    background: "var(--border-strong)",
+    color: "var(--text-primary)",
+    fontSize: 12,
+    fontWeight: 700,
+  },
   fontAdaptive: tile("1.7em", "0.6em"),
   extraSmall: tile(16, 8),
   small: tile(20, 8),
@@ -60,6 +78,7 @@ export function PresenceEffectIcon({
   className,
   color,
   letter = "",
+  title,
   isActive = false,
   avatar,
   size = "large",
@@ -67,6 +86,8 @@ export function PresenceEffectIcon({
   const { classes, cx } = useStyles();
   return (
     <span
+      data-person-tile
+      title={title}
       className={cx(
         classes.tile,
         classes[size],
@@ -77,6 +98,40 @@ export function PresenceEffectIcon({
       style={{ background: avatar ? undefined : color }}
     >
       {avatar ? <img src={avatar} alt="" className={classes.picture} /> : <span>{letter}</span>}
+    </span>
+  );
+}
+
+interface PresenceEffectIconWithEmailProps extends Omit<PresenceEffectIconProps, "letter" | "title"> {
+  email: string;
+  fullName?: string;
+}
+
+/** A person whose letters come from their name or address, both of which the tooltip shows. */
+export function PresenceEffectIconWithEmail({ email, fullName, ...tileProps }: PresenceEffectIconWithEmailProps) {
+  return (
+    <PresenceEffectIcon
+      {...tileProps}
+      letter={getLettersForAvatar({ email, fullName })}
+      title={fullName ? `${fullName} (${email})` : email}
+    />
+  );
+}
+
+interface PresenceEffectIconActionProps {
+  className?: string;
+  teamMembersCount?: number;
+  isPlusIcon?: boolean;
+}
+
+/** Ends a row of people: how many there are, or a plus that invites more. */
+export function PresenceEffectIconAction({ className, teamMembersCount, isPlusIcon }: PresenceEffectIconActionProps) {
+  const { classes, cx } = useStyles();
+  if (!teamMembersCount && !isPlusIcon) return null;
+  return (
+    <span data-person-tile className={cx(classes.tile, classes.action, className)}>
+      {teamMembersCount || null}
+      {isPlusIcon && <PlusIcon width={12} height={12} />}
     </span>
   );
 }

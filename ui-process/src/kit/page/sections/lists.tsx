@@ -20,6 +20,8 @@ import {
   PageWrapper,
   PickerItem,
   PresenceEffectIcon,
+  PresenceEffectIconAction,
+  PresenceEffectIconWithEmail,
   Row,
   ScrollableList,
   ScrollableListItem,
@@ -112,6 +114,13 @@ export const lists: SectionContent = {
             isActive={size === "small" || size === "large"}
           />
         ))}
+        <div style={{ display: "flex" }}>
+          {["ada.lovelace@example.com", "grace@example.com"].map((email, id) => (
+            <PresenceEffectIconWithEmail key={email} email={email} color={getUserColor(email, id)} />
+          ))}
+          <PresenceEffectIconAction teamMembersCount={12} />
+          <PresenceEffectIconAction isPlusIcon />
+        </div>
       </Examples>
     </>
   ),

@@ -1,0 +1,40 @@
+import type { ComponentProps } from "react";
+import { useDispatch, useSelector } from "react-redux";
+import { analytics } from "#shared/actions/analytics.ts";
+import type { KnownHost } from "#shared/records/known-host.ts";
+import { addressOfKnownHost } from "#shared/records/known-host-names.ts";
+import { editableVaultsSelector } from "#shared/state/vaults.ts";
+import { canDelete } from "#shared/vaults/permissions.ts";
+import { useWorkflows } from "../base/window/common-providers.tsx";
+import { HostsIcon, type MenuItemRecord, TrashIcon } from "../kit/index.ts";
+import { EntitiesContextMenu } from "../lists/index.ts";
+import { removeKnownHosts, saveAsHost } from "./known-host-actions.ts";
+
+interface KnownHostsMenuProps extends Omit<ComponentProps<typeof EntitiesContextMenu>, "menuItems"> {
+  items: KnownHost[];
+  wizardID: string;
+}
+
+export function KnownHostsMenu({ items, wizardID, ...menuProps }: KnownHostsMenuProps) {
+  const dispatch = useDispatch();
+  const runner = useWorkflows();
+  const editableVaults = useSelector(editableVaultsSelector);
+  const menuItems: MenuItemRecord[] = [
+    {
+      name: "Convert to Host",
+      icon: <HostsIcon />,
+      disabled: !items.some(addressOfKnownHost),
+      handler() {
+        dispatch(analytics("knownHostsConverted", { wizardID, count: items.length }));
+        void saveAsHost(runner, items);
+      },
+    },
+    {
+      name: "Remove",
+      icon: <TrashIcon />,
+      visible: canDelete(items, editableVaults),
+      handler: () => void removeKnownHosts(dispatch, items),
+    },
+  ];
+  return <EntitiesContextMenu {...menuProps} menuItems={menuItems} />;
+}
