@@ -5,11 +5,11 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
+import { saveManyHosts } from "#testing/many-hosts.ts";
 import { LocalCryptoSystem } from "../background-process/src/encryption/local-crypto-system.ts";
 import { SessionLogCleaner } from "../background-process/src/history/session-log-cleaner.ts";
 import { Store } from "../background-process/src/storage/store.ts";
 import { compare, judge } from "./judge.ts";
-import { saveManyHosts } from "#testing/many-hosts.ts";
 
 const HOST_COUNT = 20_000;
 const SMALL_COUNT = 200;

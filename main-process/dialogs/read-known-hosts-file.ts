@@ -10,7 +10,8 @@ export async function readKnownHostsFile(path: string): Promise<KnownHostsFile> 
   try {
     const facts = await file.stat();
     if (!facts.isFile()) throw new Error("This is not a regular file.");
-    if (facts.size > LONGEST_FILE_MB * 2 ** 20) throw new Error(`The file is larger than ${LONGEST_FILE_MB} MB.`);
+    if (facts.size > LONGEST_FILE_MB * 2 ** 20)
+      throw new Error(`The file is larger than ${LONGEST_FILE_MB} MB.`);
     const text = await file.readFile("utf8");
     return { entries: parseKnownHostsFileData(text), hashedLines: countHashedLines(text) };
   } finally {

@@ -28,7 +28,11 @@ export function addressOfKnownHost({
  * The same text for entries of which one is enough: a name has one trusted key of each type, but any number of
  * revoked keys and of authorities.
  */
-export function knownHostSlot({ marker, hostnames, key }: Pick<KnownHostFields, "marker" | "hostnames" | "key">) {
+export function knownHostSlot({
+  marker,
+  hostnames,
+  key,
+}: Pick<KnownHostFields, "marker" | "hostnames" | "key">) {
   const [type, data] = key.trim().split(/\s+/);
   return [marker, hostnames.toLowerCase(), type, marker && data].join(" ");
 }

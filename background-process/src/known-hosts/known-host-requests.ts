@@ -1,11 +1,17 @@
 import { call, put, select, takeEvery } from "typed-redux-saga";
-import { addKnownHost, deleteKnownHosts, entitiesRemoved, importKnownHosts, replaceKnownHost } from "#shared/actions/entities.ts";
+import {
+  addKnownHost,
+  deleteKnownHosts,
+  entitiesRemoved,
+  importKnownHosts,
+  replaceKnownHost,
+} from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
+import type { KnownHostsEntry } from "#shared/known-hosts-file.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { KnownHost, type KnownHostFields } from "#shared/records/known-host.ts";
-import { sameVault } from "#shared/records/vault.ts";
-import type { KnownHostsEntry } from "#shared/known-hosts-file.ts";
 import { knownHostSlot } from "#shared/records/known-host-names.ts";
+import { sameVault } from "#shared/records/vault.ts";
 import { editableVaultsSelector } from "#shared/state/vaults.ts";
 import { canDelete } from "#shared/vaults/permissions.ts";
 import { insidePersonalVault } from "#shared/vaults/vault-record.ts";
@@ -17,7 +23,9 @@ export function* serveKnownHostRequests(store: Store): Workflow {
   yield* takeEvery(addKnownHost, ({ payload }) => save(store, payload));
   yield* takeEvery(replaceKnownHost, ({ payload }) => save(store, payload, { replaces: true }));
   yield* takeEvery(deleteKnownHosts, ({ payload }) => remove(store, payload));
-  yield* serveRecordRequests(store, importKnownHosts, ["knownHosts"], (entries) => addEntries(store, entries));
+  yield* serveRecordRequests(store, importKnownHosts, ["knownHosts"], (entries) =>
+    addEntries(store, entries),
+  );
 }
 
 function* remove(store: Store, knownHosts: readonly KnownHostFields[]): Workflow {
@@ -26,7 +34,8 @@ function* remove(store: Store, knownHosts: readonly KnownHostFields[]): Workflow
     const editableVaults = yield* select(editableVaultsSelector);
     // The stored record tells its vault: it may have been moved since the window drew it.
     const removed = knownHosts
-      .flatMap((knownHost) => repository.get(knownHost) ?? [])
+      .map((knownHost) => repository.get(knownHost))
+      .filter((stored) => stored !== null)
       .map((stored) => new KnownHost(stored))
       .filter((stored) => canDelete(stored, editableVaults));
     store.database.transaction(() => repository.deleteMany(removed));
@@ -38,7 +47,10 @@ function* remove(store: Store, knownHosts: readonly KnownHostFields[]): Workflow
 }
 
 /** A key that the user trusts already is never joined or replaced by another one from a file. */
-function addEntries({ knownHostsRepository: repository, database }: Store, entries: KnownHostsEntry[]): number {
+function addEntries(
+  { knownHostsRepository: repository, database }: Store,
+  entries: KnownHostsEntry[],
+): number {
   const stored = repository.getAll().map((fields) => new KnownHost(fields));
   const taken = new Set(stored.filter(insidePersonalVault).map(knownHostSlot));
   const added = entries.map(knownHostOfEntry).filter((knownHost) => !taken.has(knownHostSlot(knownHost)));

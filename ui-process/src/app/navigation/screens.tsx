@@ -56,7 +56,12 @@ export const vaultScreens = [
   { path: KEYCHAIN_TAB_ID, title: "Keychain", icon: KeyIcon },
   { path: PF_TAB_ID, title: "Port Forwarding", icon: ForwardingIcon },
   { path: SNIPPETS_TAB_ID, title: "Snippets", icon: BracesIcon },
-  { path: KNOWN_HOSTS_TAB_ID, title: "Known Hosts", icon: KnownIcon, load: async () => (await import("../../known-hosts/known-hosts-screen.tsx")).KnownHostsScreen },
+  {
+    path: KNOWN_HOSTS_TAB_ID,
+    title: "Known Hosts",
+    icon: KnownIcon,
+    load: async () => (await import("../../known-hosts/known-hosts-screen.tsx")).KnownHostsScreen,
+  },
 ].map(describe);
 
 export const sftpScreen = describe({

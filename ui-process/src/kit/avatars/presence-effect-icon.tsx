@@ -108,7 +108,11 @@ interface PresenceEffectIconWithEmailProps extends Omit<PresenceEffectIconProps,
 }
 
 /** A person whose letters come from their name or address, both of which the tooltip shows. */
-export function PresenceEffectIconWithEmail({ email, fullName, ...tileProps }: PresenceEffectIconWithEmailProps) {
+export function PresenceEffectIconWithEmail({
+  email,
+  fullName,
+  ...tileProps
+}: PresenceEffectIconWithEmailProps) {
   return (
     <PresenceEffectIcon
       {...tileProps}
@@ -125,7 +129,11 @@ interface PresenceEffectIconActionProps {
 }
 
 /** Ends a row of people: how many there are, or a plus that invites more. */
-export function PresenceEffectIconAction({ className, teamMembersCount, isPlusIcon }: PresenceEffectIconActionProps) {
+export function PresenceEffectIconAction({
+  className,
+  teamMembersCount,
+  isPlusIcon,
+}: PresenceEffectIconActionProps) {
   const { classes, cx } = useStyles();
   if (!teamMembersCount && !isPlusIcon) return null;
   return (
