@@ -23,7 +23,7 @@ export function* serveKnownHostRequests(store: Store): Workflow {
   yield* takeEvery(addKnownHost, ({ payload }) => save(store, payload));
   yield* takeEvery(replaceKnownHost, ({ payload }) => save(store, payload, { replaces: true }));
   yield* takeEvery(deleteKnownHosts, ({ payload }) => remove(store, payload));
-  yield* serveRecordRequests(store, importKnownHosts, ["knownHosts"], (entries) =>
+  yield* serveRecordRequests(store, importKnownHosts, (entries) =>
     addEntries(store, entries),
   );
 }
@@ -39,7 +39,7 @@ function* remove(store: Store, knownHosts: readonly KnownHostFields[]): Workflow
       .map((stored) => new KnownHost(stored))
       .filter((stored) => canDelete(stored, editableVaults));
     store.database.transaction(() => repository.deleteMany(removed));
-    yield* publishChange(store, ["knownHosts"]);
+    yield* publishChange(store);
     yield* put(entitiesRemoved({ entitiesLocalPath: removed.map(({ entityLocalPath }) => entityLocalPath) }));
   } catch (error) {
     logger.exception("Cannot remove known hosts", error);

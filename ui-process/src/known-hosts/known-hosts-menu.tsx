@@ -4,21 +4,27 @@ import { analytics } from "#shared/actions/analytics.ts";
 import type { KnownHost } from "#shared/records/known-host.ts";
 import { addressOfKnownHost } from "#shared/records/known-host-names.ts";
 import { editableVaultsSelector } from "#shared/state/vaults.ts";
-import { canDelete } from "#shared/vaults/permissions.ts";
+import { canDelete, canUpdate } from "#shared/vaults/permissions.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
 import { HostsIcon, type MenuItemRecord, TrashIcon } from "../kit/index.ts";
 import { EntitiesContextMenu } from "../lists/index.ts";
-import { removeKnownHosts, saveAsHost } from "./known-host-actions.ts";
+import { useVaultContextMenuItems } from "../vaults/index.ts";
+import { isStored, removeKnownHosts, saveAsHost } from "./known-host-actions.ts";
 
 interface KnownHostsMenuProps extends Omit<ComponentProps<typeof EntitiesContextMenu>, "menuItems"> {
   items: KnownHost[];
   wizardID: string;
+  onClose: () => void;
 }
 
 export function KnownHostsMenu({ items, wizardID, ...menuProps }: KnownHostsMenuProps) {
   const dispatch = useDispatch();
   const runner = useWorkflows();
   const editableVaults = useSelector(editableVaultsSelector);
+  // An older entry is no record, so it lies in no vault from which it could move.
+  const movable = items.filter((item) => isStored(item) && canUpdate(item, editableVaults));
+  const vaultMenu = movable.length > 0 ? { items: movable, wizardID } : undefined;
+  const vaultItems = useVaultContextMenuItems(vaultMenu, menuProps.onClose, ["Move"]);
   const menuItems: MenuItemRecord[] = [
     {
       name: "Convert to Host",
@@ -29,6 +35,7 @@ export function KnownHostsMenu({ items, wizardID, ...menuProps }: KnownHostsMenu
         void saveAsHost(runner, items);
       },
     },
+    ...vaultItems,
     {
       name: "Remove",
       icon: <TrashIcon />,

@@ -3,6 +3,7 @@ import { useSelector } from "react-redux";
 import type { KnownHost } from "#shared/records/known-host.ts";
 import { KnownHostPresenter } from "#shared/records/presenters.ts";
 import { selectedKnownHostsSelector } from "#shared/state/entity-selectors.ts";
+import { showVaultsEmptyScreenSelector } from "#shared/state/vaults.ts";
 import { EmptySearchScreen, icons } from "../kit/index.ts";
 import {
   EmptyListScreen,
@@ -16,6 +17,7 @@ import {
   useListFilters,
   VirtualizedEntitiesLayout,
 } from "../lists/index.ts";
+import { NoVaultsSelectedScreen } from "../vaults/index.ts";
 import { KnownHostsImportButton } from "./known-hosts-import-button.tsx";
 import { KnownHostsMenu } from "./known-hosts-menu.tsx";
 import { useOlderKnownHosts } from "./older-known-hosts.ts";
@@ -30,6 +32,7 @@ const getFilteredKnownHosts = (knownHosts: readonly KnownHost[], filters: Filter
 /** The host keys that the program has accepted. */
 export function KnownHostsScreen({ onScreen }: { onScreen: boolean }) {
   const stored = useSelector(selectedKnownHostsSelector);
+  const hasNoVaults = useSelector(showVaultsEmptyScreenSelector);
   const older = useOlderKnownHosts();
   const { filters, onFiltersChanged, layout } = useListFilters("knownHosts", getDefaultFilter);
   const { menu, openMenu, menuProps } = useEntitiesMenu<KnownHost>(TITLE, onScreen);
@@ -40,6 +43,7 @@ export function KnownHostsScreen({ onScreen }: { onScreen: boolean }) {
     return new EntityLists([{ listName: TITLE, entities, presenter: KnownHostPresenter }]);
   }, [knownHosts, filters]);
 
+  if (hasNoVaults) return <NoVaultsSelectedScreen />;
   const header = (
     <FiltersHeader tab="knownHosts" filters={filters} onFiltersChanged={onFiltersChanged}>
       <KnownHostsImportButton />

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { mkdirSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { WELCOME_FLOW_SEEN_AT } from "#shared/device-settings/welcome-flow.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
 import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
@@ -32,7 +33,14 @@ test("known hosts", async (t) => {
   writeFileSync(join(home, ".ssh/huge"), "");
   truncateSync(join(home, ".ssh/huge"), 11 * 2 ** 20);
 
-  const page = await (await startProgram(t, { env: { HOME: home } })).window(3);
+  const userDataPath = temporaryFolder(t);
+  const settings = {
+    [WELCOME_FLOW_SEEN_AT]: JSON.stringify(new Date()),
+    hosts_keys: JSON.stringify({ "[10.1.2.3]:2200": "a fingerprint" }),
+  };
+  writeFileSync(join(userDataPath, "device-settings.json"), JSON.stringify(settings));
+
+  const page = await (await startProgram(t, { userDataPath, env: { HOME: home } })).window(3);
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
   const dispatch = (action: object) =>
     page.evaluate((plain) => void storeForUi.store.dispatch(JSON.parse(plain)), JSON.stringify(action));
@@ -49,32 +57,34 @@ test("known hosts", async (t) => {
 
   await t.test("a file is imported once, however often it is chosen", async () => {
     await showScreen();
-    await page.getByText("No known hosts yet").waitFor();
+    await card(page, "[10.1.2.3]:2200").waitFor();
     await importFile("known_hosts");
     await page.getByText("Imported 6 known hosts. Skipped 1 hashed line.").waitFor();
     await importFile("known_hosts");
     await page.getByText("No new known hosts were found.").waitFor();
     await card(page, "web.example").waitFor();
-    assert.equal((await drawnLabels(page)).length, 6);
+    assert.equal((await drawnLabels(page)).length, 7);
 
     await importFile("huge");
     await page.getByText("The file is larger than 10 MB.").waitFor();
     await page.keyboard.press("Escape");
-    await page.getByRole("searchbox").fill("nothing");
+    await page.getByRole("button", { name: "Open search" }).click();
+    await page.keyboard.type("nothing");
     await page.getByText("No results found").waitFor();
-    await page.getByRole("searchbox").fill("");
+    await page.getByPlaceholder("Search", { exact: true }).fill("");
   });
 
   await t.test("every entry that names one machine becomes a host", async () => {
     await grid(page).press("Control+a");
     await (await menuOf("web.example")).getByText("Convert to Host").click();
-    await page.waitForFunction(() => storeForUi.store.getState().entities.hosts.length >= 5);
+    await page.waitForFunction(() => storeForUi.store.getState().entities.hosts.length >= 6);
     const hosts = await page.evaluate(() => storeForUi.store.getState().entities.hosts);
     assert.deepEqual(
       new Set(hosts.map(({ address, ssh_config }) => `${address} ${ssh_config?.port}`)),
       new Set([
         `127.0.0.1 ${trusted.port}`,
         `127.0.0.1 ${revoked.port}`,
+        "10.1.2.3 2200",
         "web.example 22",
         "2001:470::1 22",
         "2001:470::2 2222",
@@ -107,7 +117,6 @@ test("known hosts", async (t) => {
 
   await t.test("records and older entries are removed together, but none of a view-only vault", async () => {
     await showScreen();
-    await page.evaluate(() => pageBridge.setOlder());
     for (const action of teamActions({ Team: "Member" })) await dispatch(action);
     const viewed = new KnownHost({ hostnames: "viewed.example", key: trusted.hostKey, ...placedIn(1) });
     await dispatch({ type: "ADD_KNOWN_HOST", payload: viewed });
@@ -115,7 +124,9 @@ test("known hosts", async (t) => {
     await page.keyboard.press("Escape");
     await dispatch({ type: "DELETE_KNOWN_HOSTS", payload: (await stored()).filter(({ is_shared }) => is_shared) });
 
-    await card(page, "web.example").click();
+    await (await menuOf("web.example")).getByText("Move to").waitFor();
+    assert.equal(await page.getByText("Copy to").count(), 0);
+    await page.keyboard.press("Escape");
     await card(page, "[10.1.2.3]:2200").click({ modifiers: ["Control"] });
     await (await menuOf("web.example")).getByText("Remove").click();
     await page.getByText("Are you sure you want to remove 2 known hosts?").waitFor();

@@ -4,10 +4,11 @@ import type { Page } from "playwright-core";
 import { Host } from "#shared/records/host.ts";
 import { saveRecord } from "#testing/connection-flow.ts";
 import { card, chooseInHeader, drawnLabels, grid, selectedLabels, startWithManyHosts } from "#testing/lists.ts";
+import { hostSearch } from "#testing/hosts-screen.ts";
 import { untilConnected } from "#testing/terminal-tabs.ts";
 
 const hostsNumbered = (...numbers: number[]) => numbers.map((number) => `Host ${number}`);
-const search = (page: Page, text: string) => page.getByRole("searchbox").fill(text);
+const search = (page: Page, text: string) => hostSearch(page).fill(text);
 
 async function scrollTo(page: Page, place: "start" | "end", label: string): Promise<void> {
   await grid(page).evaluate((element, place) => element.scrollTo(0, place === "end" ? 1e7 : 0), place);
@@ -101,7 +102,7 @@ test("among 2,000 hosts", async (t) => {
     await page.evaluate(() => dispatchEvent(new Event("vellmar:selectAll")));
     await page.evaluate(() => storeForUi.store.dispatch({ type: "OPEN_TAB", payload: "/hosts", meta: { scope: "local" } }));
     await grid(page).and(page.locator(":focus")).waitFor();
-    assert.equal(await page.getByRole("searchbox").inputValue(), "host 1");
+    assert.equal(await hostSearch(page).inputValue(), "host 1");
     assert.equal(await grid(page).evaluate(({ scrollTop }) => scrollTop), scrolled);
     await expectSelected(1998);
   });
