@@ -1,9 +1,10 @@
 // Measures sync speed and the cloud service's memory as ratios within one run: node bench/sync.ts
+
+import { saveManyHosts } from "#testing/many-hosts.ts";
 import { TestDevice } from "../background-process/src/account/test-account.ts";
 import type { Store } from "../background-process/src/storage/store.ts";
 import { BenchService } from "./bench-service.ts";
 import { compare, judge } from "./judge.ts";
-import { saveManyHosts } from "#testing/many-hosts.ts";
 
 const HOST_COUNT = 20_000;
 const SMALL_COUNT = 200;

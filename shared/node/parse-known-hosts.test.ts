@@ -7,12 +7,19 @@ import { parseKnownHostsFileData } from "./parse-known-hosts.ts";
 const field = (text: string) => Buffer.concat([Buffer.of(0, 0, 0, text.length), Buffer.from(text)]);
 const blobOf = (type: string, data: string) => Buffer.concat([field(type), field(data)]);
 const keyOf = (type: string, data: string) => `${type} ${blobOf(type, data).toString("base64")}`;
-const [first, second, rsa] = [keyOf("ssh-ed25519", "first"), keyOf("ssh-ed25519", "second"), keyOf("ssh-rsa", "rsa")];
+const [first, second, rsa] = [
+  keyOf("ssh-ed25519", "first"),
+  keyOf("ssh-ed25519", "second"),
+  keyOf("ssh-rsa", "rsa"),
+];
 
 test("a file gives one entry for each name and key type, and every marked line", () => {
   const cases: [lines: string[], entries: string[]][] = [
     [[`[a]:2222,b\t${first}  my key\r`], [`[a]:2222 ${first} my key`, `b ${first} my key`]],
-    [[`a ${first}`, `A ${second}`, `a ${rsa}`], [`a ${first}`, `a ${rsa}`]],
+    [
+      [`a ${first}`, `A ${second}`, `a ${rsa}`],
+      [`a ${first}`, `a ${rsa}`],
+    ],
     [[`*.example,!db.example ${first}`], [`*.example,!db.example ${first}`]],
     [
       [`a ${first}`, `@revoked a ${first}`, `@revoked a ${second}`, `@revoked |1|x|y ${rsa}`],
@@ -23,7 +30,10 @@ test("a file gives one entry for each name and key type, and every marked line",
   ];
   for (const [lines, expected] of cases) {
     const entries = parseKnownHostsFileData(lines.join("\n"));
-    assert.deepEqual(entries.map(({ marker, host, publicKey }) => `${marker} ${host} ${publicKey}`.trim()), expected);
+    assert.deepEqual(
+      entries.map(({ marker, host, publicKey }) => `${marker} ${host} ${publicKey}`.trim()),
+      expected,
+    );
   }
   const digest = createHash("md5").update(blobOf("ssh-rsa", "rsa")).digest("hex");
   assert.equal(parseKnownHostsFileData(`a ${rsa} comment`)[0]?.fingerprint, digest);

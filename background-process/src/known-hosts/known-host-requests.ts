@@ -23,9 +23,7 @@ export function* serveKnownHostRequests(store: Store): Workflow {
   yield* takeEvery(addKnownHost, ({ payload }) => save(store, payload));
   yield* takeEvery(replaceKnownHost, ({ payload }) => save(store, payload, { replaces: true }));
   yield* takeEvery(deleteKnownHosts, ({ payload }) => remove(store, payload));
-  yield* serveRecordRequests(store, importKnownHosts, (entries) =>
-    addEntries(store, entries),
-  );
+  yield* serveRecordRequests(store, importKnownHosts, (entries) => addEntries(store, entries));
 }
 
 function* remove(store: Store, knownHosts: readonly KnownHostFields[]): Workflow {

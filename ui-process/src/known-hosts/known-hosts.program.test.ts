@@ -71,7 +71,7 @@ test("known hosts", async (t) => {
     await page.getByRole("button", { name: "Open search" }).click();
     await page.keyboard.type("nothing");
     await page.getByText("No results found").waitFor();
-    await page.getByPlaceholder("Search", { exact: true }).fill("");
+    await page.getByRole("searchbox").fill("");
   });
 
   await t.test("every entry that names one machine becomes a host", async () => {
@@ -103,14 +103,22 @@ test("known hosts", async (t) => {
     await connect(trusted);
     await untilConnected(page);
     await connect(revoked);
-    await connectionFlow(page).getByText(/revoked/i).first().waitFor();
+    await connectionFlow(page)
+      .getByText(/revoked/i)
+      .first()
+      .waitFor();
     assert.ok(!revoked.log.some((line) => line.includes("Accepted")));
   });
 
   await t.test("accepting another key for a name keeps what was revoked for it", async () => {
-    await dispatch({ type: "REPLACE_KNOWN_HOST", payload: new KnownHost({ hostnames: "*", key: trusted.hostKey }) });
+    await dispatch({
+      type: "REPLACE_KNOWN_HOST",
+      payload: new KnownHost({ hostnames: "*", key: trusted.hostKey }),
+    });
     await page.waitForFunction(() =>
-      storeForUi.store.getState().entities.knownHosts.some(({ hostnames, marker }) => hostnames === "*" && !marker),
+      storeForUi.store
+        .getState()
+        .entities.knownHosts.some(({ hostnames, marker }) => hostnames === "*" && !marker),
     );
     assert.ok((await stored()).some(({ marker }) => marker === "@revoked"));
   });
@@ -122,7 +130,10 @@ test("known hosts", async (t) => {
     await dispatch({ type: "ADD_KNOWN_HOST", payload: viewed });
     assert.deepEqual(await (await menuOf("viewed.example")).allTextContents(), ["Convert to Host"]);
     await page.keyboard.press("Escape");
-    await dispatch({ type: "DELETE_KNOWN_HOSTS", payload: (await stored()).filter(({ is_shared }) => is_shared) });
+    await dispatch({
+      type: "DELETE_KNOWN_HOSTS",
+      payload: (await stored()).filter(({ is_shared }) => is_shared),
+    });
 
     await (await menuOf("web.example")).getByText("Move to").waitFor();
     assert.equal(await page.getByText("Copy to").count(), 0);

@@ -3,8 +3,15 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { Host } from "#shared/records/host.ts";
 import { saveRecord } from "#testing/connection-flow.ts";
-import { card, chooseInHeader, drawnLabels, grid, selectedLabels, startWithManyHosts } from "#testing/lists.ts";
 import { hostSearch } from "#testing/hosts-screen.ts";
+import {
+  card,
+  chooseInHeader,
+  drawnLabels,
+  grid,
+  selectedLabels,
+  startWithManyHosts,
+} from "#testing/lists.ts";
 import { untilConnected } from "#testing/terminal-tabs.ts";
 
 const hostsNumbered = (...numbers: number[]) => numbers.map((number) => `Host ${number}`);
@@ -33,7 +40,10 @@ test("among 2,000 hosts", async (t) => {
   const expectSelected = async (...numbers: number[]) =>
     assert.deepEqual((await selectedLabels(page)).sort(), hostsNumbered(...numbers).sort());
 
-  for (const [layout, columns] of [["Grid", 3], ["List", 1]] as const) {
+  for (const [layout, columns] of [
+    ["Grid", 3],
+    ["List", 1],
+  ] as const) {
     await t.test(`the selection is made, undone and kept in the layout "${layout}"`, async () => {
       await chooseInHeader(page, "Change layout", layout);
       await chooseInHeader(page, "Sort options", "A to Z");
@@ -100,7 +110,9 @@ test("among 2,000 hosts", async (t) => {
     await page.evaluate(() => (document.activeElement as HTMLElement).blur());
     await keyboard.press("ArrowUp");
     await page.evaluate(() => dispatchEvent(new Event("vellmar:selectAll")));
-    await page.evaluate(() => storeForUi.store.dispatch({ type: "OPEN_TAB", payload: "/hosts", meta: { scope: "local" } }));
+    await page.evaluate(() =>
+      storeForUi.store.dispatch({ type: "OPEN_TAB", payload: "/hosts", meta: { scope: "local" } }),
+    );
     await grid(page).and(page.locator(":focus")).waitFor();
     assert.equal(await hostSearch(page).inputValue(), "host 1");
     assert.equal(await grid(page).evaluate(({ scrollTop }) => scrollTop), scrolled);

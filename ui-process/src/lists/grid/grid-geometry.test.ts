@@ -33,7 +33,8 @@ test("an empty list takes no room, and the gaps between cards belong to no entry
   assert.deepEqual(geometry.indexToPosition(4), { row: 2, column: 1 });
   assert.equal(geometry.positionToData({ row: 2, column: 2 }), undefined);
   assert.equal(geometry.positionToData({ row: 3, column: 0 })?.list.listName, "list 2");
-  for (let index = 0; index < 7; index++) assert.equal(geometry.pointToIndex(geometry.indexToPoint(index)), index);
+  for (let index = 0; index < 7; index++)
+    assert.equal(geometry.pointToIndex(geometry.indexToPoint(index)), index);
   assert.equal(geometry.indexToPoint(7), undefined);
   assert.equal(geometry.pointToIndex({ x: geometry.cellSize.width - 3, y: GRID.titleHeight + 5 }), undefined);
   const corners = [1, 6].map((index) => geometry.indexToPoint(index)!);

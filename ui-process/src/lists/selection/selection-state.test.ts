@@ -29,8 +29,24 @@ test("gestures select what users expect of them", () => {
     ["Command toggles", (s) => s.click(at(1)).cmdClick(at(3)).cmdClick(at(5)).cmdClick(at(1)), [3, 5]],
     ["Shift keeps its anchor", (s) => s.click(at(5)).shiftClick(at(9)).shiftClick(at(3)), [3, 4, 5]],
     ["Shift widens an addition", (s) => s.click(at(0)).cmdClick(at(4)).shiftClick(at(5)), [0, 4, 5]],
-    ["Shift widens a removal", (s) => s.filter((i) => i < 6).cmdClick(at(1)).shiftClick(at(4)), [0, 5]],
-    ["filters replace each other", (s) => s.click(at(9)).filter((i) => i < 5).filter((i) => i < 1), [0, 9]],
+    [
+      "Shift widens a removal",
+      (s) =>
+        s
+          .filter((i) => i < 6)
+          .cmdClick(at(1))
+          .shiftClick(at(4)),
+      [0, 5],
+    ],
+    [
+      "filters replace each other",
+      (s) =>
+        s
+          .click(at(9))
+          .filter((i) => i < 5)
+          .filter((i) => i < 1),
+      [0, 9],
+    ],
     ["a filter deselects", (s) => s.filter((i) => i < 4).filter((i) => i > 1, false), [0, 1]],
     ["a range is one step to undo", (s) => s.click(at(1)).click(at(4)).shiftClick(at(8)).undo(), [1]],
     ["a repeated click is no step", (s) => s.click(at(1)).click(at(4)).click(at(4)).undo(), [1]],

@@ -15,7 +15,9 @@ const openTags = (page: Page) => page.getByRole("button", { name: "Filter by tag
 const untilTagged = (page: Page, expected: Record<string, string>) =>
   page.waitForFunction((expected) => {
     const { hosts } = storeForUi.store.getState().entities;
-    return hosts.length > 0 && hosts.every(({ label, tags }) => tags.toSorted().join(" ") === expected[label]);
+    return (
+      hosts.length > 0 && hosts.every(({ label, tags }) => tags.toSorted().join(" ") === expected[label])
+    );
   }, expected);
 
 test("tags filter hosts, and are renamed and removed wherever the user may change them", async (t) => {
@@ -42,7 +44,9 @@ test("tags filter hosts, and are renamed and removed wherever the user may chang
   await openTags(page);
   await tagRow(page, "web").click();
   assert.deepEqual(await drawnLabels(page), ["both", "viewed"]);
-  const buttons = await Promise.all(["locked", "old", "web"].map((name) => tagRow(page, name).locator("button").count()));
+  const buttons = await Promise.all(
+    ["locked", "old", "web"].map((name) => tagRow(page, name).locator("button").count()),
+  );
   assert.deepEqual(buttons, [0, 2, 0]);
   await page.getByPlaceholder("Search tags").pressSequentially("Web");
   await page.getByText("No tags found. You can add tags when editing a host.").waitFor();
