@@ -125,8 +125,8 @@ test("known hosts", async (t) => {
 
   await t.test("records and older entries are removed together, but none of a view-only vault", async () => {
     await showScreen();
-    for (const action of teamActions({ Team: "Member" })) await dispatch(action);
-    const viewed = new KnownHost({ hostnames: "viewed.example", key: trusted.hostKey, ...placedIn(1) });
+    for (const action of teamActions({ Team: "Editor", Audit: "Member" })) await dispatch(action);
+    const viewed = new KnownHost({ hostnames: "viewed.example", key: trusted.hostKey, ...placedIn(2) });
     await dispatch({ type: "ADD_KNOWN_HOST", payload: viewed });
     assert.deepEqual(await (await menuOf("viewed.example")).allTextContents(), ["Convert to Host"]);
     await page.keyboard.press("Escape");

@@ -3,7 +3,6 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { Host } from "#shared/records/host.ts";
 import { saveRecord } from "#testing/connection-flow.ts";
-import { hostSearch } from "#testing/hosts-screen.ts";
 import {
   card,
   chooseInHeader,
@@ -15,7 +14,11 @@ import {
 import { untilConnected } from "#testing/terminal-tabs.ts";
 
 const hostsNumbered = (...numbers: number[]) => numbers.map((number) => `Host ${number}`);
-const search = (page: Page, text: string) => hostSearch(page).fill(text);
+
+async function search(page: Page, text: string): Promise<void> {
+  await page.getByRole("searchbox").focus();
+  await page.getByRole("searchbox").fill(text);
+}
 
 async function scrollTo(page: Page, place: "start" | "end", label: string): Promise<void> {
   await grid(page).evaluate((element, place) => element.scrollTo(0, place === "end" ? 1e7 : 0), place);
@@ -114,7 +117,7 @@ test("among 2,000 hosts", async (t) => {
       storeForUi.store.dispatch({ type: "OPEN_TAB", payload: "/hosts", meta: { scope: "local" } }),
     );
     await grid(page).and(page.locator(":focus")).waitFor();
-    assert.equal(await hostSearch(page).inputValue(), "host 1");
+    assert.equal(await page.getByRole("searchbox").inputValue(), "host 1");
     assert.equal(await grid(page).evaluate(({ scrollTop }) => scrollTop), scrolled);
     await expectSelected(1998);
   });
