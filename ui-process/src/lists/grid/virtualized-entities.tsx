@@ -83,7 +83,10 @@ const useStyles = defineStyles()({
     minHeight: 0,
     overflowX: "hidden",
     overflowY: "scroll",
+    scrollbarGutter: "stable",
     outline: "none",
+    // While nothing has the focus, the browser scrolls what was clicked last, even on a hidden screen.
+    "[inert] &": { overflowY: "hidden" },
   },
   title: {
     position: "absolute",
