@@ -2,7 +2,7 @@
 // "npm test --" limit the tests to the files and folders they name.
 import { spawnSync } from "node:child_process";
 import { globSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { availableParallelism, tmpdir } from "node:os";
 import { join } from "node:path";
 import { getPagesFolder } from "../main-process/pages-folder.ts";
 
@@ -32,6 +32,8 @@ const styleHolds = run(packageFile("@biomejs/biome/bin/biome"), "check", "--erro
 // Build the pages first, or every test that starts the program would build them at once. The tests report any
 // failure.
 await getPagesFolder().catch(() => {});
+// A test of the program runs a dozen processes, so one file for each core would only make all of them slow.
+const concurrency = `--test-concurrency=${Math.ceil(availableParallelism() / 2)}`;
 // A file that hangs costs five minutes, not the whole run.
-const testsPass = run("--test", "--test-timeout=300000", "--test-reporter=spec", ...tests);
+const testsPass = run("--test", concurrency, "--test-timeout=300000", "--test-reporter=spec", ...tests);
 process.exit(typesHold && styleHolds && testsPass ? 0 : 1);
