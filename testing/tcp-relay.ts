@@ -6,6 +6,8 @@ export interface TcpRelay {
   port: number;
   /** Ends the open connections as a pulled cable would. New ones are still taken. */
   cut(): void;
+  /** Like `cut`, but also ends every new connection until `release`. */
+  refuse(): void;
   /** Settles once so many further bytes have passed, in either direction, and holds back all that follows. */
   holdAfter(bytes: number): Promise<void>;
   /** Lets everything pass again. */
@@ -16,6 +18,7 @@ export interface TcpRelay {
 export async function startTcpRelay(test: TestContext, targetPort: number, delayMs = 0): Promise<TcpRelay> {
   const sockets = new Set<Socket>();
   let hold: { bytesLeft: number; reached: () => void } | undefined;
+  let isRefusing = false;
 
   const pass = (from: Socket, to: Socket) => {
     const later = (work: () => void) => (delayMs > 0 ? setTimeout(work, delayMs) : work());
@@ -35,6 +38,7 @@ export async function startTcpRelay(test: TestContext, targetPort: number, delay
     });
   };
   const server = createServer((client) => {
+    if (isRefusing) return void client.destroy();
     const target = connect(targetPort, "127.0.0.1");
     pass(client, target);
     pass(target, client);
@@ -52,11 +56,16 @@ export async function startTcpRelay(test: TestContext, targetPort: number, delay
   return {
     port: (server.address() as AddressInfo).port,
     cut,
+    refuse() {
+      isRefusing = true;
+      cut();
+    },
     holdAfter: (bytes) =>
       new Promise((reached) => {
         hold = { bytesLeft: bytes, reached };
       }),
     release() {
+      isRefusing = false;
       hold = undefined;
       for (const socket of sockets) socket.resume();
     },

@@ -42,7 +42,9 @@ import { globalTerminalSettings } from "./terminal-settings.ts";
 import { terminals } from "./terminals.ts";
 import { ui } from "./ui.ts";
 import { user } from "./user.ts";
+import { vaultKeyloomProfiles } from "./vault-keyloom-profiles.ts";
 import { vault } from "./vaults.ts";
+import { vaultsManagement } from "./vaults-management.ts";
 import { windows } from "./windows.ts";
 import { workspaces } from "./workspaces.ts";
 
@@ -91,6 +93,8 @@ const replicatedSlices = {
   ui,
   user,
   vault,
+  vaultKeyloomProfiles,
+  vaultsManagement,
   windows,
   workspaces,
 };

@@ -165,6 +165,9 @@ export const teamMembersWithoutAccessSelector = createSelector(teamMembersListSe
 
 export const teamOwnerIdSelector = (state: RootState): number | undefined => state.user.team?.owner_id;
 export const teamOwnerEmailSelector = (state: RootState): string | undefined => state.user.team?.owner;
+/** The user is in a team, and its owner is known. */
+export const hasTeamWithOwnerSelector = (state: RootState): boolean =>
+  Boolean(userIdSelector(state) && teamOwnerIdSelector(state) && teamOwnerEmailSelector(state));
 const teamOwnerSelector = (state: RootState) =>
   state.user.team_members.find(({ user_id }) => user_id === teamOwnerIdSelector(state));
 export const teamOwnerFullNameSelector = (state: RootState): string =>

@@ -4,10 +4,9 @@ import {
   mdiCertificateOutline,
   mdiFormTextboxPassword,
   mdiKeyVariant,
-  mdiShieldKeyOutline,
   mdiUsbFlashDriveOutline,
 } from "@mdi/js";
-import { createPathIcon, type Icon } from "../kit/index.ts";
+import { createPathIcon, type Icon, KeyloomIcon } from "../kit/index.ts";
 import type { CredentialKind } from "./credential-kinds.ts";
 
 export const IdentityIcon = createPathIcon("IdentityIcon", mdiAccountCircleOutline);
@@ -18,5 +17,5 @@ export const mapCredentialOptionIcon: Record<CredentialKind, Icon> = {
   key: createPathIcon("KeyIcon", mdiKeyVariant),
   certificate: createPathIcon("CertificateIcon", mdiCertificateOutline),
   fido: createPathIcon("FidoIcon", mdiUsbFlashDriveOutline),
-  keyloom: createPathIcon("KeyloomIcon", mdiShieldKeyOutline),
+  keyloom: KeyloomIcon,
 };

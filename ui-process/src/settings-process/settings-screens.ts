@@ -1,6 +1,7 @@
 import type { ComponentType } from "react";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { FolderIcon, PersonIcon } from "../app/navigation/navigation-icons.tsx";
+import { hasTeamWithOwnerSelector } from "#shared/state/user.ts";
+import { FolderIcon, PersonIcon, VaultsIcon } from "../app/navigation/navigation-icons.tsx";
 import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import type { Icon } from "../kit/icons/create-icon.tsx";
 import { PORTAL_PATH, portalPages } from "./portal/portal-pages.ts";
@@ -30,6 +31,13 @@ const descriptions: ScreenDescription[] = [
     path: "/sftp",
     tab: { title: "SFTP", icon: FolderIcon },
     load: async () => (await import("../sftp/settings/sftp-settings.tsx")).SftpSettings,
+  },
+
+  {
+    path: "/vaults",
+    tab: { title: "Vaults", icon: VaultsIcon },
+    isOffered: hasTeamWithOwnerSelector,
+    load: async () => (await import("../vaults/page/vaults-page.tsx")).Vaults,
   },
 
   {

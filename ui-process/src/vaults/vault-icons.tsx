@@ -7,6 +7,7 @@ import {
   mdiPlusBoxOutline,
 } from "@mdi/js";
 import { isPersonalVault, type VaultRecord } from "#shared/vaults/vault-record.ts";
+import { defineStyles } from "../kit/define-styles.ts";
 import { createIcon, createPathIcon } from "../kit/icons/create-icon.tsx";
 import { ShapedIcon } from "../kit/icons/vellmar-entity-icon.tsx";
 
@@ -20,10 +21,16 @@ export const VaultIcon = createIcon(
   </g>,
 );
 
+const useStyles = defineStyles()({ tile: { flexShrink: 0, borderRadius: "var(--corner-radius-medium)" } });
+
 /** A vault's icon on a square, as records have it. The colour tells shared vaults from the personal one. */
 export function VaultTile({ vault, className }: { vault: VaultRecord; className?: string }) {
+  const { classes, cx } = useStyles();
   return (
-    <ShapedIcon color={isPersonalVault(vault) ? undefined : "var(--button-accent)"} className={className}>
+    <ShapedIcon
+      color={isPersonalVault(vault) ? undefined : "var(--button-accent)"}
+      className={cx(classes.tile, className)}
+    >
       <VaultIcon width="50%" height="50%" />
     </ShapedIcon>
   );

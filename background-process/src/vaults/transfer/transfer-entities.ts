@@ -14,8 +14,9 @@ export async function transferEntities(
   { resolution = "Move", pfRuleResolution = "Move" }: Partial<ConflictResolutions> = {},
 ): Promise<Transferable[]> {
   const { store, target, copiesStorage } = context;
-  await store.collectGarbage();
-  const { moved, copies } = await store.changeRecords((relations) => {
+  // Not awaited here: an edit that was stored during that wait would be overwritten with the selected records.
+  const collecting = store.collectGarbage();
+  const moving = store.changeRecords((relations) => {
     const present = withoutDeleted(selected, context);
     const whole = new EntityGraph(present, context);
     const { graph, copies } =
@@ -31,6 +32,7 @@ export async function transferEntities(
     new VaultSharer(context, relations).share(Object.values(graph.relatedEntitiesMap).flat());
     return { moved: readAgain(store, graph.originalEntities), copies };
   });
+  const [{ moved, copies }] = await Promise.all([moving, collecting]);
   if (copies) copiesStorage.set(target.key, copies);
   return moved;
 }

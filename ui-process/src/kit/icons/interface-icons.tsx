@@ -14,6 +14,7 @@ import {
   mdiOpenInNew,
   mdiPencil,
   mdiServer,
+  mdiShieldKeyOutline,
   mdiTrashCanOutline,
 } from "@mdi/js";
 import { createIcon, createPathIcon, type Icon } from "./create-icon.tsx";
@@ -163,6 +164,8 @@ export const ReconnectIcon = createIcon(
 );
 
 /** Marks who owns a team. */
+export const KeyloomIcon = createPathIcon("KeyloomIcon", mdiShieldKeyOutline);
+
 export const CrownIcon = createIcon(
   "CrownIcon",
   { width: 16, height: 16 },

@@ -3,6 +3,7 @@ import { getLettersForAvatar } from "../avatars/get-letters-for-avatar.ts";
 import { getUserColor } from "../avatars/get-user-color.ts";
 import { PresenceEffectIcon, type PresenceIconSize } from "../avatars/presence-effect-icon.tsx";
 import { defineStyles } from "../define-styles.ts";
+import { Tooltip } from "../popups/tooltip.tsx";
 import { ellipsis } from "../shared-rules.ts";
 import { Typography } from "../text/typography.tsx";
 
@@ -15,6 +16,7 @@ interface UserListItemProps extends ComponentPropsWithoutRef<"li"> {
   titleClassName?: string;
   subTitleClassName?: string;
   endAdornmentClassName?: string;
+  nameTooltip?: string;
   /** Shown right after the name. */
   inlineIcons?: ReactNode;
   endAdornment?: ReactNode;
@@ -50,6 +52,7 @@ export function UserListItem({
   titleClassName,
   subTitleClassName,
   endAdornmentClassName,
+  nameTooltip,
   inlineIcons,
   endAdornment,
   iconSize = "extraLarge",
@@ -68,7 +71,9 @@ export function UserListItem({
       />
       <div className={classes.text}>
         <Typography component="div" className={cx(classes.title, titleClassName)}>
-          <span className={classes.name}>{fullName || email}</span>
+          <Tooltip title={nameTooltip} placement="top" describeChild>
+            <span className={classes.name}>{fullName || email}</span>
+          </Tooltip>
           {inlineIcons}
         </Typography>
         {fullName && !singleLine && (

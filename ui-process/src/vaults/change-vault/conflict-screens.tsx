@@ -13,10 +13,10 @@ import {
   Collapse,
   DownArrowIcon,
   defineStyles,
-  EntityIcon,
   Item,
   ItemLayout,
   List,
+  VellmarEntityIcon,
 } from "../../kit/index.ts";
 import { innerFocusRing } from "../../kit/shared-rules.ts";
 import { type CountedKind, countedKinds, formatCount } from "../counted-kinds.ts";
@@ -89,7 +89,7 @@ function DependencySection({ kind, records }: RecordsProps<CountedKind>) {
         onClick={() => setOpen(!isOpen)}
       >
         <ItemLayout
-          icon={<EntityIcon icon={present(kind, records[0]).icon} />}
+          icon={<VellmarEntityIcon icon={present(kind, records[0]).icon} />}
           title={formatCount(kind, records.length)}
           endAdornment={<DownArrowIcon className={classes.arrow} />}
         />

@@ -6,7 +6,7 @@ import type { CredentialsMode } from "#shared/records/credentials-mode.ts";
 import { PERSONAL_VAULT } from "#shared/records/vault.ts";
 import { isMultikeyAvailableSelector } from "#shared/state/vaults.ts";
 import { getVaultName, type VaultRecord } from "#shared/vaults/vault-record.ts";
-import { Button, defineStyles, EntityIcon } from "../../kit/index.ts";
+import { Button, defineStyles, VellmarEntityIcon } from "../../kit/index.ts";
 import { ellipsis } from "../../kit/shared-rules.ts";
 import { VaultTile } from "../vault-icons.tsx";
 import { VaultTeammates } from "../vault-members-data.tsx";
@@ -36,7 +36,7 @@ const useStyles = defineStyles()({
 const multikeyOption: RadioOption<CredentialsMode> = {
   value: "multikey",
   label: "MultiKey",
-  icon: <EntityIcon icon="sep_key" />,
+  icon: <VellmarEntityIcon icon="sep_key" />,
   description: "Vault members connect with personal unextractable passkeys generated on each device.",
   isSeparated: true,
 };

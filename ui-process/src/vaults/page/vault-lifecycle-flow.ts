@@ -1,0 +1,97 @@
+import { assign, fromPromise, setup } from "xstate";
+import type { ChangedVaults, VaultFailure } from "#shared/actions/team.ts";
+import { err, type Result } from "#shared/result.ts";
+
+export type VaultOutcome = Result<ChangedVaults, VaultFailure>;
+
+type FlowEvent = {
+  type: "CREATE" | "UPDATE" | "DELETE" | "CONFIRM_DELETE" | "CANCEL_DELETE" | "RETRY" | "RESET" | "CLOSE";
+};
+
+const notProvided = fromPromise(async (): Promise<VaultOutcome> => err({ message: "Vault not found" }));
+
+type Done = { event: { output: VaultOutcome } };
+const isNetworkError = ({ event: { output } }: Done) =>
+  !output.ok && output.error.message.startsWith("Network error");
+const isError = ({ event }: Done) => !event.output.ok;
+const savedVault = ({ event: { output } }: Done) => (output.ok ? output.value.vault : undefined);
+
+const dismiss = { target: "#vault.idle", actions: "onDismiss" } as const;
+const dismissAndWait = { target: "#vault.closeTransition", actions: "onDismiss" } as const;
+const errorState = (retried: string) =>
+  ({ tags: "errorNotification", on: { CLOSE: dismiss, RETRY: retried } }) as const;
+
+/** Creates, saves and deletes the vault of the edit panel, and decides which screen the panel shows meanwhile. */
+export const vaultLifecycleFlow = setup({
+  types: { context: {} as { SAVE_MODE: "create" | "update" }, events: {} as FlowEvent },
+  actors: { saveVault: notProvided, deleteVault: notProvided },
+  actions: {
+    /** Without a vault, the user no longer has a part in what they saved. */
+    onSaveSuccess: (_, _vault: ChangedVaults["vault"]) => {},
+    onDismiss: () => {},
+  },
+  guards: { isDeleteAvailable: () => false },
+}).createMachine({
+  id: "vault",
+  context: { SAVE_MODE: "create" },
+  initial: "idle",
+  on: { RESET: ".idle" },
+  states: {
+    idle: {
+      on: {
+        CREATE: { target: "saving", actions: assign({ SAVE_MODE: "create" }) },
+        UPDATE: { target: "saving", actions: assign({ SAVE_MODE: "update" }) },
+        DELETE: { guard: "isDeleteAvailable", target: "deleting" },
+        CLOSE: { actions: "onDismiss" },
+      },
+    },
+    saving: {
+      initial: "persisting",
+      states: {
+        persisting: {
+          tags: "pending",
+          invoke: {
+            src: "saveVault",
+            onDone: [
+              { guard: isNetworkError, target: "networkError" },
+              { guard: isError, target: "genericError" },
+              {
+                guard: ({ context }) => context.SAVE_MODE === "create",
+                target: "createSuccess",
+                actions: { type: "onSaveSuccess", params: savedVault },
+              },
+              { target: "updateSuccess", actions: { type: "onSaveSuccess", params: savedVault } },
+            ],
+            onError: "genericError",
+          },
+        },
+        createSuccess: { after: { 2000: "#vault.idle" }, on: { CLOSE: "#vault.idle" } },
+        updateSuccess: { after: { 1000: "#vault.idle" }, on: { CLOSE: "#vault.idle" } },
+        genericError: errorState("persisting"),
+        networkError: errorState("persisting"),
+      },
+    },
+    deleting: {
+      initial: "prompt",
+      states: {
+        prompt: { on: { CONFIRM_DELETE: "requesting", CANCEL_DELETE: "#vault.idle", CLOSE: dismiss } },
+        requesting: {
+          tags: "pending",
+          invoke: {
+            src: "deleteVault",
+            onDone: [
+              { guard: isNetworkError, target: "networkError" },
+              { guard: isError, target: "genericError" },
+              { target: "success" },
+            ],
+            onError: "genericError",
+          },
+        },
+        success: { after: { 2000: dismissAndWait }, on: { CLOSE: dismissAndWait } },
+        genericError: errorState("requesting"),
+        networkError: errorState("requesting"),
+      },
+    },
+    closeTransition: { after: { 200: "idle" } },
+  },
+});
