@@ -14,6 +14,7 @@ const testPrograms = {
   tcsh: "tcsh",
   "mosh-client": "mosh",
   socat: "socat",
+  microsocks: "microsocks",
   telnetd: "inetutils-telnetd",
   vim: "vim",
   tmux: "tmux",

@@ -40,6 +40,7 @@ import { syncReducer as sync } from "./sync.ts";
 import { tagsFilter } from "./tags-filter.ts";
 import { globalTerminalSettings } from "./terminal-settings.ts";
 import { terminals } from "./terminals.ts";
+import { terminalTheme } from "./theme-usages.ts";
 import { ui } from "./ui.ts";
 import { user } from "./user.ts";
 import { vaultKeyloomProfiles } from "./vault-keyloom-profiles.ts";
@@ -89,6 +90,7 @@ const replicatedSlices = {
   stats,
   sync,
   tagsFilter,
+  terminalTheme,
   terminals,
   ui,
   user,

@@ -1,5 +1,7 @@
 import type { Workflow } from "#shared/actions/requests.ts";
+import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import { watchCommandPalette } from "../command-palette/watch-command-palette.ts";
+import { flowForms } from "../connection-flow/flow-forms.ts";
 import { ServiceProvidersContext } from "../services/service-providers-context.ts";
 import { watchReconnectQueue } from "../sessions/reconnect/reconnect-queue.ts";
 import { restoreTerminals } from "../sessions/restore-terminals.ts";
@@ -20,6 +22,10 @@ import { watchWorkspaces } from "../workspaces/watch-workspaces.ts";
 import { watchAppNavigation } from "./navigation/watch-app-navigation.ts";
 import { openWindow } from "./window/open-window.tsx";
 import { PrimaryWindow } from "./window/primary-window.tsx";
+
+flowForms.editHost = loadOnFirstUse(
+  async () => (await import("../hosts/forms/edit-host-slider.tsx")).EditHostSlider,
+);
 
 /** The last workflow dispatches actions that the others must already be listening for. */
 const connectionWorkflows = {

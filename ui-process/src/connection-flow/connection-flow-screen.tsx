@@ -19,6 +19,7 @@ interface ConnectionFlowScreenProps {
   shouldStayAfterConnect?: boolean;
   finishStepIcon?: string;
   disableHostEditing?: boolean;
+  isForceEditingOnHostsScreen?: boolean;
   onEditSftpHost?: () => void;
   autoFocusRef?: Ref<HTMLElement>;
   className?: string;

@@ -62,6 +62,7 @@ export function ConnectionFlow({
   return (
     <ConnectionFlowScreen
       {...screenProps}
+      isForceEditingOnHostsScreen
       attempt={attempt}
       state={state}
       isTabActive={isTabActive}

@@ -1,9 +1,23 @@
+import type { ComponentType, Ref } from "react";
 import type { Host } from "#shared/records/host.ts";
 import type { SshKey } from "#shared/records/ssh-key.ts";
 
+export interface EditHostHandle {
+  /** Stores what was typed without waiting for the autosave. Rejects when that fails. */
+  save(): Promise<unknown>;
+}
+
+export interface EditHostProps {
+  host: Host;
+  isOpened: boolean;
+  onClose: () => void;
+  onStartOver: () => void;
+  ref: Ref<EditHostHandle>;
+}
+
 /** The forms that a connection flow can open. Each feature registers its own; a missing one is not offered. */
 export const flowForms: {
-  editHost?: (host: Host) => void;
+  editHost?: ComponentType<EditHostProps>;
   /** Rejects with `UserCancelDialogueError` when the form is closed. */
   createKey?: () => Promise<SshKey>;
   openKeyloomProfile?: (username: string) => void;

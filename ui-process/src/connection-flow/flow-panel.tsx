@@ -26,6 +26,7 @@ import { flowForms } from "./flow-forms.ts";
 import { ActionBar, CloseButton } from "./pages/page-layout.tsx";
 import { withUpdatedPasskeys } from "./pages/passkey-steps.tsx";
 import { StepProgressBar } from "./step-progress-bar.tsx";
+import { useHostEditing } from "./use-host-editing.tsx";
 
 const useStyles = defineStyles()({
   frame: {
@@ -34,6 +35,7 @@ const useStyles = defineStyles()({
     flex: 1,
     flexDirection: "column",
     alignItems: "center",
+    minWidth: 0,
     minHeight: 0,
     padding: "min(9vh, 80px) 20px 20px",
     overflowY: "auto",
@@ -77,6 +79,8 @@ export interface FlowPanelProps {
   onEscape?: () => void;
   onEditSftpHost?: () => void;
   disableHostEditing?: boolean;
+  /** "Edit host" leads to the Hosts screen instead of opening a panel here. */
+  isForceEditingOnHostsScreen?: boolean;
   isCloseButtonVisibleWithoutStep?: boolean;
   autoFocusRef?: Ref<HTMLElement>;
   className?: string;
@@ -92,16 +96,19 @@ export function FlowPanel(props: FlowPanelProps) {
   const isPanelShown = isShowLogs || isFailed;
   const isHostEditable = useIsHostEditable(activeConnection.host) && !props.disableHostEditing;
 
-  const storedHost = useSelector((state: RootState) => hostByIdSelector(state, connection.host.local_id));
-  const [isHostEdited, setHostEdited] = useState(false);
-  const startOver = (options?: StartOverOptions) => {
-    setForcedError(false);
-    props.onStartOver({ ...(isHostEdited && { updatedHost: storedHost }), ...options });
-  };
-  const { actions, integrate, editHost } = usePageActions(props, {
+  const { startOver, editHost, ...editing } = useHostEditing({
+    host: connection.host,
+    isConnectionError: flow.isConnectionError,
+    isForceEditingOnHostsScreen: props.isForceEditingOnHostsScreen,
+    onStartOver(options) {
+      setForcedError(false);
+      props.onStartOver(options);
+    },
+  });
+  const { actions, integrate } = usePageActions(props, {
     startOver,
     showAsFailed: () => setForcedError(true),
-    onEditHost: () => setHostEdited(true),
+    editHost,
   });
 
   const isStepShown =
@@ -116,6 +123,7 @@ export function FlowPanel(props: FlowPanelProps) {
           stepKey={isPanelShown ? "log" : stepKeyOf(currentStep)}
           className={props.className}
           onEscape={props.onEscape}
+          onBackgroundClick={editing.close}
         >
           <div ref={sizeObserverRef} className={classes.column}>
             <ConnectionFlowHeader
@@ -172,6 +180,7 @@ export function FlowPanel(props: FlowPanelProps) {
             )}
           </div>
         </FlowFrame>
+        {editing.panel}
       </InsideEntityProvider>
     </CompactFlowProvider>
   );
@@ -192,11 +201,19 @@ interface FlowFrameProps {
   stepKey: string;
   className?: string;
   onEscape?: () => void;
+  onBackgroundClick: () => void;
   children: ReactNode;
 }
 
 /** Holds the keyboard focus while it is shown, so that typing does not reach the terminal underneath. */
-function FlowFrame({ isTabActive, stepKey, className, onEscape, children }: FlowFrameProps) {
+function FlowFrame({
+  isTabActive,
+  stepKey,
+  className,
+  onEscape,
+  onBackgroundClick,
+  children,
+}: FlowFrameProps) {
   const { classes, cx } = useStyles();
   const frame = useRef<HTMLElement>(null);
   useEffect(() => {
@@ -223,6 +240,7 @@ function FlowFrame({ isTabActive, stepKey, className, onEscape, children }: Flow
       aria-label="Connection"
       className={cx(classes.frame, className)}
       onKeyDownCapture={ignoreHeldEnter}
+      onPointerDown={({ target, currentTarget }) => target === currentTarget && onBackgroundClick()}
     >
       <FlowFrameContext value={frame}>{children}</FlowFrameContext>
     </section>
@@ -232,25 +250,18 @@ function FlowFrame({ isTabActive, stepKey, className, onEscape, children }: Flow
 interface PanelActions {
   startOver: (options?: StartOverOptions) => void;
   showAsFailed: () => void;
-  onEditHost: () => void;
+  editHost?: () => void;
 }
 
-function usePageActions(props: FlowPanelProps, { startOver, showAsFailed, onEditHost }: PanelActions) {
+function usePageActions(props: FlowPanelProps, { startOver, showAsFailed, editHost }: PanelActions) {
   const { connection, activeConnection, updateKeyloomContext, onTryToConnect, onClose } = props;
   const keyloomUsername = useSelector(keyloomUsernameSelector);
-  const storedHost = useSelector((state: RootState) => hostByIdSelector(state, connection.host.local_id));
   const context = resolveKeyloomContext(connection.perHostKeyloomContexts, connection.host);
   const isIntegrationMissing =
     getHostKeyloomMode(connection.host) !== null && context.keyloomMode === "default";
-  const { openKeyloomProfile, editHost: openHostForm } = flowForms;
+  const { openKeyloomProfile } = flowForms;
   const integrate =
     isIntegrationMissing && openKeyloomProfile ? () => openKeyloomProfile(keyloomUsername) : undefined;
-  const editHost =
-    openHostForm &&
-    (() => {
-      onEditHost();
-      openHostForm(storedHost ?? connection.host);
-    });
 
   const activeContext = resolveKeyloomContext(connection.perHostKeyloomContexts, activeConnection.host);
   const keepChoice = { shouldPreserveKeyloomContext: true, skipConnectionFailed: true };
@@ -289,5 +300,5 @@ function usePageActions(props: FlowPanelProps, { startOver, showAsFailed, onEdit
       },
     },
   };
-  return { actions, integrate, editHost };
+  return { actions, integrate };
 }

@@ -53,7 +53,7 @@ test("a new host is stored once however its first answer is delayed, and typing 
     await card(page, "first").waitFor();
     await firstSave.seen();
     await field(page, "IP or Hostname").pressSequentially(".example");
-    await field(page, "Port").fill("2222");
+    await panel(page).getByLabel("SSH port").fill("2222");
   } finally {
     process.kill(background, "SIGCONT");
   }
@@ -83,14 +83,14 @@ test("a form of a stored host", async (t) => {
 
   await t.test("is saved before another host opens, and when its screen is left", async () => {
     await edit(page, "alpha");
-    await field(page, "Port").fill("2201");
+    await panel(page).getByLabel("SSH port").fill("2201");
     await card(page, "beta").click();
     await panel(page).locator('input[value="beta"]').waitFor();
     assert.equal((await storedHost(page, "alpha.example"))?.ssh_config?.port, 2201);
 
     const save = await expectAction(page, "SAVE_HOST/success");
     const timers = await holdAutosave(page);
-    await field(page, "Port").fill("2202");
+    await panel(page).getByLabel("SSH port").fill("2202");
     await page.getByRole("button", { name: "Keychain" }).click();
     await save.seen();
     await timers.evaluate(({ release }) => release());

@@ -6,6 +6,7 @@ import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import type { StoreForUi } from "../../app/window/create-store-for-ui.ts";
 import { listenToActions } from "../../kit/hooks/listen-to-actions.ts";
 import { type FormRules, FormSaver } from "./form-saver.ts";
+import { changesOnlyOwnCredentials } from "./own-credentials.ts";
 import { repairReferences } from "./repair-references.ts";
 import { type FormEntity, getStoredEntity } from "./stored-records.ts";
 
@@ -23,7 +24,9 @@ export function createSaver<Entity extends FormEntity>(
   return new FormSaver(initial, rules, {
     getStored: (entity) => getStoredEntity(store.getState(), entity),
     repair: (edited, base) => repairReferences(store.getState(), edited, base),
-    canEdit: (entity) => canEditVaultDataSelector(store.getState(), entity),
+    canEdit: (entity) =>
+      canEditVaultDataSelector(store.getState(), entity) ||
+      changesOnlyOwnCredentials(getStoredEntity(store.getState(), entity), entity),
   });
 }
 

@@ -1,6 +1,7 @@
 import { mdiAccountMultiple, mdiStar } from "@mdi/js";
 import { type ReactNode, useEffect, useRef } from "react";
 import { getActiveTerminal } from "#shared/state/terminals-selectors.ts";
+import type { ThemeUsage } from "#shared/state/theme-usages.ts";
 import { useSelectorWithWindowId } from "../../base/window/use-selector-with-window-id.ts";
 import { sidePanelTokens } from "../../kit/colors/side-panel-colors.ts";
 import type { ThemeData } from "../../kit/colors/theme-data.ts";
@@ -74,9 +75,6 @@ const useStyles = defineStyles()({
   usage: { display: "flex", alignItems: "center", gap: 4, minHeight: 18, fontSize: 12, lineHeight: "18px" },
   pageUsage: { color: listItemSubtitleColor.value },
 });
-
-/** How often a scheme was chosen; some are too new to say. */
-export type ThemeUsage = number | "new" | null;
 
 interface ThemeItemProps {
   theme: ThemeData;

@@ -1,3 +1,5 @@
+import { useDispatch, useSelector } from "react-redux";
+import { increaseThemeUsageNumber, themeUsagesSelector } from "#shared/state/theme-usages.ts";
 import { colorSchemes } from "#shared/terminal/color-schemes.ts";
 import { mapSchemeToThemeData } from "../../kit/colors/theme-data.ts";
 import { defineStyles } from "../../kit/define-styles.ts";
@@ -31,6 +33,12 @@ export function ThemeTable({
   source,
 }: ThemeTableProps) {
   const { classes, cx } = useStyles();
+  const dispatch = useDispatch();
+  const usages = useSelector(themeUsagesSelector);
+  const choose = (schemeName: string) => {
+    if (schemeName !== selectedScheme) dispatch(increaseThemeUsageNumber(schemeName));
+    onChangeScheme(schemeName);
+  };
   return (
     <div className={classes.table}>
       {title && <Typography bolder>{title}</Typography>}
@@ -44,7 +52,9 @@ export function ThemeTable({
             key={theme.schemeName}
             theme={theme}
             isActive={theme.schemeName === selectedScheme}
-            onClick={() => onChangeScheme(theme.schemeName)}
+            showCountOfUses
+            usage={usages[theme.schemeName]}
+            onClick={() => choose(theme.schemeName)}
           />
         ))}
         <ThemeSuggest source={source} />

@@ -1,0 +1,21 @@
+import type { Locator, Page } from "playwright-core";
+import { panel } from "./forms.ts";
+import { card } from "./lists.ts";
+
+/** Opens the panel of a host or group by the pencil on its card. */
+export async function editRecord(page: Page, label: string): Promise<void> {
+  await card(page, label).hover();
+  await card(page, label).getByRole("button", { name: "Edit" }).click();
+  await panel(page).locator(`input[name=label][value="${label}"]`).waitFor();
+}
+
+export const sshSection = (page: Page): Locator => panel(page).getByRole("form", { name: "Ssh config form" });
+
+/** The editor, picker or sub-form with this title. */
+export const slidForm = (page: Page, title: string): Locator =>
+  page.locator(`[data-right-slider] :is(form, [role=group])[aria-label="${title}"]`);
+
+export async function saveSlidForm(page: Page, title: string): Promise<void> {
+  await slidForm(page, title).getByRole("button", { name: "Save" }).click();
+  await slidForm(page, title).waitFor({ state: "detached" });
+}

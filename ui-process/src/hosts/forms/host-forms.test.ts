@@ -1,0 +1,242 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { connect } from "node:net";
+import { type TestContext, test } from "node:test";
+import type { Page } from "playwright-core";
+import { Group, type GroupFields } from "#shared/records/group.ts";
+import { Host } from "#shared/records/host.ts";
+import { Identity, type IdentityFields } from "#shared/records/identity.ts";
+import { placedIn, teamActions } from "#shared/vaults/test-team.ts";
+import { connectionFlow, openHosts, saveRecord } from "#testing/connection-flow.ts";
+import { dispatchAll, field, panel, storedHosts, untilSaved } from "#testing/forms.ts";
+import { freePort } from "#testing/free-port.ts";
+import { editRecord, saveSlidForm, slidForm, sshSection } from "#testing/host-forms.ts";
+import { needsRoot } from "#testing/needs-root.ts";
+import { startProgram } from "#testing/program.ts";
+import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
+import { ownUserName } from "#testing/ssh-connection.ts";
+import { makeTestUser, startSshd } from "#testing/sshd.ts";
+import { closeTabByButton, tabOf, untilEqual } from "#testing/tab-bar.ts";
+import { runInTerminal, untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
+
+async function start(t: TestContext): Promise<Page> {
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  return page;
+}
+
+async function trustedServer(t: TestContext, page: Page, config?: string[]) {
+  const server = await startServerWithKey(t, page, config);
+  await trustServer(page, server.sshd);
+  return server;
+}
+
+const storedHost = async (page: Page, label: string) => (await storedHosts(page)).find((host) => host.label === label)!;
+const portBox = (page: Page) => panel(page).getByLabel("SSH port");
+const button = (page: Page, name: string) => panel(page).getByRole("button", { name, exact: true });
+
+async function serverPortOfShell(page: Page): Promise<number> {
+  await untilConnected(page);
+  return Number((await runInTerminal(page, "echo $SSH_CONNECTION")).split(" ").at(-1));
+}
+
+async function closeTerminal(page: Page, title: string): Promise<void> {
+  await closeTabByButton(tabOf(page, title));
+  await tabOf(page, title).waitFor({ state: "detached" });
+}
+
+test("a host typed into the panel logs in with its password on Enter", needsRoot("to make a user"), async (t) => {
+  const page = await start(t);
+  const user = makeTestUser(t);
+  const sshd = await startSshd(t);
+  await trustServer(page, sshd);
+  await dispatchAll(page, [{ type: "OPEN_HOST_FORM", payload: {}, meta: { scope: "local" } }]);
+  await field(page, "IP or Hostname").fill(" 127.0.0.1 ");
+  assert.ok(await button(page, "Connect").isDisabled());
+  await portBox(page).pressSequentially(`x${sshd.port}`);
+  await panel(page).getByLabel("Tags").fill("prod");
+  await page.getByText("Create Tag prod").click();
+  await field(page, "Username").fill(user.name);
+  await field(page, "Password").fill(user.password);
+  await untilSaved(page);
+  await page.keyboard.press("Enter");
+  await untilConnected(page);
+  assert.equal(await runInTerminal(page, "whoami"), user.name);
+  const hosts = await storedHosts(page);
+  assert.deepEqual(
+    hosts.map(({ address, tags }) => [address, tags]),
+    [["127.0.0.1", ["prod"]]],
+  );
+});
+
+test("a group's port and identity are placeholders two levels below, and an own port wins until it is emptied", async (t) => {
+  const page = await start(t);
+  const { sshd, key, saveHost } = await trustedServer(t, page);
+  const other = await startSshd(t, [`AuthorizedKeysFile ${key.file}.pub`]);
+  await trustServer(page, other);
+  const { ssh_key } = (await saveHost("donor")).ssh_config!.identity!;
+  const keychainIdentity = new Identity({ label: "ops", is_visible: true, username: ownUserName, ssh_key });
+  await saveRecord<IdentityFields>(page, "SET_IDENTITY", keychainIdentity);
+  const top = await saveRecord<GroupFields>(page, "SAVE_GROUP", new Group({ label: "top", ssh_config: {} }));
+  const group = await saveRecord<GroupFields>(page, "SAVE_GROUP", new Group({ label: "below", parent_group: top }));
+  await saveRecord(page, "SAVE_HOST", { host: new Host({ label: "deep", address: "127.0.0.1", group, ssh_config: {} }) });
+
+  await editRecord(page, "top");
+  await field(page, "Parent Group").fill("o");
+  const parents = page.locator(`[id="${await field(page, "Parent Group").getAttribute("aria-controls")}"]`);
+  await parents.getByRole("option").first().waitFor();
+  assert.deepEqual(await parents.getByRole("option").allTextContents(), ["Create Group o"], "no own subtree");
+  await portBox(page).fill(String(sshd.port));
+  await field(page, "Username").fill("OP");
+  await page.getByRole("listbox", { name: "Identities" }).getByText("ops").waitFor();
+  await page.keyboard.press("Enter");
+  await untilSaved(page);
+
+  await editRecord(page, "deep");
+  const identityField = panel(page).getByLabel("Identity field", { exact: true });
+  for (const [input, placeholder] of [[portBox(page), String(sshd.port)], [identityField, "ops"]] as const) {
+    assert.deepEqual([await input.inputValue(), await input.getAttribute("placeholder")], ["", placeholder]);
+  }
+  for (const [typed, port] of [[String(other.port), other.port], ["", sshd.port]] as const) {
+    await portBox(page).fill(typed);
+    await untilSaved(page);
+    await button(page, "Connect").click();
+    assert.equal(await serverPortOfShell(page), port);
+    await closeTerminal(page, "deep");
+  }
+  const { ssh_config } = await storedHost(page, "deep");
+  assert.deepEqual([ssh_config?.port, ssh_config?.identity], [null, null]);
+});
+
+async function startSocksProxy(t: TestContext, username: string, password: string) {
+  const port = await freePort();
+  const proxy = spawn("microsocks", ["-i", "127.0.0.1", "-p", String(port), "-u", username, "-P", password]);
+  t.after(() => proxy.kill());
+  let log = "";
+  proxy.stderr.on("data", (data) => (log += data));
+  const isListening = () => {
+    const socket = connect(port, "127.0.0.1");
+    return once(socket, "connect").then(() => Boolean(socket.destroy()), () => false);
+  };
+  await untilEqual(isListening, true);
+  return { port, log: () => log };
+}
+
+test("jump hosts, a proxy, a variable and a startup command set in the editors reach the connection", async (t) => {
+  const page = await start(t);
+  const debug = ["LogLevel DEBUG1"];
+  const [first, second] = [await trustedServer(t, page, debug), await trustedServer(t, page, debug)];
+  const target = await trustedServer(t, page, ["AcceptEnv STAGE"]);
+  await first.saveHost("first");
+  await second.saveHost("second");
+  await target.saveHost("target");
+  const proxy = await startSocksProxy(t, "gate", "open sesame");
+
+  await editRecord(page, "target");
+  await button(page, "Show more").click();
+  await sshSection(page).getByLabel("Host Chaining", { exact: true }).click();
+  for (const [label, offered] of [["second", 2], ["first", 1]] as const) {
+    await slidForm(page, "Edit Chain").getByRole("button", { name: "Add a Host" }).click();
+    const hosts = slidForm(page, "Select Host").getByRole("option");
+    await untilEqual(() => hosts.count(), offered);
+    await hosts.filter({ hasText: label }).click();
+    await slidForm(page, "Select Host").waitFor({ state: "detached" });
+  }
+  await saveSlidForm(page, "Edit Chain");
+
+  await sshSection(page).getByLabel("Proxy", { exact: true }).click();
+  const proxyForm = slidForm(page, "New Proxy");
+  await proxyForm.getByLabel("Hostname").fill("127.0.0.1");
+  await proxyForm.getByRole("combobox").click();
+  await page.getByRole("menuitem", { name: "SOCKS5" }).click();
+  assert.equal(await proxyForm.getByLabel("Port").inputValue(), "1080");
+  await proxyForm.getByLabel("Port").fill(String(proxy.port));
+  await proxyForm.getByPlaceholder("Username").fill("gate");
+  await proxyForm.getByPlaceholder("Password").fill("open sesame");
+  await saveSlidForm(page, "New Proxy");
+
+  await sshSection(page).getByLabel("Environment Variable").click();
+  const variables = slidForm(page, "Environment Variables");
+  await variables.getByPlaceholder("Variable").fill("STAGE=");
+  assert.ok(await variables.getByRole("button", { name: "Save" }).isDisabled());
+  await variables.getByPlaceholder("Variable").fill("STAGE");
+  await variables.getByPlaceholder("Value").fill("blue");
+  await saveSlidForm(page, "Environment Variables");
+
+  await field(page, "Startup snippet").fill("echo started-$STAGE");
+  await page.keyboard.press("Enter");
+  await untilEqual(async () => Boolean((await storedHost(page, "target")).ssh_config?.startup_snippet), true);
+  await button(page, "Connect").click();
+  await untilTerminalSays(page, "started-blue");
+
+  assert.match(proxy.log(), new RegExp(`connected to 127.0.0.1:${first.sshd.port}`));
+  await first.sshd.logs((line) => line.includes(`target 127.0.0.1 port ${second.sshd.port}`));
+  await second.sshd.logs((line) => line.includes(`target 127.0.0.1 port ${target.sshd.port}`));
+});
+
+test("a shared port moves into the suggested group, except for the unlinked host", async (t) => {
+  const page = await start(t);
+  const { sshd, saveHost } = await trustedServer(t, page);
+  for (const label of ["one", "two", "three"]) await saveHost(label);
+
+  await editRecord(page, "one");
+  await sshSection(page).getByText("3 hosts reuse this port.").waitFor();
+  await button(page, "Create a group").click();
+  const groupForm = slidForm(page, "New Group");
+  await groupForm.getByPlaceholder("Label").fill("fleet");
+  await groupForm.getByRole("listitem").filter({ hasText: "three" }).getByLabel("Unlink host icon").click();
+  await saveSlidForm(page, "New Group");
+  await untilSaved(page);
+
+  const hosts = await Promise.all(["one", "two", "three"].map((label) => storedHost(page, label)));
+  assert.deepEqual(
+    hosts.map(({ group, ssh_config }) => [group?.ssh_config?.port, ssh_config?.port]),
+    [[sshd.port, null], [sshd.port, null], [undefined, sshd.port]],
+  );
+  for (const host of hosts) {
+    await openHosts(page, host);
+    await tabOf(page, host.label).waitFor();
+    assert.equal(await serverPortOfShell(page), sshd.port);
+    await closeTerminal(page, host.label);
+  }
+});
+
+test("Start over uses a port that was corrected a moment ago beside the failed connection", async (t) => {
+  const page = await start(t);
+  const { sshd, saveHost } = await trustedServer(t, page);
+  const { ssh_key } = (await saveHost("donor")).ssh_config!.identity!;
+  await openHosts(page, await saveHostAt(page, "typo", await freePort(), { username: ownUserName, ssh_key }));
+  await connectionFlow(page).getByRole("button", { name: "Edit host" }).click();
+  await page.getByRole("form", { name: "Host Details" }).getByLabel("SSH port").fill(String(sshd.port));
+  await connectionFlow(page).getByRole("button", { name: "Start over" }).click();
+  assert.equal(await serverPortOfShell(page), sshd.port);
+  assert.equal((await storedHost(page, "typo")).ssh_config?.port, sshd.port);
+});
+
+test("a viewer can change nothing of a team's host but their own credentials, which stay personal", async (t) => {
+  const page = await start(t);
+  const modes = { own: "no_credentials_sharing", shared: "credentials_sharing" } as const;
+  for (const [label, credentials_mode] of Object.entries(modes)) {
+    const host = new Host({ label, address: "a.example", ssh_config: {}, credentials_mode, ...placedIn(1) });
+    await saveRecord(page, "SAVE_HOST", { host });
+  }
+  await dispatchAll(page, teamActions({ Team: "Viewer" }));
+  const enabledFields = () =>
+    panel(page).locator("input:enabled").evaluateAll((inputs) => inputs.map((input) => input.getAttribute("name")));
+
+  await editRecord(page, "shared");
+  assert.deepEqual(await enabledFields(), []);
+  await editRecord(page, "own");
+  assert.deepEqual(await enabledFields(), ["username", "password"]);
+  const before = await storedHost(page, "own");
+  await field(page, "Password").fill("mine");
+  await untilSaved(page);
+  const { ssh_config, local_updated_at } = await storedHost(page, "own");
+  const { password, is_shared, encrypted_with } = ssh_config!.identity!;
+  assert.deepEqual([password, is_shared, encrypted_with], ["mine", false, null]);
+  assert.deepEqual(local_updated_at, before.local_updated_at, "the team's record is not written");
+
+  await button(page, "Three dots button").click();
+  assert.deepEqual(await page.getByRole("menuitem").allTextContents(), ["Connect"]);
+});
