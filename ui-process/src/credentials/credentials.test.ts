@@ -16,16 +16,30 @@ test("the add button offers the kinds that are not open and that the mode allows
   ] as const;
   for (const [open, credentialsMode, existingIdentityHasAttachedKey, offered] of cases) {
     const selectedCredentials = { hasUsername: false, hasPassword: false, hasKeyloomMode: false, ...open };
-    const facts = { isKeyloomAllowed: false, selectedCredentials, credentialsMode, existingIdentityHasAttachedKey };
+    const facts = {
+      isKeyloomAllowed: false,
+      selectedCredentials,
+      credentialsMode,
+      existingIdentityHasAttachedKey,
+    };
     assert.deepEqual(buildCredentialsSuggestions(facts), offered);
   }
 });
 
 test("an identity is found by a part of its name, but never by a part of its password", () => {
   const identities = [new Identity({ label: "Deploy", username: "root", password: "secret" })];
-  const cases = [["dep", "", 1], ["OO", "secret", 1], ["", "sec", 0], ["admin", "secret", 0]] as const;
+  const cases = [
+    ["dep", "", 1],
+    ["OO", "secret", 1],
+    ["", "sec", 0],
+    ["admin", "secret", 0],
+  ] as const;
   for (const [username, password, count] of cases) {
-    assert.equal(matchIdentities(identities, { username, password }).length, count, `${username} ${password}`);
+    assert.equal(
+      matchIdentities(identities, { username, password }).length,
+      count,
+      `${username} ${password}`,
+    );
   }
 });
 

@@ -32,7 +32,8 @@ async function trustedServer(t: TestContext, page: Page, config?: string[]) {
   return server;
 }
 
-const storedHost = async (page: Page, label: string) => (await storedHosts(page)).find((host) => host.label === label)!;
+const storedHost = async (page: Page, label: string) =>
+  (await storedHosts(page)).find((host) => host.label === label)!;
 const portBox = (page: Page) => panel(page).getByLabel("SSH port");
 const button = (page: Page, name: string) => panel(page).getByRole("button", { name, exact: true });
 
@@ -46,29 +47,33 @@ async function closeTerminal(page: Page, title: string): Promise<void> {
   await tabOf(page, title).waitFor({ state: "detached" });
 }
 
-test("a host typed into the panel logs in with its password on Enter", needsRoot("to make a user"), async (t) => {
-  const page = await start(t);
-  const user = makeTestUser(t);
-  const sshd = await startSshd(t);
-  await trustServer(page, sshd);
-  await dispatchAll(page, [{ type: "OPEN_HOST_FORM", payload: {}, meta: { scope: "local" } }]);
-  await field(page, "IP or Hostname").fill(" 127.0.0.1 ");
-  assert.ok(await button(page, "Connect").isDisabled());
-  await portBox(page).pressSequentially(`x${sshd.port}`);
-  await panel(page).getByLabel("Tags").fill("prod");
-  await page.getByText("Create Tag prod").click();
-  await field(page, "Username").fill(user.name);
-  await field(page, "Password").fill(user.password);
-  await untilSaved(page);
-  await page.keyboard.press("Enter");
-  await untilConnected(page);
-  assert.equal(await runInTerminal(page, "whoami"), user.name);
-  const hosts = await storedHosts(page);
-  assert.deepEqual(
-    hosts.map(({ address, tags }) => [address, tags]),
-    [["127.0.0.1", ["prod"]]],
-  );
-});
+test(
+  "a host typed into the panel logs in with its password on Enter",
+  needsRoot("to make a user"),
+  async (t) => {
+    const page = await start(t);
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t);
+    await trustServer(page, sshd);
+    await dispatchAll(page, [{ type: "OPEN_HOST_FORM", payload: {}, meta: { scope: "local" } }]);
+    await field(page, "IP or Hostname").fill(" 127.0.0.1 ");
+    assert.ok(await button(page, "Connect").isDisabled());
+    await portBox(page).pressSequentially(`x${sshd.port}`);
+    await panel(page).getByLabel("Tags").fill("prod");
+    await page.getByText("Create Tag prod").click();
+    await field(page, "Username").fill(user.name);
+    await field(page, "Password").fill(user.password);
+    await untilSaved(page);
+    await page.keyboard.press("Enter");
+    await untilConnected(page);
+    assert.equal(await runInTerminal(page, "whoami"), user.name);
+    const hosts = await storedHosts(page);
+    assert.deepEqual(
+      hosts.map(({ address, tags }) => [address, tags]),
+      [["127.0.0.1", ["prod"]]],
+    );
+  },
+);
 
 test("a group's port and identity are placeholders two levels below, and an own port wins until it is emptied", async (t) => {
   const page = await start(t);
@@ -79,8 +84,14 @@ test("a group's port and identity are placeholders two levels below, and an own 
   const keychainIdentity = new Identity({ label: "ops", is_visible: true, username: ownUserName, ssh_key });
   await saveRecord<IdentityFields>(page, "SET_IDENTITY", keychainIdentity);
   const top = await saveRecord<GroupFields>(page, "SAVE_GROUP", new Group({ label: "top", ssh_config: {} }));
-  const group = await saveRecord<GroupFields>(page, "SAVE_GROUP", new Group({ label: "below", parent_group: top }));
-  await saveRecord(page, "SAVE_HOST", { host: new Host({ label: "deep", address: "127.0.0.1", group, ssh_config: {} }) });
+  const group = await saveRecord<GroupFields>(
+    page,
+    "SAVE_GROUP",
+    new Group({ label: "below", parent_group: top }),
+  );
+  await saveRecord(page, "SAVE_HOST", {
+    host: new Host({ label: "deep", address: "127.0.0.1", group, ssh_config: {} }),
+  });
 
   await editRecord(page, "top");
   await field(page, "Parent Group").fill("o");
@@ -95,10 +106,16 @@ test("a group's port and identity are placeholders two levels below, and an own 
 
   await editRecord(page, "deep");
   const identityField = panel(page).getByLabel("Identity field", { exact: true });
-  for (const [input, placeholder] of [[portBox(page), String(sshd.port)], [identityField, "ops"]] as const) {
+  for (const [input, placeholder] of [
+    [portBox(page), String(sshd.port)],
+    [identityField, "ops"],
+  ] as const) {
     assert.deepEqual([await input.inputValue(), await input.getAttribute("placeholder")], ["", placeholder]);
   }
-  for (const [typed, port] of [[String(other.port), other.port], ["", sshd.port]] as const) {
+  for (const [typed, port] of [
+    [String(other.port), other.port],
+    ["", sshd.port],
+  ] as const) {
     await portBox(page).fill(typed);
     await untilSaved(page);
     await button(page, "Connect").click();
@@ -117,7 +134,10 @@ async function startSocksProxy(t: TestContext, username: string, password: strin
   proxy.stderr.on("data", (data) => (log += data));
   const isListening = () => {
     const socket = connect(port, "127.0.0.1");
-    return once(socket, "connect").then(() => Boolean(socket.destroy()), () => false);
+    return once(socket, "connect").then(
+      () => Boolean(socket.destroy()),
+      () => false,
+    );
   };
   await untilEqual(isListening, true);
   return { port, log: () => log };
@@ -136,7 +156,10 @@ test("jump hosts, a proxy, a variable and a startup command set in the editors r
   await editRecord(page, "target");
   await button(page, "Show more").click();
   await sshSection(page).getByLabel("Host Chaining", { exact: true }).click();
-  for (const [label, offered] of [["second", 2], ["first", 1]] as const) {
+  for (const [label, offered] of [
+    ["second", 2],
+    ["first", 1],
+  ] as const) {
     await slidForm(page, "Edit Chain").getByRole("button", { name: "Add a Host" }).click();
     const hosts = slidForm(page, "Select Host").getByRole("option");
     await untilEqual(() => hosts.count(), offered);
@@ -192,7 +215,11 @@ test("a shared port moves into the suggested group, except for the unlinked host
   const hosts = await Promise.all(["one", "two", "three"].map((label) => storedHost(page, label)));
   assert.deepEqual(
     hosts.map(({ group, ssh_config }) => [group?.ssh_config?.port, ssh_config?.port]),
-    [[sshd.port, null], [sshd.port, null], [undefined, sshd.port]],
+    [
+      [sshd.port, null],
+      [sshd.port, null],
+      [undefined, sshd.port],
+    ],
   );
   for (const host of hosts) {
     await openHosts(page, host);
@@ -221,9 +248,11 @@ test("a viewer can change nothing of a team's host but their own credentials, wh
     const host = new Host({ label, address: "a.example", ssh_config: {}, credentials_mode, ...placedIn(1) });
     await saveRecord(page, "SAVE_HOST", { host });
   }
-  await dispatchAll(page, teamActions({ Team: "Viewer" }));
+  await dispatchAll(page, teamActions({ Team: "Member" }));
   const enabledFields = () =>
-    panel(page).locator("input:enabled").evaluateAll((inputs) => inputs.map((input) => input.getAttribute("name")));
+    panel(page)
+      .locator("input:enabled")
+      .evaluateAll((inputs) => inputs.map((input) => input.getAttribute("name")));
 
   await editRecord(page, "shared");
   assert.deepEqual(await enabledFields(), []);

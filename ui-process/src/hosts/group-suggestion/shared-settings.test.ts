@@ -10,8 +10,12 @@ type Settings = Init<SshConfigFields>;
 const proxy = (password?: string): Settings => ({
   proxy: { hostname: "gate", identity: password ? { is_visible: false, username: "kim", password } : null },
 });
-const chain = (...ids: number[]): Settings => ({ host_chain: { hosts_chain: ids.map((local_id) => ({ local_id })) } });
-const identity = (is_visible: boolean): Settings => ({ identity: { local_id: 5, is_visible, username: "kim" } });
+const chain = (...ids: number[]): Settings => ({
+  host_chain: { hosts_chain: ids.map((local_id) => ({ local_id })) },
+});
+const identity = (is_visible: boolean): Settings => ({
+  identity: { local_id: 5, is_visible, username: "kim" },
+});
 
 test("a setting is shared only where a group could hold it for both hosts without changing either", () => {
   const cases: [string, SharedField, Settings, Settings, boolean][] = [
@@ -26,13 +30,21 @@ test("a setting is shared only where a group could hold it for both hosts withou
     ["proxies with different passwords", "proxy", proxy("a"), proxy("b"), false],
   ];
   for (const [name, field, own, others, isShared] of cases) {
-    const [host, other] = [new Host({ local_id: 1, ssh_config: own }), new Host({ local_id: 2, ssh_config: others })];
-    assert.deepEqual(filterHostsWithTheSame([host, other], host, "ssh", field), isShared ? [other] : [], name);
+    const [host, other] = [
+      new Host({ local_id: 1, ssh_config: own }),
+      new Host({ local_id: 2, ssh_config: others }),
+    ];
+    assert.deepEqual(
+      filterHostsWithTheSame([host, other], host, "ssh", field),
+      isShared ? [other] : [],
+      name,
+    );
   }
 });
 
 test("hosts in a group neither get a suggestion nor count for one", () => {
   const free = new Host({ local_id: 1, ssh_config: { port: 2222 } });
   const grouped = free.clone({ local_id: 2, group: { local_id: 9 } });
-  for (const host of [free, grouped]) assert.deepEqual(filterHostsWithTheSame([free, grouped], host, "ssh", "port"), []);
+  for (const host of [free, grouped])
+    assert.deepEqual(filterHostsWithTheSame([free, grouped], host, "ssh", "port"), []);
 });
