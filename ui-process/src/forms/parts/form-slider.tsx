@@ -35,7 +35,13 @@ export function FormSlider({ open, onClose, children }: FormSliderProps) {
 
   // Without this, the keyboard would start again from the top of the page.
   useEffect(() => {
-    if (!open && opening.opener instanceof HTMLElement) opening.opener.focus({ preventScroll: true });
+    const { opener } = opening;
+    if (open || !(opener instanceof HTMLElement)) return;
+    // In the next frame, because a press that has picked a row gives that row the focus after it has been handled.
+    const frame = requestAnimationFrame(() => {
+      if (document.activeElement?.matches("body, [data-right-slider] *")) opener.focus({ preventScroll: true });
+    });
+    return () => cancelAnimationFrame(frame);
   }, [open]);
 
   if (opening.count === 0) return null;

@@ -193,9 +193,10 @@ test("jump hosts, a proxy, a variable and a startup command set in the editors r
   await button(page, "Connect").click();
   await untilTerminalSays(page, "started-blue");
 
-  assert.match(proxy.log(), new RegExp(`connected to 127.0.0.1:${first.sshd.port}`));
+  // A host's proxy is the last step before that host, so the chain leads to the proxy.
   await first.sshd.logs((line) => line.includes(`target 127.0.0.1 port ${second.sshd.port}`));
-  await second.sshd.logs((line) => line.includes(`target 127.0.0.1 port ${target.sshd.port}`));
+  await second.sshd.logs((line) => line.includes(`target 127.0.0.1 port ${proxy.port}`));
+  assert.match(proxy.log(), new RegExp(`connected to 127.0.0.1:${target.sshd.port}`));
 });
 
 test("a shared port moves into the suggested group, except for the unlinked host", async (t) => {
