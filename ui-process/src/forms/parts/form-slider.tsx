@@ -39,7 +39,8 @@ export function FormSlider({ open, onClose, children }: FormSliderProps) {
     if (open || !(opener instanceof HTMLElement)) return;
     // In the next frame, because a press that has picked a row gives that row the focus after it has been handled.
     const frame = requestAnimationFrame(() => {
-      if (document.activeElement?.matches("body, [data-right-slider] *")) opener.focus({ preventScroll: true });
+      if (document.activeElement?.matches("body, [data-right-slider] *"))
+        opener.focus({ preventScroll: true });
     });
     return () => cancelAnimationFrame(frame);
   }, [open]);

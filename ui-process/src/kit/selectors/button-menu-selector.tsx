@@ -25,24 +25,38 @@ const useStyles = defineStyles()({
     display: "flex",
     alignItems: "center",
     justifyContent: "flex-start",
-    gap: 5,
+    gap: 12,
     width: "100%",
     padding: "6.5px 9px",
     border: "1px solid var(--border-basic)",
     borderRadius: "var(--corner-radius-medium)",
-    color: "var(--text-disabled)",
+    color: "var(--form-input-color)",
     cursor: "default",
     fontSize: 14,
     lineHeight: "21px",
     transition: "background-color 0.2s, color 0.2s",
     "&:focus-visible": focusRing,
   },
-  enabled: { "&:hover": { background: "var(--list-hover)", color: "var(--text-primary)" } },
-  disabled: { borderColor: "var(--light-grey-4)", [inDark]: { borderColor: "var(--dark-grey-5)" } },
-  icon: { display: "flex", flexShrink: 0, width: 14, "& svg": { width: 14, height: 14 } },
+  enabled: {
+    background: "var(--main-form-bg)",
+    [inDark]: { background: "none" },
+    "&&:hover": { background: "var(--list-hover)", color: "var(--text-primary)" },
+  },
+  disabled: {
+    color: "var(--text-disabled)",
+    borderColor: "var(--light-grey-4)",
+    [inDark]: { borderColor: "var(--dark-grey-5)" },
+  },
+  icon: {
+    display: "flex",
+    flexShrink: 0,
+    width: 14,
+    color: "var(--text-secondary)",
+    "& svg": { width: 14, height: 14 },
+  },
   title: { flex: 1, textAlign: "left", ...ellipsis },
   active: { color: "var(--text-primary)" },
-  inactive: { color: "var(--text-disabled)" },
+  inactive: { color: "var(--form-input-color)" },
   menu: {
     width: 269,
     maxWidth: 269,
@@ -83,47 +97,50 @@ export function ButtonMenuSelector({
     { value: false, text: disableTitle },
   ];
   return (
-    <Menu
-      className={classes.menu}
-      anchorOrigin={{ vertical: "top", horizontal: "left" }}
-      transformOrigin={{ vertical: "top", horizontal: "left" }}
-      toggler={
-        <ButtonBase
-          aria-disabled={disabled || undefined}
-          disableRipple={disabled}
-          className={cx(classes.row, disabled ? classes.disabled : classes.enabled)}
-          onClick={(event) => {
-            if (!disabled) return;
-            event.preventDefault();
-            event.stopPropagation();
-          }}
-        >
-          <span className={classes.icon}>{icon}</span>
-          <span className={classes.title}>{title}</span>
-          <span className={isActive ? classes.active : classes.inactive}>
-            {isActive ? enabledTitle : disabledTitle}
-          </span>
-        </ButtonBase>
-      }
-    >
-      {({ closeMenu }) =>
-        entries.map(({ value, text }) => (
+    // The menu draws no box of its own, and a form spaces its rows by their margins.
+    <div>
+      <Menu
+        className={classes.menu}
+        anchorOrigin={{ vertical: "top", horizontal: "left" }}
+        transformOrigin={{ vertical: "top", horizontal: "left" }}
+        toggler={
           <ButtonBase
-            key={text}
-            role="menuitemradio"
-            aria-checked={value === isActive}
-            className={classes.entry}
-            onClick={() => {
-              menuItemHandler(value);
-              closeMenu();
+            aria-disabled={disabled || undefined}
+            disableRipple={disabled}
+            className={cx(classes.row, disabled ? classes.disabled : classes.enabled)}
+            onClick={(event) => {
+              if (!disabled) return;
+              event.preventDefault();
+              event.stopPropagation();
             }}
           >
-            <span className={classes.mark}>{value === isActive && <CheckIcon />}</span>
+            <span className={classes.icon}>{icon}</span>
             <span className={classes.title}>{title}</span>
-            <span>{text}</span>
+            <span className={isActive ? classes.active : classes.inactive}>
+              {isActive ? enabledTitle : disabledTitle}
+            </span>
           </ButtonBase>
-        ))
-      }
-    </Menu>
+        }
+      >
+        {({ closeMenu }) =>
+          entries.map(({ value, text }) => (
+            <ButtonBase
+              key={text}
+              role="menuitemradio"
+              aria-checked={value === isActive}
+              className={classes.entry}
+              onClick={() => {
+                menuItemHandler(value);
+                closeMenu();
+              }}
+            >
+              <span className={classes.mark}>{value === isActive && <CheckIcon />}</span>
+              <span className={classes.title}>{title}</span>
+              <span>{text}</span>
+            </ButtonBase>
+          ))
+        }
+      </Menu>
+    </div>
   );
 }

@@ -54,6 +54,7 @@ const useStyles = defineStyles()({
   select: { flex: 1, minWidth: 0, position: "static" },
   control: {
     "& .MuiInputBase-root": { minHeight: 36, alignItems: "center" },
+    "&& .MuiInputBase-adornedStart": { paddingLeft: 10 },
     "& .MuiInputBase-root .MuiInputBase-input": { padding: "6px 12px" },
   },
   content: { display: "flex", alignItems: "center", width: "100%", cursor: "text" },
@@ -100,7 +101,7 @@ const useStyles = defineStyles()({
     },
   },
   placeholder: { position: "absolute", left: 15, color: "var(--form-input-color)", ...ellipsis },
-  placeholderAfterStart: { left: 30 },
+  placeholderAfterStart: { left: 36 },
   value: { position: "absolute", maxWidth: "100%", color: "var(--form-input-text-color)", ...ellipsis },
   disabledText: { color: "var(--form-disabled-input-color)" },
   values: {
