@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from "react";
 import { useSelector, useStore } from "react-redux";
+import { Connection } from "#shared/connecting/connection.ts";
 import type { GroupWithChildren } from "#shared/records/group-with-children.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import { groupPresenter, HostPresenter } from "#shared/records/presenters.ts";
@@ -15,7 +16,7 @@ import {
 } from "#shared/state/vaults.ts";
 import { applyChangeVault } from "#shared/vaults/credentials-placement.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
-import { PageSlider, usePageSliderFormController, usePreviewedEntity } from "../forms/index.ts";
+import { usePageSliderFormController, usePreviewedEntity } from "../forms/index.ts";
 import { EmptySearchScreen, listenToActions, PlusIcon, ToolbarButton } from "../kit/index.ts";
 import {
   DefaultEmptyHostsScreen,
@@ -30,8 +31,9 @@ import {
   useListFilters,
   VirtualizedEntitiesLayout,
 } from "../lists/index.ts";
+import { enterHosts } from "../tabs/enter-hosts.ts";
 import { NoVaultsSelectedScreen } from "../vaults/index.ts";
-import { HostPanel } from "./host-panel.tsx";
+import { HostsScreenSidebar } from "./hosts-screen-sidebar.tsx";
 
 type HostOrGroup = Host | GroupWithChildren;
 
@@ -52,7 +54,7 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
   const store = useStore<RootState>();
   const runner = useWorkflows();
   const isNoVaultSelected = useSelector(showVaultsEmptyScreenSelector);
-  const slider = usePageSliderFormController<Host>({ sliderPage: "host" });
+  const slider = usePageSliderFormController<HostOrGroup>({ sliderPage: "host" });
   const { onOpenSlider, onCloseSlider, isSliderOpened } = slider;
   const newHost = slider.shouldShowNewEntityPreview({ type: "host" }) ? slider.forcedSelectedItem : undefined;
   const hosts = useSelector(hostsSelector);
@@ -69,7 +71,7 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
         listName: "Groups",
         entities: getFilteredGroups(groups, shown),
         presenter: groupPresenter,
-        injector: ({ local_id }) => ({ displayError: failedGroups.has(local_id), withoutContextMenu: true }),
+        injector: ({ local_id }) => ({ displayError: failedGroups.has(local_id) }),
       },
       {
         listName: "Hosts",
@@ -89,7 +91,7 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
   );
 
   const edit = (entity: HostOrGroup) => {
-    if (entity instanceof Host && entity !== newHost) void onOpenSlider({ formType: "host", entity });
+    if (entity !== newHost) void onOpenSlider({ formType: entity.entityName, entity });
   };
   const open = (entity: HostOrGroup) =>
     entity instanceof Host ? edit(entity) : onFiltersChanged({ groupId: entity.local_id });
@@ -111,9 +113,19 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
     </FiltersHeader>
   );
   const panel = (
-    <PageSlider controller={slider}>
-      {slider.formType === "host" && <HostPanel onClose={onCloseSlider} />}
-    </PageSlider>
+    <HostsScreenSidebar
+      controller={slider}
+      connectToHost={(host) =>
+        store.dispatch(
+          enterHosts([
+            {
+              connection: new Connection({ host, protocol: host.actions[0] ?? "ssh" }),
+              connectionOrigin: "Edit Host Screen",
+            },
+          ]),
+        )
+      }
+    />
   );
   if (isNoVaultSelected) {
     return (
