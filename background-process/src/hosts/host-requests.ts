@@ -23,7 +23,7 @@ import {
   type IdentitySuggestions,
 } from "#shared/state/identity-suggestions.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { canEditVaultDataSelector, isMultiKeyVisible, vaultByConfigSelector } from "#shared/state/vaults.ts";
+import { canEditVaultDataSelector, isMultiKeyVisible } from "#shared/state/vaults.ts";
 import { offerUndo } from "#shared/undo.ts";
 import { replaceMultikeyCredentialsMode } from "#shared/vaults/credentials-placement.ts";
 import { publishChange, serveRecordRequests, toPlainFailure } from "../records/serve-record-requests.ts";
@@ -37,16 +37,14 @@ export function* serveHostRequests(store: Store): Workflow {
   yield* serveRecordRequests(store, saveHost, function* (payload): Workflow<Host> {
     const host = yield* withUsableMode(new Host(payload.host));
     const previous = store.getHost(host);
-    if (yield* isOnlyViewed(previous)) yield* call(storeOwnCredentials, store, host);
-    else yield* call(() => store.setHost(host));
+    yield* call(() => store.setHost(host));
     return yield* reportSavedHost(store, host, previous);
   });
 
   yield* serveRecordRequests(store, saveGroup, function* (fields): Workflow<Group> {
     const group = yield* withUsableMode(new Group(fields));
     const previous = store.getGroup(group);
-    if (yield* isOnlyViewed(previous)) yield* call(storeOwnCredentials, store, group);
-    else yield* call(() => storeGroup(store, group));
+    yield* call(() => storeGroup(store, group));
     return yield* reportSavedGroup(store, group, previous);
   });
 
@@ -122,16 +120,6 @@ export function* serveHostRequests(store: Store): Workflow {
     }
   });
 }
-
-/** A viewer can only set their own credentials. Writing the record with them would make a push that is refused. */
-function* isOnlyViewed(stored: Host | Group | null): Workflow<boolean> {
-  if (!stored?.is_shared || stored.credentials_mode === "credentials_sharing") return false;
-  const state: RootState = yield* select();
-  return vaultByConfigSelector(state, stored) !== undefined && !canEditVaultDataSelector(state, stored);
-}
-
-const storeOwnCredentials = (store: Store, record: Host | Group) =>
-  store.changeRecords((relations) => relations.setOwnCredentials(record));
 
 /** Credentials cannot come from a MultiKey that the team does not have. */
 function* withUsableMode<Kind extends Host | Group>(record: Kind): Workflow<Kind> {

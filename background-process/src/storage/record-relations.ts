@@ -63,18 +63,6 @@ export class RecordRelations {
     tagHosts.saveForHost(host);
   }
 
-  /** Saves the user's own credentials for a team's host or group, and writes none of the team's records. */
-  setOwnCredentials(owner: Host | Group): void {
-    for (const key of ["ssh_config", "telnet_config"] as const) {
-      const config = owner[key];
-      if (!config?.local_id) continue;
-      const former = this.#identitiesOf(key, [config]);
-      this.#saveOwnIdentity(config.identity, config, "no_credentials_sharing");
-      this.setConfigIdentity(key, config, "no_credentials_sharing");
-      this.#deleteUnusedIdentities(former);
-    }
-  }
-
   setSshConfig(config: SshConfig, mode: Mode): void {
     const { sshConfigsRepository: sshConfigs, hostChainsRepository: hostChains } = this.#repositories;
     const formerProxy = sshConfigs.getModel(config)?.attributes.proxycommand as Reference | null | undefined;
