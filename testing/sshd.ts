@@ -96,7 +96,7 @@ function withoutTerminalGroup(folder: string): string[] {
   return ["unshare", "--map-root-user", "--mount", "sh", "-c", script, groups];
 }
 
-const childrenOf = (pid: number): number[] =>
+export const childrenOf = (pid: number): number[] =>
   (spawnSync("pgrep", ["-P", String(pid)], { encoding: "utf8" }).stdout.match(/\d+/g) ?? []).map(Number);
 
 /** Kills a server's sessions without notice, and leaves the server running. */

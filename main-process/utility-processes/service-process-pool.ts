@@ -21,7 +21,10 @@ export class ServiceProcessPool implements ProcessAllocator {
   }
 
   async closeAllServiceProcesses(): Promise<void> {
-    await Promise.all(this.#runningProcesses.values().map((process) => process.end()));
+    const ending = [...this.#runningProcesses];
+    // A client that asks again at once must not get the spare process, which is about to exit.
+    this.#runningProcesses.clear();
+    await Promise.all(ending.map((process) => process.end()));
   }
 
   #createProcess(): UtilityProcess {

@@ -1,8 +1,10 @@
+import { readFileSync } from "node:fs";
 import type { TestContext } from "node:test";
 import { type FileTree, writeTree } from "#testing/file-trees.ts";
 import { type ProgramOptions, startProgram } from "#testing/program.ts";
 import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { openSftpScreen, type SftpPanelSteps, sftpPanel } from "#testing/sftp-screen.ts";
+import { childrenOf } from "#testing/sshd.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 
@@ -34,6 +36,11 @@ export async function startOnSftpScreen(test: TestContext, options?: ProgramOpti
         .filter({ hasText: title })
         .getByRole("button", { name: button, exact: true })
         .click(),
+    killServiceHosts() {
+      const isServiceHost = (pid: number) =>
+        readFileSync(`/proc/${pid}/cmdline`, "utf8").includes("service-process");
+      for (const pid of childrenOf(program.process.pid!).filter(isServiceHost)) process.kill(pid, "SIGKILL");
+    },
     /** Leads a panel into a new folder with this content. */
     async showNewFolder(panel: SftpPanelSteps, tree: FileTree = {}) {
       const folder = temporaryFolder(test);

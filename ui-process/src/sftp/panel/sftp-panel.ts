@@ -148,7 +148,8 @@ export class SftpPanel {
     if (attemptId === this.state.get().attemptId) this.state.change({ connectionError: message });
   }
 
-  async #connectLocal(attemptId: string): Promise<void> {
+  /** The service host can end in the middle of it, as at a log-out, and the next one is then tried. */
+  async #connectLocal(attemptId: string, triesLeft = 3): Promise<void> {
     const isCurrent = () => this.state.get().attemptId === attemptId;
     try {
       const files = await this.#services.providers.getFiles();
@@ -156,7 +157,9 @@ export class SftpPanel {
       if (isCurrent()) this.#adopt(browser);
       else browser.session.close();
     } catch {
-      if (isCurrent()) this.show(null);
+      if (!isCurrent()) return;
+      if (triesLeft > 1) await this.#connectLocal(attemptId, triesLeft - 1);
+      else this.show(null);
     }
   }
 

@@ -1,0 +1,168 @@
+import assert from "node:assert/strict";
+import { chmodSync, statSync } from "node:fs";
+import { basename, join } from "node:path";
+import { test } from "node:test";
+import { Host, type HostFields } from "#shared/records/host.ts";
+import { answer as answerFlow, connectionFlow, saveRecord } from "#testing/connection-flow.ts";
+import { readTree, writeTree } from "#testing/file-trees.ts";
+import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { startOnSftpScreen } from "./test-screen.ts";
+
+test("a user browses and changes files in a panel", async (t) => {
+  const { page, left, right, direct, answer, showNewFolder } = await startOnSftpScreen(t);
+  const press = async (...keys: string[]) => {
+    for (const key of keys) {
+      await page.keyboard.press(key);
+      await right.untilIdle();
+    }
+  };
+  const selected = () =>
+    right.grid.getByRole("row", { selected: true }).evaluateAll((rows) => rows.map((row) => row.ariaLabel));
+  const untilFirstRowIs = (name: string) => right.row(name).and(page.locator("[data-index='1']")).waitFor();
+  const toggleHidden = async () => {
+    await right.button("Actions").click();
+    await page.getByRole("menuitemcheckbox", { name: "Show Hidden Files" }).click();
+  };
+  await right.choose("direct");
+
+  await t.test("the keyboard, links, the path and the history lead through folders", async () => {
+    const folder = await showNewFolder(right, {
+      "docs/deep/inner": "",
+      file10: "",
+      file9: "",
+      shortcut: "-> docs",
+    });
+    assert.deepEqual(await right.names(), ["..", "docs", "file9", "file10", "shortcut"]);
+    await press("f", "Shift+ArrowDown");
+    assert.deepEqual(await selected(), ["file9", "file10"]);
+    await press("Control+a");
+    assert.deepEqual(await selected(), ["docs", "file9", "file10", "shortcut"]);
+    await press("End", "Enter");
+    assert.deepEqual([await right.names(), await selected()], [["..", "deep"], []]);
+    await right.row("deep").dblclick();
+    await right.row("inner").waitFor();
+    await press("Backspace");
+    await right.button("Back").click();
+    await right.row("inner").waitFor();
+    await right.button("Forward").click();
+    await right.row("deep").waitFor();
+    await right.button(basename(folder)).click();
+    await right.row("shortcut").waitFor();
+
+    await right.button("path").press("Enter");
+    await page.keyboard.type("/no/such/folder\n");
+    await answer('"/no/such/folder"', "OK");
+    assert.equal(await right.row("shortcut").count(), 1);
+  });
+
+  await t.test("the filter, the order and hidden files decide what is listed", async () => {
+    const folder = await showNewFolder(right, {
+      "a-Note": "123",
+      "b-note": "1",
+      c: "12",
+      ".note": "",
+      "notes/x": "",
+    });
+    await right.button("Size").click();
+    await right.row("b-note").and(page.locator("[data-index='2']")).waitFor();
+    assert.deepEqual(await right.names(), ["..", "notes", "b-note", "c", "a-Note"]);
+    await right.button("Size").click();
+    await right.row("a-Note").and(page.locator("[data-index='2']")).waitFor();
+    await right.button("Name").click();
+    await right.root.getByPlaceholder("Filter").fill("NOTE");
+    await toggleHidden();
+    await right.row(".note").waitFor();
+    assert.deepEqual(await right.names(), ["..", "notes", ".note", "a-Note", "b-note"]);
+    await toggleHidden();
+
+    // Coming back from another program refreshes, and keeps both the filter and the selection.
+    await right.select("b-note");
+    writeTree(folder, { "new note": "" });
+    await page.evaluate(() => dispatchEvent(new Event("focus")));
+    await right.row("new note").waitFor();
+    assert.deepEqual([await selected(), await right.row("c").count()], [["b-note"], 0]);
+    await right.row("notes").dblclick();
+    await untilFirstRowIs("x");
+  });
+
+  for (const [where, panel] of [
+    ["on a host", right],
+    ["on the local disk", left],
+  ] as const) {
+    await t.test(`entries are renamed, made, protected and deleted ${where}`, async () => {
+      const outside = temporaryFolder(t);
+      writeTree(outside, { kept: "whole" });
+      const folder = await showNewFolder(panel, {
+        old: "text",
+        ".hidden": "secret",
+        "tree/link": `-> ${outside}`,
+        junk: "",
+      });
+      const dialog = page.getByRole("dialog");
+
+      await panel.act("old", "Rename");
+      for (const [name, refusal] of [
+        [".hidden", "Name is already used"],
+        ["", "Required"],
+        ["../out", 'cannot contain "/"'],
+      ]) {
+        await dialog.getByRole("textbox").fill(name!);
+        await dialog.getByText(refusal!).waitFor();
+        assert.ok(await dialog.getByRole("button", { name: "Confirm" }).isDisabled());
+      }
+      await dialog.getByRole("textbox").fill("new");
+      await page.keyboard.press("Enter");
+
+      await panel.act("new", "Edit Permissions");
+      await dialog.getByRole("switch", { name: "Others Write" }).click();
+      await answer("Edit permissions", "Save");
+      await panel.row("new").getByText("-rw-r--rw-").waitFor();
+      assert.equal(statSync(join(folder, "new")).mode, 0o100646);
+
+      await panel.act("new", "New Folder");
+      await dialog.getByRole("textbox").fill("made");
+      await page.keyboard.press("Enter");
+      await panel.row("made").waitFor();
+
+      await panel.select("tree", "junk");
+      await page.keyboard.press("Delete");
+      await answer("Delete 1 folder and 1 file", "Delete");
+      await panel.row("tree").waitFor({ state: "detached" });
+      assert.deepEqual(readTree(folder), { new: "646: text", ".hidden": "secret", made: "folder" });
+      assert.deepEqual(readTree(outside), { kept: "whole" });
+    });
+  }
+
+  await t.test("a panel connects through a jump host, and asks about an unknown host key", async (t) => {
+    const { sshd, saveHost } = await startServerWithKey(t, page);
+    const { username, ssh_key } = (await saveHost("unchained")).ssh_config!.identity!;
+    const ssh_config = {
+      port: sshd.port,
+      identity: { username, ssh_key },
+      host_chain: { hosts_chain: [direct] },
+    };
+    const host = new Host({ label: "behind", address: "127.0.0.1", ssh_config } as never);
+    await saveRecord<HostFields>(page, "SAVE_HOST", { host });
+    await right.choose("behind");
+    await answerFlow(page, /can not be established/);
+    await right.untilIdle();
+    await right.button("Actions").click();
+    await page.getByRole("menuitem", { name: "Close" }).click();
+    await right.button("Select host").waitFor();
+    await sshd.logs((line) => /^(Disconnected from|Connection closed by)/.test(line));
+  });
+
+  await t.test("a server without SFTP says so", async (t) => {
+    const folder = temporaryFolder(t);
+    writeTree(folder, { refuse: "#!/bin/sh\nexit 1\n" });
+    chmodSync(folder, 0o755);
+    const { sshd, saveHost } = await startServerWithKey(t, page, [`ForceCommand ${folder}/refuse`]);
+    await trustServer(page, sshd);
+    await saveHost("shell only");
+    await right.choose("shell only");
+    await connectionFlow(page).getByText("SFTP Subsystem is not available").first().waitFor();
+    await page.keyboard.press("Escape");
+    await right.button("Select host").click();
+  });
+});

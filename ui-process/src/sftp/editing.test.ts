@@ -1,0 +1,186 @@
+import assert from "node:assert/strict";
+import { appendFileSync, chmodSync, existsSync, globSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { scheduler } from "node:timers/promises";
+import { openSettingsWindow } from "#shared/state/navigation.ts";
+import { saveFileTypeAppAssociation } from "#shared/state/sftp.ts";
+import { readTree, writeTree } from "#testing/file-trees.ts";
+import { requestInPage } from "#testing/request-in-page.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { startOnSftpScreen } from "./test-screen.ts";
+
+/** Saves as many editors do: by renaming a new file into place. */
+const editor = '#!/bin/sh\n{ cat "$1"; printf " edited"; } > "$1.new" && mv "$1.new" "$1"\n';
+
+async function until(holds: () => boolean): Promise<void> {
+  const signal = AbortSignal.timeout(30_000);
+  while (!holds()) await scheduler.wait(20, { signal });
+}
+
+test("a user edits remote files in local applications", async (t) => {
+  const applications = temporaryFolder(t);
+  writeTree(applications, { "xdg-open": editor });
+  const { program, page, left, right, relay, answer, showNewFolder, killServiceHosts } =
+    await startOnSftpScreen(t, {
+      env: { PATH: `${applications}:${process.env.PATH}` },
+    });
+  const dispatch = (action: object) =>
+    page.evaluate((action) => void storeForUi.store.dispatch(action as never), action);
+  const changed = right.root.getByRole("list", { name: "Changed files" });
+  const untilNothingIsChanged = () =>
+    right.root.locator("[aria-label='Changed files']").waitFor({ state: "detached" });
+  const copiesOf = (name: string) => globSync(join(program.userDataPath, "temp/*", name));
+  const openAndSave = async (name: string) => {
+    await right.row(name).dblclick();
+    await changed.getByText(name).waitFor();
+    return copiesOf(name)[0]!;
+  };
+  const chooseApplication = async (name: string) => {
+    const chooser = page.getByRole("dialog", { name: "Choose an application" });
+    await chooser.getByRole("option").first().waitFor();
+    const option = chooser.getByRole("option", { selected: true }).getByText(name, { exact: true });
+    while ((await option.count()) === 0) await page.keyboard.press(name[0]!);
+    await page.keyboard.press("Enter");
+  };
+  await right.choose("relayed");
+
+  await t.test(
+    "every save is offered, and goes into the file that was opened, wherever the panel is now",
+    async () => {
+      const folder = await showNewFolder(right, { "$(a) b.txt": "text" });
+      const remote = join(folder, "$(a) b.txt");
+      chmodSync(remote, 0o640);
+      const copy = await openAndSave("$(a) b.txt");
+      const elsewhere = await showNewFolder(right);
+      await right.button("UPLOAD").click();
+      await untilNothingIsChanged();
+      assert.equal(readFileSync(remote, "utf8"), "text edited");
+
+      appendFileSync(copy, " twice");
+      await right.button("UPLOAD").click();
+      await untilNothingIsChanged();
+      assert.deepEqual(
+        [readTree(folder), readTree(elsewhere)],
+        [{ "$(a) b.txt": "640: text edited twice" }, {}],
+      );
+    },
+  );
+
+  await t.test("several edited files are uploaded or discarded together", async () => {
+    const folder = await showNewFolder(right, { one: "1", two: "2" });
+    const copies = [await openAndSave("one"), await openAndSave("two")];
+    await right.root.getByText("2 opened files were changed").waitFor();
+    await right.button("UPLOAD ALL").click();
+    await untilNothingIsChanged();
+    for (const copy of copies) appendFileSync(copy, " in vain");
+    await right.button("DISCARD ALL").click();
+    await until(() => !copies.some(existsSync));
+    assert.deepEqual(readTree(folder), { one: "1 edited", two: "2 edited" });
+  });
+
+  await t.test("discarding lets a running upload finish, and asks first after a failed one", async () => {
+    const folder = await showNewFolder(right, { long: "x".repeat(8_000_000) });
+    const uploadHalfway = async () => {
+      const held = relay.holdAfter(1_000_000);
+      await right.button("UPLOAD").click();
+      await held;
+    };
+    const copy = await openAndSave("long");
+    await uploadHalfway();
+    await right.button("Discard").click();
+    relay.cut();
+    await page.getByRole("dialog").getByText("The upload has failed").waitFor();
+    await page.keyboard.press("Escape");
+    await answer("Connection error", "Reconnect");
+    await right.untilIdle();
+    assert.ok(existsSync(copy) && existsSync(join(folder, "long")));
+    await right.button("Retry").click();
+    await untilNothingIsChanged();
+
+    appendFileSync(copy, "!");
+    await uploadHalfway();
+    await right.button("Discard").click();
+    relay.release();
+    await until(() => !existsSync(copy));
+    assert.equal(statSync(join(folder, "long")).size, 8_000_000 + " edited!".length);
+  });
+
+  await t.test("edits survive the death of the service host", async () => {
+    const folder = await showNewFolder(right, { kept: "text" });
+    const copy = await openAndSave("kept");
+    killServiceHosts();
+    await answer("Connection error", "Reconnect");
+    await right.untilIdle();
+    await right.button("UPLOAD").click();
+    await untilNothingIsChanged();
+    appendFileSync(copy, " twice");
+    await right.button("UPLOAD").click();
+    await untilNothingIsChanged();
+    assert.deepEqual(readTree(folder), { kept: "text edited twice" });
+  });
+
+  await t.test("a chosen application is remembered, and the settings change and forget it", async () => {
+    await showNewFolder(right, { "site.CONF": "" });
+    await right.act("site.CONF", "Open with...");
+    await chooseApplication("touch");
+    await page.getByRole("button", { name: "Always" }).click();
+    await right.button("Discard").click();
+
+    await dispatch(openSettingsWindow("/sftp"));
+    const settings = await program.window(2);
+    const field = settings.getByRole("textbox", { name: "Application for .conf" });
+    assert.equal(await field.inputValue(), "/usr/bin/touch");
+    await field.fill("/no/such/editor");
+    await field.blur();
+    await page.waitForFunction(
+      () => storeForUi.store.getState().sftp.fileTypeAppAssociations[0]?.appPath === "/no/such/editor",
+    );
+
+    await page.bringToFront();
+    const notFound = right.root.getByText("editor not found");
+    await right.row("site.CONF").dblclick();
+    await notFound.waitFor();
+    await right.button("Open default").click();
+    await right.button("Discard").click();
+    await right.row("site.CONF").dblclick();
+    await right.button("Choose App").click();
+    await chooseApplication("touch");
+    await right.button("Discard").click();
+    await notFound.waitFor({ state: "detached" });
+
+    await field.and(settings.locator("[value='/usr/bin/touch']")).waitFor();
+    await settings.getByRole("button", { name: "Forget the application for .conf" }).click();
+    await settings.getByText("No file type associations yet").waitFor();
+    await settings.close();
+  });
+
+  await t.test("a local file is opened where it is", async () => {
+    await dispatch(saveFileTypeAppAssociation({ type: "md", appPath: join(applications, "xdg-open") }));
+    const folder = await showNewFolder(left, { "a;b.md": "text" });
+    await left.row("a;b.md").dblclick();
+    await until(() => readFileSync(join(folder, "a;b.md"), "utf8") === "text edited");
+  });
+
+  await t.test("leaving a host asks about unsent edits, and removes its copies", async () => {
+    await showNewFolder(right, { unsent: "" });
+    const copy = await openAndSave("unsent");
+    await right.button("relayed").click();
+    await page.getByText("There is currently 1 file being edited on relayed.").waitFor();
+    await page.keyboard.press("Escape");
+    assert.ok(existsSync(copy));
+    await right.button("relayed").click();
+    await answer("File editing is in progress", "Discard 1 file");
+    await right.root.getByText("direct", { exact: true }).dblclick();
+    await until(() => copiesOf("*").length === 0);
+  });
+
+  await t.test("a log-out empties the panel, and removes even unsent edits", async () => {
+    await showNewFolder(right, { unsent: "" });
+    const copy = await openAndSave("unsent");
+    await requestInPage(page, "LOGOUT");
+    await until(() => !existsSync(copy));
+    await right.root.getByText("Select host").waitFor({ state: "attached" });
+    await left.root.locator("[role=grid]").waitFor({ state: "attached" });
+  });
+});
