@@ -16,7 +16,7 @@ const KEY_COUNT = 41;
 type Effect = "echo" | "terminal of the path" | "next frame";
 
 /** The median time from a key press to the end of the frame that shows its effect. */
-async function timeKeys(page: Page, keys: string[], effect: Effect): Promise<number> {
+export async function timeKeys(page: Page, keys: string[], effect: Effect): Promise<number> {
   const times: number[] = [];
   for (let count = 0; count < KEY_COUNT; count++) {
     const watch = await page.evaluateHandle((effect) => {
