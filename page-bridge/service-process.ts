@@ -5,7 +5,10 @@ import { loadFromBridge } from "./load-from-bridge.ts";
 
 /** Borrows a service process for exclusive use. It exits when the link is closed or the page is gone. */
 export async function borrowServiceProcess(): Promise<Link> {
-  const ipcId = await loadFromBridge(UTILITY_PROCESSES_MODULE).requestServiceProcess();
+  return connectToUtilityProcess(await loadFromBridge(UTILITY_PROCESSES_MODULE).requestServiceProcess());
+}
+
+export async function connectToUtilityProcess(ipcId: string): Promise<Link> {
   const socket = new WebSocket(`/ipc/${ipcId}`);
   await new Promise((resolve, reject) => {
     socket.addEventListener("open", resolve);

@@ -1,8 +1,11 @@
+import type { DerivedPublicKey } from "#native/libvellmar/public-key.ts";
+import type { WindowsHelloKey } from "#native/windows-hello/windows-hello.ts";
 import type { ConnectionInNewWindow } from "./actions/windows.ts";
 import type {
   APPLICATIONS_MODULE,
   AUTH_MODULE,
   CRASH_REPORTS_MODULE,
+  KEYS_MODULE,
   SECURE_ENCLAVE_MODULE,
   UTILITY_PROCESSES_MODULE,
   WINDOWS_MODULE,
@@ -11,6 +14,7 @@ import type { SsoProvider } from "./cloud/sign-on.ts";
 import type { FixedPage } from "./fixed-pages.ts";
 import type { KnownHostsFile } from "./known-hosts-file.ts";
 import type { CrashReport } from "./logger/crash-reporting.ts";
+import type { SshKeyFields } from "./records/ssh-key.ts";
 import type { SecureEnclaveModule } from "./secure-enclave/secure-enclave-operations.ts";
 
 /** Both methods resolve to the IPC id for connecting to the process. */
@@ -37,8 +41,6 @@ export interface Windows {
   getSupportAddress(): string;
   /** Writes to a file that the user chooses. Resolves to false if they cancel. */
   saveToFile(proposedName: string, data: string | Uint8Array): Promise<boolean>;
-  /** Reads a key file that the user picks. Resolves to undefined if they cancel. */
-  readKeyFile(): Promise<{ name: string; text: string } | undefined>;
   /** Reads a `known_hosts` file that the user picks; nothing when they cancel. */
   readKnownHostsFile(): Promise<KnownHostsFile | undefined>;
   openConnectionsInNewWindow(connections: ConnectionInNewWindow[]): Promise<void>;
@@ -54,6 +56,24 @@ export interface Applications {
   chooseApplication(): Promise<string | undefined>;
   /** Without `appPath` the system's default application is used, and the answer may only come when that exits. */
   openFile(path: string, appPath?: string): Promise<"opened" | "applicationNotFound">;
+}
+
+/** What an imported file gives a key. It says nothing of a vault. */
+export interface ImportedKey
+  extends Pick<SshKeyFields, "label" | "passphrase" | "private_key" | "public_key"> {
+  certificates: { certificate: string }[];
+}
+
+export interface Keys {
+  /** The path of a file that the user picks. Resolves to undefined if they cancel. */
+  chooseKeyFile(): Promise<string | undefined>;
+  /** Resolves to undefined if the file holds no private key. Without a label, the file's name is taken. */
+  readSshKeyFromFile(path: string, label?: string): Promise<ImportedKey | undefined>;
+  /** Resolves to undefined if the text is no key, or hides its public key behind another passphrase. */
+  derivePublicKey(privateKey: string, passphrase: string): Promise<DerivedPublicKey | undefined>;
+  getSecurityKeyApplication(): string;
+  isWindowsHelloAvailable(): Promise<boolean>;
+  createWindowsHelloKey(label: string): Promise<WindowsHelloKey>;
 }
 
 /** The outside services whose addresses are set. An address is empty where there is none. */
@@ -86,4 +106,5 @@ export interface BridgeModules {
   [WINDOWS_MODULE]: Windows;
   [AUTH_MODULE]: Auth;
   [APPLICATIONS_MODULE]: Applications;
+  [KEYS_MODULE]: Keys;
 }

@@ -30,5 +30,9 @@ export const WINDOWS_MODULE = "windows";
 export const APPLICATIONS_MODULE = "applications";
 /** Main's module that tells the sign-in screens what this installation offers. */
 export const AUTH_MODULE = "auth";
+/** Main's module that does for pages what keys need of the machine. */
+export const KEYS_MODULE = "keys";
+/** The FIDO process's module that finds security keys and makes keys on them. */
+export const FIDO2_MODULE = "fido2";
 /** Main's module through which the background process starts the program's own cloud service. */
 export const CLOUD_SERVICE_MODULE = "cloud-service";

@@ -34,6 +34,8 @@ export const endpoints = {
   featurePortals: { general: featurePortal, team: address("VELLMAR_TEAM_FEATURE_PORTAL", featurePortal) },
   /** A cloud service that developers can switch to. */
   developmentService: address("VELLMAR_DEVELOPMENT_URL", ""),
+  /** The application id for which keys are made on security keys. OpenSSH wants it to begin with "ssh:". */
+  securityKeyApplication: variables.VELLMAR_FIDO_APPLICATION || "ssh:vellmar",
   supportEmail: variables.VELLMAR_SUPPORT_EMAIL || "support@localhost",
   /** Without an address, crash reports stay on this machine. */
   crashReports: address("VELLMAR_CRASH_REPORTS_URL", ""),

@@ -12,6 +12,7 @@ const fixedPages = {
   ConnectionTroubleshooting: ofProduct("documentation/connection-issues", "Connection Troubleshooting"),
   HostChaining: ofProduct("documentation/host-chaining", "Host Chaining"),
   Synchronization: ofProduct("documentation/synchronization", "Synchronization"),
+  KeyExport: ofProduct("documentation/key-export", "Key Export"),
   MultiKeyMigration: ofProduct("documentation/multikey-migration", "Migration Guide"),
   NewEncryption: ofProduct("documentation/encryption", "Encryption"),
   BreachCheck: ofProduct("documentation/breach-check", "Breach Check"),

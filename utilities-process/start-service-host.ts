@@ -2,9 +2,9 @@ import type { UtilityProcesses } from "#shared/bridge-modules.ts";
 import { UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
 import { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { SecurityKeys } from "#shared/fido/security-keys.ts";
 import type { Link } from "#shared/link/link.ts";
 import { connectIpcSocket } from "#shared/node/ipc-socket.ts";
-import { SecurityKeys } from "./service-process/security-keys/security-keys.ts";
 import { createServiceHost } from "./service-process/service-host.ts";
 import type { ServeClient } from "./utility-process.ts";
 

@@ -24,6 +24,8 @@ import { ExperimentsManager } from "./experiments/experiments-manager.ts";
 import { watchExperiments } from "./experiments/watch-experiments.ts";
 import { serveHistoryRequests } from "./history/history-requests.ts";
 import { serveHostRequests } from "./hosts/host-requests.ts";
+import { serveBiometricKeys } from "./keychain/biometric-keys.ts";
+import { serveKeychainRemoval } from "./keychain/keychain-removal.ts";
 import { serveKeychainRequests } from "./keychain/keychain-requests.ts";
 import { serveKnownHostRequests } from "./known-hosts/known-host-requests.ts";
 import { watchRealtime } from "./realtime/watch-realtime.ts";
@@ -72,6 +74,8 @@ export async function startServices(facts: StartFacts): Promise<void> {
   ]) {
     runner.run(keepRunning(serve) as Saga, records);
   }
+  for (const serve of [serveBiometricKeys, serveKeychainRemoval])
+    runner.run(keepRunning(serve), records, sepKeys);
   for (const serve of [serveAccountRequests, serveSyncRequests, watchTeam, watchRealtime, serveVaultChanges])
     runner.run(keepRunning(serve), facade);
   // Neither analytics nor experiments have a service: events are discarded, and the user is in no experiment.

@@ -10,6 +10,7 @@ import {
   APPLICATIONS_MODULE,
   AUTH_MODULE,
   CRASH_REPORTS_MODULE,
+  KEYS_MODULE,
   SECURE_ENCLAVE_MODULE,
   WINDOWS_MODULE,
 } from "#shared/channels.ts";
@@ -20,6 +21,7 @@ import { crashReporting } from "#shared/logger/logger.ts";
 import { SettingsFile } from "#shared/node/settings-file.ts";
 import { isAuthorizedSelector, setAuthorized } from "#shared/state/authorized.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
+import { keysForPage } from "../keys/keys-for-page.ts";
 import { tryHandleDeeplink } from "../links/handle-deeplink.ts";
 import { applicationsForPage } from "../opened-files/applications-for-page.ts";
 import { ActionRetranslator } from "../relay/action-retranslator.ts";
@@ -111,6 +113,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
     } satisfies CrashReports);
     link.provide(SECURE_ENCLAVE_MODULE, secureEnclave);
     link.provide(AUTH_MODULE, authForPage);
+    link.provide(KEYS_MODULE, keysForPage(this, windowId));
     link.provide(WINDOWS_MODULE, windowsForPage(this, windowId));
     link.provide(APPLICATIONS_MODULE, applicationsForPage(this, windowId));
     const deviceSettings = this.#settingsFile.share(link, windowId !== backgroundProcessId);

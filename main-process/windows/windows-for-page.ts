@@ -1,6 +1,5 @@
-import { existsSync } from "node:fs";
-import { open, writeFile } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { z } from "zod";
 import { chooseFiles } from "#native/desktop-shell/dialogs.ts";
 import type { FileChoice } from "#native/desktop-shell/file-choice.ts";
@@ -9,11 +8,9 @@ import type { Windows } from "#shared/bridge-modules.ts";
 import { endpoints } from "#shared/endpoints.ts";
 import type { MainApplication } from "../application/main-application.ts";
 import { readKnownHostsFile } from "../dialogs/read-known-hosts-file.ts";
+import { chooseSshFile } from "../keys/choose-ssh-file.ts";
 import { openExternalLink } from "./open-external-link.ts";
 import { openFixedPage } from "./open-fixed-page.ts";
-
-/** In bytes. */
-const LONGEST_KEY_FILE = 1_000_000;
 
 const connectionList = z.array(
   z.looseObject({ connection: z.looseObject({ id: z.string(), protocol: z.string().nullable() }) }),
@@ -21,18 +18,6 @@ const connectionList = z.array(
 
 /** The window operations that the page of one window may call. */
 export function windowsForPage(app: MainApplication, windowId: number): Windows {
-  async function chooseSshFile(title: string): Promise<string | undefined> {
-    const sshFolder = join(app.options.environment.homePath, ".ssh");
-    const choice: FileChoice = {
-      kind: "open",
-      title,
-      buttonLabel: "Import",
-      showsHidden: true,
-      ...(existsSync(sshFolder) && { defaultPath: sshFolder }),
-    };
-    return (await chooseFiles(app.shell, choice, { windowId }))?.[0];
-  }
-
   return {
     openExternalLink: async (link) => void (await openExternalLink(app, link)),
     openFixedPage: (page) => openFixedPage(app, page, windowId),
@@ -48,20 +33,8 @@ export function windowsForPage(app: MainApplication, windowId: number): Windows 
       if (path) await writeFile(path, data);
       return Boolean(path);
     },
-    async readKeyFile() {
-      const path = await chooseSshFile("Select a key file");
-      if (!path) return undefined;
-      const file = await open(path);
-      try {
-        // A longer file cannot be a key, so there is no need to read it all.
-        const { buffer, bytesRead } = await file.read(Buffer.alloc(LONGEST_KEY_FILE));
-        return { name: basename(path), text: buffer.toString("utf8", 0, bytesRead) };
-      } finally {
-        await file.close();
-      }
-    },
     async readKnownHostsFile() {
-      const path = await chooseSshFile("Select a known_hosts file");
+      const path = await chooseSshFile(app, windowId, "Select a known_hosts file");
       return path ? readKnownHostsFile(path) : undefined;
     },
     async openConnectionsInNewWindow(connections) {

@@ -1,8 +1,9 @@
 import { createHash } from "node:crypto";
 import { promisify } from "node:util";
-import koffi from "koffi";
+import { PIN_REQUIRED, TOUCH_REQUIRED } from "#shared/fido/devices.ts";
+import { getDevicesInfo } from "./devices.ts";
 import { fidoError } from "./errors.ts";
-import { libfido2 } from "./library.ts";
+import { copyBytes, libfido2, NO, OK, YES } from "./library.ts";
 import { signatureData } from "./signature-data.ts";
 
 export interface SignInfo {
@@ -17,16 +18,9 @@ export interface SignInfo {
   pin: string;
 }
 
-const TOUCH_REQUIRED = 1;
-const PIN_REQUIRED = 4;
-const OK = 0;
-const NO = 1;
-const YES = 2;
-const MAX_DEVICES = 64;
-
 /** Signs with the security key that holds the credential, which may ask for a touch. */
 export async function sign(info: SignInfo): Promise<{ data: Uint8Array }> {
-  const paths = listDevicePaths();
+  const paths = getDevicesInfo().map(({ path }) => path);
   let status: number | undefined;
   for (const path of paths) {
     // With several devices, only the right one should blink; a single one can be asked directly.
@@ -41,21 +35,6 @@ export async function sign(info: SignInfo): Promise<{ data: Uint8Array }> {
 
 async function holdsCredential(path: string, info: SignInfo): Promise<boolean> {
   return (await assert(path, { ...info, flags: 0 }, NO)).status === OK;
-}
-
-function listDevicePaths(): string[] {
-  const library = libfido2();
-  const list = library.devInfoNew(MAX_DEVICES);
-  try {
-    const found = [0];
-    const status = library.devInfoManifest(list, MAX_DEVICES, found);
-    if (status !== OK) throw fidoError(status);
-    return Array.from({ length: found[0]! }, (_, index) =>
-      library.devInfoPath(library.devInfoPtr(list, index)),
-    );
-  } finally {
-    library.devInfoFree([list], MAX_DEVICES);
-  }
 }
 
 async function assert(
@@ -78,10 +57,8 @@ async function assert(
     if (opened !== OK) return { status: opened };
     const status = await promisify(library.devGetAssert.async)(device, assertion, pin || null);
     if (status !== OK) return { status };
-    const length = Number(library.assertSigLen(assertion, 0));
-    const signature = koffi.decode(library.assertSigPtr(assertion, 0), "uint8_t", length) as number[];
     const result = {
-      signature: Buffer.from(signature),
+      signature: copyBytes(library.assertSigPtr(assertion, 0), library.assertSigLen(assertion, 0)),
       flags: library.assertFlags(assertion, 0),
       counter: library.assertSigCount(assertion, 0),
     };

@@ -4,7 +4,12 @@ export type KeyType = "ed" | "ec" | "rsa" | "dsa" | "sk-ed" | "sk-ec" | "ml-dsa"
 interface PrivateKeyText {
   type: KeyType;
   isEncrypted: boolean;
+  /** In SSH's wire format. Only OpenSSH's format shows it without the passphrase. */
+  publicKey?: Uint8Array;
 }
+
+/** Normal keys use a few dozen rounds; a malicious one must not keep the machine busy for hours. */
+export const MAX_KDF_ROUNDS = 10_000;
 
 /** The key type of a private key text; "unknown" for anything else, and where encryption hides it. */
 export function getKeyTypeFromPrivateKey(text: string): KeyType {
@@ -27,6 +32,20 @@ export function validatePublicKeyFormat(text: string): boolean {
 
 export function checkPublicKeyIsCertificate(text: string): boolean {
   return readPublicKey(text)?.isCertificate ?? false;
+}
+
+/** The public key in SSH's wire format, if the private key's format shows it. */
+export function getVisiblePublicKey(privateKey: string): Uint8Array | undefined {
+  return readPrivateKey(privateKey)?.publicKey;
+}
+
+/** The application id that a key on a security key was made for; undefined for all other keys. */
+export function getSecurityKeyApplication(privateKey: string): string | undefined {
+  const key = readPrivateKey(privateKey);
+  if (!key?.publicKey || !key.type.startsWith("sk-")) return undefined;
+  const reader = new WireReader(key.publicKey);
+  reader.strings(key.type === "sk-ec" ? 3 : 2);
+  return new TextDecoder().decode(reader.string());
 }
 
 /** Each algorithm name with its type and the number of strings that follow the name in its public key. */
@@ -89,7 +108,7 @@ function readPrivateKey(text: string): PrivateKeyText | undefined {
   return type && { type, isEncrypted: false };
 }
 
-const OPENSSH_MAGIC = "openssh-key-v1\0";
+export const OPENSSH_MAGIC = "openssh-key-v1\0";
 const authenticatedCiphers = /gcm|poly1305/;
 
 function readOpenSshKey(bytes: Uint8Array): PrivateKeyText | undefined {
@@ -99,7 +118,8 @@ function readOpenSshKey(bytes: Uint8Array): PrivateKeyText | undefined {
   reader.string(); // name of the key derivation
   reader.string(); // its options
   const keyCount = reader.uint32();
-  const publicKey = readPublicBlob(reader.string());
+  const publicBlob = reader.string();
+  const publicKey = readPublicBlob(publicBlob);
   const secret = new WireReader(reader.string());
   if (authenticatedCiphers.test(cipher)) reader.skip(16);
   if (!reader.isAtEnd || keyCount !== 1 || !publicKey || publicKey.isCertificate) return undefined;
@@ -111,7 +131,7 @@ function readOpenSshKey(bytes: Uint8Array): PrivateKeyText | undefined {
     const name = latin1(secret.string());
     if (secret.isBroken || check !== repeated || name !== publicKey.name) return undefined;
   }
-  return { type: publicKey.type, isEncrypted };
+  return { type: publicKey.type, isEncrypted, publicKey: publicBlob };
 }
 
 interface PublicKeyBlob {

@@ -1,14 +1,6 @@
-import {
-  createDecipheriv,
-  createHash,
-  createPrivateKey,
-  createPublicKey,
-  type KeyObject,
-  sign,
-} from "node:crypto";
-import { setImmediate } from "node:timers/promises";
-import { hash as bcryptHash } from "bcrypt-pbkdf";
-import { WireReader } from "./key-reader.ts";
+import { createDecipheriv, createPrivateKey, createPublicKey, type KeyObject, sign } from "node:crypto";
+import { deriveKey } from "./key-derivation.ts";
+import { OPENSSH_MAGIC, WireReader } from "./key-reader.ts";
 import { integerBytes, pack } from "./wire-format.ts";
 
 /** A private key ready for use. */
@@ -64,8 +56,6 @@ async function readPrivateKey(text: string, passphrase: string): Promise<Private
   }
   return fromKeyObject(createPrivateKey({ key: lines.join("\n"), passphrase }));
 }
-
-const OPENSSH_MAGIC = "openssh-key-v1\0";
 
 async function readOpenSshKey(bytes: Buffer, passphrase: string): Promise<PrivateKey> {
   const reader = new WireReader(bytes.subarray(OPENSSH_MAGIC.length));
@@ -157,7 +147,8 @@ function fromKeyObject(key: KeyObject): PrivateKey {
   return { type, publicKey, sign: (data, algorithm) => pack(signature(key, data, algorithm)) };
 }
 
-function sshPublicKey(key: KeyObject): Buffer {
+/** The public half of a key in SSH's wire format. */
+export function sshPublicKey(key: KeyObject): Buffer {
   if (key.asymmetricKeyType === "dsa") {
     return pack("ssh-dss", ...derIntegers(createPublicKey(key).export({ type: "spki", format: "der" })));
   }
@@ -223,49 +214,6 @@ async function decrypt(
   ).setAutoPadding(false);
   if (tag.length > 0) decipher.setAuthTag(tag);
   return Buffer.concat([decipher.update(secret), decipher.final()]);
-}
-
-const BCRYPT_SIZE = 32;
-/** Normal keys use a few dozen rounds; a malicious one must not keep the machine busy for hours. */
-const MAX_ROUNDS = 10_000;
-
-/**
- * The key derivation of OpenSSH's key files. It takes half a second, so it yields to other sessions between rounds.
- */
-async function deriveKey(
-  passphrase: string,
-  salt: Uint8Array,
-  rounds: number,
-  length: number,
-): Promise<Buffer> {
-  if (passphrase === "" || salt.length === 0 || rounds < 1 || rounds > MAX_ROUNDS) {
-    throw new Error("The passphrase does not fit the key");
-  }
-  const secret = sha512(Buffer.from(passphrase));
-  const key = Buffer.alloc(length);
-  const blockCount = Math.ceil(length / BCRYPT_SIZE);
-  for (let block = 0; block < blockCount; block++) {
-    const number = Buffer.alloc(4);
-    number.writeUInt32BE(block + 1);
-    const out = new Uint8Array(BCRYPT_SIZE);
-    const sum = new Uint8Array(BCRYPT_SIZE);
-    for (let round = 0; round < rounds; round++) {
-      bcryptHash(secret, round === 0 ? sha512(salt, number) : sha512(out), out);
-      for (let index = 0; index < BCRYPT_SIZE; index++) sum[index]! ^= out[index]!;
-      await setImmediate();
-    }
-    // The blocks are interleaved, so that an attacker has to compute all of them.
-    for (let index = 0; index * blockCount + block < length; index++) {
-      key[index * blockCount + block] = sum[index]!;
-    }
-  }
-  return key;
-}
-
-function sha512(...parts: Uint8Array[]): Buffer {
-  const hash = createHash("sha512");
-  for (const part of parts) hash.update(part);
-  return hash.digest();
 }
 
 /** All integers in DER data, in order, at any depth. */

@@ -243,5 +243,3 @@ export const removeLocalData = createRequest<unknown, unknown>("REMOVE_LOCAL_DAT
 export const teamUpdated = createAction<unknown>("TEAM_UPDATED");
 export const getOnlySharedEntities = createRequest<unknown, unknown>("GET_ONLY_SHARED_ENTITIES");
 export const closeCreateIdentityDialog = createAction<unknown>("CLOSE_CREATE_IDENTITY_DIALOG");
-export const linkIdentity = createRequest<unknown, unknown>("LINK_IDENTITY");
-export const unlinkIdentity = createRequest<unknown, unknown>("UNLINK_IDENTITY");

@@ -6,6 +6,7 @@ import type { HistoryCommandFields } from "../records/history-command.ts";
 import type { HostFields } from "../records/host.ts";
 import type { HostLatestActivityFields } from "../records/host-latest-activity.ts";
 import type { IdentityFields } from "../records/identity.ts";
+import type { KeygenOptions } from "../records/key-types.ts";
 import type { KnownHostFields } from "../records/known-host.ts";
 import type { PortForwardingRuleFields } from "../records/port-forwarding-rule.ts";
 import type { SnippetFields } from "../records/snippet.ts";
@@ -55,15 +56,36 @@ export const setSshKey = changeRecords<
   { entity: SshKeyFields; context?: { wizardID?: string; keySource?: string; connectionID?: string } },
   SshKeyFields
 >("SET_SSHKEY");
-export const generateKey = changeRecords<{ keygenOptions: unknown; entity: SshKeyFields }, SshKeyFields>(
-  "GENERATE_KEY",
-);
-export const deleteSshKeysAndIdentities = createRequest<{
+export const generateKey = changeRecords<
+  { keygenOptions: KeygenOptions; entity: SshKeyFields },
+  SshKeyFields
+>("GENERATE_KEY");
+export const deleteSshKeysAndIdentities = changeRecords<{
   sshKeys: SshKeyFields[];
   identities: IdentityFields[];
   hardwareKeys: HardwareKeyFields[];
 }>("DELETE_SSHKEYS_AND_IDENTITIES");
 export const setIdentity = changeRecords<IdentityFields, IdentityFields>("SET_IDENTITY");
+/** A host or group by its id, which an unsaved one lacks. */
+export interface LinkedEntityReference {
+  entityName: "host" | "group";
+  local_id: number | null;
+}
+/** `path` names the settings of each host or group that get the identity. */
+export const linkIdentity = changeRecords<
+  {
+    data: {
+      identity: IdentityFields;
+      entities: { entity: LinkedEntityReference; path?: "ssh" | "telnet" }[];
+    };
+    identityPathName: "ssh" | "telnet";
+  },
+  IdentityFields
+>("LINK_IDENTITY");
+export const unlinkIdentity = changeRecords<
+  { entity: LinkedEntityReference; identity: IdentityFields },
+  IdentityFields
+>("UNLINK_IDENTITY");
 
 // Port forwarding
 export const savePortForwardingRule = changeRecords<PortForwardingRuleFields, PortForwardingRuleFields>(

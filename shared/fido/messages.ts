@@ -35,8 +35,9 @@ export const isBasicMessage = (message: unknown): message is { id: string } =>
 export const isFidoSignMessage = (message: unknown): message is FidoSignMessage =>
   fidoSignMessage.safeParse(message).success;
 
-export const isWindowsHelloSignMessage = (message: unknown): boolean =>
-  windowsHelloSignMessage.safeParse(message).success;
+export const isWindowsHelloSignMessage = (
+  message: unknown,
+): message is z.infer<typeof windowsHelloSignMessage> => windowsHelloSignMessage.safeParse(message).success;
 
 /** The request that the key is busy with. */
 export type SignProgress = { name: string; id: string } | null;

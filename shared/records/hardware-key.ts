@@ -53,6 +53,10 @@ export class HardwareKey implements HardwareKeyFields {
     return "Type ECDSA";
   }
 
+  get nameInAnalytic() {
+    return this.isWindowsHello() ? "WindowsHelloKey" : "SEPKey";
+  }
+
   get keyVariant() {
     return "key" as const;
   }

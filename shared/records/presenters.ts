@@ -1,8 +1,9 @@
 import type { GroupWithChildren } from "./group-with-children.ts";
+import type { HardwareKey } from "./hardware-key.ts";
 import type { Host } from "./host.ts";
 import type { Identity } from "./identity.ts";
-import { isSKKey } from "./key-types.ts";
 import type { KnownHost } from "./known-host.ts";
+import type { MultiKeyFields } from "./multi-key.ts";
 import type { PortForwardingRule } from "./port-forwarding-rule.ts";
 import { firstLineWithRegularCharacters, type Snippet } from "./snippet.ts";
 import type { SnippetsPackage } from "./snippets-package.ts";
@@ -59,8 +60,28 @@ export const sshKeyPresenter: EntityPresenter<SshKey> = {
   label: ({ label }) => label,
   description: ({ type }) => type,
   placeholder: () => "Add a label...",
-  icon: ({ private_key }) => (isSKKey(private_key) ? "hardware_key" : "key"),
+  icon: ({ type }) => (type.includes("-SK") ? "hardware_key" : "key"),
 };
+
+export const hardwareKeyPresenter: EntityPresenter<HardwareKey> = {
+  label: ({ label }) => label,
+  description: ({ type }) => type,
+  placeholder: () => "Add a label...",
+  icon: () => "sep_key",
+};
+
+/** For lists that hold keys of both kinds. */
+export const keyPresenter: EntityPresenter<SshKey | HardwareKey> = {
+  ...hardwareKeyPresenter,
+  icon: (key) => (key.entityName === "sshKey" ? sshKeyPresenter.icon(key) : hardwareKeyPresenter.icon(key)),
+};
+
+export const MultiKeyPresenter = (teamName: string | undefined): EntityPresenter<MultiKeyFields> => ({
+  label: () => `${teamName || "Team"} MultiKey`,
+  description: ({ username }) => username || "No username",
+  placeholder: () => "",
+  icon: () => "key",
+});
 
 export const snippetsPackagePresenter: EntityPresenter<SnippetsPackage> = {
   label: ({ label }) => label,

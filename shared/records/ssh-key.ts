@@ -1,6 +1,6 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
 import { isKind } from "./is-kind.ts";
-import { isSKKey, keyType } from "./key-types.ts";
+import { keyType } from "./key-types.ts";
 import { SshCertificate, type SshCertificateFields } from "./ssh-certificate.ts";
 
 export interface SshKeyFields extends BaseFields {
@@ -43,12 +43,12 @@ export class SshKey extends BaseEntity<SshKeyFields> implements SshKeyFields {
   }
 
   get type(): string {
-    return `${keyType(this.private_key)}${this.certificates.length > 0 ? " SSH Certificate" : ""}`;
+    return `${describe(this).type}${this.certificates.length > 0 ? " SSH Certificate" : ""}`;
   }
 
   get keyVariant(): "certificate" | "fido" | "key" {
     if (this.certificates.length > 0) return "certificate";
-    return isSKKey(this.private_key) ? "fido" : "key";
+    return describe(this).isOnSecurityKey ? "fido" : "key";
   }
 
   trimPrivateAndPublic(): void {
@@ -61,4 +61,18 @@ export class SshKey extends BaseEntity<SshKeyFields> implements SshKeyFields {
     this.id = null;
     for (const certificate of this.certificates) certificate.prepareForDuplicate();
   }
+}
+
+/** Reading a key is too slow to repeat whenever a list is searched or drawn. */
+const descriptions = new WeakMap<SshKey, { text: string; type: string; isOnSecurityKey: boolean }>();
+
+function describe(key: SshKey) {
+  const text = key.private_key;
+  let description = descriptions.get(key);
+  if (description?.text !== text) {
+    const type = keyType(text);
+    description = { text, type, isOnSecurityKey: type.endsWith("-SK") };
+    descriptions.set(key, description);
+  }
+  return description;
 }

@@ -2,6 +2,8 @@ import { createReducer } from "@reduxjs/toolkit";
 import { logout } from "../actions/account.ts";
 import { createAction } from "../actions/create-action.ts";
 import { createRequest } from "../actions/create-request.ts";
+import type { EntityFailure } from "../actions/entities.ts";
+import type { MultiKeyFields } from "../records/multi-key.ts";
 import type { RootState } from "./root-reducer.ts";
 
 /** This device's part of the key that a team shares. */
@@ -27,7 +29,9 @@ export const getAuthorizedKeys = createRequest<
   { message: string; code: string }
 >("@MULTI_KEY/GET_AUTHORIZED_KEYS");
 export const setTeamMultiKeyFormOpen = createAction<boolean>("@MULTI_KEY/SET_FORM_OPEN");
-export const updateTeamMultiKeyUsername = createRequest<unknown, unknown>("@MULTI_KEY/UPDATE_USERNAME");
+export const updateTeamMultiKeyUsername = createRequest<MultiKeyFields, MultiKeyFields, EntityFailure>(
+  "@MULTI_KEY/UPDATE_USERNAME",
+);
 export const exportMultiKeySnippetWasCreated = createAction<unknown>("@MULTI_KEY/EXPORT_SNIPPET_WAS_CREATED");
 export const exportMultiKeySnippetWasUpdated = createAction<unknown>("@MULTI_KEY/EXPORT_SNIPPET_WAS_UPDATED");
 

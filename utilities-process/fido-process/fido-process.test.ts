@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import type { FidoSignMessage } from "#shared/fido/messages.ts";
+import { SecurityKeys } from "#shared/fido/security-keys.ts";
 import { connectIpcSocket } from "#shared/node/ipc-socket.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { startServiceHost } from "#testing/service-host.ts";
@@ -12,7 +13,6 @@ import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { FidoProcessAllocator } from "../../main-process/utility-processes/fido-process-allocator.ts";
 import { UtilityProcess } from "../../main-process/utility-processes/utility-process.ts";
-import { SecurityKeys } from "../service-process/security-keys/security-keys.ts";
 import { startTestHost } from "../service-process/ssh/test-host.ts";
 
 /** A FIDO process whose device waits for a touch before it signs. */

@@ -1,4 +1,5 @@
-import { CancelledByUser, WindowsHelloUnavailable } from "#shared/fido/errors.ts";
+import { windowsHello } from "#native/windows-hello/windows-hello.ts";
+import { CancelledByUser } from "#shared/fido/errors.ts";
 import {
   BasicSignMessageSchema,
   type FidoSignMessage,
@@ -13,16 +14,19 @@ import type { Link } from "#shared/link/link.ts";
 
 export type SignWithKey = (info: FidoSignMessage["info"]) => Promise<SignResult>;
 
-interface SignRequest {
-  message: SignMessage;
+/** One use of a device: a signature, a new credential or a look at its details. */
+interface Turn {
+  asker: NonNullable<SignProgress>;
   client: Link;
+  run(): Promise<void>;
+  cancel(): void;
 }
 
-/** Signs one request after another, since a key serves one at a time, and tells all clients whose turn it is. */
+/** Serves one request after another, since a key serves one at a time, and tells all clients whose turn it is. */
 export class FidoSignServer {
   #sign: SignWithKey;
   #clients = new Set<Link>();
-  #signRequestsQueue: SignRequest[] = [];
+  #queue: Turn[] = [];
   #currentProgress: SignProgress = null;
 
   constructor(sign: SignWithKey) {
@@ -33,34 +37,47 @@ export class FidoSignServer {
   async serve(client: Link): Promise<void> {
     this.#clients.add(client);
     client.on<unknown>("sign", (message) => this.#queueMessage(message, client));
-    client.on<unknown>("sign.remove", (message) => this.#removeFromQueueMessage(message));
+    client.on<unknown>("sign.remove", (message) => {
+      if (isBasicMessage(message)) this.#cancel(({ asker }) => asker.id === message.id);
+    });
     await client.closed;
     this.#clients.delete(client);
     // The user should not be asked to touch a key for a client that has gone.
-    this.#signRequestsQueue = this.#signRequestsQueue.filter((request) => request.client !== client);
+    this.#cancel((turn) => turn.client === client);
+  }
+
+  /** Runs the work when the devices are free. Rejects with `CancelledByUser` if it is removed before that. */
+  inTurn<Result>(client: Link, asker: Turn["asker"], work: () => Promise<Result>): Promise<Result> {
+    const { promise, resolve, reject } = Promise.withResolvers<Result>();
+    this.#queue.push({
+      asker,
+      client,
+      run: () => work().then(resolve, reject),
+      cancel: () => reject(new CancelledByUser()),
+    });
+    if (!this.#currentProgress) void this.#consumeQueue();
+    return promise;
   }
 
   #queueMessage(value: unknown, client: Link): void {
     this.#broadcastProgress();
-    const message = BasicSignMessageSchema.safeParse(value);
-    if (!message.success) {
-      client.emit("reject", new Error(`Invalid sign message: ${message.error.message}`));
+    const { data: message, error } = BasicSignMessageSchema.safeParse(value);
+    if (!message) {
+      client.emit("reject", new Error(`Invalid sign message: ${error.message}`));
       return;
     }
-    this.#signRequestsQueue.push({ message: message.data, client });
-    if (!this.#currentProgress) void this.#consumeMessages();
+    // The answer leaves within the turn, so that it arrives before the progress of the next one.
+    const answer = async () => client.emit("resolve", await this.#consumeMessage(message));
+    this.inTurn(client, { name: message.name, id: message.id }, answer).catch((failure) =>
+      client.emit("reject", failure),
+    );
   }
 
-  async #consumeMessages(): Promise<void> {
-    for (let request = this.#signRequestsQueue.shift(); request; request = this.#signRequestsQueue.shift()) {
-      const { message, client } = request;
-      this.#currentProgress = { name: message.name, id: message.id };
+  async #consumeQueue(): Promise<void> {
+    for (let turn = this.#queue.shift(); turn; turn = this.#queue.shift()) {
+      this.#currentProgress = turn.asker;
       this.#broadcastProgress();
-      try {
-        client.emit("resolve", await this.#consumeMessage(message));
-      } catch (error) {
-        client.emit("reject", error);
-      }
+      await turn.run();
       this.#currentProgress = null;
     }
   }
@@ -68,17 +85,15 @@ export class FidoSignServer {
   async #consumeMessage(message: SignMessage): Promise<SignResult> {
     if (isFidoSignMessage(message)) return this.#sign(message.info);
     if (isWindowsHelloSignMessage(message)) {
-      throw new WindowsHelloUnavailable("Webauthn Platform Authenticator not available");
+      return { data: await windowsHello.sign(message.data, message.credentialId) };
     }
     throw new Error("Unknown kind of sign message");
   }
 
-  #removeFromQueueMessage(message: unknown): void {
-    if (!isBasicMessage(message)) return;
-    const isRemoved = (request: SignRequest) => request.message.id === message.id;
-    const removed = this.#signRequestsQueue.filter(isRemoved);
-    this.#signRequestsQueue = this.#signRequestsQueue.filter((request) => !isRemoved(request));
-    for (const { client } of removed) client.emit("reject", new CancelledByUser());
+  #cancel(isCancelled: (turn: Turn) => boolean): void {
+    const cancelled = this.#queue.filter(isCancelled);
+    this.#queue = this.#queue.filter((turn) => !isCancelled(turn));
+    for (const turn of cancelled) turn.cancel();
   }
 
   #broadcastProgress(): void {

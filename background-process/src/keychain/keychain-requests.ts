@@ -1,14 +1,27 @@
 import { call, put } from "typed-redux-saga";
+import { generateSshKey } from "#native/libvellmar/key-writer.ts";
 import { analytics } from "#shared/actions/analytics.ts";
-import { setIdentity, setSshKey } from "#shared/actions/entities.ts";
+import {
+  generateKey,
+  linkIdentity,
+  setIdentity,
+  setSshKey,
+  unlinkIdentity,
+} from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
+import { callRequest, serveRequests } from "#shared/actions/requests.ts";
 import { getIdentityCredentialKinds } from "#shared/analytics/credentials.ts";
+import { SafeToLogError } from "#shared/errors.ts";
 import { Identity, type IdentityFields } from "#shared/records/identity.ts";
+import { MultiKey } from "#shared/records/multi-key.ts";
 import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
-import { serveRecordRequests } from "../records/serve-record-requests.ts";
+import { assembleAutocompleteSuggestions } from "#shared/state/identity-suggestions.ts";
+import { updateTeamMultiKeyUsername } from "#shared/state/multi-key.ts";
+import { publishRecords, serveRecordRequests, toPlainFailure } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
+import { linkToIdentity, unlinkFromIdentity } from "./identity-links.ts";
 
-/** Saves keys and identities. */
+/** Makes and saves keys and identities. */
 export function* serveKeychainRequests(store: Store): Workflow {
   yield* serveRecordRequests(store, setSshKey, function* ({ entity, context }): Workflow<SshKeyFields> {
     const key = new SshKey(entity);
@@ -42,4 +55,35 @@ export function* serveKeychainRequests(store: Store): Workflow {
     }
     return store.getIdentity(identity) ?? identity;
   });
+
+  yield* serveRequests(
+    generateKey,
+    function* ({ keygenOptions, entity }): Workflow<SshKeyFields> {
+      const pair = yield* call(generateSshKey, keygenOptions);
+      return yield* callRequest(setSshKey, { entity: new SshKey({ ...entity, ...pair }) });
+    },
+    toPlainFailure,
+  );
+
+  yield* serveRecordRequests(store, linkIdentity, function* ({ data }): Workflow<IdentityFields> {
+    const identity = yield* call(() => linkToIdentity(store, data.identity, data.entities));
+    // The suggestions are made from the published records.
+    yield* publishRecords(store);
+    yield* put(assembleAutocompleteSuggestions.request());
+    return identity;
+  });
+
+  yield* serveRecordRequests(store, unlinkIdentity, ({ entity, identity }) =>
+    unlinkFromIdentity(store, identity, entity),
+  );
+
+  yield* serveRecordRequests(store, updateTeamMultiKeyUsername, ({ local_id, username }) =>
+    store.changeRecords(() => {
+      const stored = store.multiKeysRepository.get({ local_id });
+      if (!stored) throw new SafeToLogError("The team has no MultiKey");
+      const multiKey = { ...stored, local_id, username };
+      store.multiKeysRepository.save(multiKey);
+      return new MultiKey(multiKey);
+    }),
+  );
 }

@@ -2,6 +2,7 @@ import type { GroupFields } from "#shared/records/group.ts";
 import type { Host } from "#shared/records/host.ts";
 import type { HostLatestActivityFields } from "#shared/records/host-latest-activity.ts";
 import type { KnownHostFields } from "#shared/records/known-host.ts";
+import type { MultiKeyFields } from "#shared/records/multi-key.ts";
 import type { SnippetsPackageFields } from "#shared/records/snippets-package.ts";
 import type { SshCertificateFields } from "#shared/records/ssh-certificate.ts";
 import type { SshKeyFields } from "#shared/records/ssh-key.ts";
@@ -52,6 +53,7 @@ export abstract class Repositories extends RecordDatabase {
     this.getHost(host),
   );
   readonly cloudConfigRepository = new CloudConfigsRepository(this);
+  readonly multiKeysRepository = new EntityRepository<MultiKeyFields>("multi_keys", this);
   readonly hardwareKeyRepository = new HardwareKeyRepository("hardware_keys", this);
 
   /** The user's own links, and those that a team shares. */

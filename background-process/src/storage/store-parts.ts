@@ -25,6 +25,8 @@ export interface KeyloomRepository {
   /** Synchronous, called inside a transaction. With `reEncrypt`, the stored passkeys are re-encrypted. */
   setCryptor(cryptor: Cryptor, reEncrypt?: boolean): void;
   cleanUpAllData(): Promise<void>;
+  /** The public keys of the passkeys that this device's Secure Enclave holds. */
+  getDeviceBoundPublicKeys(): string[];
 }
 
 /** `keys` holds the user's own keys by their trimmed private text, so that no key is imported twice. */

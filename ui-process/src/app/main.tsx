@@ -19,6 +19,7 @@ import { watchOpening } from "../tabs/open-connections.ts";
 import { watchTabs } from "../tabs/watch-tabs.ts";
 import { watchWorkspaceTemplateChanges } from "../workspaces/watch-workspace-template-changes.ts";
 import { watchWorkspaces } from "../workspaces/watch-workspaces.ts";
+import { offerKeychainForms } from "./keychain-forms.ts";
 import { watchAppNavigation } from "./navigation/watch-app-navigation.ts";
 import { openWindow } from "./window/open-window.tsx";
 import { PrimaryWindow } from "./window/primary-window.tsx";
@@ -47,6 +48,7 @@ const withSingletons = (singletons: WindowSingletons): Record<string, () => Work
     Object.entries(connectionWorkflows).map(([name, workflow]) => [name, () => workflow(singletons)]),
   );
 
+offerKeychainForms();
 openWindow(({ store }) => {
   const singletons = createWindowSingletons(store);
   return {

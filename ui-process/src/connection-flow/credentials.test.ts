@@ -8,6 +8,7 @@ import { Host, type HostFields } from "#shared/records/host.ts";
 import { Identity, type IdentityFields } from "#shared/records/identity.ts";
 import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
 import { answer, connectionFlow, openHosts, saveRecord, storedRecord } from "#testing/connection-flow.ts";
+import { dropFile } from "#testing/drop-file.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { makeSshKey, makeTestUser, startSshd, type TestUser } from "#testing/sshd.ts";
@@ -42,13 +43,7 @@ test(
     await answer(page, /can not be established/);
 
     const dropArea = page.getByRole("button", { name: "Drag and drop a private key file to import" });
-    await dropArea.waitFor();
-    const dataTransfer = await page.evaluateHandle((text) => {
-      const transfer = new DataTransfer();
-      transfer.items.add(new File([text], "other key"));
-      return transfer;
-    }, other.privateKey);
-    await dropArea.dispatchEvent("drop", { dataTransfer });
+    await dropFile(dropArea, other.file);
     await answer(page, "Please enter passphrase for key", "wrong");
     await answer(page, "The passphrase hasn't opened the key.", "other secret");
     await untilConnected(page);

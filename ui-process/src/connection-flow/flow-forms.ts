@@ -19,6 +19,6 @@ export interface EditHostProps {
 export const flowForms: {
   editHost?: ComponentType<EditHostProps>;
   /** Rejects with `UserCancelDialogueError` when the form is closed. */
-  createKey?: () => Promise<SshKey>;
+  createKey?: (host: Host) => Promise<SshKey>;
   openKeyloomProfile?: (username: string) => void;
 } = {};

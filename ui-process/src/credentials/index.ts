@@ -1,5 +1,6 @@
 // The fields and pickers by which hosts, groups, proxies and identities get their credentials.
 export * from "./card/credentials-card.tsx";
+export * from "./card/key-field.tsx";
 export * from "./credential-icons.ts";
 export * from "./credential-kinds.ts";
 export * from "./credentials-card-menu.tsx";

@@ -15,6 +15,8 @@ export interface KeysFormProps {
   /** What was typed in the key field. */
   label: string;
   keysOpen: boolean;
+  /** Another tab then starts with nothing but the label. */
+  clearsOnTabSwitch?: boolean;
   onKeyChanged: (key: SshKey) => void;
   /** With a truthy result, the key field opens its list again. */
   onClose: (result?: unknown) => void;

@@ -17,11 +17,13 @@ import {
   type EntityPresenter,
   groupPresenter,
   HostPresenter,
+  hardwareKeyPresenter,
   identityPresenter,
   snippetPresenter,
   snippetsPackagePresenter,
   sshKeyPresenter,
 } from "#shared/records/presenters.ts";
+import { PreviewKey } from "#shared/records/preview-key.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
@@ -68,7 +70,11 @@ export const formTypes = {
   sep: row({
     entityClass: HardwareKey,
     save: async (runner, key) => (await dispatchRequest(runner, setHardwareKeys, [key]))[0]!,
+    presenter: hardwareKeyPresenter,
   }),
+  keygen: row<PreviewKey>({ entityClass: PreviewKey, presenter: sshKeyPresenter }),
+  fidoKeygen: row<PreviewKey>({ entityClass: PreviewKey, presenter: sshKeyPresenter }),
+  sepKeygen: row({ entityClass: HardwareKey, presenter: hardwareKeyPresenter }),
   identity: row({
     entityClass: Identity,
     save: (runner, identity) => dispatchRequest(runner, setIdentity, identity),

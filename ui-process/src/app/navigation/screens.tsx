@@ -53,7 +53,12 @@ export const vaultScreens = [
     icon: ServersIcon,
     load: async () => (await import("../../hosts/hosts-screen.tsx")).HostsScreen,
   },
-  { path: KEYCHAIN_TAB_ID, title: "Keychain", icon: KeyIcon },
+  {
+    path: KEYCHAIN_TAB_ID,
+    title: "Keychain",
+    icon: KeyIcon,
+    load: async () => (await import("../../keychain/keychain-screen.tsx")).KeychainScreen,
+  },
   { path: PF_TAB_ID, title: "Port Forwarding", icon: ForwardingIcon },
   { path: SNIPPETS_TAB_ID, title: "Snippets", icon: BracesIcon },
   {

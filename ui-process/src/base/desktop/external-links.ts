@@ -13,6 +13,7 @@ export const redirectToOtherTypeSupportFormPage = openerOf("OtherTypeSupportForm
 export const redirectToDocumentation = openerOf("Documentation");
 export const redirectToConnectionTroubleshootingPage = openerOf("ConnectionTroubleshooting");
 export const redirectToHostChainingDoc = openerOf("HostChaining");
+export const redirectToKeyExportDoc = openerOf("KeyExport");
 export const redirectToSynchronization = openerOf("Synchronization");
 export const redirectToNewEncryptionDoc = openerOf("NewEncryption");
 export const redirectToAuthy = openerOf("Authy");

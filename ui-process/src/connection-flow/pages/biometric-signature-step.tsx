@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import { loadFromBridge } from "#page-bridge/load-from-bridge.ts";
+import { securityKeys } from "#page-bridge/security-keys.ts";
 import { SECURE_ENCLAVE_MODULE } from "#shared/channels.ts";
 import type { SignatureOptions } from "#shared/connecting/connection-delegate.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -64,12 +65,16 @@ export function BiometricSignatureStep(props: BiometricSignatureStepProps) {
 }
 
 async function sign(
-  { storage, credentialId, data, publicKey }: BiometricSignatureStepProps,
+  { storage, credentialId, data, publicKey, connection }: BiometricSignatureStepProps,
   onStarted: (cancel: () => Promise<boolean>) => void,
 ): Promise<Uint8Array> {
   if (storage === WINDOWS_HELLO_STORAGE_NAME) {
-    if (!credentialId) throw new Error("Credential ID must be provided for Windows Hello sign request.");
-    throw new Error("Windows Hello is not available");
+    if (!credentialId?.trim())
+      throw new Error("Credential ID must be provided for Windows Hello sign request.");
+    return securityKeys.windowsHelloSign(data, credentialId, {
+      id: connection.id,
+      name: connection.displayLabel,
+    });
   }
   if (storage !== SECURE_ENCLAVE_STORAGE_NAME) throw new Error("Not implemented");
   const secureEnclave = new SepKeyService(loadFromBridge(SECURE_ENCLAVE_MODULE));

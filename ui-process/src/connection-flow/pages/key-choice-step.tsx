@@ -1,20 +1,16 @@
-import { type DragEvent, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
-import { validatePrivateKeyFormat } from "#native/libvellmar/key-reader.ts";
-import { loadFromBridge } from "#page-bridge/load-from-bridge.ts";
 import { analytics } from "#shared/actions/analytics.ts";
 import { setSshKey } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
-import { WINDOWS_MODULE } from "#shared/channels.ts";
 import type { KeyChoice } from "#shared/connecting/connection-delegate.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
-import { logger } from "#shared/logger/logger.ts";
 import { sshKeyPresenter } from "#shared/records/presenters.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { saveCredentialsSelector } from "#shared/state/connection-flow.ts";
 import { hardwareKeysSelector, sshKeysSelector } from "#shared/state/entity-selectors.ts";
-import { requestErrorDialog } from "../../base/dialogs/promised-dialogs.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
+import { KeyDrop } from "../../key-import/key-drop.tsx";
+import { useKeyFileImport } from "../../key-import/use-key-file-import.ts";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { VellmarEntityIcon } from "../../kit/icons/vellmar-entity-icon.tsx";
 import { ErrorWarning } from "../../kit/layout/hint.tsx";
@@ -31,27 +27,7 @@ import { ActionBar, CloseButton, FlowButton, FlowPageLayout } from "./page-layou
 
 const useStyles = defineStyles()({
   texts: { flex: 1, minWidth: 0 },
-  dropArea: {
-    display: "flex",
-    flexDirection: "column",
-    alignItems: "center",
-    justifyContent: "center",
-    gap: 10,
-    width: "100%",
-    minHeight: 120,
-    padding: 20,
-    [inLowWindow]: { flexDirection: "row", minHeight: 0, padding: 12 },
-    border: "1px dashed var(--border-strong)",
-    borderRadius: "var(--corner-radius-large)",
-    background: "none",
-    color: "var(--text-secondary)",
-    cursor: "pointer",
-    font: "inherit",
-    fontSize: 14,
-    transition: "border-color 0.1s, background-color 0.1s",
-    "&:hover, &:focus-visible": { borderColor: "var(--button-accent)", outline: "none" },
-  },
-  draggedOver: { borderColor: "var(--button-accent)", background: "var(--cf-list-item-background)" },
+  dropArea: { [inLowWindow]: { flexDirection: "row", minHeight: 0, padding: 12 } },
 });
 
 interface KeyChoiceStepProps extends FlowPageProps {
@@ -172,41 +148,17 @@ function KeyList({ rows, isLocked, ...props }: KeyListProps) {
 }
 
 function NewKey(props: KeyChoiceStepProps) {
-  const { classes, cx } = useStyles();
+  const { classes } = useStyles();
   const { connection, isTabActive, onClose, onCreateNewKey, onKeyUpWhenNoItems, getRef } = props;
   const [{ invalidKey }] = useStepValues(connection.id, "chooseKey");
-  const [isDraggedOver, setDraggedOver] = useState(false);
-  const { takeKey, importKey } = useKeyImport(props);
+  const { dropKey, importKey } = useKeyImport(props);
   const addKey = useAddKey(props);
-  const dispatch = useDispatch();
   useFlowKeys(isTabActive, ({ key }) => key === "ArrowUp" && onKeyUpWhenNoItems?.());
   useContinueKey(isTabActive, importKey);
 
-  const drop = async (event: DragEvent) => {
-    event.preventDefault();
-    setDraggedOver(false);
-    const [file] = event.dataTransfer.files;
-    if (!file) return;
-    const isTaken = await takeKey({ name: file.name, text: await file.text() });
-    if (isTaken) dispatch(analytics("sshKeyDraggedAndDropped", { screen: "Connection Flow" }));
-  };
   return (
     <FlowPageLayout text="You have no keys to select. Please import or paste a new key.">
-      <button
-        type="button"
-        ref={getRef}
-        className={cx(classes.dropArea, isDraggedOver && classes.draggedOver)}
-        onClick={importKey}
-        onDragOver={(event) => {
-          event.preventDefault();
-          setDraggedOver(true);
-        }}
-        onDragLeave={() => setDraggedOver(false)}
-        onDrop={(event) => void drop(event)}
-      >
-        <VellmarEntityIcon icon="key" />
-        Drag and drop a private key file to import
-      </button>
+      <KeyDrop ref={getRef} className={classes.dropArea} onClick={importKey} onDropFile={dropKey} />
       <ErrorWarning enter={Boolean(invalidKey)} errorMessage="The file has an incorrect format" />
       <ActionBar
         left={<CloseButton onClose={onClose} />}
@@ -223,43 +175,18 @@ function NewKey(props: KeyChoiceStepProps) {
   );
 }
 
-const importOrigin = { importOrigin: "Import Key in Connection Flow", importSource: "Key File" };
-const nothingElse = {
-  numberOfHosts: 0,
-  numberOfPFRules: 0,
-  numberOfSnippets: 0,
-  numberOfGroups: 0,
-  numberOfIgnoredKeys: 0,
-  numberOfIgnoredSubconfigs: 0,
-};
-
 function useKeyImport(props: KeyChoiceStepProps) {
-  const dispatch = useDispatch();
   const keepKey = useKeepKey(props);
   const [, update] = useStepValues(props.connection.id, "chooseKey");
-
-  /** Resolves to whether the file contains a key. */
-  const takeKey = async ({ name, text }: { name: string; text: string }): Promise<boolean> => {
-    const isValid = validatePrivateKeyFormat(text);
-    update({ invalidKey: !isValid });
-    if (isValid) await keepKey(new SshKey({ label: name, private_key: text.trim() }), "Imported");
-    return isValid;
-  };
-  const importKey = async () => {
-    dispatch(analytics("importStarted", importOrigin));
-    try {
-      const file = await loadFromBridge(WINDOWS_MODULE).readKeyFile();
-      if (!file || !(await takeKey(file))) return;
-      dispatch(analytics("importCompleted", { ...importOrigin, ...nothingElse, numberOfKeys: 1 }));
-    } catch (error) {
-      logger.exception("A key file could not be imported", error);
-      await requestErrorDialog({
-        title: "Import key failed",
-        message: "There was a problem in the key import process",
-      });
-    }
-  };
-  return { takeKey, importKey: () => void importKey() };
+  return useKeyFileImport({
+    importOrigin: "Import Key in Connection Flow",
+    screen: "Connection Flow",
+    onNoKey: () => update({ invalidKey: true }),
+    async onKey(key) {
+      update({ invalidKey: false });
+      await keepKey(new SshKey(key), "Imported");
+    },
+  });
 }
 
 /** Saves a new key to the keychain and continues with it. */
@@ -284,7 +211,7 @@ function useAddKey(props: KeyChoiceStepProps): () => void {
   return () => {
     dispatch(analytics("newKeyButtonPressed", { location: "Connection Flow" }));
     props
-      .onCreateNewKey?.()
+      .onCreateNewKey?.(props.connection.host)
       .then((key) => keepKey(key, "Pasted"))
       .catch(UserCancelDialogueError.swallow);
   };

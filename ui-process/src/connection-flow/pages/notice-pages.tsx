@@ -6,6 +6,7 @@ import { ExternalLinkIcon, WarningCircleIcon } from "../../kit/icons/interface-i
 import { Hint } from "../../kit/layout/hint.tsx";
 import { useContinueKey } from "../controls/use-continue-key.ts";
 import type { FlowPageProps } from "../page-props.ts";
+import { FIDO2UserPresence } from "./fido2-user-presence.tsx";
 import { ActionBar, CloseButton, FlowButton, FlowPageLayout, WaitingPage } from "./page-layout.tsx";
 
 type Closable = Pick<FlowPageProps, "onClose">;
@@ -79,12 +80,15 @@ export function SecurityKeyTouchPage({
   isBlocked,
   onClose,
 }: SecurityKeyTouchPageProps) {
-  if (isBlocked && name)
-    return <WaitingPage text={`Your security key is in use by ${name}.`} onClose={onClose} />;
-  const text = isTouchRequired
-    ? "Touch your security key to log in."
-    : "Waiting for your security key. Insert it if it isn't connected.";
-  return <WaitingPage text={text} onClose={onClose} />;
+  return (
+    <FlowPageLayout>
+      <FIDO2UserPresence
+        intro="Please confirm user presence by touching the device:"
+        {...{ isTouchRequired, name, isBlocked }}
+      />
+      <ActionBar left={<CloseButton onClose={onClose} />} />
+    </FlowPageLayout>
+  );
 }
 
 export function ShellIntegrationPage({ onClose, status }: Closable & { status?: unknown }) {

@@ -1,6 +1,7 @@
 import { createElement, type RefObject, useState } from "react";
 import type { Group } from "#shared/records/group.ts";
 import type { Host } from "#shared/records/host.ts";
+import type { Identity } from "#shared/records/identity.ts";
 import { EntityAutocomplete, FormSlider } from "../../forms/index.ts";
 import { mapCredentialOptionIcon } from "../credential-icons.ts";
 import { type AnyKey, type KeyKind, mapCredentialOptionName } from "../credential-kinds.ts";
@@ -12,7 +13,10 @@ const REOPEN_DELAY_MS = 250;
 
 interface KeyFieldProps {
   kind: KeyKind;
-  root: Host | Group;
+  root: Host | Group | Identity;
+  /** For usage events, where it is not the form of `root`. */
+  screenLocation?: string;
+  clearsOnTabSwitch?: boolean;
   /** The record's own key. */
   value: AnyKey | null;
   /** The own key, or an inherited one. */
@@ -42,7 +46,7 @@ export function KeyField({ kind, root, effectiveKey, inputRef, onChange, ...prop
         editableEntity={root}
         startAdornment={createElement(mapCredentialOptionIcon[kind])}
         createEntityLabel={mapCredentialOptionName[kind]}
-        certificateScreenLocation={`Edit ${root.nameInAnalytic}`}
+        certificateScreenLocation={props.screenLocation ?? `Edit ${root.nameInAnalytic}`}
         newKeyLocation={location}
         newCertificateLocation={location}
         keyFieldRef={inputRef}
@@ -57,6 +61,7 @@ export function KeyField({ kind, root, effectiveKey, inputRef, onChange, ...prop
         <FormSlider open={newKey.isOpen} onClose={close}>
           <KeysForm
             keysOpen
+            clearsOnTabSwitch={props.clearsOnTabSwitch}
             keyType={kind}
             label={newKey.label}
             onKeyChanged={(key) => {

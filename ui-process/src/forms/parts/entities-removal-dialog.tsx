@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { type ReactNode, useMemo } from "react";
 import { useSelector } from "react-redux";
 import { type EntityPresenter, groupPresenter, HostPresenter } from "#shared/records/presenters.ts";
 import { groupsByGroupsSelector, hostsByHostsSelector } from "#shared/state/entity-selectors.ts";
@@ -29,9 +29,17 @@ const useStyles = defineStyles()({
   content: { display: "flex", flexDirection: "column", gap: 10, maxHeight: 390, overflowY: "auto" },
 });
 
+export function RemovalContent({ children }: { children: ReactNode }) {
+  return <div className={useStyles().classes.content}>{children}</div>;
+}
+
 const count = (length: number, singular: string, plural: string) => ({ count: length, singular, plural });
 
-function Rows<Entity extends Stored>(props: { records: Entity[]; presenter: EntityPresenter<Entity> }) {
+/** The records that a question about a removal names. */
+export function RemovalRows<Entity extends Stored>(props: {
+  records: Entity[];
+  presenter: EntityPresenter<Entity>;
+}) {
   const { records, presenter } = props;
   if (records.length === 0) return null;
   return (
@@ -51,7 +59,6 @@ function Rows<Entity extends Stored>(props: { records: Entity[]; presenter: Enti
 }
 
 function Removal({ onOk, onClose, ...given }: RemovalProps) {
-  const { classes } = useStyles();
   const groups = useSelector((state: RootState) => groupsByGroupsSelector(state, given.groups));
   const named = useMemo(
     () => [...given.hosts, ...groups.flatMap(({ children_hosts }) => children_hosts)],
@@ -69,12 +76,12 @@ function Removal({ onOk, onClose, ...given }: RemovalProps) {
       onOk={() => (onOk ?? onClose)()}
       onClose={onClose}
     >
-      <div className={classes.content}>
+      <RemovalContent>
         <p>You are going to remove {theseGroups || theseHosts}:</p>
-        <Rows records={groups} presenter={groupPresenter} />
+        <RemovalRows records={groups} presenter={groupPresenter} />
         {theseGroups && theseHosts && <p>And {theseHosts}:</p>}
-        <Rows records={hosts} presenter={HostPresenter} />
-      </div>
+        <RemovalRows records={hosts} presenter={HostPresenter} />
+      </RemovalContent>
     </ConfirmDialog>
   );
 }

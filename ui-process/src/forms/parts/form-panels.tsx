@@ -73,16 +73,26 @@ export function SaveFailure({ onRetry }: { onRetry?: () => void }) {
   );
 }
 
-interface EntityFormPanelProps<Entity extends FormEntity> extends PanelProps<Entity> {
+interface FormPanelProps {
+  title: string;
+  /** Under the title, for example the record's vault. */
+  subtitle?: ReactNode;
+  onClose: () => unknown;
+  /** Before the buttons of the header. */
+  badge?: ReactNode;
   menuItems?: MenuItemRecord[];
   /** The name of the menu's button. */
   menuLabel?: string;
   onMenuOpen?: () => void;
+  /** Between the header and the fields, where it does not scroll away. */
+  notice?: ReactNode;
+  footer?: ReactNode;
+  children: ReactNode;
 }
 
-/** The whole frame of a form that saves itself: header, badge, menu, failure notice, vault card and footer. */
-export function EntityFormPanel<Entity extends FormEntity>(props: EntityFormPanelProps<Entity>) {
-  const { form, title, onClose, menuItems, menuLabel = "Three dots button", onMenuOpen, footer } = props;
+/** The frame of a page's panel: header with menu and close button, scrolling body, and footer. */
+export function FormPanel(props: FormPanelProps) {
+  const { title, onClose, menuItems, menuLabel = "Three dots button", onMenuOpen, footer } = props;
   const menu = useContextMenu();
   const openMenu = () => {
     menu.openMenu();
@@ -90,7 +100,7 @@ export function EntityFormPanel<Entity extends FormEntity>(props: EntityFormPane
   };
   const buttons = (
     <>
-      <SavingStatusBadge status={form.savingStatus} />
+      {props.badge}
       {menuItems && (
         <IconButton
           ref={menu.triggerRef}
@@ -108,17 +118,17 @@ export function EntityFormPanel<Entity extends FormEntity>(props: EntityFormPane
     </>
   );
   return (
-    <InsideEntityProvider value={form.editableEntity}>
+    <>
       <FormStage>
+        {" "}
         <Form hasFormTag aria-label={title} onEsc={() => onClose()}>
-          <FormHeader showBorder left={<HeaderTitle title={title} />} right={buttons} />
-          {form.hasSaveFailed && (
-            <SaveFailure onRetry={() => form.saveFormInstantly().catch(ignoreFailure)} />
-          )}
-          <FormContent>
-            <VaultFormCard {...vaultFieldOf(props)} />
-            {props.children}
-          </FormContent>
+          <FormHeader
+            showBorder
+            left={<HeaderTitle title={title}>{props.subtitle}</HeaderTitle>}
+            right={buttons}
+          />
+          {props.notice}
+          <FormContent>{props.children}</FormContent>
           {footer && <FormFooter>{footer}</FormFooter>}
         </Form>
       </FormStage>
@@ -132,6 +142,27 @@ export function EntityFormPanel<Entity extends FormEntity>(props: EntityFormPane
           onClose={menu.closeMenu}
         />
       )}
+    </>
+  );
+}
+
+type EntityFormPanelProps<Entity extends FormEntity> = PanelProps<Entity> &
+  Pick<FormPanelProps, "menuItems" | "menuLabel" | "onMenuOpen">;
+
+/** The whole frame of a form that saves itself: the panel with its badge, failure notice and vault card. */
+export function EntityFormPanel<Entity extends FormEntity>(props: EntityFormPanelProps<Entity>) {
+  const { form } = props;
+  const retry = () => form.saveFormInstantly().catch(ignoreFailure);
+  return (
+    <InsideEntityProvider value={form.editableEntity}>
+      <FormPanel
+        {...props}
+        badge={<SavingStatusBadge status={form.savingStatus} />}
+        notice={form.hasSaveFailed && <SaveFailure onRetry={retry} />}
+      >
+        <VaultFormCard {...vaultFieldOf(props)} />
+        {props.children}
+      </FormPanel>
     </InsideEntityProvider>
   );
 }

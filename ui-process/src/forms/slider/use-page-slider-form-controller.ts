@@ -126,7 +126,10 @@ export function usePageSliderFormController<Entity extends FormEntity = FormEnti
     function isShown({ entity, formType }: OpenSliderRequest<Entity, Options>): boolean {
       const state = store.getState();
       const shown = latest.current.currentForm?.editableEntity ?? currentEntityByPreviewSelector(state, page);
-      const isSameRecord = typeof entity?.local_id === "number" && entity.local_id === shown?.local_id;
+      const isSameRecord =
+        typeof entity?.local_id === "number" &&
+        entity.local_id === shown?.local_id &&
+        entity.entityName === shown.entityName;
       return isOpen && isSameRecord && formType === sliderRouteSelector(state, page);
     }
 

@@ -46,14 +46,27 @@ export function useVaultMenuContext(closeMenu: () => void): VaultMenuContext {
  * copied, and nothing can be moved.
  */
 export function useVaultContextMenuItems(
-  menu: { items: readonly MenuEntity[]; wizardID: string } | undefined,
+  menu: VaultMenuSubject | undefined,
+  closeMenu: () => void,
+  operations?: readonly VaultOperation[],
+): MenuItemRecord[] {
+  const build = useVaultMenuItemsBuilder(closeMenu, operations);
+  return menu ? build(menu) : [];
+}
+
+interface VaultMenuSubject {
+  items: readonly MenuEntity[];
+  wizardID: string;
+}
+
+/** The same for a screen that builds several menus. */
+export function useVaultMenuItemsBuilder(
   closeMenu: () => void,
   operations: readonly VaultOperation[] = ["Move", "Copy"],
-): MenuItemRecord[] {
+): (menu: VaultMenuSubject) => MenuItemRecord[] {
   const runner = useWorkflows();
   const context = useVaultMenuContext(closeMenu);
   const editableVaults = useSelector(editableVaultsSelector);
-  if (!menu) return [];
 
   const handlerOf = (operation: VaultOperation) =>
     operations.includes(operation)
@@ -67,16 +80,17 @@ export function useVaultContextMenuItems(
             cancelable: true,
           })
       : undefined;
-  return getVaultContextMenuItems({
-    ...context,
-    entities: menu.items,
-    wizardID: menu.wizardID,
-    onMove: canUpdate(menu.items, editableVaults) ? handlerOf("Move") : undefined,
-    onCopy: canUpdate(
-      menu.items.filter((item) => !Snippet.is(item)),
-      editableVaults,
-    )
-      ? handlerOf("Copy")
-      : undefined,
-  });
+  return (menu) =>
+    getVaultContextMenuItems({
+      ...context,
+      entities: menu.items,
+      wizardID: menu.wizardID,
+      onMove: canUpdate(menu.items, editableVaults) ? handlerOf("Move") : undefined,
+      onCopy: canUpdate(
+        menu.items.filter((item) => !Snippet.is(item)),
+        editableVaults,
+      )
+        ? handlerOf("Copy")
+        : undefined,
+    });
 }
