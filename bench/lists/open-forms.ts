@@ -23,20 +23,30 @@ async function closeForm(page: Page): Promise<void> {
 export async function judgeCellRedraws(page: Page): Promise<void> {
   await openForm(page, "Host 2");
   await field(page, "Label").click();
+  // The end of the panel's slide gives every cell a new width.
+  await page.waitForFunction(() => document.getAnimations().length === 0);
   await nextFrames(page);
-  const countRendered = await grid(page).evaluateHandle((list) => {
+  const counting = await grid(page).evaluateHandle((list) => {
     // React keeps an element's props on it, and replaces that object with every rendering.
     const propsOfCells = () =>
       [...list.querySelectorAll("[role=option]")].map(
         (cell) => Object.entries(cell).find(([key]) => key.startsWith("__reactProps$"))![1],
       );
     const before = new Set(propsOfCells());
-    return () => propsOfCells().filter((props) => !before.has(props)).length;
+    // Counted two frames after the keystroke: the save that follows later brings new lists.
+    const rendered = new Promise<number>((resolve) => {
+      const count = () => resolve(propsOfCells().filter((props) => !before.has(props)).length);
+      addEventListener("input", () => requestAnimationFrame(() => requestAnimationFrame(count)), {
+        once: true,
+      });
+    });
+    return { rendered };
   });
   await page.keyboard.press("x");
+  const rendered = await counting.evaluate(({ rendered }) => rendered);
+  await counting.dispose();
   await grid(page).getByTitle("Host 2x").waitFor();
-  judge("cells that a keystroke in a form renders", [await countRendered.evaluate((count) => count()), 1], 1, "");
-  await countRendered.dispose();
+  judge("cells that a keystroke in a form renders", [rendered, 1], 1, "cells");
   await page.keyboard.press("Backspace");
   await closeForm(page);
 }
