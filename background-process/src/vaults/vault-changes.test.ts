@@ -14,28 +14,20 @@ import { UserCancelDialogueError } from "#shared/errors.ts";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
-import { KnownHost } from "#shared/records/known-host.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { Snippet } from "#shared/records/snippet.ts";
-import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { PERSONAL_VAULT_TARGET_STATE as PERSONAL, sameVault } from "#shared/records/vault.ts";
 import { type ChangeVaultQuestion, changeVaultWizardUpdated } from "#shared/state/change-vault-wizards.ts";
 import { placedIn, teamActions } from "#shared/vaults/test-team.ts";
-import { type Transferable, unmarshalEntity } from "#shared/vaults/transfer.ts";
-import { takeAllRecords } from "../records/record-lists.ts";
+import type { Transferable } from "#shared/vaults/transfer.ts";
 import { startRecordRequests } from "../records/test-requests.ts";
-import { collectionNames, relationsOf } from "../storage/collections.ts";
-import { referencesIn } from "../storage/reference.ts";
 import type { Store } from "../storage/store.ts";
-import { drawNumbers, makeHost } from "../storage/test-actions.ts";
-import { TransferCopiesStore } from "./transfer/transfer-copies-store.ts";
+import { makeHost } from "../storage/test-actions.ts";
+import { dump } from "./test-rows.ts";
 import { serveVaultChanges } from "./vault-change-requests.ts";
-import { copyEntitiesToVault } from "./vault-transfers.ts";
 
 const [TEAM, OTHER, VIEW_ONLY] = [placedIn(1), placedIn(2), placedIn(3)];
-
-const credentialsModes = ["credentials_sharing", "no_credentials_sharing"] as const;
 
 type Answers = Partial<Record<ChangeVaultQuestion, string | (() => unknown)>>;
 const withCredentials: Answers = { select_credentials_mode: "credentials_sharing" };
@@ -91,13 +83,6 @@ async function startVaults(t: TestContext, { isSyncingKeys = true } = {}) {
   return { ...background, change, joinTeam };
 }
 
-/** Every row with its decrypted fields. */
-const dump = ({ collections }: Store) =>
-  collectionNames.flatMap((name) =>
-    [...collections[name].models].map(
-      ({ attributes }) => ({ name, ...collections[name].show(attributes) }) as Record<string, unknown>,
-    ),
-  );
 const textIn = (store: Store, vault: object) =>
   JSON.stringify(dump(store).filter((row) => sameVault(row, vault)));
 
@@ -340,120 +325,48 @@ test("with key sync off, credentials that become personal are new records, so th
   }
 });
 
-test("after random moves and copies every reference leads somewhere, and into the right vault", async (t) => {
-  const { store, ask, runner } = await startVaults(t, { isSyncingKeys: false });
-  const draw = drawNumbers(11);
-  const pick = <Kind>(list: readonly Kind[]): Kind | undefined => list[draw(list.length + 1)];
-  const snippetsPackage = new SnippetsPackage({ label: "package" });
-  await Promise.all([
-    store.setSnippetsPackage(snippetsPackage),
-    store.setKnownHost(new KnownHost({ hostnames: "known", key: "k" })),
-  ]);
-  const [snippets, identities]: [Snippet[], Identity[]] = [[], []];
-  for (let count = 0; count < 4; count++) {
-    await store.setSshKey(new SshKey({ label: `key ${count}`, private_key: `${count}` }));
-    identities.push(
-      new Identity({ is_visible: true, username: `${count}`, ssh_key: pick(store.getSshKeys()) }),
-    );
-    snippets.push(
-      new Snippet({ label: `${count}`, script: "ls", package: draw(2) ? snippetsPackage : null }),
-    );
-    await Promise.all([store.setIdentity(identities.at(-1)!), store.setSnippet(snippets.at(-1)!)]);
-    await store.setGroup(
-      new Group({
-        label: `${count}`,
-        parent_group: pick(store.getGroups()),
-        ssh_config: { identity: pick(identities) },
-      }),
-    );
-  }
-  for (let count = 0; count < 12; count++) await store.setHost(makeHost(`${count}`, pick(store.getGroups())));
-  for (const host of store.getHosts()) {
-    const other = draw(3) === 0 && pick(store.getHosts());
-    const host_chain = other ? { hosts_chain: [other] } : null;
-    const own = draw(2) ? { identity: pick(identities), startup_snippet: pick(snippets) } : {};
-    await store.setHost(host.clone({ ssh_config: { ...host.ssh_config, ...own, host_chain } }));
-    if (draw(4) === 0) await store.setPortForwardingRule(new PortForwardingRule({ label: "rule", host }));
-  }
-  await store.setSnippet(snippets[0]!.clone({ targetHosts: store.getHosts().slice(0, 2) }));
+test("an edit that arrives just after a move was asked for is not overwritten by it", async (t) => {
+  const { store, ask } = await startVaults(t);
+  const { snippet } = await makeFullHost(store);
+  const moving = ask(moveToVault, { entities: [snippet], targetState: TEAM });
+  await Promise.all([store.setSnippet(store.getSnippet(snippet)!.clone({ script: "edited" })), moving]);
+  assert.partialDeepStrictEqual({ ...store.getSnippet(snippet) }, { script: "edited", ...TEAM });
+});
 
-  const services = {
-    store,
-    settings: { isSyncingKeys: () => false },
-    copiesStorage: new TransferCopiesStore(),
+test("a move uses the caller's unsaved changes, but does not bring back a deleted record", async (t) => {
+  const { store, ask } = await startVaults(t);
+  const { snippet, key } = await makeFullHost(store);
+  await store.deleteSshKey(key);
+  await ask(moveToVault, { entities: [snippet.clone({ script: "typed" }), key], targetState: TEAM });
+  assert.deepEqual([store.getSnippet(snippet)!.script, store.getSshKeys()], ["typed", []]);
+});
+
+test("a group leaves a parent that stays, and a host keeps its credentials mode between the team's vaults", async (t) => {
+  const { store, change } = await startVaults(t);
+  const parent = new Group({ label: "parent" });
+  await store.setGroup(parent);
+  const { group, host } = await makeFullHost(store);
+  await store.setGroup(group.clone({ parent_group: parent }));
+  await change([store.getGroup(group)!], TEAM, {
+    ...withCredentials,
+    resolve_port_forwarding_conflicts: "Remove",
+  });
+  assert.deepEqual([store.getGroup(group)!.parent_group, store.getGroup(parent)!.is_shared], [null, false]);
+  assert.deepEqual((await change([store.getGroup(group)!], OTHER)).asked, []);
+  assert.equal(store.getHost(host)!.credentials_mode, "credentials_sharing");
+  assert.match(textIn(store, OTHER), /own password/);
+});
+
+test("an edit made while a question is open goes along", async (t) => {
+  const { store, change } = await startVaults(t);
+  const { jump } = await makeFullHost(store);
+  const select_credentials_mode = async () => {
+    await store.setHost(store.getHost(jump)!.clone({ label: "edited" }));
+    return "no_credentials_sharing";
   };
-  const sameVaultRelations = [
-    "group",
-    "parent_group",
-    "host",
-    "package",
-    "startup_snippet",
-    "hosts_chain",
-    "tag",
-    "snippet",
-    "proxycommand",
-  ];
-  for (let step = 0; step < 120; step++) {
-    const {
-      hosts,
-      groups,
-      snippets,
-      snippetsPackages,
-      sshKeys,
-      identities,
-      portForwardingRules,
-      knownHosts,
-    } = takeAllRecords(store).payload;
-    const lists = [
-      hosts!,
-      hosts!,
-      groups!,
-      snippets!,
-      snippetsPackages!,
-      sshKeys!,
-      identities!.filter(({ is_visible }) => is_visible),
-      portForwardingRules!,
-      knownHosts!,
-    ];
-    const targetState = { ...[PERSONAL, TEAM, OTHER][draw(3)]!, credentials_mode: credentialsModes[draw(2)] };
-    const entities = [0, 1]
-      .flatMap(() => pick<object>(lists[draw(lists.length)]!) ?? [])
-      .map(unmarshalEntity)
-      .filter((record) => !sameVault(record, targetState));
-    const before = dump(store);
-    if (draw(4) === 0 && hosts!.length < 80) {
-      await runner.run(copyEntitiesToVault, services, entities, targetState).toPromise();
-      const after = new Set(dump(store).map((row) => JSON.stringify(row)));
-      assert.deepEqual(
-        before.filter((row) => !after.has(JSON.stringify(row))),
-        [],
-        `step ${step}: a copy changes no original`,
-      );
-    } else {
-      const conflictResolutions = {
-        resolution: draw(2) ? "Copy" : "Move",
-        pfRuleResolution: draw(9) ? "Move" : "Remove",
-      } as const;
-      const moved = await ask(moveToVault, { entities, targetState, conflictResolutions });
-      assert.ok(
-        moved.entities.length === entities.length &&
-          moved.entities.every((record) => sameVault(record, targetState)),
-      );
-    }
-    for (const name of collectionNames) {
-      for (const { attributes: row } of store.collections[name].models) {
-        for (const [relation, into] of Object.entries(relationsOf[name])) {
-          for (const reference of referencesIn(row[relation])) {
-            const target = store.collections[into].findById(reference)?.attributes;
-            assert.ok(target, `step ${step}: ${name}.${relation} leads nowhere`);
-            const mustMatch = sameVaultRelations.includes(relation) || name.endsWith("_shared");
-            assert.ok(
-              !mustMatch || sameVault(row, target),
-              `step ${step}: ${name}.${relation} leads into another vault`,
-            );
-          }
-        }
-      }
-    }
-  }
+  const { changed } = await change([jump], TEAM, { select_credentials_mode });
+  assert.deepEqual(
+    changed.map((host) => [(host as Host).label, host.is_shared]),
+    [["edited", true]],
+  );
 });
