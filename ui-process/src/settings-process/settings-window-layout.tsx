@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { shallowEqual, useDispatch, useSelector } from "react-redux";
 import { currentPathSelector, setPath } from "#shared/state/navigation.ts";
 import { NavigationPanel } from "../app/navigation/navigation-panel.tsx";
@@ -7,7 +8,7 @@ import { Typography } from "../kit/text/typography.tsx";
 import { PORTAL_PATH } from "./portal/portal-pages.ts";
 import { SettingsFooter } from "./settings-footer.tsx";
 import { offeredScreensSelector } from "./settings-navigation.ts";
-import { findScreen } from "./settings-screens.ts";
+import { ACCOUNT_PATH, findScreen, settingsScreens } from "./settings-screens.ts";
 
 const useStyles = defineStyles()({ title: { marginLeft: 7 } });
 
@@ -18,6 +19,11 @@ export function SettingsWindowLayout() {
   const screens = useSelector(offeredScreensSelector, shallowEqual);
   const screen = findScreen(screens, currentPath);
   const navigate = (path: string) => void dispatch(setPath(path));
+  // A page can stop being offered while it is shown, for example when the user leaves their team.
+  const isWithdrawn = !screen && findScreen(settingsScreens, currentPath) !== undefined;
+  useEffect(() => {
+    if (isWithdrawn) navigate(ACCOUNT_PATH);
+  }, [isWithdrawn]);
 
   const title = (
     <Typography variant="h3" color="primary" className={classes.title}>

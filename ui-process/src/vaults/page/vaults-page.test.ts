@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
-import { deleteVault } from "#shared/actions/team.ts";
+import { deleteVault, leaveTeam } from "#shared/actions/team.ts";
 import { Host } from "#shared/records/host.ts";
 import { openSettingsWindow } from "#shared/state/navigation.ts";
 import { fetchVaultKeyloomProfiles } from "#shared/state/vault-keyloom-profiles.ts";
@@ -219,5 +219,10 @@ test("the Vaults page, in the programs of an owner and a member", { timeout: 600
       "ecdsa C\nssh-rsa A\na-security-key A",
     );
     assert.equal(await ada.panel.count(), 0);
+  });
+
+  await t.test("a member who leaves the team is taken to the Account page", async () => {
+    await bob.ask(leaveTeam, undefined);
+    await his.page.waitForFunction(() => storeForUi.store.getState().navigation.localPath === "/account");
   });
 });
