@@ -10,6 +10,7 @@ const testPrograms = {
   zsh: "zsh",
   fish: "fish",
   openssl: "openssl",
+  oathtool: "oathtool",
   "gnome-keyring-daemon": "gnome-keyring",
   tcsh: "tcsh",
   "mosh-client": "mosh",

@@ -73,6 +73,9 @@ const schema = `
     account_id INTEGER PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
     preferences TEXT NOT NULL
   ) STRICT;
+  CREATE TABLE IF NOT EXISTS survey_answers (
+    account_id INTEGER PRIMARY KEY REFERENCES accounts ON DELETE CASCADE
+  ) STRICT;
   CREATE TABLE IF NOT EXISTS sign_on_identities (
     issuer TEXT NOT NULL,
     subject TEXT NOT NULL,

@@ -10,6 +10,7 @@ import { Enterprises } from "./enterprises/enterprises.ts";
 import { Mailbox } from "./mail/mailbox.ts";
 import { MailedCodes } from "./mail/mailed-codes.ts";
 import { MailedLinks } from "./mail/mailed-links.ts";
+import { Messages } from "./messages/messages.ts";
 import { Notices } from "./realtime/notices.ts";
 import { RealtimeTokens } from "./realtime/realtime-tokens.ts";
 import { SignOnProviders } from "./sign-on/sign-on-providers.ts";
@@ -39,6 +40,7 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
   const vaults = new Vaults(database, rights, participants, notices);
   const teams = new Teams({ database, rights, clocks, participants, vaults, notices });
   const links = new MailedLinks(database, mailbox, accounts, sessions, teams);
+  const teammates = new Teammates(database, accounts, rights);
   return {
     database,
     mailbox,
@@ -54,7 +56,8 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
     records: new Records(database, rights, clocks, notices),
     rights,
     teams,
-    teammates: new Teammates(database, accounts, rights),
+    teammates,
+    messages: new Messages({ database, mailbox, rights, teammates }),
     invitations: new Invitations({ database, accounts, rights, teams, notices, mailbox, links }),
     vaults,
     participants,

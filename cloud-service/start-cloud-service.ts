@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import type { AddressInfo, Socket } from "node:net";
 import { ApiEndpoints, GATEWAY_PATH, SYNC_SOCKET_PATH } from "#shared/cloud/api-endpoints.ts";
+import type { ServiceMessage } from "#shared/cloud/messages.ts";
 import type { CloudMail as Mail } from "#shared/cloud/service-process.ts";
 import { ACCOUNT_SITE_PATH } from "#shared/cloud/sign-on.ts";
 import type { Account } from "./accounts/accounts.ts";
@@ -36,7 +37,12 @@ export interface CloudService {
   accept(connection: Socket): void;
   /** The mails that it has sent, the latest first. */
   readMails(): Mail[];
-  setAccount(email: string, changes: { schema?: Account["encryption_schema"]; features?: object }): void;
+  setAccount(
+    email: string,
+    changes: { schema?: Account["encryption_schema"]; features?: object; registeredAt?: number },
+  ): void;
+  /** Sends these messages to an account besides the usual ones, in place of those added before. */
+  setMessages(email: string, ...messages: ServiceMessage[]): void;
   /** No device uploads these two. */
   setAvatar(email: string, picture: Uint8Array | null): void;
   setDeviceKey(deviceId: number, publicKey: string): void;
@@ -88,6 +94,7 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
   else await once(server.listen(options.port ?? 0, "127.0.0.1"), "listening");
   const address = options.heldAddress ?? `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   links.address = options.publicAddress ?? address;
+  parts.messages.asksForSurvey = !options.heldAddress;
   accounts.removeExpired();
   const cleaning = setInterval(() => accounts.removeExpired(), CLEANING_MS).unref();
 
@@ -95,11 +102,17 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
     address,
     accept: (connection) => void server.emit("connection", connection),
     readMails: () => mailbox.read(),
-    setAccount(email, { schema, features }) {
+    setAccount(email, { schema, features, registeredAt }) {
       accounts.change(accounts.find(email)!.id, {
         ...(schema && { encryption_schema: schema }),
+        ...(registeredAt && { registered_at: registeredAt }),
         ...(features && { features: JSON.stringify(features) }),
       });
+    },
+    setMessages(email, ...messages) {
+      const account = accounts.find(email)!;
+      parts.messages.setAdded(account, messages);
+      notices.tell([account.id], "account");
     },
     setAvatar(email, picture) {
       const account = accounts.find(email)!;

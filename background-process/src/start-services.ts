@@ -15,6 +15,9 @@ import { serveAccountRequests } from "./account/account-requests.ts";
 import type { ApiFacade } from "./account/api-facade.ts";
 import { continueStartup } from "./account/continue-startup.ts";
 import { getDeviceToken } from "./account/device-info.ts";
+import { watchForcedTwoFactor } from "./account/forced-two-factor.ts";
+import { DecryptionKeyNotFoundError } from "./account/local-data.ts";
+import { recoverFromLostKey } from "./account/lost-key-recovery.ts";
 import { makeFacade } from "./account/make-facade.ts";
 import { userProfileFromSettings } from "./account/user-profile.ts";
 import { backfillDeprecatedUserId, watchSession } from "./account/watch-session.ts";
@@ -28,6 +31,10 @@ import { serveBiometricKeys } from "./keychain/biometric-keys.ts";
 import { serveKeychainRemoval } from "./keychain/keychain-removal.ts";
 import { serveKeychainRequests } from "./keychain/keychain-requests.ts";
 import { serveKnownHostRequests } from "./known-hosts/known-host-requests.ts";
+import { serveLocalTerminalRequests } from "./local-terminal/local-terminal-requests.ts";
+import { watchFullScreenMessages } from "./messages/full-screen-messages.ts";
+import { serveMessageRequests } from "./messages/message-requests.ts";
+import { watchSurvey } from "./messages/watch-survey.ts";
 import { watchRealtime } from "./realtime/watch-realtime.ts";
 import { serveSnippetRequests } from "./snippets/snippet-requests.ts";
 import { DatabaseError } from "./storage/database/database-error.ts";
@@ -76,7 +83,18 @@ export async function startServices(facts: StartFacts): Promise<void> {
   }
   for (const serve of [serveBiometricKeys, serveKeychainRemoval])
     runner.run(keepRunning(serve), records, sepKeys);
-  for (const serve of [serveAccountRequests, serveSyncRequests, watchTeam, watchRealtime, serveVaultChanges])
+  for (const serve of [
+    serveAccountRequests,
+    serveLocalTerminalRequests,
+    serveMessageRequests,
+    watchForcedTwoFactor,
+    watchFullScreenMessages,
+    watchSurvey,
+    serveSyncRequests,
+    watchTeam,
+    watchRealtime,
+    serveVaultChanges,
+  ])
     runner.run(keepRunning(serve), facade);
   // Neither analytics nor experiments have a service: events are discarded, and the user is in no experiment.
   const { dispatch } = store;
@@ -90,7 +108,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
   runner.run(continueStartup, { facade, sepKeys, askToSignIn });
 }
 
-/** While this device's key is unavailable, nothing is opened, created or deleted. */
+/** While this device's key is unavailable, nothing is opened, created or deleted unless the user asks for it. */
 async function openRecords(
   facade: ApiFacade,
   { store, runner, isProgramStart }: Omit<StartFacts, "mainLink" | "releaseRequests">,
@@ -106,6 +124,8 @@ async function openRecords(
       }
       return;
     } catch (error) {
+      if (error instanceof DecryptionKeyNotFoundError)
+        return runner.run(recoverFromLostKey, facade).toPromise();
       logger.exception("The user's records cannot be opened", error);
       facade.store.database.close();
       const props = error instanceof DatabaseError ? { databaseProblem: error.message } : {};

@@ -5,6 +5,7 @@ import { describeAccount } from "../accounts/account-record.ts";
 import { drawSalts, drawSrpSpecs, timeText } from "../accounts/accounts.ts";
 import { setPassword, specsOfHash } from "../accounts/new-password.ts";
 import { WRONG_PASSWORD } from "../accounts/passwords.ts";
+import { signPortalToken } from "../accounts/portal-token.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { describeKeys, identify, signIn } from "../accounts/sign-in.ts";
 import { makeEnterpriseHandlers } from "../enterprises/enterprise-handlers.ts";
@@ -41,6 +42,12 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     ...makeRealtimeHandlers(parts),
 
     bulkAccount: (_, { account }) => describeAccount(parts, account),
+    getInAppMessages: (_, { account }) => ({
+      meta: { dot_type: null },
+      objects: parts.messages.list(account),
+    }),
+    sendFeedback: (answer, { account }) => parts.messages.takeSurveyAnswer(account, answer),
+    getProductboardToken: async (_, { account }) => ({ jwt: await signPortalToken(account) }),
     getUserProfile: (_, { account }) => ({ id: account.id }),
     getSettings: (_, { account }) => JSON.parse(account.settings),
     updateSettings(body, { account }) {

@@ -11,6 +11,7 @@ import {
   showOnboarding,
   showOnboardingInWindow,
   showPrimaryWindowForAnAction,
+  wasAppOpenedWithDeeplink,
 } from "#shared/state/navigation.ts";
 import { removeOpenedFilesAtLogout } from "../opened-files/remove-opened-files.ts";
 import { signInByBrowser } from "../sign-in/sign-in-by-browser.ts";
@@ -23,6 +24,10 @@ const productName = "Vellmar";
 export const windowRequests: ((app: MainApplication) => Workflow)[] = [
   function* answerPrimaryWindow(app) {
     yield* serveRequests(requestPrimaryWindowForAnAction, () => app.getPrimaryWindowForAnAction()?.id);
+  },
+
+  function* answerDeeplink(app) {
+    yield* serveRequests(wasAppOpenedWithDeeplink, () => app.options.deeplink !== null);
   },
 
   function* showPrimaryWindow(app) {

@@ -1,11 +1,16 @@
 import { put, select } from "typed-redux-saga";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { getSslVerificationStatus } from "#shared/state/api-certificate.ts";
-import { addLocalInAppMessage, type InAppMessage } from "#shared/state/in-app-messages.ts";
+import {
+  addLocalInAppMessage,
+  type InAppMessage,
+  LOCAL_MESSAGE_ACTION_SSL_VERIFICATION_FAILED,
+  TRANSIENT_MESSAGE_ID,
+} from "#shared/state/in-app-messages.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 
 const failureMessage = (): InAppMessage => ({
-  id: "ssl-verification-failed",
+  id: TRANSIENT_MESSAGE_ID,
   title: "Couldn't verify the SSL certificate",
   is_dismissible: false,
   is_seen: false,
@@ -14,7 +19,7 @@ const failureMessage = (): InAppMessage => ({
   type: "critical",
   button_name: "Contact support",
   body: "We don't allow untrusted connections to keep your data safe. Synchronization has been disabled.",
-  action: "LOCAL_MESSAGE_ACTION_SSL_VERIFICATION_FAILED",
+  action: LOCAL_MESSAGE_ACTION_SSL_VERIFICATION_FAILED,
   source: "local",
 });
 

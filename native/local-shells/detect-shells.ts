@@ -1,5 +1,7 @@
 import { execFile } from "node:child_process";
 import { constants } from "node:fs";
+import { realpath } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { type EnvironmentInfo, getEnvironment } from "#shared/environment/environment.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -9,6 +11,24 @@ type ShellValidator = (path: string) => Promise<string | null>;
 
 /** Returns the path if it is a program that this user may run. */
 const validateShell: ShellValidator = (path) => resolveAccessiblePath(path, constants.X_OK);
+
+/** The shells that this user can run, each once. */
+export async function detectRunnableShells(): Promise<string[]> {
+  const environment = getEnvironment();
+  if (environment.platform === "win") return detectWindowsShellList();
+  const listed = [...new Set(await detectUnixShells())];
+  // The host's files cannot be checked from inside the sandbox.
+  if (environment.platform === "linux" && environment.isOfficialFlatpak) return listed;
+
+  const shells = new Map<string, string>();
+  for (const path of listed) {
+    if (!(await validateShell(path))) continue;
+    // "/bin" is often a link to "/usr/bin". The file's own link is not followed: "sh" and "rbash" behave by their names.
+    const place = join(await realpath(dirname(path)), basename(path));
+    if (!shells.has(place) || path === environment.shellPath) shells.set(place, path);
+  }
+  return [...shells.values()];
+}
 
 /** The shells that this machine offers its users: those of "/etc/shells". */
 export async function detectUnixShells(): Promise<string[]> {

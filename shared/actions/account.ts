@@ -144,6 +144,10 @@ export const changePassword = createRequest<
   AccountFailure
 >("CHANGE_PASSWORD");
 export const deleteAccount = createRequest<Confirmation, unknown, AccountFailure>("DELETE_ACCOUNT");
+/** Only after the local key is lost. A user with an account has to confirm it. */
+export const removeLocalData = createRequest<Confirmation | undefined, void, AccountFailure>(
+  "REMOVE_LOCAL_DATA",
+);
 export const recoverAccount = createRequest<
   { securityToken: string; newPassword: string; authyToken?: string },
   unknown
@@ -172,6 +176,9 @@ interface OneTimeCode {
   otp_token: string;
 }
 
+/** How long the dialog says that two-factor sign-in is on before it closes. */
+export const TWO_FACTOR_SUCCESS_MS = 3000;
+
 export const enable2FA = createRequest<OneTimeCode, unknown, AccountFailure>("ENABLE_2FA");
 export const disable2FA = createRequest<OneTimeCode, unknown, AccountFailure>("DISABLE_2FA");
 export const otpRegisterProviderAuthy = createRequest<string, unknown, AccountFailure>(
@@ -179,7 +186,7 @@ export const otpRegisterProviderAuthy = createRequest<string, unknown, AccountFa
 );
 export const otpRegisterProviderTotp = createRequest<
   void,
-  { secret: string; [field: string]: unknown },
+  { secret: string; otpauth_url: string },
   AccountFailure
 >("OTP_REGISTER_PROVIDER_TOTP");
 
@@ -239,7 +246,6 @@ export const continueEnterpriseSso = createAction<{ accessToken: string; request
 
 // These payloads are defined by the workflows that serve them; add their types together with those.
 export const cleanDatabase = createRequest<unknown, unknown>("CLEAN_DATABASE");
-export const removeLocalData = createRequest<unknown, unknown>("REMOVE_LOCAL_DATA");
 export const teamUpdated = createAction<unknown>("TEAM_UPDATED");
 export const getOnlySharedEntities = createRequest<unknown, unknown>("GET_ONLY_SHARED_ENTITIES");
 export const closeCreateIdentityDialog = createAction<unknown>("CLOSE_CREATE_IDENTITY_DIALOG");

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { ApiEndpoints } from "./api-endpoints.ts";
 import * as enterprise from "./enterprise.ts";
+import { messageList, surveyAnswer } from "./messages.ts";
 import { channelName } from "./realtime.ts";
 import {
   accountRecord,
@@ -68,6 +69,14 @@ const serverTime = z.string();
 /** Every call of the service that this program makes and the service answers. */
 export const operations = {
   bulkAccount: operation("GET", ApiEndpoints.bulkAccount, nothing, accountRecord),
+  getInAppMessages: operation("GET", ApiEndpoints.inAppMessages, nothing, messageList, { isQuiet: true }),
+  sendFeedback: operation("POST", ApiEndpoints.sendFeedback, surveyAnswer, nothing, { isQuiet: true }),
+  getProductboardToken: operation(
+    "GET",
+    ApiEndpoints.productboardJwt,
+    nothing,
+    z.object({ jwt: z.string().regex(/^[\w.-]+$/) }),
+  ),
   getUserProfile: operation("GET", ApiEndpoints.userProfile, nothing, z.object({ id: serverId })),
   getSettings: operation("GET", ApiEndpoints.settings, nothing, userSettings),
   updateSettings: operation(

@@ -16,7 +16,7 @@ export const credentialNames = [
 
 export type CredentialName = (typeof credentialNames)[number];
 
-const secretKeys = new Set<string>(["localKey", "legacyLocalKey", ...credentialNames]);
+const secretKeys = new Set<string>(["localKey", "legacyLocalKey", "localhost", ...credentialNames]);
 
 /** Whether a setting is hidden from pages, which can neither read nor change it. */
 export function isSecretSetting(key: string): boolean {

@@ -2,6 +2,18 @@ import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
 import { createRequest } from "../actions/create-request.ts";
 
+export const MESSAGE_ACTION_MIGRATE_TO_NEW_CRYPTO = "vellmar-message://migrate-to-new-crypto";
+/** A new member of the team waits for access to its vaults. */
+export const MESSAGE_ACTION_KEX = "vellmar-message://kex";
+export const MESSAGE_ACTION_CES_SURVEY = "vellmar-message://ces-survey";
+export const LOCAL_MESSAGE_ACTION_SSL_VERIFICATION_FAILED = "LOCAL_MESSAGE_ACTION_SSL_VERIFICATION_FAILED";
+export const LOCAL_MESSAGE_ACTION_CLEANUP_SEP_KEYS = "LOCAL_MESSAGE_ACTION_CLEANUP_SEP_KEYS";
+
+/** The one message that is never stored, because it only holds while the program runs. */
+export const TRANSIENT_MESSAGE_ID = "ssl-verification-failed";
+
+export const MIGRATION_DIALOG = "MigrateToNewCryptoSystemScreen";
+
 /** A notice of the bell list, under the names that the cloud service uses. */
 export interface InAppMessage {
   id: string | number;
@@ -16,6 +28,16 @@ export interface InAppMessage {
   created_at?: Date;
   source?: "local" | "server";
   local_id?: number;
+  /** It pops up by itself until it has been seen. */
+  instant?: boolean;
+  /** The user has removed it, but the service may go on sending it. */
+  dismissed?: boolean;
+  message_attributes?: {
+    user_pk?: number;
+    user_email?: string;
+    full_name?: string;
+    number_of_reminders?: number;
+  };
   [field: string]: unknown;
 }
 
@@ -44,13 +66,13 @@ export const updateInAppMessages = createRequest<InAppMessage[], InAppMessage[],
 export const removeInAppMessages = createRequest<MessageId[], MessageId[], Failure>("REMOVE_IN_APP_MESSAGES");
 export const dismissInAppMessage = createRequest<unknown, unknown, Failure>("DISMISS_IN_APP_MESSAGE");
 export const inAppMessageDetailsPressed = createAction<{
-  teamMemberID?: number;
+  teamMemberID?: string;
   messageAction?: string;
   auto?: boolean;
 }>("IN_APP_MESSAGE_DETAILS_PRESSED");
 export const inAppMessageListScreenOpened = createAction("IN_APP_MESSAGE_LIST_SCREEN_OPENED");
 export const getInAppMessagesOnPushNotification = createAction("GET_IN_APP_MESSAGES_ON_PUSH_NOTIFICATION");
-export const showFullScreenInAppMessages = createAction<unknown>("SHOW_FULL_SCREEN_IN_APP_MESSAGES");
+export const showFullScreenInAppMessages = createAction<InAppMessage[]>("SHOW_FULL_SCREEN_IN_APP_MESSAGES");
 
 const initialState: InAppMessagesState = { objects: [], meta: { dot_type: null } };
 

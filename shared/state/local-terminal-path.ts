@@ -1,5 +1,6 @@
 import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
+import { createRequest } from "../actions/create-request.ts";
 import type { RootState } from "./root-reducer.ts";
 
 /** Which shell local terminals run; `null` leaves the choice to the system. */
@@ -8,6 +9,8 @@ export interface LocalTerminalPathState {
   customPaths: string[];
 }
 
+/** The shells that can be run on this machine, each once. */
+export const detectShells = createRequest<void, string[]>("DETECT_SHELLS");
 export const addCustomLocalTerminalPath = createAction<string>("ADD_CUSTOM_LOCAL_TERMINAL_PATH");
 export const removeCustomLocalTerminalPath = createAction<string>("REMOVE_CUSTOM_LOCAL_TERMINAL_PATH");
 export const setLocalTerminalPath = createAction<{ path: string } | undefined>("SET_LOCAL_TERMINAL_PATH");

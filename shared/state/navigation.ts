@@ -83,7 +83,8 @@ export const navigateSettings = createAction<string | undefined>("NAVIGATE_SETTI
 export const openKeychainAndEditMultikeyForm = createAction(
   "@MULTI_KEY/OPEN_KEYCHAIN_AND_EDIT_MULTIKEY_FORM",
 );
-export const recoverFromDecryptionError = createAction("RECOVER_FROM_DECRYPTION_ERROR");
+/** The payload tells whether a user has logged in during the recovery. */
+export const recoverFromDecryptionError = createAction<boolean>("RECOVER_FROM_DECRYPTION_ERROR");
 /** Opens one of the vendor's web pages by its name. */
 export const redirectTo = createAction<string>("REDIRECT_TO");
 
@@ -91,6 +92,7 @@ export const showOnboarding = createRequest<string, unknown>("SHOW_ONBOARDING");
 export const showOnboardingInWindow = createRequest<{ targetWindowId: number; from: string }, unknown>(
   "SHOW_ONBOARDING_IN_WINDOW",
 );
+export const wasAppOpenedWithDeeplink = createRequest<void, boolean>("WAS_APP_OPENED_WITH_DEEPLINK");
 export const showPrimaryWindowForAnAction = createRequest<void, number>("SHOW_PRIMARY_WINDOW_FOR_AN_ACTION");
 export const requestPrimaryWindowForAnAction = createRequest<void, number | undefined>(
   "REQUEST_PRIMARY_WINDOW_FOR_AN_ACTION",

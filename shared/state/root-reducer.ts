@@ -20,6 +20,7 @@ import { keyloom } from "./keyloom.ts";
 import { layout } from "./layout.ts";
 import { lifecycle, rehydrate } from "./lifecycle.ts";
 import { localTerminalPath } from "./local-terminal-path.ts";
+import { localhost } from "./localhost.ts";
 import { multiKey } from "./multi-key.ts";
 import { multiplayer } from "./multiplayer.ts";
 import { nativeTheme } from "./native-theme.ts";
@@ -72,6 +73,7 @@ const replicatedSlices = {
   keyloom,
   layout,
   lifecycle,
+  localhost,
   localTerminalPath,
   multiKey,
   multiplayer,

@@ -2,6 +2,7 @@ import { call, put, select } from "typed-redux-saga";
 import * as requests from "#shared/actions/account.ts";
 import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { attemptAsync } from "#shared/result.ts";
+import { getInAppMessages } from "#shared/state/in-app-messages.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { sync, tryFixSharingSetup } from "#shared/state/sync.ts";
 import {
@@ -106,6 +107,7 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
   });
   yield* serve(requests.updateUserFullName, (name) => refreshed(api.setFullName(name)));
   yield* serve(requests.setEmailPreferences, (preferences) => api.setEmailPreferences(preferences));
+  yield* serve(requests.getProductboardToken, () => api.getProductboardToken());
   yield* serve(requests.confirmEmail, () => api.confirmEmail());
   yield* serve(requests.resetPassword, (email) => api.resetPassword(email));
   yield* serve(requests.sendVerificationCode, () => api.sendVerificationCode());
@@ -183,6 +185,7 @@ function* migrateAccount(facade: ApiFacade, password: string): Workflow<void> {
   });
   if (settings) yield* applySettings(settings, changes);
   yield* callRequest(requests.refreshUserProfile, undefined);
+  yield* put(getInAppMessages.request());
   yield* callRequest(sync, "sync-all-data");
 }
 

@@ -25,6 +25,7 @@ import type { StoreParts } from "../storage/store-parts.ts";
 import { SyncApiService } from "../sync/sync-api-service.ts";
 import { SyncService } from "../sync/sync-service.ts";
 import { type AfterLogin, AuthService, getStoredSchema } from "./auth-service.ts";
+import { setDeviceToken } from "./device-info.ts";
 import { LocalData } from "./local-data.ts";
 import { PasswordChanges } from "./password-changes.ts";
 import { type SecurityToken, SecurityTokenCache } from "./security-token-cache.ts";
@@ -186,6 +187,18 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     await this.auth.logout();
     this.#compactDatabase();
     await Promise.race([farewell, new Promise((resolve) => setTimeout(resolve, FAREWELL_MS).unref())]);
+  }
+
+  /** Erases everything that was encrypted with a lost key, and keeps only whose device this is. */
+  async removeUnreadableData(newDeviceToken: string): Promise<void> {
+    this.credentialsStorage.deleteAllCredentials();
+    LocalStorage.removeDeprecatedLocalhost();
+    await this.settings.setDeprecatedLastSync(undefined);
+    await this.store.init();
+    await this.#clearData();
+    this.store.databaseMetadataRepository.setDeviceToken(newDeviceToken);
+    setDeviceToken(newDeviceToken);
+    this.#compactDatabase();
   }
 
   async getSecurityToken(password: string): Promise<SecurityToken> {

@@ -3,6 +3,7 @@ import type { Action } from "#shared/actions/create-action.ts";
 import type { BodyOf } from "#shared/cloud/operations.ts";
 import type { AccountRecord, Salts, SignInAnswer } from "#shared/cloud/records.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { markWhatsNewSeen } from "#shared/device-settings/whats-new.ts";
 import { SafeToLogError } from "#shared/errors.ts";
 import { accountFeatureToggles } from "#shared/state/user.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
@@ -64,8 +65,9 @@ export class AuthService {
     this.#parts = parts;
   }
 
-  signUp(request: SignUpRequest): Promise<void> {
-    return this.#parts.gRPCApi.signUp(request);
+  async signUp(request: SignUpRequest): Promise<void> {
+    await this.#parts.gRPCApi.signUp(request);
+    markWhatsNewSeen();
   }
 
   getSecurityToken(password: string, schema: EncryptionSchema): Promise<SecurityToken> {
@@ -96,7 +98,8 @@ export class AuthService {
     );
   }
 
-  async login(fields: LoginFields): Promise<SignInAnswer> {
+  /** A `newDeviceToken` is only sent; storing it once the service has accepted it is up to the caller. */
+  async login(fields: LoginFields, newDeviceToken?: string): Promise<SignInAnswer> {
     const { api, gRPCApi, settings, metadata } = this.#parts;
     const {
       username,
@@ -107,13 +110,13 @@ export class AuthService {
     } = fields;
     const email = firebase_token || accessToken ? "" : username.trim();
     const isStoredUser = username.trim().toLowerCase() === settings.getDeprecatedUserStr()?.toLowerCase();
-    setDeviceToken(metadata.getDeviceToken());
+    if (!newDeviceToken) setDeviceToken(metadata.getDeviceToken());
     const common = {
       email,
       firebase_token,
       authy_token,
       domain_sso_token: accessToken,
-      device: describeDevice(),
+      device: { ...describeDevice(), ...(newDeviceToken && { token: newDeviceToken }) },
     };
     const answer = await unlessNotMigrated(
       () => gRPCApi.login({ ...common, password }),

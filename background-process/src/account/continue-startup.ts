@@ -1,4 +1,4 @@
-import { call, put } from "typed-redux-saga";
+import { call, fork, put } from "typed-redux-saga";
 import { analytics } from "#shared/actions/analytics.ts";
 import { cleanupSepKeys } from "#shared/actions/entities.ts";
 import { callRequest, type Workflow } from "#shared/actions/requests.ts";
@@ -9,6 +9,7 @@ import { attemptAsync } from "#shared/result.ts";
 import type { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
 import { showOnboarding } from "#shared/state/navigation.ts";
 import { initSyncOptions } from "#shared/state/sync.ts";
+import { maybeShowWhatsNew } from "../messages/whats-new.ts";
 import type { ApiFacade } from "./api-facade.ts";
 import { describeDevice } from "./device-info.ts";
 import { signInGate } from "./sign-in-gate.ts";
@@ -44,7 +45,9 @@ export function* continueStartup({ facade, sepKeys, askToSignIn }: StartUp): Wor
   const { isRestored, isFreeUser } = yield* call(() => facade.tryToRestoreUser(userId));
   if (isRestored) yield* signInGate(facade, true);
   else yield* call(askToSignIn);
-  if (isRestored && !isFreeUser) yield* signInRememberedUser(facade);
+  if (!isRestored || isFreeUser) return;
+  yield* fork(maybeShowWhatsNew);
+  yield* signInRememberedUser(facade);
 }
 
 /** The program is usable afterwards, however the welcome flow ends. */

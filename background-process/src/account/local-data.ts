@@ -1,6 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { CredentialsStorage } from "../encryption/credentials-storage.ts";
 import { CryptoError } from "../encryption/crypto-error.ts";
@@ -21,6 +22,11 @@ import { MigrationLog } from "../encryption/migration-log.ts";
 import type { SettingsCollection } from "../storage/settings-collection.ts";
 import type { Store } from "../storage/store.ts";
 
+/** The key store has answered, and the key with which the records were encrypted is not in it. */
+export class DecryptionKeyNotFoundError extends Error {
+  override name = "DecryptionKeyNotFoundError";
+}
+
 /** Opens the data that is encrypted with this device's key, and migrates older installations to that key. */
 export class LocalData {
   readonly #store: Store;
@@ -33,6 +39,12 @@ export class LocalData {
     this.#store = store;
     this.#settings = settings;
     this.#credentials = credentials;
+  }
+
+  /** Encrypts with this device's key, once the data is open. */
+  get cryptor(): Cryptor {
+    invariant(this.#localCryptoSystem);
+    return this.#localCryptoSystem;
   }
 
   /** Fails while this device's key is unavailable; nothing is then opened, created or deleted. */
@@ -157,6 +169,7 @@ async function getLocalKey(): Promise<{ key: string; isNew: boolean }> {
   if (localKey.status === "found") return { key: localKey.key, isNew: false };
   if (localKey.status === "unreachable") throw localKey.reason;
   // Creating a new key would make the records encrypted with the missing one unreadable for good.
-  if (LocalStorage.getLocalKeyIsReady()) throw new Error("The key of this device is missing");
+  if (LocalStorage.getLocalKeyIsReady())
+    throw new DecryptionKeyNotFoundError("The key of this device is missing");
   return { key: await createLocalKey(), isNew: true };
 }

@@ -17,6 +17,9 @@ import { newestOf } from "./newest-of.ts";
 /** The cloud service's operations. Responses are validated here and typed from here on. */
 export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
   bulkAccount = newestOf(() => this.#call("bulkAccount"));
+  getInAppMessages = newestOf(() => this.#call("getInAppMessages"));
+  sendFeedback = (answer: BodyOf<"sendFeedback">) => this.#call("sendFeedback", answer);
+  getProductboardToken = () => this.#call("getProductboardToken");
   getUserProfile = () => this.#call("getUserProfile");
   getSettings = (signal?: AbortSignal) => this.#call("getSettings", undefined, signal);
   updateSettings = (settings: BodyOf<"updateSettings">, signal?: AbortSignal) =>

@@ -49,6 +49,10 @@ export class DatabaseMetadataRepository {
     return text;
   }
 
+  setDeviceToken(text: string): void {
+    this.#opened.put({ key: DEVICE_TOKEN, text });
+  }
+
   /**
    * Fails if the cryptor cannot decrypt the stored data. A new store accepts any cryptor and from then on only that
    * one.

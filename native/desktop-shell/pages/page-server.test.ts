@@ -13,6 +13,7 @@ test("only our own browser's pages get an answer", async (t) => {
   const folder = join(temporaryFolder(t), "pages");
   mkdirSync(folder);
   writeFileSync(join(folder, "page.html"), '<style nonce="__NONCE__"></style>');
+  writeFileSync(join(folder, "clip.mp4"), "0123456789");
   writeFileSync(join(folder, "..", "secret.html"), "secret");
   const server = new PageServer(await HeldServer.listen(), async () => folder);
   t.after(() => server.close());
@@ -38,6 +39,8 @@ test("only our own browser's pages get an answer", async (t) => {
 
   const cases: [what: string, status: number, path: string, headers: OutgoingHttpHeaders][] = [
     ["our page", 200, "/page.html", { host, cookie }],
+    ["a part of a video", 206, "/clip.mp4", { host, cookie, range: "bytes=4-" }],
+    ["a part beyond its end", 416, "/clip.mp4", { host, cookie, range: "bytes=10-" }],
     ["no key", 403, "/page.html", { host }],
     ["a wrong key", 403, "/page.html", { host, cookie: `${name}=${"x".repeat(value.length)}` }],
     ["the address instead of the name", 403, "/page.html", { host: `127.0.0.1:${port}`, cookie }],

@@ -3,6 +3,7 @@ import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import { watchCommandPalette } from "../command-palette/watch-command-palette.ts";
 import { flowForms } from "../connection-flow/flow-forms.ts";
 import { ServiceProvidersContext } from "../services/service-providers-context.ts";
+import { followColorScheme } from "../sessions/follow-color-scheme.ts";
 import { watchReconnectQueue } from "../sessions/reconnect/reconnect-queue.ts";
 import { restoreTerminals } from "../sessions/restore-terminals.ts";
 import { watchSessions } from "../sessions/session-workflows.ts";
@@ -34,6 +35,7 @@ const connectionWorkflows = {
   watchWorkspaceConnections,
   watchSessions,
   watchHistories,
+  followColorScheme,
   watchReconnectQueue,
   watchOpening,
   watchEnterHosts,

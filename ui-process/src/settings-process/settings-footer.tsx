@@ -12,7 +12,7 @@ import {
   redirectToSupportPage,
 } from "../base/desktop/external-links.ts";
 import { defineStyles } from "../kit/define-styles.ts";
-import { DownArrowIcon } from "../kit/icons/interface-icons.tsx";
+import { CheckIcon, DownArrowIcon } from "../kit/icons/interface-icons.tsx";
 import { Menu } from "../kit/menus/menu.tsx";
 import { MenuItem } from "../kit/menus/menu-item.tsx";
 import { BookIcon, BugIcon, BulbIcon, ChangesIcon, StarIcon, ThemeIcon } from "./settings-icons.tsx";
@@ -113,7 +113,12 @@ function ThemeChooser() {
       />
       <Menu {...menu} onClose={close} style={{ minWidth: 180 }}>
         {(Object.keys(themeNames) as ThemeChoice[]).map((choice) => (
-          <MenuItem key={choice} selected={choice === chosen} onClick={() => choose(choice)}>
+          <MenuItem
+            key={choice}
+            selected={choice === chosen}
+            endAdornment={choice === chosen && <CheckIcon />}
+            onClick={() => choose(choice)}
+          >
             {themeNames[choice]}
           </MenuItem>
         ))}

@@ -1,10 +1,12 @@
 import type { ComponentType } from "react";
+import { bootData } from "#page-bridge/boot-data.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { hasTeamWithOwnerSelector } from "#shared/state/user.ts";
 import { FolderIcon, PersonIcon, VaultsIcon } from "../app/navigation/navigation-icons.tsx";
 import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import type { Icon } from "../kit/icons/create-icon.tsx";
 import { PORTAL_PATH, portalPages } from "./portal/portal-pages.ts";
+import { CodeIcon, FlaskIcon, KeyboardIcon, TerminalIcon } from "./settings-icons.tsx";
 
 export const ACCOUNT_PATH = "/account";
 
@@ -19,6 +21,8 @@ interface ScreenDescription {
   load(): Promise<ComponentType>;
 }
 
+const isForDevelopers = () => bootData.hasDeveloperTools;
+
 /** In the order of the tabs: Account, Terminal, Shortcuts, SFTP, Logs, Keyloom, Vaults, the team's pages. */
 const descriptions: ScreenDescription[] = [
   {
@@ -26,7 +30,16 @@ const descriptions: ScreenDescription[] = [
     tab: { title: "Account", icon: PersonIcon },
     load: async () => (await import("./account/account-page.tsx")).AccountPage,
   },
-
+  {
+    path: "/terminal",
+    tab: { title: "Terminal", icon: TerminalIcon },
+    load: async () => (await import("./terminal/terminal-settings-page.tsx")).TerminalSettingsPage,
+  },
+  {
+    path: "/shortcuts",
+    tab: { title: "Shortcuts", icon: KeyboardIcon },
+    load: async () => (await import("./shortcuts/keyboard-shortcuts-page.tsx")).KeyboardShortcutsPage,
+  },
   {
     path: "/sftp",
     tab: { title: "SFTP", icon: FolderIcon },
@@ -40,6 +53,18 @@ const descriptions: ScreenDescription[] = [
     load: async () => (await import("../vaults/page/vaults-page.tsx")).Vaults,
   },
 
+  {
+    path: "/developer-tools",
+    tab: { title: "Developer Tools", icon: CodeIcon },
+    isOffered: isForDevelopers,
+    load: async () => (await import("./developer/developer-tools-page.tsx")).DeveloperToolsPage,
+  },
+  {
+    path: "/qa-helpers",
+    tab: { title: "QA Helpers", icon: FlaskIcon },
+    isOffered: isForDevelopers,
+    load: async () => (await import("./developer/qa-helpers-page.tsx")).QaHelpersPage,
+  },
   {
     path: `${PORTAL_PATH}main`,
     otherPaths: portalPages.map((page) => PORTAL_PATH + page),

@@ -1,15 +1,17 @@
 import { call, put, select, take, takeEvery } from "typed-redux-saga";
 import { openSshAddressFromDeepLink } from "#shared/actions/deep-links.ts";
-import type { Workflow } from "#shared/actions/requests.ts";
+import { callRequest, type Workflow } from "#shared/actions/requests.ts";
 import { openConnectionsInExistedWindow } from "#shared/actions/windows.ts";
 import {
   Connection,
   type ConnectionInit,
   type TransferableConnection,
 } from "#shared/connecting/connection.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
 import { Host } from "#shared/records/host.ts";
 import { isAuthorizedSelector, setAuthorized } from "#shared/state/authorized.ts";
 import { localTerminalPathSelector } from "#shared/state/local-terminal-path.ts";
+import { localhostSelector, refreshLocalhost, setLocalhost } from "#shared/state/localhost.ts";
 import { openLocalTerminal, openSerialConnection, openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import {
@@ -29,6 +31,11 @@ export function* watchOpening({ dispatch }: Pick<WindowSingletons, "dispatch">):
 
   yield* takeEvery(openLocalTerminal, function* ({ payload }): Workflow {
     if (!isForThisWindow(payload)) return;
+    if (getEnvironment().isSandbox) {
+      const host = yield* obtainLocalhost();
+      if (host) yield* open({ protocol: "ssh", host }, payload);
+      return;
+    }
     const shellPath = yield* select(localTerminalPathSelector);
     yield* open({ protocol: "local", shellPath }, payload);
   });
@@ -56,6 +63,18 @@ export function* watchOpening({ dispatch }: Pick<WindowSingletons, "dispatch">):
       }
     }
   });
+}
+
+/** A sandbox has no shell of the machine, so it logs in over SSH. The user is asked for that login once. */
+function* obtainLocalhost(): Workflow<Host | undefined> {
+  if (!(yield* callRequest(refreshLocalhost, undefined))) {
+    const { LocalhostCredentialsDialog } = yield* call(
+      () => import("../connection-flow/localhost-credentials-dialog.tsx"),
+    );
+    const credentials = yield* call(() => LocalhostCredentialsDialog({}));
+    if (credentials) yield* callRequest(setLocalhost, credentials);
+  }
+  return yield* select(localhostSelector);
 }
 
 /** The tab that shows another person's terminal already. */

@@ -2,6 +2,10 @@ import { type DialogRegistry, loadRegisteredDialog } from "../../base/dialogs/re
 
 /** The dialogs that any process can request by name. Add a line here for each new one. */
 export const dialogRegistry: DialogRegistry = {
+  AddSecondDeviceDialog: {
+    load: async () => (await import("../../account/add-second-device-dialog.tsx")).AddSecondDeviceDialog,
+    kit: true,
+  },
   BlockAccess: { load: async () => (await import("../../sign-in/block-access.tsx")).BlockAccess },
   ChangeVault: {
     load: async () => (await import("../../vaults/change-vault/change-vault.tsx")).ChangeVault,
@@ -12,6 +16,10 @@ export const dialogRegistry: DialogRegistry = {
     load: async () => (await import("../../sign-in/create-account/account-dialogs.tsx")).CreateAccountDialog,
     animated: true,
   },
+  DecryptionKeyNotFoundDialog: {
+    load: async () =>
+      (await import("../../account/decryption-key-not-found-dialog.tsx")).DecryptionKeyNotFoundDialog,
+  },
   FreeFeatures: {
     load: async () => (await import("../../sign-in/create-account/account-dialogs.tsx")).FreeFeatures,
     animated: true,
@@ -20,12 +28,26 @@ export const dialogRegistry: DialogRegistry = {
     load: async () => (await import("../../welcome/full-screen-welcome-flow.tsx")).FullScreenWelcomeFlow,
   },
   LogOut: { load: async () => (await import("../../sign-in/log-out/log-out.tsx")).LogOut, animated: true },
+  MigrateToNewCryptoSystemScreen: {
+    load: async () =>
+      (await import("../../account/migration/migrate-to-new-crypto-system-screen.tsx"))
+        .MigrateToNewCryptoSystemScreen,
+    animated: true,
+  },
+  OTPFlowDialog: {
+    load: async () => (await import("../../account/two-factor/otp-flow-dialog.tsx")).OTPFlowDialog,
+    kit: true,
+  },
   RecordsUnreachable: {
     load: async () => (await import("./records-unreachable.tsx")).RecordsUnreachable,
   },
   SignInScreen: {
     load: async () => (await import("../../sign-in/sign-in-screen.tsx")).SignInScreen,
     animated: true,
+  },
+  WhatsNewAnnouncementDialog: {
+    load: async () =>
+      (await import("../../messages/whats-new/whats-new-announcement-dialog.tsx")).WhatsNewAnnouncementDialog,
   },
 };
 

@@ -8,6 +8,7 @@ import { windowId } from "../../base/window/window-identity.ts";
 import { isJumpToButtonVisibleSelector } from "../../command-palette/palette-state.ts";
 import { cx, defineStyles } from "../../kit/define-styles.ts";
 import { createIcon } from "../../kit/icons/create-icon.tsx";
+import { NotificationBell } from "../../messages/bell/notification-bell.tsx";
 import { openNewTab } from "../../new-tab/open-new-tab.ts";
 import { TabDragOverlay } from "../../tabs/drag/tab-drag-overlay.tsx";
 import { BarButton, BarDivider } from "./bar-button.tsx";
@@ -73,6 +74,7 @@ export function TabBar() {
       {overflows && <BarDivider />}
       <AppUpdateButton />
       <div className={classes.toggle}>{themeColorsState === "terminal" && <SidePanelToggle />}</div>
+      <NotificationBell themeColorsState={themeColorsState} />
       <TabDragOverlay />
     </div>
   );

@@ -11,6 +11,7 @@ import { loadOnFirstUse } from "../../base/window/load-on-first-use.tsx";
 import { windowId } from "../../base/window/window-identity.ts";
 import { CommandPaletteHost } from "../../command-palette/command-palette-host.tsx";
 import { TerminalThemeColorsProvider } from "../../kit/colors/terminal-theme-colors.tsx";
+import { SurveyHost } from "../../messages/survey/survey-host.tsx";
 import { TabDragDropContext } from "../../tabs/drag/tab-drag-drop-context.tsx";
 import { MainTabs } from "../../tabs/main-tabs.tsx";
 import { selectShownTerminal, selectThemeColorsState } from "../../tabs/theme-colors-state.ts";
@@ -63,6 +64,7 @@ export function PrimaryWindow() {
         </WindowFrame>
       </TabDragDropContext>
       <CommandPaletteHost />
+      <SurveyHost />
     </TerminalThemeColorsProvider>
   );
 }

@@ -31,7 +31,7 @@ export function KeyCaps({ keys, className }: { keys: readonly string[]; classNam
   return (
     <span className={cx(classes.keys, className)}>
       {keys.map((key) => (
-        <kbd key={key} className={classes.key}>
+        <kbd key={key} data-single={key.length === 1 || undefined} className={classes.key}>
           {key}
         </kbd>
       ))}

@@ -1,6 +1,7 @@
 import {
   mdiAccountGroup,
   mdiAlertCircleOutline,
+  mdiCellphoneMessage,
   mdiCheckBold,
   mdiCloudLock,
   mdiConsole,
@@ -9,8 +10,11 @@ import {
   mdiEmailOutline,
   mdiFingerprint,
   mdiFormTextboxPassword,
+  mdiKeyRemove,
   mdiLockReset,
   mdiLogoutVariant,
+  mdiShieldLock,
+  mdiUpdate,
   mdiWifiOff,
 } from "@mdi/js";
 import { createIcon } from "./create-icon.tsx";
@@ -51,3 +55,7 @@ export const LogOutEmblem = createEmblem("LogOutEmblem", mdiLogoutVariant, "dang
 export const BiometricEmblem = createEmblem("BiometricEmblem", mdiFingerprint);
 export const ErrorEmblem = createEmblem("ErrorEmblem", mdiAlertCircleOutline, "danger");
 export const OfflineEmblem = createEmblem("OfflineEmblem", mdiWifiOff, "quiet");
+export const ShieldEmblem = createEmblem("ShieldEmblem", mdiShieldLock);
+export const PhoneEmblem = createEmblem("PhoneEmblem", mdiCellphoneMessage);
+export const UpdateEmblem = createEmblem("UpdateEmblem", mdiUpdate, "magic");
+export const LostKeyEmblem = createEmblem("LostKeyEmblem", mdiKeyRemove, "danger");

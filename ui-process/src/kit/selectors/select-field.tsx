@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { defineStyles } from "../define-styles.ts";
-import { DownArrowIcon } from "../icons/interface-icons.tsx";
+import { CheckIcon, DownArrowIcon } from "../icons/interface-icons.tsx";
 import { Menu } from "../menus/menu.tsx";
 import { MenuItem } from "../menus/menu-item.tsx";
 import { ellipsis, focusRing } from "../shared-rules.ts";
@@ -12,6 +12,8 @@ export interface SelectItem<Value> {
 }
 
 interface SelectFieldProps<Value> {
+  /** Of the button. */
+  id?: string;
   title: ReactNode;
   value: Value;
   onChange: (value: Value) => void;
@@ -56,6 +58,7 @@ const useStyles = defineStyles()({
 
 /** A title and a small button that picks one of a short list. */
 export function SelectField<Value>({
+  id,
   title,
   value,
   onChange,
@@ -71,7 +74,7 @@ export function SelectField<Value>({
       <Menu
         position="right"
         toggler={(isOpen) => (
-          <button type="button" disabled={disabled} className={classes.button}>
+          <button id={id} type="button" disabled={disabled} className={classes.button}>
             <span className={classes.name}>{shown?.name}</span>
             <DownArrowIcon className={cx(classes.arrow, isOpen && classes.turned)} />
           </button>
@@ -82,6 +85,7 @@ export function SelectField<Value>({
             <MenuItem
               key={item.name}
               selected={item === shown}
+              endAdornment={item === shown && <CheckIcon />}
               onClick={() => {
                 onChange(item.value);
                 closeMenu();

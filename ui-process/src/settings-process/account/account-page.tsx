@@ -1,19 +1,10 @@
 import { useSelector } from "react-redux";
-import { usernameSelector } from "#shared/state/user.ts";
-import {
-  SettingsSection,
-  SettingsTabContent,
-  SettingsText,
-  SettingsTitle,
-} from "../../base/settings/settings-layout.tsx";
+import { isUserAuthorizedSelector } from "#shared/state/user.ts";
+import { loadOnFirstUse } from "../../base/window/load-on-first-use.tsx";
+
+const SignedInView = loadOnFirstUse(async () => (await import("./signed-in-view.tsx")).SignedInView);
+const SignedOutView = loadOnFirstUse(async () => (await import("./signed-out-view.tsx")).SignedOutView);
 
 export function AccountPage() {
-  return (
-    <SettingsTabContent>
-      <SettingsSection>
-        <SettingsTitle>Account</SettingsTitle>
-        <SettingsText>{useSelector(usernameSelector) || "You are working without an account."}</SettingsText>
-      </SettingsSection>
-    </SettingsTabContent>
-  );
+  return useSelector(isUserAuthorizedSelector) ? <SignedInView /> : <SignedOutView />;
 }

@@ -5,7 +5,7 @@ import { DialogFooter } from "../../kit/dialogs/dialog-panel.tsx";
 import { BiometricEmblem, LogOutEmblem } from "../../kit/icons/emblems.tsx";
 import { Checkbox } from "../../kit/selectors/checkbox.tsx";
 import { FeatureCard } from "../parts/feature-card.tsx";
-import { Step } from "../parts/step.tsx";
+import { ErrorLine, Step } from "../parts/step.tsx";
 
 const useStyles = defineStyles()({
   screen: { display: "flex", flex: 1, flexDirection: "column", width: "100%", minHeight: 0 },
@@ -44,9 +44,10 @@ function Layout({ left, isDisabled, isLoggingOut, onLogOut, children }: LayoutPr
 
 export function LogoutMainScreen({
   leftButtonTitle,
+  error,
   onBack,
   ...props
-}: ScreenProps & { leftButtonTitle: string }) {
+}: ScreenProps & { leftButtonTitle: string; error?: { message: string } }) {
   const left = (
     <Button variant="ghost" autoFocus onClick={() => onBack()}>
       {leftButtonTitle}
@@ -60,7 +61,9 @@ export function LogoutMainScreen({
         description={
           "Logging out will erase all local information on this device.\nLog in again to access your cloud vault."
         }
-      />
+      >
+        <ErrorLine error={error} />
+      </Step>
     </Layout>
   );
 }

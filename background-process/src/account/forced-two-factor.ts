@@ -1,0 +1,30 @@
+import { delay, put, select, takeLatest } from "typed-redux-saga";
+import { refreshUserProfile, setUserProfile, TWO_FACTOR_SUCCESS_MS } from "#shared/actions/account.ts";
+import { closeDialog, showDialogImpl } from "#shared/actions/dialogs.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { isAuthorizedSelector, setAuthorized } from "#shared/state/authorized.ts";
+import { dialogsByNameSelector } from "#shared/state/dialogs.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { teamForced2FASelector, userAccountSelector } from "#shared/state/user.ts";
+
+const DIALOG = "OTPFlowDialog";
+
+/** Keeps the set-up dialog over all windows while the team requires two-factor sign-in and the account has none. */
+export function* watchForcedTwoFactor(): Workflow {
+  yield* takeLatest([setUserProfile, refreshUserProfile.success, setAuthorized], function* (): Workflow {
+    // Profiles come in bursts, and the state only shows a requested dialog a moment later.
+    yield* delay(200);
+    const state: RootState = yield* select();
+    const hasTwoFactor = userAccountSelector(state).two_factor_auth;
+    const isRequired = isAuthorizedSelector(state) && teamForced2FASelector(state) && !hasTwoFactor;
+    const open = dialogsByNameSelector(state, DIALOG).filter(({ props }) => props.entryPoint === "forced2FA");
+    if (isRequired) {
+      const request = { dialog: DIALOG, target: "all-windows", props: { entryPoint: "forced2FA" } } as const;
+      if (open.length === 0) yield* put(showDialogImpl.request(request));
+      return;
+    }
+    // It may have been set up in this very dialog, which now shows its success.
+    if (hasTwoFactor && open.length > 0) yield* delay(TWO_FACTOR_SUCCESS_MS);
+    for (const { requestMeta } of open) yield* put(closeDialog(requestMeta.requestId!));
+  });
+}

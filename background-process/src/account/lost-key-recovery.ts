@@ -1,0 +1,110 @@
+import { call, cancel, fork, put, take } from "typed-redux-saga";
+import { removeLocalData, resetPassword } from "#shared/actions/account.ts";
+import { closeAllDialogsByName, showDialogImpl } from "#shared/actions/dialogs.ts";
+import { attemptRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
+import type { SignInAnswer } from "#shared/cloud/records.ts";
+import { deviceSettings } from "#shared/device-settings/device-settings.ts";
+import { invariant } from "#shared/invariant.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { initDataBase } from "#shared/state/lifecycle.ts";
+import { recoverFromDecryptionError } from "#shared/state/navigation.ts";
+import { setDecryptionErrorResolutionInProgress } from "#shared/state/sync.ts";
+import { createLocalKey, readLocalKey } from "../encryption/local-key.ts";
+import { toAuthFailure } from "./account-failure.ts";
+import type { ApiFacade } from "./api-facade.ts";
+
+const DIALOG = "DecryptionKeyNotFoundDialog";
+
+/**
+ * Starts over after this device's key is lost. The new key is made last: until then a kill leads to the same dialog,
+ * and afterwards to the sign-in screen.
+ */
+class Recovery {
+  /** The empty database works, and a user with an account is logged in. */
+  isComplete = false;
+  readonly #facade: ApiFacade;
+  #isBusy = false;
+  #isRemoved = false;
+  #login: { username: string; password: string; response: SignInAnswer } | undefined;
+
+  constructor(facade: ApiFacade) {
+    this.#facade = facade;
+  }
+
+  /** With an account, nothing is removed before the service has accepted the password and the code. */
+  removeLocalData(proof: { password: string; authyToken?: string } | undefined): Promise<void> {
+    return this.#step(async () => {
+      const { auth, settings } = this.#facade;
+      const username = settings.getDeprecatedUserStr();
+      // Under the former token, the service would take new records for ones that it already has.
+      const deviceToken = crypto.randomUUID();
+      if (username) {
+        const { password = "", authyToken } = proof ?? {};
+        const response = await auth.login({ username, password, authyToken }, deviceToken);
+        this.#login = { username, password, response };
+      }
+      await explained("The local data could not be removed", async () => {
+        await this.#facade.removeUnreadableData(deviceToken);
+        await deviceSettings.saved();
+      });
+      this.#isRemoved = true;
+    });
+  }
+
+  initDataBase(): Promise<void> {
+    return this.#step(async () => {
+      invariant(this.#isRemoved);
+      await explained("The new database could not be created", async () => {
+        if ((await readLocalKey()).status === "missing") await createLocalKey();
+        await this.#facade.init({ isProgramStart: true });
+      });
+      if (this.#login) {
+        // The start-up goes on as for a remembered user, and syncs then.
+        const options = { rememberPassword: true, isReLogin: true, shouldSkipSyncAfterSignIn: true };
+        await this.#facade.afterLogin({ ...this.#login, ...options, authMethod: "Email" });
+      }
+      this.isComplete = true;
+    });
+  }
+
+  /** The busy flag is set here, so that it falls even if the window that asked is closed meanwhile. */
+  async #step(work: () => Promise<void>): Promise<void> {
+    if (this.isComplete) return;
+    if (this.#isBusy) throw { status: 0, message: "Another window is already doing this." };
+    this.#setBusy(true);
+    await work().finally(() => this.#setBusy(false));
+  }
+
+  #setBusy(isBusy: boolean): void {
+    this.#isBusy = isBusy;
+    this.#facade.dispatch(setDecryptionErrorResolutionInProgress(isBusy));
+  }
+}
+
+async function explained(problem: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    logger.exception(problem, error);
+    throw { status: 0, message: `${problem}: ${Object(error).message}` };
+  }
+}
+
+/** Shows the dialog in all windows and serves its requests. Ends only when the records are open. */
+export function* recoverFromLostKey(facade: ApiFacade): Workflow {
+  logger.exception("Decryption key not found, open error dialog");
+  const recovery = new Recovery(facade);
+  // A background process that died in the middle of a step has left the flag set.
+  yield* put(setDecryptionErrorResolutionInProgress(false));
+  const serving = yield* fork(function* (): Workflow {
+    yield* serveRequests(removeLocalData, (proof) => recovery.removeLocalData(proof), toAuthFailure);
+    yield* serveRequests(initDataBase, () => recovery.initDataBase(), toAuthFailure);
+    yield* serveRequests(resetPassword, (email) => facade.api.resetPassword(email), toAuthFailure);
+    const options = { closeOnBackdropClick: false };
+    while (!recovery.isComplete)
+      yield* call(() => attemptRequest(showDialogImpl, { dialog: DIALOG, target: "all-windows", options }));
+  });
+  while (!recovery.isComplete) yield* take(recoverFromDecryptionError);
+  yield* cancel(serving);
+  yield* put(closeAllDialogsByName(DIALOG));
+}

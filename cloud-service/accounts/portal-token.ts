@@ -1,0 +1,14 @@
+import { SignJWT } from "jose/jwt/sign";
+import { notFound } from "../teams/rights.ts";
+import type { Account } from "./accounts.ts";
+
+/** Tells the portal for feature requests who the user is. The portal shares the secret. */
+export function signPortalToken({ id, email, full_name }: Account): Promise<string> {
+  const secret = process.env.VELLMAR_PORTAL_SECRET;
+  if (!secret) throw notFound();
+  return new SignJWT({ id, email, name: full_name })
+    .setProtectedHeader({ alg: "HS256" })
+    .setIssuedAt()
+    .setExpirationTime("10m")
+    .sign(new TextEncoder().encode(secret));
+}

@@ -1,0 +1,155 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { modifyTeam } from "#shared/actions/team.ts";
+import { openSettings } from "#testing/settings.ts";
+import { button, enter, field, STRONG_PASSWORD, shows } from "#testing/sign-in.ts";
+import { startTeam } from "#testing/team.ts";
+import { email, password, TestDevice } from "../../../../background-process/src/account/test-account.ts";
+import { settled, startDevice } from "../../../../background-process/src/account/test-program.ts";
+import { startTestCloud } from "../../../../background-process/src/api/test-cloud.ts";
+
+const codeOf = (secret: string) =>
+  execFileSync("oathtool", ["--totp", "--base32", secret], { encoding: "utf8" }).trim();
+
+/** From the choice of a provider to the screen that asks for a code. */
+async function readSecret(page: Page): Promise<string> {
+  await page.getByRole("radio", { name: "TOTP" }).click();
+  await button(page, "Continue").click();
+  await enter(page, "Encryption password", password);
+  await page.getByRole("img", { name: "QR code" }).waitFor();
+  const secret = await field(page, "Secret code").inputValue();
+  await button(page, "Continue").click();
+  return secret;
+}
+
+test("the account page turns on two-factor sign-in, and changes password and e-mail through it", async (t) => {
+  const service = await startTestCloud(t);
+  const device = await startDevice(t, service);
+  const settings = await openSettings(device.program);
+  await shows(settings, "to enable secure sync");
+  await device.ask("EMAIL_SIGN_UP", { email, password });
+  await shows(settings, /Last synchronization on/);
+  const twoFactor = settings.getByLabel("Enable 2FA");
+  const dialog = settings.getByRole("dialog");
+  const closeSuccess = async (text: string) => {
+    await shows(settings, text);
+    await settings.keyboard.press("Escape");
+    await dialog.waitFor({ state: "detached" });
+  };
+  let secret = "";
+  const giveCode = () => enter(settings, /Verification code/, codeOf(secret));
+
+  await t.test(
+    "Authy is only offered to accounts that have it, and the service's refusal shows",
+    async () => {
+      await twoFactor.click();
+      await shows(settings, "This service doesn't offer Authy.");
+      service.setAccount(email, { features: { authy: true } });
+      await device.ask("REFRESH_USER_PROFILE");
+      await settings.getByRole("radio", { name: "Authy" }).click();
+      await button(settings, "Continue").click();
+      await button(settings, "I have installed Authy").click();
+      await enter(settings, "Encryption password", password);
+      await enter(settings, "Phone number", "15550100");
+      await shows(settings, "Codes by Authy are not available.");
+      await settings.keyboard.press("Escape");
+      await dialog.waitFor({ state: "detached" });
+    },
+  );
+
+  await t.test("an expired token starts over, and a code of the shown secret turns it on", async () => {
+    await twoFactor.click();
+    secret = await readSecret(settings);
+    service.answerNext("enableTwoFactorAuth", 400);
+    await giveCode();
+    await button(settings, "Start over").click();
+    secret = await readSecret(settings);
+    await giveCode();
+    await button(settings, "Done").click();
+    assert.equal(await twoFactor.isChecked(), true);
+  });
+
+  await t.test("a wrong password keeps the fields, and both changes ask for a code", async () => {
+    await button(settings, "Change encryption password").click();
+    await field(settings, /Old encryption password/).fill("wrong");
+    await enter(settings, /New encryption password/, STRONG_PASSWORD);
+    await settings
+      .getByRole("dialog")
+      .getByText(/wrong|incorrect|invalid/i)
+      .waitFor();
+    await enter(settings, /Old encryption password/, password);
+    await enter(settings, /Verification code/, "000000");
+    await shows(settings, "The code is wrong.");
+    await giveCode();
+    await closeSuccess("Encryption password has been changed successfully");
+
+    await button(settings, "Change").click();
+    await field(settings, /New email/).fill("new@example.com");
+    await enter(settings, /^Encryption password/, STRONG_PASSWORD);
+    await giveCode();
+    await closeSuccess("Username has been changed successfully");
+    await shows(settings, "new@example.com (Not verified)");
+    const second = await TestDevice.start(t, "second", service);
+    await second.signIn({
+      username: "new@example.com",
+      password: STRONG_PASSWORD,
+      authyToken: codeOf(secret),
+    });
+  });
+
+  await t.test("turning it off, verifying and deleting", async () => {
+    await twoFactor.click();
+    await enter(settings, "Encryption password", STRONG_PASSWORD);
+    await giveCode();
+    await dialog.waitFor({ state: "detached" });
+    assert.equal(await twoFactor.isChecked(), false);
+    await button(settings, "Verify").click();
+    await closeSuccess("The mail has been sent successfully");
+    await button(settings, "Delete account").click();
+    await enter(settings, /^Encryption password/, STRONG_PASSWORD);
+    await closeSuccess("Check you inbox");
+    assert.match(service.readMails()[0]!.subject, /delet/i);
+  });
+
+  await t.test("without downloads and without a service, the page says so", async () => {
+    await button(settings, "Add the second device").click();
+    await shows(settings, "This service offers no downloads.");
+    await settings.keyboard.press("Escape");
+    await service.close();
+    await button(settings, "Sync now").click();
+    await shows(settings, "responses from the 127.0.0.1 server");
+  });
+});
+
+test("where the team requires two-factor sign-in, a member can only set it up or log out", async (t) => {
+  const service = await startTestCloud(t);
+  const team = await startTeam(t, service);
+  const bob = await team.add("bob");
+  const device = await startDevice(t, service);
+  const { page } = device;
+  await settled(device);
+  await device.ask("LOGIN", bob.login);
+  await team.owner.ask(modifyTeam, { two_factor_auth: true });
+  const dialog = page.getByRole("dialog", { name: "Two-factor authentication" });
+  await shows(page, "Two-factor authentication is required");
+  await page.keyboard.press("Escape");
+  await page.mouse.click(5, 300);
+  assert.equal(await dialog.getByRole("button", { name: /close/i }).count(), 0);
+
+  await button(page, "Log out").click();
+  await button(page, "Back").click();
+  await shows(page, "Two-factor authentication is required");
+  await button(page, "Log out").click();
+  await shows(page, "Confirm logout");
+  await button(page, "Log out").click();
+  await dialog.waitFor({ state: "detached" });
+  await page.waitForFunction(() => storeForUi.store.getState().user.username === "");
+
+  await device.ask("LOGIN", bob.login);
+  await enter(page, "Verification code", codeOf(await readSecret(page)));
+  await shows(page, "2FA has been successfully enabled!");
+  await dialog.waitFor({ state: "detached" });
+  await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+});
