@@ -69,7 +69,7 @@ export function MultiKeyPanel({ multiKey, onClose, onExportToHost }: MultiKeyPan
             : "This username will be used to connect to the shared hosts."}
         </Typography>
         {canEdit ? (
-          <FormInputField {...form.field("username")} label="Username" autoFocus />
+          <FormInputField {...form.field("username")} placeholder="Username" autoFocus />
         ) : (
           <FactRow name="Username">{multiKey.username}</FactRow>
         )}

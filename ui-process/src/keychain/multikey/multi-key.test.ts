@@ -5,8 +5,8 @@ import { markLocal } from "#shared/relay/mark-local.ts";
 import { updateEntities } from "#shared/state/entities.ts";
 import { getAuthorizedKeys, setTeamMultiKeyFormOpen } from "#shared/state/multi-key.ts";
 import { teamActions } from "#shared/vaults/test-team.ts";
-import { dispatchAll, panel } from "#testing/forms.ts";
-import { closePanel, keepPicture, shownButton, shownField, startOnKeychain } from "#testing/keychain.ts";
+import { dispatchAll, field, panel } from "#testing/forms.ts";
+import { closePanel, keepPicture, shownButton, startOnKeychain } from "#testing/keychain.ts";
 import { card } from "#testing/lists.ts";
 import { makeSoftwareSecurityKey } from "#testing/software-security-key.ts";
 import { untilEqual } from "#testing/tab-bar.ts";
@@ -25,7 +25,7 @@ test("a team's MultiKey shows its members, and saves no snippet without their ke
   // Nobody is signed in at a service, so the keys cannot be fetched.
   await dispatchAll(page, [setTeamMultiKeyFormOpen(true)]);
   await panel(page).getByText("Could not fetch the keys.").waitFor();
-  assert.equal(await shownField(page, "Username").inputValue(), "deploy");
+  assert.equal(await field(page, "Username").inputValue(), "deploy");
   await saveAsSnippet();
   await page.getByText("Nothing was saved").waitFor();
   assert.deepEqual(await snippets(), []);

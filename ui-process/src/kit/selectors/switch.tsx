@@ -15,7 +15,7 @@ const useStyles = defineStyles<{ cursor: CSSProperties["cursor"] }>()((_theme, {
   fullWidth: { display: "flex", justifyContent: "space-between", width: "100%" },
   dimmed: { opacity: 0.5 },
   label: { marginRight: 4, color: "inherit", fontSize: 14, lineHeight: "21px", ...ellipsis },
-  disabledLabel: { color: "var(--form-disabled-input-color)" },
+  disabledLabel: { color: "var(--text-secondary)" },
   switch: {
     flexShrink: 0,
     // The library leaves room around the switch, which would keep it from lining up with text.
