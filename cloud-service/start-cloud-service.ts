@@ -10,8 +10,10 @@ import { RealtimeServer } from "./realtime/realtime-server.ts";
 import { frontDoor } from "./server/front-door.ts";
 import { gatewayServer } from "./server/gateway-server.ts";
 import { makeHandlers } from "./server/handlers.ts";
+import { HOST_SHARING_PAGE_PATH, hostSharingPage } from "./server/host-sharing-page.ts";
 import { type NextAnswer, NextAnswers } from "./server/next-answers.ts";
 import { requestServer } from "./server/request-server.ts";
+import { sendPage } from "./server/site-page.ts";
 import { serveSyncSocket } from "./server/sync-socket-server.ts";
 import { openServiceParts } from "./service-parts.ts";
 import { accountSite } from "./sign-on/account-site.ts";
@@ -72,6 +74,7 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
         if (url.pathname.startsWith(INVITATION_PATH))
           return serveInvitationPage(invitations, request, response);
         if (url.pathname.startsWith(TEAM_LINK_PATH)) return serveTeamLinkPage(invitations, request, response);
+        if (url.pathname === HOST_SHARING_PAGE_PATH) return sendPage(response, 200, hostSharingPage);
         if (url.pathname.startsWith(MANAGEMENT_PATH)) return serveManagementPage(parts, request, response);
         return (url.pathname.startsWith(`${ACCOUNT_SITE_PATH}/`) ? serveAccountSite : answer)(
           request,

@@ -15,6 +15,7 @@ import type { FixedPage } from "./fixed-pages.ts";
 import type { KnownHostsFile } from "./known-hosts-file.ts";
 import type { CrashReport } from "./logger/crash-reporting.ts";
 import type { SshKeyFields } from "./records/ssh-key.ts";
+import type { HostFields } from "./records/host.ts";
 import type { SecureEnclaveModule } from "./secure-enclave/secure-enclave-operations.ts";
 
 /** Both methods resolve to the IPC id for connecting to the process. */
@@ -38,6 +39,8 @@ export interface Windows {
   /** Shows a website, or starts a mail. Addresses of any other kind are refused. */
   openExternalLink(link: ExternalLink): Promise<void>;
   openFixedPage(page: FixedPage): Promise<void>;
+  /** Only the main process knows the address of the site to which the link leads. */
+  buildHostSharingLink(host: HostFields): Promise<string>;
   getSupportAddress(): string;
   /** Writes to a file that the user chooses. Resolves to false if they cancel. */
   saveToFile(proposedName: string, data: string | Uint8Array): Promise<boolean>;

@@ -4,7 +4,7 @@ import type { Store } from "../background-process/src/storage/store.ts";
 
 const HOSTS_IN_GROUP = 10;
 
-/** Saves realistic hosts: a few own fields, a login, a tag, and a group from which they inherit the rest. */
+/** Hosts as people have them: a few fields of their own, a login, a tag, and a group that says the rest. */
 export async function saveManyHosts(store: Store, hostCount: number): Promise<void> {
   const saves: Promise<void>[] = [];
   store.database.transaction(() => {

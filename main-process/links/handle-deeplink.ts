@@ -13,6 +13,7 @@ import {
   parseSharedHostLink,
   parseSshLink,
 } from "#shared/links/deeplink.ts";
+import { HOST_SHARING_PATH } from "#shared/links/host-sharing-link.ts";
 
 export interface DeeplinkContext {
   dispatch: Dispatch;
@@ -50,7 +51,7 @@ function handleDeeplink(link: string | null, { dispatch, showLastFocusedWindow }
     if (accessToken === undefined || requestId === undefined) return;
     dispatch(continueEnterpriseSso({ accessToken, requestId }));
   }
-  if (url.pathname === "/host-sharing") {
+  if (url.pathname === HOST_SHARING_PATH) {
     count("Connect via link");
     const windowId = showLastFocusedWindow();
     dispatch(openSharedHostFromDeepLink({ windowId, ...parseSharedHostLink(url) }));

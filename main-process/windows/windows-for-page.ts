@@ -5,7 +5,10 @@ import { chooseFiles } from "#native/desktop-shell/dialogs.ts";
 import type { FileChoice } from "#native/desktop-shell/file-choice.ts";
 import type { ConnectionInNewWindow } from "#shared/actions/windows.ts";
 import type { Windows } from "#shared/bridge-modules.ts";
+import { ACCOUNT_SITE_PATH } from "#shared/cloud/sign-on.ts";
 import { endpoints } from "#shared/endpoints.ts";
+import { buildHostSharingLink } from "#shared/links/host-sharing-link.ts";
+import { Host } from "#shared/records/host.ts";
 import type { MainApplication } from "../application/main-application.ts";
 import { readKnownHostsFile } from "../dialogs/read-known-hosts-file.ts";
 import { chooseSshFile } from "../keys/choose-ssh-file.ts";
@@ -21,6 +24,12 @@ export function windowsForPage(app: MainApplication, windowId: number): Windows 
   return {
     openExternalLink: async (link) => void (await openExternalLink(app, link)),
     openFixedPage: (page) => openFixedPage(app, page, windowId),
+    async buildHostSharingLink(host) {
+      const { accountSite, namedCloudService } = endpoints;
+      // Nobody else can reach the service that the program runs for itself.
+      const site = accountSite || (namedCloudService && namedCloudService + ACCOUNT_SITE_PATH);
+      return buildHostSharingLink(new Host(host), site);
+    },
     getSupportAddress: () => endpoints.supportEmail,
     async saveToFile(proposedName, data) {
       const choice: FileChoice = {

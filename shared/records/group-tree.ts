@@ -53,7 +53,7 @@ export function getDirectChildrenHosts<Kind extends HostNode>(
 
 /** Attaches to every group the hosts that are in it or anywhere below it. */
 export function attachChildrenHosts(
-  groups: readonly GroupWithChildren[],
+  groups: readonly Pick<GroupWithChildren, "local_id" | "children_hosts">[],
   hosts: readonly Host[],
   parentIds: ReadonlyMap<number, number | null | undefined>,
 ): void {
@@ -64,11 +64,11 @@ export function attachChildrenHosts(
     lists.set(group.local_id, group.children_hosts);
   }
   for (const host of hosts) {
-    const visited = new Set<number>();
     let id = host.group?.local_id;
-    while (typeof id === "number" && !visited.has(id)) {
-      visited.add(id);
-      lists.get(id)?.push(host);
+    // More steps than there are groups would mean a cycle, in which a list may have got this host already.
+    for (let steps = 0; typeof id === "number" && steps <= parentIds.size; steps++) {
+      const list = lists.get(id);
+      if (list && list[list.length - 1] !== host) list.push(host);
       id = parentIds.get(id);
     }
   }

@@ -30,17 +30,31 @@ function recordsOf<Name extends Exclude<keyof EntitiesState, "workspaceTemplates
 }
 
 export const allHostsSelector = recordsOf("hosts", makeHostBuilder());
-export const allGroupsSelector = createSelector(
+
+/** The groups with the groups below them, but without their hosts, which change far more often. */
+const groupTreeSelector = createSelector(
   (state: RootState) => state.entities.groups,
-  allHostsSelector,
-  (plainGroups, hosts) => {
+  (plainGroups) => {
     const groups = plainGroups.map((group) => new GroupWithChildren(group));
-    const parentIds = new Map(groups.map((group) => [group.local_id!, group.parent_group?.local_id]));
     attachChildrenGroups(groups);
-    attachChildrenHosts(groups, hosts, parentIds);
-    return groups;
+    const parentIds = new Map(groups.map((group) => [group.local_id!, group.parent_group?.local_id]));
+    return { groups, parentIds, withHosts: [...groups] };
   },
 );
+
+/** A changed host gives new objects only to the groups that hold it. */
+export const allGroupsSelector = createSelector(groupTreeSelector, allHostsSelector, (tree, hosts) => {
+  const contents = tree.groups.map(({ local_id }) => ({ local_id, children_hosts: [] as Host[] }));
+  attachChildrenHosts(contents, hosts, tree.parentIds);
+  tree.withHosts = tree.withHosts.map((former, place) => {
+    const { children_hosts } = contents[place]!;
+    const isSame =
+      children_hosts.length === former.children_hosts.length &&
+      children_hosts.every((host, at) => host === former.children_hosts[at]);
+    return isSame ? former : Object.assign(new GroupWithChildren(), former, { children_hosts });
+  });
+  return tree.withHosts;
+});
 export const identitiesSelector = recordsOf("identities", (each) => new Identity(each));
 export const visibleIdentitiesSelector = createSelector(identitiesSelector, (identities) =>
   identities.filter(({ is_visible }) => is_visible),

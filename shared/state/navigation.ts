@@ -63,6 +63,9 @@ export const openTab = createLocalAction<string>("OPEN_TAB");
 /** The user closes a tab of this window. The tab's owner ends what runs in it and then removes the tab. */
 export const closeTab = createLocalAction<string>("CLOSE_TAB");
 export const openHostForm = createLocalAction<unknown>("OPEN_HOST_FORM");
+export const openCreateNewGroupForm = createLocalAction<unknown>("OPEN_CREATE_NEW_GROUP_FORM");
+/** Puts a text into the search of the Hosts screen, and focuses it. */
+export const insertToSearchField = createLocalAction<string>("INSERT_TO_SEARCH_FIELD");
 /** Where a terminal is opened, and from where. */
 interface OpenedFrom {
   windowId: number;

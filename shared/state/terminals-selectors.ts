@@ -62,6 +62,8 @@ export function findWorkspaceTabById(
 /** The tabs of a window, in the order in which it shows them. */
 export const selectTabs = createSelector([allTabs, secondArgument<number>], tabsOfWindow);
 
+export const workspaceTerminalTabs = createSelector(selectTabs, (tabs) => tabs.filter(isWorkspaceTab));
+
 export const selectTabById = (state: RootState, id: string | undefined) => findTabById(allTabs(state), id);
 
 export function selectTerminalTabById(state: RootState, id: string | undefined): TerminalTab | undefined {

@@ -20,6 +20,8 @@ export interface UiState {
   showBannerAboutGroup: boolean;
   /** Until then, the button that switches broadcast on says what it is. */
   wasBroadcastUsed?: boolean;
+  /** Until then, "Copy Link" says what the link is for. */
+  wasHostLinkCopied?: boolean;
   groupPromo: { variant: PromoVariant };
   identityPromo: { variant: PromoVariant };
 }
@@ -30,6 +32,7 @@ export const setPortForwardingWizardEnabled = createAction<boolean>("SET_PORT_FO
 export const closeShowLinkedIdentitiesBanner = createAction("CLOSE_SHOW_LINKED_IDENTITIES_BANNER");
 export const closeBannerAboutGroup = createAction("CLOSE_BANNER_ABOUT_GROUP");
 export const hideBroadcastPrompt = createAction("HIDE_BROADCAST_PROMPT");
+export const hideCopyLinkInfo = createAction("HIDE_COPY_LINK_INFO");
 export const transformGroupBannerToIcon = createAction("TRANSFORM_GROUP_BANNER_TO_ICON");
 export const transformIdentityBannerToIcon = createAction("TRANSFORM_IDENTITY_BANNER_TO_ICON");
 
@@ -69,6 +72,9 @@ export const ui = createReducer(initialState, (builder) =>
     .addCase(hideBroadcastPrompt, (state) => {
       state.wasBroadcastUsed = true;
     })
+    .addCase(hideCopyLinkInfo, (state) => {
+      state.wasHostLinkCopied = true;
+    })
     .addCase(transformGroupBannerToIcon, (state) => {
       state.groupPromo.variant = "icon";
     })
@@ -87,3 +93,4 @@ export const showBannerAboutGroupSelector = (state: RootState) => state.ui.showB
 export const groupPromoSelector = (state: RootState) => state.ui.groupPromo;
 export const identityPromoSelector = (state: RootState) => state.ui.identityPromo;
 export const shouldShowBroadcastPromptSelector = (state: RootState) => !state.ui.wasBroadcastUsed;
+export const isCopyLinkInfoVisibleSelector = (state: RootState) => !state.ui.wasHostLinkCopied;

@@ -1,169 +1,146 @@
-import { useEffect, useMemo } from "react";
-import { useSelector, useStore } from "react-redux";
-import { Connection } from "#shared/connecting/connection.ts";
-import type { GroupWithChildren } from "#shared/records/group-with-children.ts";
-import { Host, type HostFields } from "#shared/records/host.ts";
-import { groupPresenter, HostPresenter } from "#shared/records/presenters.ts";
-import { applyVaultConfig } from "#shared/records/vault.ts";
-import { failedSyncWithCloudGroupsSelector } from "#shared/state/clouds.ts";
+import { useMemo } from "react";
+import { useDispatch, useSelector } from "react-redux";
+import type { Host } from "#shared/records/host.ts";
+import { isAuthorizedSelector } from "#shared/state/authorized.ts";
 import { groupsSelector, hostsSelector } from "#shared/state/entity-selectors.ts";
-import { openHostForm } from "#shared/state/navigation.ts";
-import type { RootState } from "#shared/state/root-reducer.ts";
+import { showVaultsEmptyScreenSelector } from "#shared/state/vaults.ts";
+import { EmptyScreenWrapper, HostsIcon } from "../kit/index.ts";
 import {
-  canEditVaultDataSelector,
-  defaultVaultToSaveSelector,
-  showVaultsEmptyScreenSelector,
-} from "#shared/state/vaults.ts";
-import { applyChangeVault } from "#shared/vaults/credentials-placement.ts";
-import { useWorkflows } from "../base/window/common-providers.tsx";
-import { usePageSliderFormController, usePreviewedEntity } from "../forms/index.ts";
-import { EmptySearchScreen, listenToActions, PlusIcon, ToolbarButton } from "../kit/index.ts";
-import {
-  DefaultEmptyHostsScreen,
-  EntityLists,
-  FiltersHeader,
+  EmptyListScreen,
   GroupPath,
   getDefaultHostFilter,
-  getFilteredGroups,
-  getFilteredHosts,
   ListScreen,
-  Tags,
+  useEntitiesMenu,
   useListFilters,
-  VirtualizedEntitiesLayout,
 } from "../lists/index.ts";
-import { enterHosts } from "../tabs/enter-hosts.ts";
 import { NoVaultsSelectedScreen } from "../vaults/index.ts";
+import { type ConnectOptions, connectToHosts } from "./connect-to-hosts.ts";
+import { FilteredVirtualizedHosts } from "./grid/filtered-virtualized-hosts.tsx";
+import { useGroupPath } from "./grid/use-group-path.ts";
+import { type HostOrGroup, splitHostsAndGroups, uniqueHosts } from "./hosts-and-groups.ts";
 import { HostsScreenSidebar } from "./hosts-screen-sidebar.tsx";
+import { HostsEmptyScreen } from "./quick-connect/hosts-empty-screen.tsx";
+import { QuickConnectBar } from "./quick-connect/quick-connect-bar.tsx";
+import { HostsFiltersHeader } from "./screen/hosts-filters-header.tsx";
+import { HostsMenu } from "./screen/hosts-menu.tsx";
+import { NewHostToolbar } from "./screen/new-host-toolbar.tsx";
+import { useActionField } from "./screen/use-action-field.ts";
+import { useHostsPanel } from "./screen/use-hosts-panel.ts";
 
-type HostOrGroup = Host | GroupWithChildren;
+const emptyGroupScreen = (
+  <EmptyListScreen
+    icon={HostsIcon}
+    title="Add hosts to this group"
+    text="Manage hosts in a group by setting common parameters for the whole group."
+  />
+);
 
-const useEditedHost = (stored: HostOrGroup) => usePreviewedEntity("host", stored);
+/** The card of a record that is being created can be selected, but nothing can be done with it yet. */
+const storedAmong = (entities: HostOrGroup[]) => entities.filter(({ local_id }) => local_id !== null);
 
-/** A new host goes into its group, and so into that group's vault, if the user may add to it. */
-function placeNewHost(state: RootState, fields: Partial<HostFields>): Host {
-  const group = canEditVaultDataSelector(state, fields.group) ? fields.group : null;
-  const host = new Host({ ssh_config: {}, ...fields, group });
-  return new Host({
-    ...host,
-    ...applyChangeVault(host, applyVaultConfig(group ?? defaultVaultToSaveSelector(state))),
-  });
-}
-
-/** The hosts and groups of the selected vaults. */
+/** The hosts and groups of the selected vaults: where the user finds, edits and connects to them. */
 export function HostsScreen({ onScreen }: { onScreen: boolean }) {
-  const store = useStore<RootState>();
-  const runner = useWorkflows();
+  const dispatch = useDispatch();
+  const areRecordsLoaded = useSelector(isAuthorizedSelector);
   const isNoVaultSelected = useSelector(showVaultsEmptyScreenSelector);
-  const slider = usePageSliderFormController<HostOrGroup>({ sliderPage: "host" });
-  const { onOpenSlider, onCloseSlider, isSliderOpened } = slider;
-  const newHost = slider.shouldShowNewEntityPreview({ type: "host" }) ? slider.forcedSelectedItem : undefined;
   const hosts = useSelector(hostsSelector);
   const groups = useSelector(groupsSelector);
-  const failedGroups = useSelector(failedSyncWithCloudGroupsSelector);
-  const { filters, onFiltersChanged, layout } = useListFilters("hosts", getDefaultHostFilter);
-  const openedGroup = groups.find(({ local_id }) => local_id === filters.groupId);
+  const { filters: ownFilters, onFiltersChanged } = useListFilters("hosts", getDefaultHostFilter);
+  const { filters, openedGroup, pathProps } = useGroupPath(groups, ownFilters, onFiltersChanged);
+  const { menu, openMenu, menuProps } = useEntitiesMenu<HostOrGroup>("Hosts", onScreen);
+  const { slider, gridProps, edit, editFirstHost, isOpenedFromEmptyScreen } = useHostsPanel();
+  const { isSliderOpened } = slider;
 
-  const entitiesLists = useMemo(() => {
-    const shown = { ...filters, groupId: openedGroup?.local_id ?? null };
-    const shownHosts = getFilteredHosts(hosts, shown, groups);
-    return new EntityLists<HostOrGroup>([
-      {
-        listName: "Groups",
-        entities: getFilteredGroups(groups, shown),
-        presenter: groupPresenter,
-        injector: ({ local_id }) => ({ displayError: failedGroups.has(local_id) }),
-      },
-      {
-        listName: "Hosts",
-        entities: newHost ? [newHost, ...shownHosts] : shownHosts,
-        presenter: HostPresenter,
-      },
-    ]);
-  }, [hosts, groups, failedGroups, filters, openedGroup, newHost]);
+  const search = (text: string) => onFiltersChanged({ search: text });
+  const { searchRef, firstHostRef, focusSearch } = useActionField({
+    onScreen,
+    isPanelOpen: isSliderOpened,
+    onInsert: search,
+  });
+  const connect = (chosen: Host[], options: ConnectOptions) => void dispatch(connectToHosts(chosen, options));
+  const connectToEntities = (entities: HostOrGroup[], connectionOrigin: string) =>
+    connect(uniqueHosts(splitHostsAndGroups(storedAmong(entities))), { connectionOrigin });
 
-  useEffect(
-    () =>
-      listenToActions<Partial<HostFields>>(runner, openHostForm.type, ({ payload = {} }) => {
-        const entity = payload.local_id ? new Host(payload) : placeNewHost(store.getState(), payload);
-        void onOpenSlider({ formType: "host", entity });
-      }),
-    [runner, store, onOpenSlider],
-  );
-
-  const edit = (entity: HostOrGroup) => {
-    if (entity !== newHost) void onOpenSlider({ formType: entity.entityName, entity });
+  /** The key press then reaches the grid, which moves to its first entry. */
+  const enterGrid = () => {
+    slider.entitiesLayoutRef.current?.resetSelection();
+    slider.entitiesLayoutRef.current?.focus();
   };
-  const open = (entity: HostOrGroup) =>
-    entity instanceof Host ? edit(entity) : onFiltersChanged({ groupId: entity.local_id });
-  const isSearching = (filters.search.trim() || filters.tags.length > 0) && hosts.length + groups.length > 0;
 
+  const toolbar = useMemo(() => <NewHostToolbar openedGroup={openedGroup} />, [openedGroup]);
   const header = (
-    <FiltersHeader
-      tab="hosts"
-      filters={filters}
-      onFiltersChanged={onFiltersChanged}
-      additionalFilters={<Tags selectedTags={filters.tags} onChange={onFiltersChanged} />}
-    >
-      <ToolbarButton
-        leftIcon={<PlusIcon />}
-        onClick={() => store.dispatch(openHostForm({ group: openedGroup }))}
-      >
-        New host
-      </ToolbarButton>
-    </FiltersHeader>
+    <>
+      <QuickConnectBar
+        value={filters.search}
+        inputRef={searchRef}
+        onChange={search}
+        onArrowDown={enterGrid}
+        onQuickConnect={(host) => connect([host], { quick: true, connectionOrigin: "Quick Connect" })}
+      />
+      <HostsFiltersHeader filters={filters} onFiltersChanged={onFiltersChanged}>
+        {toolbar}
+      </HostsFiltersHeader>
+    </>
   );
   const panel = (
     <HostsScreenSidebar
       controller={slider}
-      connectToHost={(host) =>
-        store.dispatch(
-          enterHosts([
-            {
-              connection: new Connection({ host, protocol: host.actions[0] ?? "ssh" }),
-              connectionOrigin: "Edit Host Screen",
-            },
-          ]),
-        )
-      }
+      isOpenedFromEmptyScreen={isOpenedFromEmptyScreen}
+      connectToHost={(host) => connect([host], { connectionOrigin: "Edit Host Screen" })}
     />
   );
-  if (isNoVaultSelected) {
+
+  const drawContent = () => {
+    if (isNoVaultSelected) return <NoVaultsSelectedScreen />;
+    if (
+      hosts.length + groups.length === 0 &&
+      !gridProps.editableHostPreview &&
+      !gridProps.editableGroupPreview
+    ) {
+      return (
+        areRecordsLoaded &&
+        !isSliderOpened && (
+          <EmptyScreenWrapper>
+            <HostsEmptyScreen inputRef={firstHostRef} onEditHost={editFirstHost} />
+          </EmptyScreenWrapper>
+        )
+      );
+    }
     return (
-      <ListScreen header={null} panel={panel}>
-        <NoVaultsSelectedScreen />
-      </ListScreen>
-    );
-  }
-  return (
-    <ListScreen header={header} panel={panel}>
-      <GroupPath
-        groups={openedGroup ? [...openedGroup.parentGroups.toReversed(), openedGroup] : []}
-        onClick={(path) => onFiltersChanged({ groupId: path.at(-1)?.local_id ?? null })}
-      />
-      {entitiesLists.lengthOfEntities > 0 ? (
-        <VirtualizedEntitiesLayout
-          currentScreenForAnalytics="Hosts"
-          entitiesLists={entitiesLists}
-          layout={layout}
-          ref={slider.entitiesLayoutRef}
+      <>
+        <GroupPath {...pathProps} />
+        <FilteredVirtualizedHosts
+          {...gridProps}
+          hosts={hosts}
+          groups={groups}
+          filters={filters}
+          emptyScreen={emptyGroupScreen}
           layoutSourceProps={{
             onScreen,
             editingOnClickMode: isSliderOpened,
             disableLayoutAutoFocus: isSliderOpened,
             disableLayoutResize: slider.isSliderAnimationInProgress,
           }}
-          forcedSelectedItem={slider.forcedSelectedItem}
-          useEditedEntity={useEditedHost}
-          onClickAway={onCloseSlider}
           onEdit={edit}
-          onDoubleClick={open}
-          onEnter={([first, ...others]) => first && others.length === 0 && open(first)}
+          onTabPressed={focusSearch}
+          onEnter={(entities) => connectToEntities(entities, "Enter On Hosts Screen")}
+          onDoubleClick={(host) => connectToEntities([host], "Double Click On Hosts Screen")}
+          openGroup={({ local_id }) =>
+            local_id !== null && onFiltersChanged({ groupId: local_id, search: "" })
+          }
+          openMenu={(anchor, entities) => {
+            const stored = storedAmong(entities);
+            if (stored.length > 0) openMenu(anchor, stored);
+          }}
         />
-      ) : isSearching ? (
-        <EmptySearchScreen />
-      ) : (
-        <DefaultEmptyHostsScreen />
-      )}
+      </>
+    );
+  };
+
+  return (
+    <ListScreen header={!isNoVaultSelected && header} panel={panel}>
+      {drawContent()}
+      {menu && <HostsMenu menu={menu} menuProps={menuProps} onEdit={edit} />}
     </ListScreen>
   );
 }

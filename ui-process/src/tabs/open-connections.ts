@@ -1,6 +1,6 @@
 import { call, put, select, take, takeEvery } from "typed-redux-saga";
-import { openSshAddressFromDeepLink } from "#shared/actions/deep-links.ts";
 import { callRequest, type Workflow } from "#shared/actions/requests.ts";
+import { openSharedHostFromDeepLink, openSshAddressFromDeepLink } from "#shared/actions/deep-links.ts";
 import { openConnectionsInExistedWindow } from "#shared/actions/windows.ts";
 import {
   Connection,
@@ -8,8 +8,11 @@ import {
   type TransferableConnection,
 } from "#shared/connecting/connection.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import { getHostDefaultConnectAction } from "#shared/connecting/quick-connect.ts";
+import type { SharedHostLink, SshLink } from "#shared/links/deeplink.ts";
 import { Host } from "#shared/records/host.ts";
 import { isAuthorizedSelector, setAuthorized } from "#shared/state/authorized.ts";
+import { allHostsSelector } from "#shared/state/entity-selectors.ts";
 import { localTerminalPathSelector } from "#shared/state/local-terminal-path.ts";
 import { localhostSelector, refreshLocalhost, setLocalhost } from "#shared/state/localhost.ts";
 import { openLocalTerminal, openSerialConnection, openTab } from "#shared/state/navigation.ts";
@@ -46,10 +49,16 @@ export function* watchOpening({ dispatch }: Pick<WindowSingletons, "dispatch">):
   yield* takeEvery(openSshAddressFromDeepLink, function* ({ payload }): Workflow {
     if (!isForThisWindow(payload)) return;
     yield* call(recordsAreLoaded);
-    const { address, port, username } = payload;
-    const identity = username ? { is_visible: false, username } : null;
-    const host = new Host({ address, ssh_config: { port, identity } });
-    yield* open({ protocol: "ssh", host, quick: true }, { connectionOrigin: "SSH Link" });
+    yield* open(quickConnectionTo(payload), { connectionOrigin: "SSH Link" });
+  });
+  yield* takeEvery(openSharedHostFromDeepLink, function* ({ payload }): Workflow {
+    if (!isForThisWindow(payload)) return;
+    yield* call(recordsAreLoaded);
+    const hosts = yield* select(allHostsSelector);
+    // Anybody can write a link: a stored host takes nothing from it, or its credentials would go to the link's address.
+    const host = hosts.find(({ id }) => id !== null && String(id) === payload.id);
+    const stored = host && { host, protocol: getHostDefaultConnectAction(host) ?? "ssh" };
+    yield* open(stored ?? quickConnectionTo(payload), { connectionOrigin: "Host Sharing Link" });
   });
   yield* takeEvery(openConnectionsInExistedWindow, function* ({ payload }): Workflow {
     if (!isForThisWindow(payload)) return;
@@ -75,6 +84,13 @@ function* obtainLocalhost(): Workflow<Host | undefined> {
     if (credentials) yield* callRequest(setLocalhost, credentials);
   }
   return yield* select(localhostSelector);
+}
+
+function quickConnectionTo(link: SshLink & Partial<SharedHostLink>): ConnectionInit {
+  const { address, port, username, label, os } = link;
+  const identity = username ? { is_visible: false, username } : null;
+  const host = new Host({ address, label, os_name: os, ssh_config: { port, identity } });
+  return { protocol: "ssh", host, quick: true };
 }
 
 /** The tab that shows another person's terminal already. */

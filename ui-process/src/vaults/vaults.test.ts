@@ -20,7 +20,8 @@ test("vaults in the windows", async (t) => {
     await panel(page).waitFor({ state: "detached" });
   };
   const edit = async (label: string) => {
-    await card(page, label).dblclick();
+    await card(page, label).click();
+    await page.keyboard.press("e");
     await panel(page).locator(`input[value="${label}"]`).waitFor();
   };
 

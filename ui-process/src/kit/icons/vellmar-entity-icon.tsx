@@ -41,7 +41,11 @@ interface EntityIconProps {
 
 export function EntityIcon({ icon = "unknown", color, iconClassName }: EntityIconProps) {
   const { classes, cx } = useStyles();
-  const { icon: Drawing, color: brandColor, isBright }: IconEntry = icons[icon] ?? icons.unknown!;
+  const {
+    icon: Drawing,
+    color: brandColor,
+    isBright,
+  }: IconEntry = icons[Object.hasOwn(icons, icon) ? icon : "unknown"]!;
   return (
     <ShapedIcon
       color={color ?? brandColor}

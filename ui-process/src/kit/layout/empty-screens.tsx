@@ -30,7 +30,7 @@ const useStyles = defineStyles()({
   outer: { gap: 30, padding: "0 20px" },
   outerCompact: { gap: 20 },
   inner: { gap: 20 },
-  text: { gap: 10, textAlign: "center" },
+  text: { gap: 10, textAlign: "center", textWrap: "balance" },
   textCompact: { gap: 5 },
   titleRow: { alignItems: "center", justifyContent: "center", gap: 8, width: "auto" },
   icon: { display: "flex", justifyContent: "center" },

@@ -16,12 +16,20 @@ interface Indexed<Entity> {
   text: string;
 }
 
-type Orders<Entity> = Map<string, Indexed<Entity>[]>;
+/** One way to sort one kind of record. Sorting is the slow part, and is repeated only for what has changed. */
+interface Order<Entity> {
+  /** By the list that was sorted. */
+  lists: WeakMap<object, Indexed<Entity>[]>;
+  /** Weak, so that it does not keep the records of a user who has logged out. */
+  latest?: WeakRef<Indexed<Entity>[]>;
+}
+
+/** Beyond this many new records, sorting all is quicker than inserting each. */
+const MOST_INSERTIONS = 100;
 
 const collator = new Intl.Collator(undefined, { numeric: true });
 
-/** By list, then by `textsOf`. Sorting is the slow part, and is repeated only when a list has changed. */
-const sortedLists = new WeakMap<object, WeakMap<object, Orders<unknown>>>();
+const ordersByTexts = new WeakMap<object, Map<string, unknown>>();
 
 /**
  * The one search and sort of all lists: every word of the search must occur in one of a record's texts.
@@ -54,16 +62,47 @@ function sorted<Entity extends Sortable>(
   { type, reverse }: SortOrder,
   textsOf: TextsOf<Entity>,
 ): Indexed<Entity>[] {
-  const byTexts = sortedLists.get(records) ?? new WeakMap();
-  const orders: Orders<Entity> = byTexts.get(textsOf) ?? new Map();
-  sortedLists.set(records, byTexts.set(textsOf, orders));
-
+  const orders = (ordersByTexts.get(textsOf) ?? new Map()) as Map<string, Order<Entity>>;
+  ordersByTexts.set(textsOf, orders);
   const key = `${type} ${reverse}`;
-  let list = orders.get(key);
+  const order: Order<Entity> = orders.get(key) ?? { lists: new WeakMap() };
+  orders.set(key, order);
+
+  let list = order.lists.get(records);
   if (!list) {
-    const indexed = orders.values().next().value ?? records.map((record) => index(record, textsOf));
-    list = indexed.toSorted(type === "name" ? byName : newestFirst);
-    orders.set(key, reverse ? list.reverse() : list);
+    const compare = type === "name" ? byName : newestFirst;
+    list = sortLike(
+      order.latest?.deref() ?? [],
+      records,
+      textsOf,
+      reverse ? (a, b) => compare(b, a) : compare,
+    );
+    order.lists.set(records, list);
+    order.latest = new WeakRef(list);
+  }
+  return list;
+}
+
+/** Records that the former list holds too keep their order, so that only the new and changed ones are compared. */
+function sortLike<Entity>(
+  former: readonly Indexed<Entity>[],
+  records: readonly Entity[],
+  textsOf: TextsOf<Entity>,
+  compare: (a: Indexed<Entity>, b: Indexed<Entity>) => number,
+): Indexed<Entity>[] {
+  const unplaced = new Set(records);
+  const list = former.filter(({ record }) => unplaced.delete(record));
+  const added = Array.from(unplaced, (record) => index(record, textsOf));
+  if (added.length > MOST_INSERTIONS) return list.concat(added).sort(compare);
+
+  for (const entry of added) {
+    let [low, high] = [0, list.length];
+    while (low < high) {
+      const middle = (low + high) >>> 1;
+      if (compare(list[middle]!, entry) <= 0) low = middle + 1;
+      else high = middle;
+    }
+    list.splice(low, 0, entry);
   }
   return list;
 }
