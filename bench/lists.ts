@@ -11,6 +11,7 @@ import { nextFrames } from "#testing/tab-bar.ts";
 import { untilConnected } from "#testing/terminal-tabs.ts";
 import { bench, cleanUp } from "./connections/bench-host.ts";
 import { judge } from "./judge.ts";
+import { judgeCellRedraws, judgeFormsMemory } from "./lists/open-forms.ts";
 import { timeDrop, timeSave } from "./lists/record-changes.ts";
 import { compareInTurns, workOf } from "./lists/screen-work.ts";
 
@@ -66,6 +67,9 @@ await inBoth(async (page) => {
   await panel(page).waitFor({ state: "detached" });
   await nextFrames(page);
 });
+
+await judgeCellRedraws(pages[0]!);
+await judgeFormsMemory(pages[0]!);
 
 await judgeSaving("saving one host", "alone");
 

@@ -14,8 +14,8 @@ import type { SsoProvider } from "./cloud/sign-on.ts";
 import type { FixedPage } from "./fixed-pages.ts";
 import type { KnownHostsFile } from "./known-hosts-file.ts";
 import type { CrashReport } from "./logger/crash-reporting.ts";
-import type { SshKeyFields } from "./records/ssh-key.ts";
 import type { HostFields } from "./records/host.ts";
+import type { SshKeyFields } from "./records/ssh-key.ts";
 import type { SecureEnclaveModule } from "./secure-enclave/secure-enclave-operations.ts";
 
 /** Both methods resolve to the IPC id for connecting to the process. */

@@ -4,7 +4,8 @@ import type { Action } from "#shared/actions/create-action.ts";
 import type { Program } from "./program.ts";
 
 /** The form in the panel of the screen that is shown. */
-export const panel = (page: Page) => page.locator("main form:not([inert], [inert] *)");
+export const panel = (page: Page) =>
+  page.locator("main form:not([inert], [inert] *, [data-empty-screen-card] *)");
 export const field = (page: Page, placeholder: string) =>
   panel(page).getByPlaceholder(placeholder, { exact: true });
 

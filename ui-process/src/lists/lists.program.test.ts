@@ -116,7 +116,7 @@ test("among 2,000 hosts", async (t) => {
     await page.evaluate(() =>
       storeForUi.store.dispatch({ type: "OPEN_TAB", payload: "/hosts", meta: { scope: "local" } }),
     );
-    await grid(page).and(page.locator(":focus")).waitFor();
+    await page.getByRole("searchbox").and(page.locator(":focus")).waitFor();
     assert.equal(await page.getByRole("searchbox").inputValue(), "host 1");
     assert.equal(await grid(page).evaluate(({ scrollTop }) => scrollTop), scrolled);
     await expectSelected(1998);

@@ -1,14 +1,14 @@
 import { call, put, select, take, takeEvery } from "typed-redux-saga";
-import { callRequest, type Workflow } from "#shared/actions/requests.ts";
 import { openSharedHostFromDeepLink, openSshAddressFromDeepLink } from "#shared/actions/deep-links.ts";
+import { callRequest, type Workflow } from "#shared/actions/requests.ts";
 import { openConnectionsInExistedWindow } from "#shared/actions/windows.ts";
 import {
   Connection,
   type ConnectionInit,
   type TransferableConnection,
 } from "#shared/connecting/connection.ts";
-import { getEnvironment } from "#shared/environment/environment.ts";
 import { getHostDefaultConnectAction } from "#shared/connecting/quick-connect.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
 import type { SharedHostLink, SshLink } from "#shared/links/deeplink.ts";
 import { Host } from "#shared/records/host.ts";
 import { isAuthorizedSelector, setAuthorized } from "#shared/state/authorized.ts";

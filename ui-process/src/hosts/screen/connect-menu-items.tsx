@@ -8,8 +8,9 @@ import { KeyCaps, TitleWithKeys } from "../../base/shortcuts/key-caps.tsx";
 import { type MenuItemRecord, PlusIcon, Typography } from "../../kit/index.ts";
 import { NewWindowIcon } from "../../tabs/tab-icons.ts";
 import { type ConnectOptions, connectInNewWorkspace, connectToHosts } from "../connect-to-hosts.ts";
+import { ConnectIcon } from "../forms/form-icons.ts";
 import { type HostsAndGroups, uniqueHosts } from "../hosts-and-groups.ts";
-import { ConnectIcon, QuickConnectIcon, WorkspaceIcon } from "./hosts-icons.ts";
+import { QuickConnectIcon, WorkspaceIcon } from "./hosts-icons.ts";
 
 export interface ConnectMenuContext {
   dispatch: Dispatch;

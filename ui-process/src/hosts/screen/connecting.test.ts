@@ -6,7 +6,7 @@ import { Host, type HostFields } from "#shared/records/host.ts";
 import { updateEntities } from "#shared/state/entities.ts";
 import { openPage } from "#testing/browser-page.ts";
 import { answer, saveRecord } from "#testing/connection-flow.ts";
-import { dispatchAll, storedHosts } from "#testing/forms.ts";
+import { dispatchAll, field, panel, storedHosts, untilSaved } from "#testing/forms.ts";
 import { cardMenuEntries, chooseInCardMenu, hostSearch, showHosts } from "#testing/hosts-screen.ts";
 import { card } from "#testing/lists.ts";
 import { needsRoot } from "#testing/needs-root.ts";
@@ -42,6 +42,61 @@ test("a quick-connect line reaches the shell and stores no host", needsRoot("to 
   assert.equal(await runInTerminal(page, "whoami"), user.name);
   assert.equal(await tabsOf(page).count(), 1);
   assert.deepEqual(await storedHosts(page), []);
+});
+
+test("the first host is made and reached by keyboard alone", needsRoot("to make a user"), async (t) => {
+  const user = makeTestUser(t);
+  const sshd = await startSshd(t, ["PasswordAuthentication yes", "PrintMotd no"]);
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  const { keyboard } = page;
+  await page.locator("[name=hostAddress]:focus").waitFor();
+  await trustServer(page, sshd);
+
+  // A line that names no address opens the panel, and stores nothing.
+  await keyboard.type("ssh\n");
+  await field(page, "IP or Hostname").and(page.locator(":focus")).waitFor();
+  await keyboard.press("Escape");
+  await page.locator("[name=hostAddress]:focus").waitFor();
+  assert.deepEqual(await storedHosts(page), []);
+
+  await keyboard.type(`${user.name}@127.0.0.1 -p ${sshd.port}\n`);
+  const password = field(page, "Password");
+  await password.waitFor();
+  for (let stops = 0; (await password.and(page.locator(":focus")).count()) === 0; stops++) {
+    assert.ok(stops < 50, "Tab never reaches the password");
+    await keyboard.press("Tab");
+  }
+  await keyboard.type(user.password);
+  await untilEqual(async () => (await storedHosts(page))[0]?.ssh_config?.identity?.password, user.password);
+  await untilSaved(page);
+  await keyboard.press("Escape");
+  await panel(page).waitFor({ state: "detached" });
+
+  const group = await saveRecord<GroupFields>(page, "SAVE_GROUP", new Group({ label: "lab" }));
+  await saveRecord(page, "SAVE_HOST", { host: { ...(await storedHosts(page))[0], group } });
+  await card(page, "lab").getByText("1 Host").waitFor();
+  for (const search of ["lab", "127"]) {
+    await keyboard.press("Control+Shift+F");
+    await keyboard.type(search);
+    await keyboard.press("ArrowDown");
+    await keyboard.press("Enter");
+  }
+  await untilConnected(page);
+  assert.equal(await runInTerminal(page, "whoami"), user.name);
+
+  await showHosts(page);
+  assert.equal(await hostSearch(page).inputValue(), "127");
+  await page.getByRole("navigation", { name: "Path" }).getByText("lab").waitFor();
+
+  await program.quit();
+  const again = await (await startProgram(t, { userDataPath: program.userDataPath })).window(3);
+  await card(again, "127.0.0.1").waitFor();
+  const [host, ...others] = await storedHosts(again);
+  assert.deepEqual(others, []);
+  assert.partialDeepStrictEqual(host, {
+    ssh_config: { port: sshd.port, identity: { username: user.name, password: user.password } },
+  });
 });
 
 test("a selection connects to each of its hosts once", async (t) => {

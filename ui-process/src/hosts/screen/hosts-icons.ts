@@ -1,18 +1,8 @@
-import {
-  mdiConnection,
-  mdiConsoleLine,
-  mdiFolderPlusOutline,
-  mdiLightningBolt,
-  mdiLinkVariant,
-  mdiSerialPort,
-  mdiWindowRestore,
-} from "@mdi/js";
+import { mdiConsoleLine, mdiLightningBolt, mdiLinkVariant, mdiSerialPort, mdiWindowRestore } from "@mdi/js";
 import { createPathIcon } from "../../kit/index.ts";
 
 export const QuickConnectIcon = createPathIcon("QuickConnectIcon", mdiLightningBolt);
-export const ConnectIcon = createPathIcon("ConnectIcon", mdiConnection);
 export const WorkspaceIcon = createPathIcon("WorkspaceIcon", mdiWindowRestore);
 export const LinkIcon = createPathIcon("LinkIcon", mdiLinkVariant);
-export const NewGroupIcon = createPathIcon("NewGroupIcon", mdiFolderPlusOutline);
 export const TerminalIcon = createPathIcon("TerminalIcon", mdiConsoleLine);
 export const SerialIcon = createPathIcon("SerialIcon", mdiSerialPort);

@@ -12,8 +12,9 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector, defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
 import { windowId } from "../../base/window/window-identity.ts";
 import { Button, PlusIcon, ToolbarButtonWithMenu } from "../../kit/index.ts";
+import { NewGroupIcon } from "../forms/form-icons.ts";
 import { withoutChildren } from "../hosts-and-groups.ts";
-import { NewGroupIcon, SerialIcon, TerminalIcon } from "./hosts-icons.ts";
+import { SerialIcon, TerminalIcon } from "./hosts-icons.ts";
 
 const origin = "Hosts Screen";
 
