@@ -20,7 +20,15 @@ export function sftpPanel(page: Page, side: Side) {
     for (const name of others) await row(name).click({ modifiers: ["Control"] });
   };
 
+  const typePath = async (path: string) => {
+    await untilIdle();
+    await button("path").press("Enter");
+    await root.getByRole("textbox", { name: "path" }).fill(path);
+    await page.keyboard.press("Enter");
+  };
+
   return {
+    typePath,
     root,
     grid,
     row,
@@ -40,10 +48,7 @@ export function sftpPanel(page: Page, side: Side) {
     },
 
     async goTo(path: string) {
-      await untilIdle();
-      await button("path").press("Enter");
-      await root.getByRole("textbox", { name: "path" }).fill(path);
-      await page.keyboard.press("Enter");
+      await typePath(path);
       await untilIdle();
     },
 

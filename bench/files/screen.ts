@@ -2,7 +2,7 @@
 
 import assert from "node:assert/strict";
 import { closeSync, openSync, truncateSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { Page } from "playwright-core";
 import { openHosts } from "#testing/connection-flow.ts";
 import { saveHostAt, trustServer } from "#testing/saved-host.ts";
@@ -42,8 +42,14 @@ async function judgeHugeFolder({ page, right, sshd, direct }: Screen, benchHost:
   await right.choose("far");
 
   const show = async (folder: string) => {
-    await right.goTo(folder);
-    await right.row("file-0").waitFor();
+    // Looks in every frame, whereas a locator waits longer and longer between its looks.
+    await Promise.all([
+      right.typePath(folder),
+      page.waitForFunction(
+        (name) => document.querySelector(`#sftp-container-right nav [title="${name}"]`),
+        basename(folder),
+      ),
+    ]);
   };
   const times = await compare(
     () => show(huge),

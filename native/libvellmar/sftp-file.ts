@@ -1,7 +1,7 @@
 import type { SFTPWrapper } from "ssh2";
 import { sftpAnswer } from "./sftp-answer.ts";
 import type { SftpPacer } from "./sftp-pacer.ts";
-import { largestSftpRequest } from "./ssh2-extension.ts";
+import { gatherSftpPackets, largestSftpRequest } from "./ssh2-extension.ts";
 
 /** OpenSSH's own limit for one request. */
 const MAX_REQUEST_SIZE = 255 * 1024;
@@ -33,6 +33,9 @@ export class SftpFile {
   #ahead: Block[] = [];
   #maxAhead = 1;
   #isAtEnd = false;
+  /** The blocks that the reader may still use, and the memory of older ones. */
+  #lent: Buffer[] = [];
+  #spare: Buffer[] = [];
 
   #behind = new Set<Promise<void>>();
   #writeError: Error | undefined;
@@ -46,9 +49,12 @@ export class SftpFile {
     this.#requestSize = Math.min(largestSftpRequest(sftp), MAX_REQUEST_SIZE);
   }
 
-  /** The next block; an empty one at the end of the file. */
+  /** The next block; an empty one at the end of the file. A block stays valid until the second read after it. */
   async read(): Promise<Buffer> {
     if (this.#isAtEnd) return NOTHING;
+    // Blocks wait long enough to reach the old generation, where their garbage would pile up.
+    const returned = this.#lent.length > 1 ? this.#lent.shift() : undefined;
+    if (returned?.length === this.#requestSize) this.#spare.push(returned);
     while (this.#ahead.length < this.#maxAhead && this.#offset <= this.#expectedSize) this.#askAhead();
     this.#maxAhead = Math.min(this.#maxAhead * 2, MAX_BYTES_AHEAD / this.#requestSize);
     const { offset, size, data } = this.#ahead.shift()!;
@@ -61,6 +67,7 @@ export class SftpFile {
       this.#ahead = [];
       this.#offset = end;
     }
+    this.#lent.push(block);
     return block;
   }
 
@@ -73,6 +80,7 @@ export class SftpFile {
         release(false);
         throw this.#writeError;
       }
+      gatherSftpPackets(this.#sftp);
       const written = sftpAnswer((answer) =>
         this.#sftp.write(this.#handle, data, at, size, this.#offset, answer as never),
       )
@@ -112,7 +120,7 @@ export class SftpFile {
     let length = 0;
     try {
       if (this.#isAtEnd) return NOTHING;
-      const buffer = Buffer.allocUnsafe(size);
+      const buffer = this.#spare.pop() ?? Buffer.allocUnsafe(size);
       length = await sftpAnswer<number>((answer) =>
         this.#sftp.read(this.#handle, buffer, 0, size, offset, answer),
       );

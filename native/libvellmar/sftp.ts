@@ -7,6 +7,7 @@ import { widenSftpWindow } from "./ssh2-extension.ts";
 const EXTRA_WINDOW_BYTES = 8 * 1024 * 1024;
 /** A server names about 100 entries in one answer, so a large folder takes hundreds of requests. */
 const MAX_LISTING_REQUESTS = 32;
+const GROWTH_OF_LISTING_REQUESTS = 3;
 
 export interface SftpAttributes {
   /** Includes the file type bits. */
@@ -48,17 +49,22 @@ export class Sftp {
     const handle = await sftpAnswer<Buffer>((answer) => this.#sftp.opendir(path, answer));
     const entries: SftpEntry[] = [];
     try {
-      // The second request of a small folder finds its end without a further round trip.
-      for (let count = 2, isAtEnd = false; !isAtEnd; count = Math.min(count * 2, MAX_LISTING_REQUESTS)) {
-        const requests = Array.from({ length: count }, () =>
-          sftpAnswer<SftpEntry[]>((answer) => this.#sftp.readdir(handle, answer)),
+      const ask = () =>
+        sftpAnswer<SftpEntry[]>((answer) => this.#sftp.readdir(handle, answer)).catch(
+          (error: SftpError) => error,
         );
-        for (const answer of await Promise.allSettled(requests)) {
-          if (answer.status === "fulfilled") entries.push(...answer.value);
-          else if ((answer.reason as SftpError).status === END_OF_FILE) isAtEnd = true;
-          // Servers differ in what they say when asked again after the end.
-          else if (!isAtEnd) throw answer.reason;
-        }
+      // The second request of a small folder finds its end without a further round trip.
+      const underWay = [ask(), ask()];
+      for (let isFirst = true, isAtEnd = false; underWay.length > 0; isFirst = false) {
+        const answer = await underWay.shift()!;
+        if (Array.isArray(answer)) entries.push(...answer);
+        else if (answer.status === END_OF_FILE) isAtEnd = true;
+        // Servers differ in what they say when asked again after the end.
+        else if (!isAtEnd) throw answer;
+        if (isFirst || isAtEnd) continue;
+        // Asking again at once keeps the server busy while its earlier answers travel and are read.
+        const count = Math.min(underWay.length + GROWTH_OF_LISTING_REQUESTS, MAX_LISTING_REQUESTS);
+        while (underWay.length < count) underWay.push(ask());
       }
     } finally {
       this.#sftp.close(handle, () => {});

@@ -76,7 +76,8 @@ export class InProcessServiceProvider implements ServiceProvider {
   }
 
   async getFiles(): Promise<FilesClient> {
-    return (await this.#getClient()).files;
+    // This is called as soon as a host has died, and the spare one may have died with it.
+    return (await this.#getClient().catch(() => this.#getClient())).files;
   }
 
   async #run(

@@ -71,7 +71,7 @@ test("reads and writes files of any size whole, whatever the size of the blocks"
         const input = await files!.openForReading(target, expectedSize);
         const chunks: Buffer[] = [];
         for (let chunk = await input.read(); chunk.length > 0; chunk = await input.read()) {
-          chunks.push(chunk);
+          chunks.push(Buffer.from(chunk));
         }
         await input.close();
         assert.ok(Buffer.concat(chunks).equals(content), `${label}, ${expectedSize} expected`);

@@ -140,7 +140,11 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
   const moveByKey = (event: KeyboardEvent) => {
     const parent = folder?.trail.at(-2);
     if (event.key === "Backspace" && parent) return void open(parent.path);
-    if (event.key === "Enter") return void confirm();
+    if (event.key === "Enter") {
+      // Otherwise the key would go on to press the button that opened this dialog, which gets the focus back.
+      event.preventDefault();
+      return void confirm();
+    }
     const current = entries.findIndex(({ path }) => path === selected.at(-1));
     const next = findByKey(entries, current, event.key);
     if (!next) return;

@@ -121,8 +121,10 @@ export class RemoteEdits {
     this.#services.store.dispatch(removeAllChangedFiles(this.#panel.id));
   }
 
-  /** An upload cannot be retried once its service host has died, so its file is offered for a new one. */
-  dropDeadUploads(current: FilesClient): void {
+  /** The panel is connected again, perhaps through another service host. */
+  resume(current: FilesClient): void {
+    if (this.#watching?.files !== current) void this.#watchAgain();
+    // An upload cannot be retried once its service host has died, so its file is offered for a new one.
     for (const { upload } of this.#copies.values()) {
       if (upload && upload.files !== current) void upload.handle.then((handle) => handle?.close());
     }
@@ -158,17 +160,19 @@ export class RemoteEdits {
       this.#services.store.dispatch(setChangedFile({ ...change, sftpContainerId: this.#panel.id }));
     });
     this.#watching = { files, stop };
-    files.closed
-      .then(() => this.#watchAgain())
-      .catch((error) => logger.exception("Opened files are no longer watched", error));
+    // Without waiting for the panel to reconnect, since a save made meanwhile would go unnoticed.
+    void files.closed.then(() => this.#watchAgain());
   }
 
-  /** Does not wait for the panel to reconnect, since a save made meanwhile would go unnoticed. */
   async #watchAgain(): Promise<void> {
     if (this.#copies.size === 0) return;
-    const files = await this.#services.providers.getFiles();
-    this.#watchThrough(files);
-    await Promise.all([...this.#copies.values()].map(({ file }) => files.watchOpenedFile(file)));
+    try {
+      const files = await this.#services.providers.getFiles();
+      this.#watchThrough(files);
+      await Promise.all([...this.#copies.values()].map(({ file }) => files.watchOpenedFile(file)));
+    } catch (error) {
+      logger.exception("Opened files are no longer watched", error);
+    }
   }
 
   #changedFolders(): string[] {

@@ -173,7 +173,7 @@ export class SftpPanel {
   #adopt(browser: FolderBrowser): void {
     this.#isLost = false;
     this.state.change({ browser, isConnecting: false });
-    this.edits.dropDeadUploads(browser.files);
+    this.edits.resume(browser.files);
     void browser.session.finished.then(() => {
       if (this.browser === browser) this.#lose();
     });
