@@ -35,6 +35,7 @@ import { serveLocalTerminalRequests } from "./local-terminal/local-terminal-requ
 import { watchFullScreenMessages } from "./messages/full-screen-messages.ts";
 import { serveMessageRequests } from "./messages/message-requests.ts";
 import { watchSurvey } from "./messages/watch-survey.ts";
+import { serveRuleRequests } from "./port-forwarding/rule-requests.ts";
 import { watchRealtime } from "./realtime/watch-realtime.ts";
 import { serveSnippetRequests } from "./snippets/snippet-requests.ts";
 import { DatabaseError } from "./storage/database/database-error.ts";
@@ -74,6 +75,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
     serveHostRequests,
     serveKeychainRequests,
     serveKnownHostRequests,
+    serveRuleRequests,
     serveSnippetRequests,
     serveTagRequests,
     serveTemplateRequests,

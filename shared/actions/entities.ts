@@ -91,7 +91,7 @@ export const unlinkIdentity = changeRecords<
 export const savePortForwardingRule = changeRecords<PortForwardingRuleFields, PortForwardingRuleFields>(
   "SAVE_PORT_FORWARDING_RULE",
 );
-export const savePortForwardingRuleInteraction = changeRecords<unknown, unknown>(
+export const savePortForwardingRuleInteraction = changeRecords<{ localId: number; date: Date }>(
   "SAVE_PORT_FORWARDING_RULE_INTERACTION",
 );
 export const deletePortForwardingRules = changeRecords<PortForwardingRuleFields[]>(

@@ -2,6 +2,7 @@ import type { Workflow } from "#shared/actions/requests.ts";
 import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import { watchCommandPalette } from "../command-palette/watch-command-palette.ts";
 import { flowForms } from "../connection-flow/flow-forms.ts";
+import { watchForwardings } from "../port-forwarding/running/watch-forwardings.ts";
 import { ServiceProvidersContext } from "../services/service-providers-context.ts";
 import { followColorScheme } from "../sessions/follow-color-scheme.ts";
 import { watchReconnectQueue } from "../sessions/reconnect/reconnect-queue.ts";
@@ -61,6 +62,6 @@ openWindow(({ store }) => {
         </ServiceProvidersContext>
       </WindowSingletonsProvider>
     ),
-    workflows: { watchAppNavigation, watchCommandPalette, ...withSingletons(singletons) },
+    workflows: { watchAppNavigation, watchCommandPalette, watchForwardings, ...withSingletons(singletons) },
   };
 });

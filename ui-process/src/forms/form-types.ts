@@ -1,6 +1,7 @@
 import {
   saveGroup,
   saveHost,
+  savePortForwardingRule,
   setHardwareKeys,
   setIdentity,
   setSnippet,
@@ -13,12 +14,14 @@ import { GroupWithChildren } from "#shared/records/group-with-children.ts";
 import { HardwareKey } from "#shared/records/hardware-key.ts";
 import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
+import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import {
   type EntityPresenter,
   groupPresenter,
   HostPresenter,
   hardwareKeyPresenter,
   identityPresenter,
+  PortForwardingRulePresenter,
   snippetPresenter,
   snippetsPackagePresenter,
   sshKeyPresenter,
@@ -80,6 +83,11 @@ export const formTypes = {
     save: (runner, identity) => dispatchRequest(runner, setIdentity, identity),
     presenter: identityPresenter,
     toCard: (preview) => new Identity({ ...preview, is_visible: true }),
+  }),
+  portForwarding: row({
+    entityClass: PortForwardingRule,
+    save: (runner, rule) => dispatchRequest(runner, savePortForwardingRule, rule),
+    presenter: PortForwardingRulePresenter,
   }),
   snippet: row({
     entityClass: Snippet,

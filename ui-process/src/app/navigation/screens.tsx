@@ -59,7 +59,13 @@ export const vaultScreens = [
     icon: KeyIcon,
     load: async () => (await import("../../keychain/keychain-screen.tsx")).KeychainScreen,
   },
-  { path: PF_TAB_ID, title: "Port Forwarding", icon: ForwardingIcon },
+  {
+    path: PF_TAB_ID,
+    title: "Port Forwarding",
+    icon: ForwardingIcon,
+    load: async () =>
+      (await import("../../port-forwarding/port-forwardings-screen.tsx")).PortForwardingsScreen,
+  },
   { path: SNIPPETS_TAB_ID, title: "Snippets", icon: BracesIcon },
   {
     path: KNOWN_HOSTS_TAB_ID,

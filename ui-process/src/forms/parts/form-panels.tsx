@@ -83,6 +83,7 @@ interface FormPanelProps {
   menuItems?: MenuItemRecord[];
   /** The name of the menu's button. */
   menuLabel?: string;
+  menuTestId?: string;
   onMenuOpen?: () => void;
   /** Between the header and the fields, where it does not scroll away. */
   notice?: ReactNode;
@@ -106,6 +107,7 @@ export function FormPanel(props: FormPanelProps) {
           ref={menu.triggerRef}
           size="small"
           aria-label={menuLabel}
+          data-testid={props.menuTestId}
           aria-haspopup="menu"
           aria-expanded={menu.isOpened}
           disabled={menuHasNothingToShow(menuItems)}
@@ -147,7 +149,7 @@ export function FormPanel(props: FormPanelProps) {
 }
 
 type EntityFormPanelProps<Entity extends FormEntity> = PanelProps<Entity> &
-  Pick<FormPanelProps, "menuItems" | "menuLabel" | "onMenuOpen">;
+  Pick<FormPanelProps, "menuItems" | "menuLabel" | "menuTestId" | "onMenuOpen">;
 
 /** The whole frame of a form that saves itself: the panel with its badge, failure notice and vault card. */
 export function EntityFormPanel<Entity extends FormEntity>(props: EntityFormPanelProps<Entity>) {

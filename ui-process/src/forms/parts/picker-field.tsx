@@ -1,5 +1,12 @@
 import type { ReactNode } from "react";
-import { CloseIcon, defineStyles, FormInputField, IconButton, Tooltip } from "../../kit/index.ts";
+import {
+  CloseIcon,
+  defineStyles,
+  FormInputField,
+  IconButton,
+  type InputFieldProps,
+  Tooltip,
+} from "../../kit/index.ts";
 
 const useStyles = defineStyles()({
   field: { "& .MuiInputBase-root, & .MuiInputBase-input": { cursor: "default", userSelect: "none" } },
@@ -44,6 +51,7 @@ interface PickerFieldProps {
   onOpen: () => void;
   onClear?: () => void;
   endAdornment?: ReactNode;
+  fieldProps?: Pick<InputFieldProps, "label" | "required" | "error" | "inputRef">;
 }
 
 /** A field whose value is edited in a slider that a click on it opens. */
@@ -63,6 +71,7 @@ export function PickerField(props: PickerFieldProps) {
   );
   return (
     <FormInputField
+      {...props.fieldProps}
       value={props.isInherited ? "" : text}
       placeholder={text || name}
       disabled={disabled}

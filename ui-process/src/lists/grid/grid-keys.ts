@@ -10,6 +10,7 @@ export type GridCommand =
   | "clear"
   | "enter"
   | "edit"
+  | "delete"
   | "tab";
 
 /** Keys that keep their meaning whatever is held with them, but for Alt. */
@@ -22,7 +23,7 @@ const withAnyModifier: Record<string, GridCommand> = {
 };
 
 const byModifiers: Record<number, Record<string, GridCommand>> = {
-  [M_NONE]: { escape: "clear", e: "edit", tab: "tab" },
+  [M_NONE]: { escape: "clear", e: "edit", delete: "delete", tab: "tab" },
   [M_CMD]: { a: "selectAll", z: "undo" },
   [M_SHIFT_CMD]: { z: "redo" },
 };

@@ -67,6 +67,8 @@ export interface VirtualizedEntitiesProps<Entity extends ListedEntity> {
   onMenu?(anchor: MenuAnchor, entities: Entity[]): void;
   /** By an entry's edit button, by the key E, or by selecting it while a form is open. */
   onEdit?(entity: Entity): void;
+  /** By the Delete key. */
+  onDelete?(entities: Entity[]): void;
   onTabPressed?(): void;
   getItemDragBehaviour?(entity: Entity, isDragging: boolean, isDragged: boolean): DragBehaviour;
   onDragStart?(entities: Entity[]): void;
@@ -178,6 +180,8 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
     switch (command) {
       case "tab":
         return props.onTabPressed?.();
+      case "delete":
+        return selectedRecords().length > 0 && props.onDelete?.(selectedRecords());
       case "enter":
       case "edit": {
         const selected = selection.selectedItems();

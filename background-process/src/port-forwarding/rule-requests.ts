@@ -1,0 +1,49 @@
+import {
+  deletePortForwardingRules,
+  duplicatePortForwardingRules,
+  savePortForwardingRule,
+  savePortForwardingRuleInteraction,
+} from "#shared/actions/entities.ts";
+import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
+import { SafeToLogError } from "#shared/errors.ts";
+import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
+import { getUniqueTitle } from "#shared/state/tab-titles.ts";
+import { serveRecordRequests, toPlainFailure } from "../records/serve-record-requests.ts";
+import type { Store } from "../storage/store.ts";
+
+/** Serves the requests that change port forwarding rules. */
+export function* serveRuleRequests(store: Store): Workflow {
+  yield* serveRecordRequests(store, savePortForwardingRule, async (fields) => {
+    const rule = new PortForwardingRule(fields);
+    await store.changeRecords(() => {
+      if (!store.hostsRepository.getModel(rule.host))
+        throw new SafeToLogError("The rule's host is not stored");
+      store.pfRulesRepository.save(rule);
+    });
+    return store.getPortForwardingRule(rule) ?? rule;
+  });
+
+  yield* serveRecordRequests(store, duplicatePortForwardingRules, (references) =>
+    store.changeRecords(() => {
+      const labels = store.getPortForwardingRules().map(({ displayLabel }) => displayLabel);
+      for (const copy of references.flatMap((reference) => store.getPortForwardingRule(reference) ?? [])) {
+        copy.prepareForDuplicate();
+        copy.label = getUniqueTitle(copy.displayLabel, labels);
+        labels.push(copy.label);
+        store.pfRulesRepository.save(copy);
+      }
+    }),
+  );
+
+  yield* serveRecordRequests(store, deletePortForwardingRules, async (rules) => {
+    await store.deletePortForwardingRule(...rules);
+    for (const { local_id } of rules) store.historyRepository.deletePfInteraction(local_id!);
+  });
+
+  // When a rule was last used is known to this device only, so there is nothing to sync.
+  yield* serveRequests(
+    savePortForwardingRuleInteraction,
+    async ({ localId, date }) => store.historyRepository.setPfInteraction(localId, date),
+    toPlainFailure,
+  );
+}

@@ -1,0 +1,56 @@
+import { call, put, select, takeEvery } from "typed-redux-saga";
+import { logout } from "#shared/actions/account.ts";
+import { savePortForwardingRuleInteraction } from "#shared/actions/entities.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { patchEntities, updateEntities } from "#shared/state/entities.ts";
+import { entityByIdSelector, portForwardingRulesSelector } from "#shared/state/entity-selectors.ts";
+import type { UiState } from "../../app/window/create-store-for-ui.ts";
+import { failureNotice } from "../../base/snacks/failure-notice.ts";
+import { forwardingConnected, stopForwarding } from "./forwardings-state.ts";
+import type { Tunnel } from "./tunnel.ts";
+
+/** The window's running tunnels, by their rule's local id. */
+const tunnels = new Map<number, Tunnel>();
+
+export const ruleByIdSelector = (state: UiState, localId: number | undefined) =>
+  entityByIdSelector(state, portForwardingRulesSelector, localId);
+
+/** Takes over a tunnel that has started, and reports it if it ends without being stopped. */
+export function* keepTunnel(localId: number, tunnel: Tunnel): Workflow {
+  // The rule may have been cancelled before its flow was unmounted.
+  if (!(yield* select((state: UiState) => state.portForwardings.queue.includes(localId)))) {
+    return tunnel.close();
+  }
+  tunnel.leaveFlow();
+  tunnels.set(localId, tunnel);
+  yield* put(forwardingConnected(localId));
+  yield* put(savePortForwardingRuleInteraction.request({ localId, date: new Date() }));
+
+  const reason = yield* call(() => tunnel.ended);
+  if (tunnels.get(localId) !== tunnel) return;
+  const rule = yield* select(ruleByIdSelector, localId);
+  yield* put(stopForwarding(localId));
+  yield* put(failureNotice(`Forwarding stopped: ${rule?.displayLabel}`, reason));
+}
+
+/** Closes the tunnels of rules that are stopped or removed, and all of them on logout. */
+export function* watchForwardings(): Workflow {
+  yield* takeEvery(stopForwarding, ({ payload: localId }) => {
+    tunnels.get(localId)?.close();
+    tunnels.delete(localId);
+  });
+  // A rule also goes with its host, with that host's group, or by a sync, so only the stored rules can tell.
+  yield* takeEvery([updateEntities.type, patchEntities.type], () =>
+    stopWhere((state, localId) => !ruleByIdSelector(state, localId)),
+  );
+  yield* takeEvery(logout.request.type, () => stopWhere(() => true));
+}
+
+function* stopWhere(shouldStop: (state: UiState, localId: number) => boolean): Workflow {
+  const state: UiState = yield* select();
+  const { queue, connected } = state.portForwardings;
+  // The queue is emptied from its end, or each waiting rule would get its turn for a moment.
+  for (const localId of [...queue.toReversed(), ...connected]) {
+    if (shouldStop(state, localId)) yield* put(stopForwarding(localId));
+  }
+}
