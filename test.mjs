@@ -15,6 +15,7 @@ const testPrograms = {
   tcsh: "tcsh",
   "mosh-client": "mosh",
   socat: "socat",
+  curl: "curl",
   microsocks: "microsocks",
   telnetd: "inetutils-telnetd",
   vim: "vim",

@@ -1,57 +1,113 @@
 import { once } from "node:events";
-import { type AddressInfo, createServer, connect as dial } from "node:net";
-import type { PortForwardingHandle } from "#shared/connecting/service-provider.ts";
+import { type AddressInfo, createServer, connect as dial, type Socket } from "node:net";
+import type { PortForwarding, PortForwardingHandle } from "#shared/connecting/service-provider.ts";
 import type { OutOfProcessServiceClient } from "#shared/service-protocol/service-client.ts";
 import { freePort } from "#testing/free-port.ts";
-import { type BenchHost, bench, destination, median } from "./bench-host.ts";
+import { isPortOpen } from "#testing/port-forwarding.ts";
+import { type BenchHost, bench, destination, median, memoryOf } from "./bench-host.ts";
 
-const MEGABYTES = 500;
-const ROUNDS = 5;
+const MEGABYTES = 300;
+const ROUNDS = 3;
+const SHORT_CONNECTIONS = 2000;
+const MANY_CONNECTIONS = 20_000;
+const AT_ONCE = 50;
+const flags = { local: "-L", remote: "-R", dynamic: "-D" } as const;
 
-/** How fast a download through a forwarded port is. */
-export async function judgeForward(
-  { connect, openSsh }: BenchHost,
-  client: OutOfProcessServiceClient,
-): Promise<string> {
+/** Opens a connection to the benchmark's server through a tunnel. */
+type Route = () => Promise<Socket>;
+
+/** How fast downloads and short connections are through each type of forward, and whether they leak memory. */
+export async function judgeForward(benchHost: BenchHost, client: OutOfProcessServiceClient): Promise<string> {
   const content = Buffer.alloc(MEGABYTES * 1024 * 1024, "some text\n");
-  const server = createServer((socket) => socket.on("error", () => {}).end(content)).listen(0, "127.0.0.1");
+  const server = createServer((socket) =>
+    socket
+      .on("error", () => {})
+      .once("data", (wish) => socket.end(String(wish) === "all" ? content : "hello")),
+  ).listen(0, "127.0.0.1");
   bench.after(() => server.close());
   await once(server, "listening");
   const hostPort = (server.address() as AddressInfo).port;
 
+  const lines = [];
+  for (const type of ["local", "remote", "dynamic"] as const) {
+    lines.push(...(await judgeType(benchHost, client, { type, port: 0, host: "127.0.0.1", hostPort })));
+  }
+  return lines.join("\n");
+}
+
+async function judgeType(
+  { connect, openSsh, host }: BenchHost,
+  client: OutOfProcessServiceClient,
+  rule: PortForwarding,
+): Promise<string[]> {
+  const { type, hostPort } = rule;
   const started = Promise.withResolvers<PortForwardingHandle>();
-  const rule = { type: "local", port: 0, host: "127.0.0.1", hostPort } as const;
   void client.portForwarding(connect(), rule, { onStarted: started.resolve, onStopped() {} });
   const forward = await started.promise;
-
   const port = await freePort();
-  const ssh = openSsh("ssh", ["-N", "-L", `${port}:127.0.0.1:${hostPort}`, destination]);
-  while (!(await canConnect(port))) await new Promise((resolve) => setTimeout(resolve, 50));
+  const target = type === "dynamic" ? "" : `:127.0.0.1:${hostPort}`;
+  const ssh = openSsh("ssh", ["-N", flags[type], `${port}${target}`, destination]);
+  while (!(await isPortOpen(port))) await new Promise((resolve) => setTimeout(resolve, 50));
 
-  const [ours, theirs]: number[][] = [[], []];
-  for (let round = 0; round < ROUNDS; round++) {
-    ours!.push(await download(forward.getBindPort()));
-    theirs!.push(await download(port));
-  }
+  const routeOver = (opened: number): Route =>
+    type === "dynamic" ? () => dialSocks(opened, hostPort!) : async () => dial(opened, "127.0.0.1");
+  const [ours, theirs] = [routeOver(forward.getBindPort()), routeOver(port)];
+  const compare = async (work: (route: Route) => Promise<void>) => {
+    const [own, other]: number[][] = [[], []];
+    for (let round = 0; round < ROUNDS; round++) {
+      own!.push(await timeOf(() => work(ours)));
+      other!.push(await timeOf(() => work(theirs)));
+    }
+    return [median(own!), median(other!)] as const;
+  };
+
+  await fetchMany(ours, SHORT_CONNECTIONS);
+  const before = memoryOf(host.process.pid!).rss;
+  const [own, other] = await compare((route) => fetchMany(route, SHORT_CONNECTIONS));
+  await fetchMany(ours, MANY_CONNECTIONS - (ROUNDS + 1) * SHORT_CONNECTIONS);
+  const after = memoryOf(host.process.pid!).rss;
+  const [ownLarge, otherLarge] = await compare((route) => fetchOne(route, "all", MEGABYTES * 1024 * 1024));
   ssh.kill();
   forward.close();
-  const [own, other] = [median(ours!), median(theirs!)];
-  return `local forward: ${own.toFixed()} MB/s, ssh -L ${other.toFixed()} MB/s, ratio ${(own / other).toFixed(2)} (at least 0.8)`;
+
+  const speed = (ms: number) => `${((MEGABYTES * 1000) / ms).toFixed()} MB/s`;
+  return [
+    `${type} forward: ${speed(ownLarge)}, ssh ${flags[type]} ${speed(otherLarge)}, ratio ${(otherLarge / ownLarge).toFixed(2)} (at least 0.8)`,
+    `  ${SHORT_CONNECTIONS} short connections: ${own.toFixed()} ms, ssh ${other.toFixed()} ms, ratio ${(own / other).toFixed(2)} (at most 1.5)`,
+    `  memory after ${MANY_CONNECTIONS}: ${after.toFixed()} MB, after ${SHORT_CONNECTIONS} ${before.toFixed()} MB, ratio ${(after / before).toFixed(2)} (at most 1.2)`,
+  ];
 }
 
-async function download(port: number): Promise<number> {
+async function timeOf(work: () => Promise<void>): Promise<number> {
   const start = performance.now();
-  const socket = dial(port, "127.0.0.1").resume();
-  await once(socket, "end");
-  return (MEGABYTES * 1000) / (performance.now() - start);
+  await work();
+  return performance.now() - start;
 }
 
-async function canConnect(port: number): Promise<boolean> {
-  const socket = dial(port, "127.0.0.1");
-  const result = await once(socket, "connect").then(
-    () => true,
-    () => false,
-  );
-  socket.destroy();
-  return result;
+async function fetchOne(route: Route, wish: string, size: number): Promise<void> {
+  const socket = await route();
+  let received = 0;
+  socket.on("data", ({ length }) => {
+    received += length;
+  });
+  socket.write(wish);
+  await once(socket, "end");
+  if (received !== size) throw new Error(`${received} of ${size} bytes arrived`);
+}
+
+async function fetchMany(route: Route, count: number): Promise<void> {
+  const fetchInTurn = async () => {
+    for (let done = 0; done < count / AT_ONCE; done++) await fetchOne(route, "little", "hello".length);
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, fetchInTurn));
+}
+
+/** Asks a SOCKS 5 proxy, without a login, for a port of the loopback address. */
+async function dialSocks(proxyPort: number, port: number): Promise<Socket> {
+  const socket = dial(proxyPort, "127.0.0.1");
+  socket.write(Uint8Array.of(5, 1, 0));
+  await once(socket, "data");
+  socket.write(Uint8Array.of(5, 1, 0, 1, 127, 0, 0, 1, port >> 8, port & 255));
+  await once(socket, "data");
+  return socket;
 }

@@ -1,11 +1,11 @@
 import type { ChildProcess } from "node:child_process";
 import { once } from "node:events";
-import { readFileSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { OutOfProcessServiceClient } from "#shared/service-protocol/service-client.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell } from "#testing/test-shell.ts";
-import { type BenchHost, bench, destination, median } from "./bench-host.ts";
+import { type BenchHost, bench, destination, median, memoryOf } from "./bench-host.ts";
 
 const OUTPUT_MEGABYTES = 60;
 const ROUNDS = 5;
@@ -103,10 +103,4 @@ export async function judgeMemory({ connect, openSsh, host }: BenchHost, client:
   await Promise.all(shells.map(({ done }) => done));
   const total = (kind: "rss" | "pss") => others.reduce((sum, memory) => sum + memory[kind], 0);
   return `${SHELLS} shells: ${own.rss.toFixed()} MB (${own.pss.toFixed()} proportional), ssh ${total("rss").toFixed()} MB (${total("pss").toFixed()} proportional)`;
-}
-
-function memoryOf(pid: number): { rss: number; pss: number } {
-  const text = readFileSync(`/proc/${pid}/smaps_rollup`, "utf8");
-  const read = (name: string) => Number(new RegExp(`^${name}:\\s+(\\d+)`, "m").exec(text)![1]) / 1024;
-  return { rss: read("Rss"), pss: read("Pss") };
 }

@@ -7,7 +7,7 @@ import {
   defineStyles,
   Hint,
   HostsIcon,
-  InfoCircleIcon,
+  InfoIcon,
   InlineButton,
   type MenuItemRecord,
 } from "../../kit/index.ts";
@@ -43,6 +43,8 @@ interface PortForwardingRuleFormProps {
 const useStyles = defineStyles()({
   host: { "& .MuiOutlinedInput-notchedOutline": { borderStyle: "dashed" } },
   hint: { flexShrink: 0 },
+  // Each field has its label on its upper edge.
+  fields: { display: "flex", flexDirection: "column", gap: 15 },
 });
 
 /** Edits one rule, and saves it by itself. */
@@ -79,10 +81,10 @@ export function PortForwardingRuleForm(props: PortForwardingRuleFormProps) {
 
   const portStep = isRemote ? "remote_port" : "local_port";
   const portFields = () => (
-    <>
+    <div className={classes.fields}>
       <OpenedPortField {...pointingAt(portStep)} {...required("port", texts.port)} />
       <BindAddressField {...pointingAt(portStep)} />
-    </>
+    </div>
   );
   const hostName = isRemote ? "Remote host" : "Intermediate host";
   const hostText = hasHost ? rule.host.displayLabel : "";
@@ -137,14 +139,16 @@ export function PortForwardingRuleForm(props: PortForwardingRuleFormProps) {
       <FormSection>{isRemote ? portFields() : hostField()}</FormSection>
       {rule.pfRuleType !== "dynamic" && (
         <FormSection>
-          <DestinationAddressField
-            {...pointingAt("destination")}
-            {...required("destination", texts.destination)}
-          />
-          <DestinationPortField
-            {...pointingAt("destination")}
-            {...required("destinationPort", texts.destinationPort)}
-          />
+          <div className={classes.fields}>
+            <DestinationAddressField
+              {...pointingAt("destination")}
+              {...required("destination", texts.destination)}
+            />
+            <DestinationPortField
+              {...pointingAt("destination")}
+              {...required("destinationPort", texts.destinationPort)}
+            />
+          </div>
         </FormSection>
       )}
       {isAddingNewRule && (
@@ -152,9 +156,13 @@ export function PortForwardingRuleForm(props: PortForwardingRuleFormProps) {
           <Hint
             color="promo"
             size="medium"
-            icon={InfoCircleIcon}
+            icon={InfoIcon}
             title="Need help configuring the port forwarding rule?"
-            body={<InlineButton onClick={props.onSwitchToWizard}>Open Port Forwarding Wizard</InlineButton>}
+            body={
+              <InlineButton color="accent" onClick={props.onSwitchToWizard}>
+                Open Port Forwarding Wizard
+              </InlineButton>
+            }
           />
         </div>
       )}
