@@ -11,7 +11,10 @@ import {
 } from "#shared/records/hardware-key.ts";
 import type { SepKeyInfo } from "#shared/secure-enclave/secure-enclave-operations.ts";
 import type { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
-import { addLocalInAppMessage } from "#shared/state/in-app-messages.ts";
+import {
+  addLocalInAppMessage,
+  LOCAL_MESSAGE_ACTION_CLEANUP_SEP_KEYS,
+} from "#shared/state/in-app-messages.ts";
 import { addSnackNotification } from "#shared/state/snacks.ts";
 import { publishRecords, serveRecordRequests } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
@@ -101,7 +104,7 @@ function* dropLostKeys(store: Store, lost: readonly HardwareKey[]): Workflow {
       title: "Missing biometric keys",
       body: describeLost(lost.length),
       button_name: "Dismiss",
-      action: "LOCAL_MESSAGE_ACTION_CLEANUP_SEP_KEYS",
+      action: LOCAL_MESSAGE_ACTION_CLEANUP_SEP_KEYS,
       source: "local",
     }),
   );
