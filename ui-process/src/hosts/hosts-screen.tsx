@@ -122,7 +122,8 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
             disableLayoutResize: slider.isSliderAnimationInProgress,
           }}
           onEdit={edit}
-          onTabPressed={focusSearch}
+          // With the panel open, Tab leads on into it.
+          onTabPressed={isSliderOpened ? undefined : focusSearch}
           onEnter={(entities) => connectToEntities(entities, "Enter On Hosts Screen")}
           onDoubleClick={(host) => connectToEntities([host], "Double Click On Hosts Screen")}
           openGroup={({ local_id }) =>

@@ -37,7 +37,7 @@ export function HostFormContent({ form, isSubForm = false, ...options }: HostFor
             {...address}
             placeholder="IP or Hostname"
             spellCheck={false}
-            autoFocus={isNew && !isSubForm}
+            autoFocus={(isNew || options.isOpenedFromEmptyScreen) && !isSubForm}
           />
         </FormIconRow>
         {IpVersionToggle.value() && (
