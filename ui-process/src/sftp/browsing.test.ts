@@ -24,7 +24,14 @@ test("a user browses and changes files in a panel", async (t) => {
     await right.button("Actions").click();
     await page.getByRole("menuitemcheckbox", { name: "Show Hidden Files" }).click();
   };
-  await right.choose("direct");
+
+  await t.test('"with SFTP" in a host\'s menu connects the right panel', async () => {
+    await page.keyboard.press("Control+1");
+    await page.getByText("direct", { exact: true }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Connect", exact: true }).hover();
+    await page.getByRole("menuitem", { name: "with SFTP", exact: true }).click();
+    await right.button("direct").click({ trial: true });
+  });
 
   await t.test("the keyboard, links, the path and the history lead through folders", async () => {
     const folder = await showNewFolder(right, {
