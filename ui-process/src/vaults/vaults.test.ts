@@ -134,7 +134,10 @@ test("vaults in the windows", async (t) => {
         cancelable: false,
       });
       await dispatchAll(page, [{ type: "CHANGE_VAULT/failure", payload: {}, meta }]);
-      await page.getByText("Move failed").waitFor();
+      // Snacks show in the focused window, and the virtual screen gave no focus back when the second one closed.
+      await page.waitForFunction(() =>
+        storeForUi.store.getState().snacks.some((snack) => "title" in snack && snack.title === "Move failed"),
+      );
       await closePanel();
     } finally {
       process.kill(background, "SIGKILL");
