@@ -107,8 +107,8 @@ await openAndCloseDialog(window);
 const afterFirst = await heapOf(window);
 for (let count = 1; count < DIALOGS; count++) await openAndCloseDialog(window);
 const afterLast = await heapOf(window);
-judge(`heap after ${DIALOGS} dialogs, without compiled code`, [afterLast.data, afterFirst.data], 1.1, "MB");
-console.log(`     with compiled code: ${(afterLast.all / afterFirst.all).toFixed(2)}`);
+judge(`heap after ${DIALOGS} dialogs`, [afterLast.all, afterFirst.all], 1.1, "MB");
+console.log(`     without compiled code: ${(afterLast.data / afterFirst.data).toFixed(2)}`);
 
 await cleanUp();
 process.exit();
