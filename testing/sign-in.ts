@@ -54,3 +54,17 @@ export const untilSignedInAs = (page: Page, email: string) =>
     const { user, authorized } = storeForUi.store.getState();
     return authorized && user.username === email;
   }, email);
+
+/** Presses a provider's button, and gives the window that opens. */
+export async function openProvider(page: Page, name: string): Promise<Page> {
+  const opened = page.context().waitForEvent("page");
+  await button(page, name).click();
+  return opened;
+}
+
+export async function answerProvider(window: Page, email: string): Promise<void> {
+  await window.getByLabel("Who are you?").fill(email);
+  const closed = window.waitForEvent("close");
+  await window.evaluate(() => document.forms[0]!.submit());
+  await closed;
+}

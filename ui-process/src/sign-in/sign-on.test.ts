@@ -3,9 +3,11 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { requestInPage } from "#testing/request-in-page.ts";
 import {
+  answerProvider,
   button,
   choosePassword,
   enter,
+  openProvider,
   STRONG_PASSWORD,
   shows,
   startNewcomer,
@@ -16,20 +18,6 @@ import { connectToCloud, testDevice } from "../../../background-process/src/api/
 import { codeAt } from "../../../cloud-service/accounts/totp.ts";
 import { startCloudWithProviders } from "../../../cloud-service/sign-on/test-providers.ts";
 import { password, signUp } from "../../../cloud-service/test-client.ts";
-
-/** Presses a provider's button, and gives the window that opens. */
-async function openProvider(page: Page, name: string): Promise<Page> {
-  const opened = page.context().waitForEvent("page");
-  await button(page, name).click();
-  return opened;
-}
-
-async function answerProvider(window: Page, email: string): Promise<void> {
-  await window.getByLabel("Who are you?").fill(email);
-  const closed = window.waitForEvent("close");
-  await window.evaluate(() => document.forms[0]!.submit());
-  await closed;
-}
 
 test("a newcomer signs up with a provider, after attempts that were abandoned", async (t) => {
   const service = await startCloudWithProviders(t);

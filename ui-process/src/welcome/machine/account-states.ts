@@ -296,7 +296,9 @@ export function accountRequests({ createStateConfig: state }: WelcomeSetup) {
       id: "resettingPassword",
       entry: assign(({ context, event }) => {
         assertEvent(event, "FORGOT_PASSWORD");
-        return { email: event.data?.resetPasswordValue ?? context.email, error: undefined };
+        const email = event.data?.resetPasswordValue ?? context.email;
+        // A sign-on's ticket would open its own account, while screen and device named the other address.
+        return { email, ssoData: email === context.email ? context.ssoData : undefined, error: undefined };
       }),
       invoke: {
         src: "resetPassword",
