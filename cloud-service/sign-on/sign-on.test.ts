@@ -111,6 +111,27 @@ test("a sign-on names a user and never replaces the password", async (t) => {
     },
   );
 
+  await t.test("an enterprise's ticket passes for no other provider's", async () => {
+    const { ticket: firebase_token } = await visit(enterprise("ann@corp.example"), "ann@corp.example");
+    await assert.rejects(api.detectSsoAction({ firebase_token }), { status: 400 });
+    await assert.rejects(gateway.signUp({ email: "", password, firebase_token }), {
+      message: "Invalid SSO token",
+    });
+  });
+
+  await t.test("a ticket opens its own account only, whatever address comes with it", async () => {
+    const { ticket: firebase_token } = await visit(google, "stranger@example.com");
+    await assert.rejects(logIn({ firebase_token, email: "ann@corp.example" }), { status: 401 });
+  });
+
+  await t.test("a user who comes back from the provider too late gets no ticket", async (t) => {
+    const { page } = await visit(google, other.email, (address) => {
+      t.mock.timers.enable({ apis: ["Date"], now: Date.now() + SIGN_ON_MS + 1 });
+      return address;
+    });
+    assert.match(page, /unknown or too old/);
+  });
+
   await t.test("an old ticket makes no account and opens none", async (t) => {
     const { ticket: firebase_token } = await visit(google, "new@example.com");
     const { ticket: domain_sso_token } = await visit(enterprise("ann@corp.example"), "ann@corp.example");

@@ -47,6 +47,13 @@ test("a feature offers an account, which takes over the hosts and frees every wi
     assert.deepEqual(await answer, { result: { authorized: false } });
   });
 
+  await t.test("a feature's gate presents it to a user without an account", async () => {
+    await button(page, "Personal").click();
+    await shows(page, "Set up your cloud vault");
+    await button(page, "Later").click();
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+  });
+
   await t.test("a sign-up ends with a yes, and the earlier host belongs to the account", async () => {
     const answer = offerFeature(page);
     await button(page, "Enable multiplayer").click();

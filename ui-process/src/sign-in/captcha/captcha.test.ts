@@ -25,7 +25,7 @@ async function startGuardedCloud(t: TestContext) {
     const { secret, response: token = "" } = Object.fromEntries(new URLSearchParams(await text(request)));
     const success = secret === "of the test" && token.startsWith("solved") && !seen.includes(token);
     seen.push(token);
-    response.end(JSON.stringify({ success }));
+    response.end(token === "breaks the verifier" ? "Out of order" : JSON.stringify({ success }));
   });
   Object.assign(process.env, { VELLMAR_CAPTCHA_VERIFY_URL: verifier, VELLMAR_CAPTCHA_SECRET: "of the test" });
   return { service: await startTestCloud(t), seen };
@@ -41,6 +41,8 @@ test("a solved captcha counts for one address, and nothing goes without one", as
   await assert.rejects(gateway.signUp({ email, password: "correct horse" }), {
     message: "Invalid reCAPTCHA",
   });
+  t.mock.method(console, "error", () => {});
+  await assert.rejects(api.sendEmailCode(email, "breaks the verifier"), { status: 500 });
   await api.checkEmailAvailable(email, "solved 1");
   await assert.rejects(api.sendEmailCode("bob@example.com", "solved 1"), invalid);
   t.mock.timers.enable({ apis: ["Date"], now: Date.now() + 16 * 60 * 1000 });

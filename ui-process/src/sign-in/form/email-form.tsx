@@ -98,6 +98,8 @@ export function EmailForm({ isReLogin }: { isReLogin: boolean }) {
         <PasswordField
           label={capitalize(ENCRYPTION_PASSWORD_DISPLAY)}
           autoFocus={!isSignUp}
+          // The sign-up that follows the captcha must carry the password that was rated.
+          slotProps={{ htmlInput: { readOnly: captcha.isSolving } }}
           value={password}
           onChange={(data) => send({ type: "CHANGE_PASSWORD", data })}
         />
