@@ -51,7 +51,11 @@ test("a workspace is saved from its tab, opens after a restart as it was, and te
   await moveGutter(page.locator("[data-gutter-index]").first(), -150);
   await page.mouse.up();
   await renameTab(tabOf(page, "Workspace"), "Three");
-  await page.getByRole("button", { name: "Save workspace" }).click();
+  // The second click comes before the first is answered, and must not store a second template.
+  await page.getByRole("button", { name: "Save workspace" }).evaluate((button: HTMLElement) => {
+    button.click();
+    button.click();
+  });
   await page.getByRole("button", { name: "Save workspace" }).waitFor({ state: "detached" });
   const boxes = await paneBoxes(page);
   await program.quit();

@@ -5,6 +5,7 @@ import { getWorkspaceAnalyticsProperties } from "#shared/analytics/connection-pr
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { Workspace } from "#shared/state/workspace-record.ts";
 import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
+import { tabsInFirstSave } from "./first-saves.ts";
 import { saveFailureNotice } from "./save-failure-notice.ts";
 import { useWorkspaceTemplateActions } from "./use-workspace-template-actions.ts";
 
@@ -18,7 +19,7 @@ export function useSaveWorkspaceChanges(workspace: Workspace | undefined, tabId:
   const store = useStore<RootState>();
   const templates = useWorkspaceTemplateActions();
   const saveChanges = () => {
-    if (!workspace?.unsavedChanges) return;
+    if (!workspace?.unsavedChanges || tabsInFirstSave.has(tabId)) return;
     const { terminals, entities } = store.getState();
     const template = WorkspaceTemplate.createTemplateFromWorkspace({
       workspace,

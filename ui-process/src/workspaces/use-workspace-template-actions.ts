@@ -6,6 +6,7 @@ import { deleteWorkspaceTemplate, saveWorkspaceTemplate } from "#shared/actions/
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { UnsavedChanges, WorkspaceChange } from "#shared/state/workspace-record.ts";
 import type { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
+import { tabsInFirstSave } from "./first-saves.ts";
 import { keepUnknownContexts } from "./keep-unknown-contexts.ts";
 
 const changeNames: Record<WorkspaceChange["type"], string> = {
@@ -36,6 +37,7 @@ export function createWorkspaceTemplateActions({ dispatch, getState }: StoreOfTe
       return;
     }
     const workspaceTemplate = keepUnknownContexts(template, getState());
+    if (tabId && template.local_id === null) tabsInFirstSave.add(tabId);
     dispatch(saveWorkspaceTemplate.request({ workspaceTemplate, tabId }));
   };
   const reportUpdate = (workspaceChanges: string[]) =>

@@ -44,6 +44,7 @@ import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import { putAccepted } from "../base/workflows/put-accepted.ts";
 import type { WindowSingletons } from "../sessions/window-singletons.ts";
+import { tabsInFirstSave } from "./first-saves.ts";
 import { keepUnknownContexts } from "./keep-unknown-contexts.ts";
 import { saveFailureNotice } from "./save-failure-notice.ts";
 import { workspaceTemplateByIdSelector } from "./templates-selectors.ts";
@@ -173,8 +174,20 @@ function* awaitSuccess(
   return success;
 }
 
-/** Links the tab's workspace to the template, so that saving it again updates that template. */
 function* handleSavedTemplate(
+  singletons: Singletons,
+  request: ReturnType<typeof saveWorkspaceTemplate.request>,
+): Workflow {
+  const { tabId } = request.payload;
+  try {
+    yield* linkToSavedTemplate(singletons, request);
+  } finally {
+    if (tabId) tabsInFirstSave.delete(tabId);
+  }
+}
+
+/** Links the tab's workspace to the template, so that saving it again updates that template. */
+function* linkToSavedTemplate(
   singletons: Singletons,
   request: ReturnType<typeof saveWorkspaceTemplate.request>,
 ): Workflow {
