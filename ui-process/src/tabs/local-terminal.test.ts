@@ -1,8 +1,13 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { startProgram } from "#testing/program.ts";
-import { closeTabByButton, tabOf } from "#testing/tab-bar.ts";
-import { connectionProcesses, runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+import { closeTabByButton, runOnce, tabOf, untilEqual } from "#testing/tab-bar.ts";
+import {
+  connectionProcesses,
+  runInTerminal,
+  untilConnected,
+  untilTerminalHasFocus,
+} from "#testing/terminal-tabs.ts";
 
 test("local shells open, fill the window and close with their tabs", async (t) => {
   const program = await startProgram(t);
@@ -18,14 +23,16 @@ test("local shells open, fill the window and close with their tabs", async (t) =
   await untilConnected(page);
   assert.equal(await tabs.count(), 2);
 
-  const sizes: number[][] = [];
-  for (const width of [1000, 700]) {
-    await page.setViewportSize({ width, height: width / 2 });
-    await page.waitForTimeout(500);
-    sizes.push((await runInTerminal(page, "stty size")).split(" ").map(Number));
-  }
-  const [rows, columns, fewerRows, fewerColumns] = sizes.flat() as [number, number, number, number];
-  assert.ok(fewerRows < rows && fewerColumns < columns && fewerColumns > 50, sizes.join());
+  const shellSize = async () => (await runOnce(page, "stty size")).split(" ").map(Number) as [number, number];
+  await page.setViewportSize({ width: 1400, height: 900 });
+  await untilTerminalHasFocus(page);
+  await untilEqual(async () => (await shellSize())[1] > 130, true);
+  const [rows, columns] = await shellSize();
+  await page.setViewportSize({ width: 700, height: 450 });
+  await untilEqual(async () => {
+    const [fewerRows, fewerColumns] = await shellSize();
+    return fewerRows < rows && fewerColumns < columns * 0.75 && fewerColumns > 50;
+  }, true);
 
   await page.keyboard.type("exit\n");
   await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
