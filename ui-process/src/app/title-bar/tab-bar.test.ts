@@ -1,7 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Locator, Page } from "playwright-core";
+import { OUTPUT_NOTICE_INTERVAL_MS } from "#shared/connecting/constants.ts";
+import { openHostForm, openTab } from "#shared/state/navigation.ts";
 import { openHosts } from "#testing/connection-flow.ts";
+import { field, panel } from "#testing/forms.ts";
 import { startProgram } from "#testing/program.ts";
 import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { dropSessions } from "#testing/sshd.ts";
@@ -19,7 +22,7 @@ import {
   untilFocused,
   untilTabsAre,
 } from "#testing/tab-bar.ts";
-import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+import { runInTerminal, untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
 
 const untilSelected = (page: Page, title: string) => tabOf(page, title).locator("[aria-current]").waitFor();
 
@@ -59,7 +62,10 @@ test("tabs are renamed, reordered, closed and duplicated from the bar and their 
   });
 
   await t.test("only the tab under the pointer shows its shortcut", async () => {
+    // Begins an opening that no leaving of the pointer will end.
+    await tabOf(page, "first").getByText("first").dispatchEvent("mouseover");
     await tabOf(page, "second").hover();
+    await page.getByRole("tooltip").filter({ hasText: "4" }).waitFor();
     await untilEqual(() => page.getByRole("tooltip").allTextContents(), ["Ctrl4"]);
   });
 
@@ -87,6 +93,41 @@ test("tabs are renamed, reordered, closed and duplicated from the bar and their 
     await page.keyboard.press("Escape");
     await page.getByRole("button", { name: "Dismiss" }).click();
     await page.getByText("Drag & Drop a terminal tab here").waitFor({ state: "detached" });
+  });
+
+  await t.test("a tab gets its dot for what it prints out of sight, not for what the user saw", async () => {
+    const dot = tabOf(page, "second").locator("[data-badge=primary]");
+    await tabOf(page, "second").click();
+    await untilFocused(page, "second");
+    await page.keyboard.type("printf $((6*7))=; read -s; echo\n");
+    await untilTerminalSays(page, "42=");
+    const hasDot = await page.evaluate(
+      async ({ open, interval }) => {
+        const { store } = storeForUi;
+        const [other, tab] = store.getState().terminals.tabs as unknown as {
+          id: string;
+          terminalId: string;
+        }[];
+        store.dispatch({ ...open, payload: other!.id });
+        // A notice that was held back is due before this timer.
+        await new Promise((resolve) => setTimeout(resolve, 2 * interval));
+        const { hasUnreadOutput } = store.getState().terminals.all[tab!.terminalId]!;
+        singletonsForUi.mediatorPool.find(tab!.terminalId)!.terminalApi.type("\r");
+        return Boolean(hasUnreadOutput);
+      },
+      { open: openTab(""), interval: OUTPUT_NOTICE_INTERVAL_MS },
+    );
+    assert.equal(hasDot, false);
+    await dot.waitFor();
+    await tabOf(page, "second").click();
+    await dot.waitFor({ state: "detached" });
+  });
+
+  await t.test("a host form that is asked for over a terminal comes on screen", async () => {
+    await page.evaluate((action) => storeForUi.store.dispatch(action), openHostForm({}));
+    await field(page, "Label").waitFor();
+    await panel(page).getByRole("button", { name: "close-form" }).click();
+    await panel(page).waitFor({ state: "detached" });
   });
 
   await t.test("copies of an SSH tab outlive the original", async () => {

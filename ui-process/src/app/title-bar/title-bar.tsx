@@ -1,6 +1,5 @@
 import type { ComponentPropsWithRef } from "react";
 import { cx, defineStyles } from "../../kit/define-styles.ts";
-import { noDrag } from "../../kit/shared-rules.ts";
 
 interface TitleBarProps extends ComponentPropsWithRef<"div"> {
   /** Whether the window can be moved by it. */
@@ -9,7 +8,6 @@ interface TitleBarProps extends ComponentPropsWithRef<"div"> {
 
 const useStyles = defineStyles()({
   drag: { ...({ WebkitAppRegion: "drag" } as object) },
-  noDrag: { ...noDrag },
 });
 
 /** The area by which the window is dragged when it has no system frame. */
@@ -17,6 +15,3 @@ export function TitleBar({ enabled = true, className, ...elementProps }: TitleBa
   const { classes } = useStyles();
   return <div {...elementProps} className={cx(enabled && classes.drag, className)} />;
 }
-
-/** `noDrag` excludes an element from the title bar's drag area; every clickable element needs it. */
-export const useTitleBarStyle = () => ({ noDrag: useStyles().classes.noDrag });

@@ -1,9 +1,11 @@
 import { useEffect } from "react";
-import { useDispatch } from "react-redux";
+import { useStore } from "react-redux";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { OUTPUT_NOTICE_INTERVAL_MS } from "#shared/connecting/constants.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
 import { reconnectTerminal } from "#shared/state/terminals.ts";
+import { isTerminalOnScreenSelector } from "#shared/state/terminals-selectors.ts";
 import { throttle } from "#shared/throttle.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { sessionDropped } from "../session-steps.ts";
@@ -14,7 +16,7 @@ interface ReconnectHotkeyProps {
   mediator: TerminalMediator;
   singleTerminalConnection?: Connection;
   onCloseRequest: () => void;
-  /** The terminal of this id has printed something. */
+  /** The terminal of this id has printed something while it was not on screen. */
   onOutput: (terminalId: string) => void;
 }
 
@@ -25,7 +27,7 @@ export function ReconnectHotkey({
   onCloseRequest,
   onOutput,
 }: ReconnectHotkeyProps) {
-  const dispatch = useDispatch();
+  const { dispatch, getState } = useStore<RootState>();
   const { id, terminalApi } = mediator;
 
   useEffect(() => {
@@ -34,7 +36,8 @@ export function ReconnectHotkey({
     const tellOutput = throttle(() => onOutput(id), OUTPUT_NOTICE_INTERVAL_MS);
     const listeners = new DisposableStore()
       .add(() => tellOutput.cancel())
-      .add(mediator.onShellOutput(() => tellOutput()))
+      // Asked before the throttle, whose last call may come after the user has left the tab.
+      .add(mediator.onShellOutput(() => isTerminalOnScreenSelector(getState(), id) || tellOutput()))
       .add(
         mediator.onError((error) => {
           if (hasFailed || error.isCancelError()) return;

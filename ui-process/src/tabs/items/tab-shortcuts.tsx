@@ -1,4 +1,4 @@
-import { type ReactElement, useContext, useState } from "react";
+import { type ReactElement, useContext, useRef, useState } from "react";
 import { useSelector } from "react-redux";
 import { getFormattedKeys } from "#shared/shortcuts/keys.ts";
 import type { ShortcutScheme } from "#shared/shortcuts/scheme.ts";
@@ -44,10 +44,15 @@ export function TabTooltip({ title, shortcutIndex, isDisabled, placement, childr
   // Left to itself, the tooltip would remember a hover from while it was disabled, and open without the pointer later.
   const [isOpen, setOpen] = useState(false);
   if (isOpen && !isShown) setOpen(false);
+  const tab = useRef<HTMLElement>(null);
+  // A title editor that is removed sends no blur, so the opening that its focus began is never called off.
+  const openIfWanted = () =>
+    setOpen(Boolean(tab.current?.matches(":hover, :focus-visible, :has(:focus-visible)")));
   return (
     <Tooltip
+      ref={tab}
       open={isOpen}
-      onOpen={() => setOpen(true)}
+      onOpen={openIfWanted}
       onClose={() => setOpen(false)}
       describeChild
       disableInteractive
