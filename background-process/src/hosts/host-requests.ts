@@ -27,6 +27,7 @@ import { canEditVaultDataSelector, isMultiKeyVisible } from "#shared/state/vault
 import { offerUndo } from "#shared/undo.ts";
 import { replaceMultikeyCredentialsMode } from "#shared/vaults/credentials-placement.ts";
 import { publishChange, serveRecordRequests, toPlainFailure } from "../records/serve-record-requests.ts";
+import { serveRecordSaves } from "../records/serve-record-saves.ts";
 import type { Store } from "../storage/store.ts";
 import { eventsOfSave, groupDeleted, hostDeleted } from "./host-analytics.ts";
 import { moveToGroup, removeHostsAndGroups, storeDuplicates, storeGroup } from "./host-changes.ts";
@@ -34,18 +35,28 @@ import { findInvisibleIdentityGroups } from "./invisible-identity-groups.ts";
 
 /** Serves the requests that change hosts and groups, and stores what connections find out about hosts. */
 export function* serveHostRequests(store: Store): Workflow {
-  yield* serveRecordRequests(store, saveHost, function* (payload): Workflow<Host> {
-    const host = yield* withUsableMode(new Host(payload.host));
-    const previous = store.getHost(host);
-    yield* call(() => store.setHost(host));
-    return yield* reportSavedHost(store, host, previous);
+  yield* serveRecordSaves(store, saveHost, {
+    RecordClass: Host,
+    recordOf: ({ host }) => host,
+    getStored: (reference) => store.getHost(reference),
+    *save(record): Workflow<Host> {
+      const host = yield* withUsableMode(record);
+      const previous = store.getHost(host);
+      yield* call(() => store.setHost(host));
+      return yield* reportSavedHost(store, host, previous);
+    },
   });
 
-  yield* serveRecordRequests(store, saveGroup, function* (fields): Workflow<Group> {
-    const group = yield* withUsableMode(new Group(fields));
-    const previous = store.getGroup(group);
-    yield* call(() => storeGroup(store, group));
-    return yield* reportSavedGroup(store, group, previous);
+  yield* serveRecordSaves(store, saveGroup, {
+    RecordClass: Group,
+    recordOf: (group) => group,
+    getStored: (reference) => store.getGroup(reference),
+    *save(record): Workflow<Group> {
+      const group = yield* withUsableMode(record);
+      const previous = store.getGroup(group);
+      yield* call(() => storeGroup(store, group));
+      return yield* reportSavedGroup(store, group, previous);
+    },
   });
 
   yield* serveRecordRequests(store, saveHostWithGroup, function* (payload): Workflow<Host> {

@@ -18,42 +18,51 @@ import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
 import { assembleAutocompleteSuggestions } from "#shared/state/identity-suggestions.ts";
 import { updateTeamMultiKeyUsername } from "#shared/state/multi-key.ts";
 import { publishRecords, serveRecordRequests, toPlainFailure } from "../records/serve-record-requests.ts";
+import { serveRecordSaves } from "../records/serve-record-saves.ts";
 import type { Store } from "../storage/store.ts";
 import { linkToIdentity, unlinkFromIdentity } from "./identity-links.ts";
 
 /** Makes and saves keys and identities. */
 export function* serveKeychainRequests(store: Store): Workflow {
-  yield* serveRecordRequests(store, setSshKey, function* ({ entity, context }): Workflow<SshKeyFields> {
-    const key = new SshKey(entity);
-    const former = key.local_id === null ? null : store.getSshKey(key);
-    if ((former?.certificates.length ?? 0) > key.certificates.length) {
-      yield* put(analytics("keychainItemDeleted", { type: "SSH Certificate" }));
-    }
-    const isNewSecurityKey = !former && key.keyVariant === "fido";
-    yield* call(() => store.setSshKey(key));
-    if (isNewSecurityKey) {
-      const { keySource = "Pasted", wizardID, connectionID } = context ?? {};
-      const properties = {
-        type: "SSH Key",
-        source: keySource,
-        wizardID,
-        connectionID,
-        fido2BasedKey: "yes",
-      };
-      yield* put(analytics("keychainItemCreated", properties));
-    }
-    return store.getSshKey(key) ?? key;
+  yield* serveRecordSaves(store, setSshKey, {
+    RecordClass: SshKey,
+    recordOf: ({ entity }) => entity,
+    getStored: (reference) => store.getSshKey(reference),
+    *save(key, { context }): Workflow<SshKeyFields> {
+      const former = key.local_id === null ? null : store.getSshKey(key);
+      if ((former?.certificates.length ?? 0) > key.certificates.length) {
+        yield* put(analytics("keychainItemDeleted", { type: "SSH Certificate" }));
+      }
+      const isNewSecurityKey = !former && key.keyVariant === "fido";
+      yield* call(() => store.setSshKey(key));
+      if (isNewSecurityKey) {
+        const { keySource = "Pasted", wizardID, connectionID } = context ?? {};
+        const properties = {
+          type: "SSH Key",
+          source: keySource,
+          wizardID,
+          connectionID,
+          fido2BasedKey: "yes",
+        };
+        yield* put(analytics("keychainItemCreated", properties));
+      }
+      return store.getSshKey(key) ?? key;
+    },
   });
 
-  yield* serveRecordRequests(store, setIdentity, function* (fields): Workflow<IdentityFields> {
-    const identity = new Identity(fields);
-    const isNew = identity.local_id === null && identity.is_visible === true;
-    yield* call(() => store.setIdentity(identity));
-    if (isNew) {
-      const credentials = getIdentityCredentialKinds(identity);
-      yield* put(analytics("keychainItemCreated", { type: "Identity", source: "Pasted", credentials }));
-    }
-    return store.getIdentity(identity) ?? identity;
+  yield* serveRecordSaves(store, setIdentity, {
+    RecordClass: Identity,
+    recordOf: (identity) => identity,
+    getStored: (reference) => store.getIdentity(reference),
+    *save(identity): Workflow<IdentityFields> {
+      const isNew = identity.local_id === null && identity.is_visible === true;
+      yield* call(() => store.setIdentity(identity));
+      if (isNew) {
+        const credentials = getIdentityCredentialKinds(identity);
+        yield* put(analytics("keychainItemCreated", { type: "Identity", source: "Pasted", credentials }));
+      }
+      return store.getIdentity(identity) ?? identity;
+    },
   });
 
   yield* serveRequests(

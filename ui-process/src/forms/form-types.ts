@@ -8,6 +8,7 @@ import {
   setSnippetsPackage,
   setSshKey,
 } from "#shared/actions/entities.ts";
+import { type FormEdit, withFormEdit } from "#shared/actions/form-edit.ts";
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
 import { Group } from "#shared/records/group.ts";
 import { GroupWithChildren } from "#shared/records/group-with-children.ts";
@@ -35,7 +36,9 @@ import type { FormEntity } from "./saving/stored-records.ts";
 export interface FormTypeRow<Entity, Card = Entity> {
   entityClass: new (fields: object) => Entity;
   /** Sends the record to the background process and gives the stored copy. */
-  save?(runner: WorkflowRunner, entity: Entity): Promise<object>;
+  save?(runner: WorkflowRunner, entity: Entity, edit?: FormEdit): Promise<object>;
+  /** The request carries the edit, and the background process serves it with `serveRecordSaves`. */
+  savesEdits?: boolean;
   /** Draws the record's card in the grid while it is being edited. */
   presenter?: EntityPresenter<Card>;
   /** Makes that card's record, where it is not simply one of `entityClass`. */
@@ -53,21 +56,25 @@ function withoutEmptyIdentities<Entity extends Host | Group>(entity: Entity): En
 export const formTypes = {
   host: row({
     entityClass: Host,
-    save: (runner, host) =>
-      dispatchRequest(runner, saveHost, {
+    savesEdits: true,
+    save: (runner, host, edit) =>
+      dispatchRequest(runner, withFormEdit(saveHost, edit), {
         host: withoutEmptyIdentities(host.clone({ address: host.address.trim() })),
       }),
     presenter: HostPresenter,
   }),
   group: row<Group, GroupWithChildren>({
     entityClass: Group,
-    save: (runner, group) => dispatchRequest(runner, saveGroup, withoutEmptyIdentities(group)),
+    savesEdits: true,
+    save: (runner, group, edit) =>
+      dispatchRequest(runner, withFormEdit(saveGroup, edit), withoutEmptyIdentities(group)),
     presenter: groupPresenter,
     toCard: (preview) => new GroupWithChildren(preview),
   }),
   key: row({
     entityClass: SshKey,
-    save: (runner, entity) => dispatchRequest(runner, setSshKey, { entity }),
+    savesEdits: true,
+    save: (runner, entity, edit) => dispatchRequest(runner, withFormEdit(setSshKey, edit), { entity }),
     presenter: sshKeyPresenter,
   }),
   sep: row({
@@ -80,7 +87,8 @@ export const formTypes = {
   sepKeygen: row({ entityClass: HardwareKey, presenter: hardwareKeyPresenter }),
   identity: row({
     entityClass: Identity,
-    save: (runner, identity) => dispatchRequest(runner, setIdentity, identity),
+    savesEdits: true,
+    save: (runner, identity, edit) => dispatchRequest(runner, withFormEdit(setIdentity, edit), identity),
     presenter: identityPresenter,
     toCard: (preview) => new Identity({ ...preview, is_visible: true }),
   }),

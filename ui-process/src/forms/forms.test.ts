@@ -76,6 +76,30 @@ test("a new host is stored once however its first answer is delayed, and typing 
   await card(again.page, "Typed last").waitFor();
 });
 
+test("what is typed during the first save of a host outlasts its window", async (t) => {
+  const { program, page } = await start(t);
+  await addHost(page, "alpha");
+  await program.startAgain(["--new-window"]);
+  const other = await program.window(4);
+  await other.getByRole("button", { name: "New host" }).click();
+  const background = backgroundPid(program);
+  const firstSave = await expectAction(other, "SAVE_HOST/request");
+  process.kill(background, "SIGSTOP");
+  try {
+    await field(other, "IP or Hostname").fill("first");
+    await firstSave.seen();
+    await field(other, "Label").fill("Typed last");
+    await other.close();
+  } finally {
+    process.kill(background, "SIGCONT");
+  }
+  await card(page, "Typed last").waitFor();
+  assert.deepEqual((await storedHosts(page)).map(({ address }) => address).sort(), [
+    "alpha.example",
+    "first",
+  ]);
+});
+
 test("a form of a stored host", async (t) => {
   const { program, page } = await start(t);
   for (const label of ["alpha", "beta", "gamma", "delta"]) await addHost(page, label);

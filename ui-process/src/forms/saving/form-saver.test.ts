@@ -1,16 +1,17 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
+import type { FormEdit } from "#shared/actions/form-edit.ts";
 import type { Init } from "#shared/records/base-entity.ts";
 import { Group } from "#shared/records/group.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
+import { mergeEdits } from "#shared/records/merge-edits.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { updateEntities } from "#shared/state/entities.ts";
 import { rootReducer } from "#shared/state/root-reducer.ts";
 import { placedIn } from "#shared/vaults/test-team.ts";
 import { withFieldValue } from "./field-paths.ts";
 import { type FormRules, FormSaver } from "./form-saver.ts";
-import { mergeEdits } from "./merge-edits.ts";
 import { repairReferences } from "./repair-references.ts";
 
 /** A form on a store whose answers the test gives by hand. */
@@ -19,8 +20,10 @@ function openForm(t: TestContext, initial: Init<HostFields>, rules: Partial<Form
   const store = { copy: initial.local_id ? new Host(initial) : undefined, canEdit: true };
   const sent: Host[] = [];
   const answers: PromiseWithResolvers<Host>[] = [];
-  const saveEntity = (host: Host) => {
+  const edits: FormEdit[] = [];
+  const saveEntity = (host: Host, edit: FormEdit) => {
     sent.push(host);
+    edits.push(edit);
     answers.push(Promise.withResolvers());
     return answers.at(-1)!.promise;
   };
@@ -39,6 +42,7 @@ function openForm(t: TestContext, initial: Init<HostFields>, rules: Partial<Form
     saver,
     store,
     sent,
+    edits,
     status: () => saver.getState().savingStatus,
     type: (path: string, value: unknown) =>
       saver.applyFormChanges(withFieldValue(saver.getState().editableEntity, path, value)),
@@ -110,6 +114,24 @@ test("a change that is taken back during its save is stored before the form may 
   assert.equal((await leaving)?.address, "a");
   assert.equal(form.store.copy?.address, "a");
 });
+
+for (const [savesEdits, addresses] of [
+  [true, ["a", "ab"]],
+  [false, ["a"]],
+] as const) {
+  test(`a window that closes during a first save sends ${savesEdits ? "the rest as an edit" : "no second record"}`, async (t) => {
+    const form = openForm(t, {}, { savesEdits });
+    await form.type("address", "a");
+    await form.pass(1500, 500);
+    await form.type("address", "ab");
+    form.saver.flushBeforeUnload();
+    assert.deepEqual(
+      form.sent.map(({ address }) => address),
+      addresses,
+    );
+    if (savesEdits) assert.deepEqual(form.edits[1], { formId: form.edits[0]!.formId, base: form.sent[0] });
+  });
+}
 
 type OpenForm = ReturnType<typeof openForm>;
 const obstacles: Record<string, (form: OpenForm) => unknown> = {

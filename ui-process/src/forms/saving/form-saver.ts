@@ -1,5 +1,6 @@
+import type { FormEdit } from "#shared/actions/form-edit.ts";
 import type { Dispose } from "#shared/dispose.ts";
-import { hasEdits, mergeEdits } from "./merge-edits.ts";
+import { hasEdits, mergeEdits } from "#shared/records/merge-edits.ts";
 import type { FormEntity } from "./stored-records.ts";
 
 /** The badge says "saving" this long after the last change. */
@@ -12,7 +13,9 @@ export type SavingStatus = "editing" | "saving" | "saved";
 export interface FormRules<Entity> {
   EntityClass: new (fields: object) => Entity;
   /** Stores the record and gives the stored copy. Without it, the form only hands its record back. */
-  saveEntity?: (entity: Entity) => Promise<object>;
+  saveEntity?: (entity: Entity, edit: FormEdit) => Promise<object>;
+  /** `saveEntity` passes the edit on, so a second save without an id does not make a second record. */
+  savesEdits?: boolean;
   isAutosave: boolean;
   getIsValidForSaving: (entity: Entity) => boolean;
   /** Completes a new record when it is saved on request. */
@@ -47,12 +50,14 @@ export interface FormState<Entity> {
 export class FormSaver<Entity extends FormEntity> {
   /** The hook that owns the saver keeps them current. */
   rules: FormRules<Entity>;
+  #formId = crypto.randomUUID();
   #records: StoredRecords<Entity>;
   #state: FormState<Entity>;
   #listeners = new Set<() => void>();
   #lastStored: object | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #running: Promise<Entity> | undefined;
+  #lastSent: Entity | undefined;
   #outcome: PromiseWithResolvers<Entity | undefined> | undefined;
   #isDiscarded = false;
 
@@ -148,9 +153,11 @@ export class FormSaver<Entity extends FormEntity> {
   /** The same for a page that will not live to hear the answer to a running save. */
   flushBeforeUnload(): void {
     const { editableEntity: entity } = this.#state;
-    const canOvertake = this.rules.isAutosave && entity.local_id !== null && this.isValid;
-    if (this.#running && canOvertake && !this.#isDiscarded) this.#send(entity).catch(() => {});
-    else this.flush();
+    if (!this.#running) return void this.flush();
+    const { isAutosave, savesEdits } = this.rules;
+    const canOvertake = isAutosave && (entity.local_id !== null || savesEdits) && this.isValid;
+    // The running save is stored first, so only what was typed since then is an edit.
+    if (canOvertake && !this.#isDiscarded) this.#send(entity, this.#lastSent!).catch(() => {});
   }
 
   /** Ends the form: nothing more is stored. */
@@ -213,7 +220,8 @@ export class FormSaver<Entity extends FormEntity> {
       return this.#answer(edited);
     }
 
-    this.#running = this.#send(entity);
+    this.#lastSent = entity;
+    this.#running = this.#send(entity, base);
     this.#update({ savingStatus: "saving" });
     let saved: Entity;
     try {
@@ -231,10 +239,11 @@ export class FormSaver<Entity extends FormEntity> {
     return saved;
   }
 
-  async #send(entity: Entity): Promise<Entity> {
+  async #send(entity: Entity, base: Entity): Promise<Entity> {
     if (!this.#records.canEdit(entity)) throw new Error("The user may not change this vault");
     // A copy, since saving may tidy the record in place.
-    return this.#build(await this.rules.saveEntity!(this.#build(entity)));
+    const saved = await this.rules.saveEntity!(this.#build(entity), { formId: this.#formId, base });
+    return this.#build(saved);
   }
 
   /** The form gets the ids of the stored record, and keeps whatever was typed since `sent` left. */

@@ -1,7 +1,7 @@
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { isIdentityEditable } from "#shared/records/identity-editable.ts";
-import { hasEdits } from "./merge-edits.ts";
+import { hasEdits } from "#shared/records/merge-edits.ts";
 
 const isHostOrGroup = (record: unknown) => record instanceof Host || record instanceof Group;
 

@@ -1,11 +1,11 @@
 import { HostReference, type HostReferenceFields } from "#shared/records/host-reference.ts";
+import { areFormFieldValuesEqual, isPart, isReference } from "#shared/records/merge-edits.ts";
 import { sameVault } from "#shared/records/vault.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { defaultTeamKeySelector } from "#shared/state/vaults.ts";
 import { applySharingMode } from "#shared/vaults/credentials-placement.ts";
 import type { Placed } from "#shared/vaults/vault-record.ts";
-import { areFormFieldValuesEqual, isPart, isReference } from "./merge-edits.ts";
 import { type FormEntity, getStoredEntity } from "./stored-records.ts";
 
 const credentialKinds = new Set(["identity", "sshKey", "hardwareKey"]);

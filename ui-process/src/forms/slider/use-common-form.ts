@@ -47,10 +47,11 @@ export function useCommonForm<Entity extends FormEntity>(
   const initialFormId = useInitialFormId();
   const formId = options.formId ?? initialFormId;
 
-  const save = isGenerationForm(formType) ? undefined : findFormType(formType)?.save;
+  const { save, savesEdits } = (!isGenerationForm(formType) && findFormType(formType)) || {};
   const rules: FormRules<Entity> = {
     EntityClass: options.entityClass,
-    saveEntity: save && ((entity) => save(windowStore.runner, entity)),
+    saveEntity: save && ((entity, edit) => save(windowStore.runner, entity, edit)),
+    savesEdits,
     isAutosave: save !== undefined && !options.isManualSavingForm,
     getIsValidForSaving: options.isValidForSaving,
     prefill: options.prefill,

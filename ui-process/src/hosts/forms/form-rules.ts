@@ -27,7 +27,7 @@ export function useHostForm(host: Host, useSaveFormHook: SaveFormHook) {
     entity: host,
     EntityClass: Host,
     getIsValidForSaving: hasAddress,
-    saveEntity: (edited) => formTypes.host.save!(runner, edited),
+    saveEntity: (edited, edit) => formTypes.host.save!(runner, edited, edit),
     onNewEntityCreated: useReportCreation("newHostCreated"),
   });
 }
@@ -38,7 +38,7 @@ export function useGroupForm(group: Group, useSaveFormHook: SaveFormHook) {
     entity: group,
     EntityClass: Group,
     getIsValidForSaving: hasLabel,
-    saveEntity: (edited) => formTypes.group.save!(runner, edited),
+    saveEntity: (edited, edit) => formTypes.group.save!(runner, edited, edit),
     onNewEntityCreated: useReportCreation("newGroupCreated"),
   });
 }

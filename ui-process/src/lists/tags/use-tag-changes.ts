@@ -6,7 +6,7 @@ import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { requestEditTagDialog } from "./edit-tag-dialog.tsx";
 
 const showFailure = (title: string) => (error: unknown) => {
-  if (error instanceof UserCancelDialogueError) return;
+  if (error instanceof UserCancelDialogueError && !error.isProcessLost) return;
   void requestErrorDialog({ title, message: "The change could not be stored. Please try again." });
 };
 

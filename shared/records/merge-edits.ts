@@ -1,5 +1,5 @@
-import { deepEqual } from "#shared/deep-equal.ts";
-import { sameVault } from "#shared/records/vault.ts";
+import { deepEqual } from "../deep-equal.ts";
+import { sameVault } from "./vault.ts";
 
 type Fields = Record<string, unknown>;
 
