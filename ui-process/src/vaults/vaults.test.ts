@@ -1,11 +1,15 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { windowFocused } from "#shared/actions/windows.ts";
 import { Host } from "#shared/records/host.ts";
+import { KnownHost } from "#shared/records/known-host.ts";
 import { markLocal } from "#shared/relay/mark-local.ts";
 import { updateEntities } from "#shared/state/entities.ts";
 import { selectVaults } from "#shared/state/vaults.ts";
 import { placedIn, teamActions } from "#shared/vaults/test-team.ts";
 import { backgroundPid, dispatchAll, expectAction, field, panel } from "#testing/forms.ts";
+import { cardMenuEntries, showHosts } from "#testing/hosts-screen.ts";
+import { keepPicture } from "#testing/keychain.ts";
 import { card, drawnLabels } from "#testing/lists.ts";
 import { startProgram } from "#testing/program.ts";
 
@@ -36,9 +40,10 @@ test("vaults in the windows", async (t) => {
     (place, index) =>
       new Host({ ...place, local_id: 100 + index, address: ["own", "team", "ops", "audit"][index] }),
   );
+  const roles = { Team: "Editor", Ops: "Editor", Audit: "Member" } as const;
   await dispatchAll(page, [
     updateEntities({ hosts }),
-    ...teamActions({ Team: "Editor", Ops: "Editor", Audit: "Member" }),
+    ...teamActions(roles),
   ]);
 
   await t.test("decide which forms can be edited", async () => {
@@ -53,8 +58,23 @@ test("vaults in the windows", async (t) => {
       for (const control of [vaultField, field(page, "Label"), field(page, "Parent Group")]) {
         assert.equal(await control.isDisabled(), isDisabled, label);
       }
+      await keepPicture(page, `vault-${label}`);
       await closePanel();
     }
+  });
+
+  await t.test("decide which known hosts can be moved and removed", async () => {
+    await page.getByRole("button", { name: "Known Hosts" }).click();
+    await page.getByText("No known hosts yet").waitFor();
+    await keepPicture(page, "known-hosts-empty");
+    const knownHosts = [
+      new KnownHost({ ...placedIn(2), local_id: 1, hostnames: "ops.example" }),
+      new KnownHost({ ...placedIn(3), local_id: 2, hostnames: "audit.example" }),
+    ];
+    await dispatchAll(page, [updateEntities({ knownHosts })]);
+    assert.deepEqual(await cardMenuEntries(page, "ops.example"), ["Convert to Host", "Move to", "Remove"]);
+    assert.deepEqual(await cardMenuEntries(page, "audit.example"), ["Convert to Host"]);
+    await showHosts(page);
   });
 
   await t.test("are chosen by each window for itself", async () => {
@@ -65,6 +85,7 @@ test("vaults in the windows", async (t) => {
     await picker.click();
     await option(/Team/).click();
     await card(page, "team").waitFor({ state: "detached" });
+    await keepPicture(page, "vault-picker");
     await option(/Ops/).getByRole("button", { name: "only" }).click();
     await card(page, "own").waitFor({ state: "detached" });
     assert.deepEqual(await drawnLabels(page), ["ops"]);
@@ -106,8 +127,29 @@ test("vaults in the windows", async (t) => {
     await closePanel();
   });
 
+  await t.test("offer only the personal one while access to the team is pending", async () => {
+    await dispatchAll(page, [...teamActions({ Team: "pending" }), markLocal(selectVaults("all"))]);
+    await page.getByRole("button", { name: "New host" }).click();
+    await vaultField.click();
+    assert.ok(await page.getByRole("menuitem", { name: /Team.*Pending access/ }).isDisabled());
+    assert.equal(await page.getByRole("menuitem", { name: "Add vault" }).count(), 0);
+    await keepPicture(page, "pending-form");
+    await page.keyboard.press("Escape");
+    await closePanel();
+
+    await picker.click();
+    await page.getByRole("menuitemcheckbox", { name: /Team.*Pending access/ }).click();
+    await card(page, "own").waitFor({ state: "detached" });
+    await keepPicture(page, "pending-picker");
+    await page.getByRole("menuitemcheckbox", { name: /Personal/ }).click();
+    await card(page, "own").waitFor();
+    await page.keyboard.press("Escape");
+    await dispatchAll(page, teamActions(roles));
+  });
+
   await t.test("are changed by a request, which needs a complete record and shows its failure", async () => {
-    await dispatchAll(page, [markLocal(selectVaults("all"))]);
+    // Notices appear in the last focused window, and no window manager hands the focus back from the closed one.
+    await dispatchAll(page, [markLocal(selectVaults("all")), windowFocused(3)]);
     await edit("own");
     const choose = async (name: RegExp) => {
       await vaultField.click();

@@ -122,7 +122,6 @@ export function FormPanel(props: FormPanelProps) {
   return (
     <>
       <FormStage>
-        {" "}
         <Form hasFormTag aria-label={title} onEsc={() => onClose()}>
           <FormHeader
             showBorder
