@@ -41,10 +41,7 @@ test("vaults in the windows", async (t) => {
       new Host({ ...place, local_id: 100 + index, address: ["own", "team", "ops", "audit"][index] }),
   );
   const roles = { Team: "Editor", Ops: "Editor", Audit: "Member" } as const;
-  await dispatchAll(page, [
-    updateEntities({ hosts }),
-    ...teamActions(roles),
-  ]);
+  await dispatchAll(page, [updateEntities({ hosts }), ...teamActions(roles)]);
 
   await t.test("decide which forms can be edited", async () => {
     const cases = [
@@ -92,7 +89,7 @@ test("vaults in the windows", async (t) => {
     await option(/All vaults/).click();
     await card(page, "team").waitFor();
     await option(/All vaults/).click();
-    await page.getByText("No vaults selected").waitFor();
+    await page.getByText("No vaults selected").and(page.locator(":not([inert] *)")).waitFor();
     await page.keyboard.press("Escape");
 
     // Whatever the first window had sent would have arrived before this.
@@ -176,10 +173,7 @@ test("vaults in the windows", async (t) => {
         cancelable: false,
       });
       await dispatchAll(page, [{ type: "CHANGE_VAULT/failure", payload: {}, meta }]);
-      // Snacks show in the focused window, and the virtual screen gave no focus back when the second one closed.
-      await page.waitForFunction(() =>
-        storeForUi.store.getState().snacks.some((snack) => "title" in snack && snack.title === "Move failed"),
-      );
+      await page.getByText("Move failed").waitFor();
       await closePanel();
     } finally {
       process.kill(background, "SIGKILL");
