@@ -202,7 +202,11 @@ test("jump hosts, a proxy, a variable and a startup command set in the editors r
 test("a shared port moves into the suggested group, except for the unlinked host", async (t) => {
   const page = await start(t);
   const { sshd, saveHost } = await trustedServer(t, page);
-  for (const label of ["one", "two", "three"]) await saveHost(label);
+  // Each has a login of its own, or the suggestion of an identity would take the place of this one.
+  const { ssh_key } = (await saveHost("one")).ssh_config!.identity!;
+  for (const label of ["two", "three"]) {
+    await saveHostAt(page, label, sshd.port, { username: ownUserName, password: label, ssh_key });
+  }
 
   await editRecord(page, "one");
   await sshSection(page).getByText("3 hosts reuse this port.").waitFor();
