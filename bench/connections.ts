@@ -1,11 +1,19 @@
-// Compares connections with OpenSSH's own programs on the same server: node bench/connections.ts
+// Compares connections with OpenSSH's own programs on the same server:
+// node bench/connections.ts [forward|output|echo|memory]
 import { cleanUp, startBenchHost } from "./connections/bench-host.ts";
 import { judgeForward } from "./connections/forwards.ts";
 import { judgeEcho, judgeMemory, judgeShellOutput } from "./connections/shells.ts";
 
+const judges = { forward: judgeForward, output: judgeShellOutput, echo: judgeEcho, memory: judgeMemory };
+const chosen = process.argv.slice(2);
+
 const benchHost = await startBenchHost();
-const { client } = await benchHost.host.connect();
-const judges = [judgeForward, judgeShellOutput, judgeEcho, judgeMemory];
-for (const judge of judges) console.log(await judge(benchHost, client));
-await cleanUp();
+try {
+  const { client } = await benchHost.host.connect();
+  for (const [name, judge] of Object.entries(judges)) {
+    if (chosen.length === 0 || chosen.includes(name)) await judge(benchHost, client);
+  }
+} finally {
+  await cleanUp();
+}
 process.exit();

@@ -17,7 +17,7 @@ const flags = { local: "-L", remote: "-R", dynamic: "-D" } as const;
 type Route = () => Promise<Socket>;
 
 /** How fast downloads and short connections are through each type of forward, and whether they leak memory. */
-export async function judgeForward(benchHost: BenchHost, client: OutOfProcessServiceClient): Promise<string> {
+export async function judgeForward(benchHost: BenchHost, client: OutOfProcessServiceClient): Promise<void> {
   const content = Buffer.alloc(MEGABYTES * 1024 * 1024, "some text\n");
   const server = createServer((socket) =>
     socket
@@ -28,18 +28,16 @@ export async function judgeForward(benchHost: BenchHost, client: OutOfProcessSer
   await once(server, "listening");
   const hostPort = (server.address() as AddressInfo).port;
 
-  const lines = [];
   for (const type of ["local", "remote", "dynamic"] as const) {
-    lines.push(...(await judgeType(benchHost, client, { type, port: 0, host: "127.0.0.1", hostPort })));
+    await judgeType(benchHost, client, { type, port: 0, host: "127.0.0.1", hostPort });
   }
-  return lines.join("\n");
 }
 
 async function judgeType(
   { connect, openSsh, host }: BenchHost,
   client: OutOfProcessServiceClient,
   rule: PortForwarding,
-): Promise<string[]> {
+): Promise<void> {
   const { type, hostPort } = rule;
   const started = Promise.withResolvers<PortForwardingHandle>();
   void client.portForwarding(connect(), rule, { onStarted: started.resolve, onStopped() {} });
@@ -47,6 +45,7 @@ async function judgeType(
   const port = await freePort();
   const target = type === "dynamic" ? "" : `:127.0.0.1:${hostPort}`;
   const ssh = openSsh("ssh", ["-N", flags[type], `${port}${target}`, destination]);
+  bench.after(() => ssh.kill());
   while (!(await isPortOpen(port))) await new Promise((resolve) => setTimeout(resolve, 50));
 
   const routeOver = (opened: number): Route =>
@@ -61,21 +60,27 @@ async function judgeType(
     return [median(own!), median(other!)] as const;
   };
 
+  console.log(`${type} forward, against ssh ${flags[type]}`);
   await fetchMany(ours, SHORT_CONNECTIONS);
   const before = memoryOf(host.process.pid!).rss;
   const [own, other] = await compare((route) => fetchMany(route, SHORT_CONNECTIONS));
+  console.log(
+    `  ${SHORT_CONNECTIONS} short connections: ${own.toFixed()} ms, ssh ${other.toFixed()} ms, ratio ${(own / other).toFixed(2)} (at most 1.5)`,
+  );
+
   await fetchMany(ours, MANY_CONNECTIONS - (ROUNDS + 1) * SHORT_CONNECTIONS);
   const after = memoryOf(host.process.pid!).rss;
+  console.log(
+    `  memory after ${MANY_CONNECTIONS}: ${after.toFixed()} MB, after ${SHORT_CONNECTIONS} ${before.toFixed()} MB, ratio ${(after / before).toFixed(2)} (at most 1.2)`,
+  );
+
   const [ownLarge, otherLarge] = await compare((route) => fetchOne(route, "all", MEGABYTES * 1024 * 1024));
+  const speed = (ms: number) => `${((MEGABYTES * 1000) / ms).toFixed()} MB/s`;
+  console.log(
+    `  download: ${speed(ownLarge)}, ssh ${speed(otherLarge)}, ratio ${(otherLarge / ownLarge).toFixed(2)} (at least 0.8)`,
+  );
   ssh.kill();
   forward.close();
-
-  const speed = (ms: number) => `${((MEGABYTES * 1000) / ms).toFixed()} MB/s`;
-  return [
-    `${type} forward: ${speed(ownLarge)}, ssh ${flags[type]} ${speed(otherLarge)}, ratio ${(otherLarge / ownLarge).toFixed(2)} (at least 0.8)`,
-    `  ${SHORT_CONNECTIONS} short connections: ${own.toFixed()} ms, ssh ${other.toFixed()} ms, ratio ${(own / other).toFixed(2)} (at most 1.5)`,
-    `  memory after ${MANY_CONNECTIONS}: ${after.toFixed()} MB, after ${SHORT_CONNECTIONS} ${before.toFixed()} MB, ratio ${(after / before).toFixed(2)} (at most 1.2)`,
-  ];
 }
 
 async function timeOf(work: () => Promise<void>): Promise<number> {

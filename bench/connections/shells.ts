@@ -51,7 +51,9 @@ export async function judgeShellOutput({ connect, openSsh }: BenchHost, client: 
     theirs.push(bytes / (performance.now() - start));
   }
   const [own, other] = [median(ours) / 1000, median(theirs) / 1000];
-  return `shell output: ${own.toFixed(1)} MB/s, ssh ${other.toFixed(1)} MB/s, ratio ${(own / other).toFixed(2)} (at least 0.33)`;
+  console.log(
+    `shell output: ${own.toFixed(1)} MB/s, ssh ${other.toFixed(1)} MB/s, ratio ${(own / other).toFixed(2)} (at least 0.33)`,
+  );
 }
 
 /** How long a typed key takes to appear. */
@@ -83,7 +85,9 @@ export async function judgeEcho({ connect, openSsh }: BenchHost, client: OutOfPr
   ssh.kill();
   await shell.done;
   const [own, other] = [median(ours), median(theirs)];
-  return `echo of a key: ${own.toFixed(2)} ms, ssh ${other.toFixed(2)} ms, difference ${(own - other).toFixed(2)} ms (at most 1)`;
+  console.log(
+    `echo of a key: ${own.toFixed(2)} ms, ssh ${other.toFixed(2)} ms, difference ${(own - other).toFixed(2)} ms (at most 1)`,
+  );
 }
 
 /** Measures the memory of many open shells. Pages that processes share are counted once. */
@@ -102,5 +106,7 @@ export async function judgeMemory({ connect, openSsh, host }: BenchHost, client:
   for (const shell of shells) shell.close();
   await Promise.all(shells.map(({ done }) => done));
   const total = (kind: "rss" | "pss") => others.reduce((sum, memory) => sum + memory[kind], 0);
-  return `${SHELLS} shells: ${own.rss.toFixed()} MB (${own.pss.toFixed()} proportional), ssh ${total("rss").toFixed()} MB (${total("pss").toFixed()} proportional)`;
+  console.log(
+    `${SHELLS} shells: ${own.rss.toFixed()} MB (${own.pss.toFixed()} proportional), ssh ${total("rss").toFixed()} MB (${total("pss").toFixed()} proportional)`,
+  );
 }
