@@ -232,8 +232,11 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
     [selection, scroller, redraw],
   );
 
+  const firstClicked = useRef<Element | null>(null);
   const actions = useStableActions({
     open(index, event) {
+      // The first click can take a new record's card away. The second then hits a card that the user did not mean.
+      if (firstClicked.current?.isConnected && firstClicked.current !== event.currentTarget) return;
       const entry = lists.at(index)!;
       if (isRecord(entry)) props.onDoubleClick?.(entry, event);
       else entry.onDoubleClick();
@@ -293,6 +296,9 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
       aria-multiselectable={multiselect}
       aria-activedescendant={cursor === undefined ? undefined : `${gridId}-${cursor}`}
       className={classes.scroller}
+      onMouseDownCapture={({ detail, target }) => {
+        if (detail === 1) firstClicked.current = (target as Element).closest("[role=option]");
+      }}
     >
       <SelectionZone
         style={{ height: virtualizer.getTotalSize() }}
