@@ -10,6 +10,7 @@ import {
   mdiPuzzle,
   mdiSerialPort,
   mdiShieldKey,
+  mdiSwapHorizontal,
   mdiUsb,
 } from "@mdi/js";
 import type { FlowStep } from "#shared/connecting/connection-flow-steps.ts";
@@ -45,6 +46,7 @@ const glyphs: Record<string, Icon> = {
   keyboardInteractive: glyph(mdiKeyboard),
   setupShellIntegration: glyph(mdiPuzzle),
   terminal: TerminalGlyph,
+  portForwarding: glyph(mdiSwapHorizontal),
   collapsed: glyph(mdiDotsHorizontal),
   connectedWithKeyloomPasskey: KeyloomGlyph,
   connectingWithKeyloom: KeyloomGlyph,

@@ -5,11 +5,13 @@ import { connect } from "node:net";
 import { test } from "node:test";
 import { logout } from "#shared/actions/account.ts";
 import { Group, type GroupFields } from "#shared/records/group.ts";
+import { Host } from "#shared/records/host.ts";
 import { markLocal } from "#shared/relay/mark-local.ts";
+import { updateEntities } from "#shared/state/entities.ts";
 import { selectVaults } from "#shared/state/vaults.ts";
 import { teamActions } from "#shared/vaults/test-team.ts";
 import { answer, connectionFlow, saveRecord } from "#testing/connection-flow.ts";
-import { dispatchAll } from "#testing/forms.ts";
+import { dispatchAll, storedHosts } from "#testing/forms.ts";
 import { card } from "#testing/lists.ts";
 import {
   isPortOpen,
@@ -120,6 +122,15 @@ test("starting and stopping tunnels", async (t) => {
     await startRule(page, "main");
     assert.ok(await web.throughPort(main.port));
     await stop("main");
+  });
+
+  await t.test("a rule whose host is not stored leaves the queue with a notice", async () => {
+    const hosts = await storedHosts(page);
+    await dispatchAll(page, [markLocal(updateEntities({ hosts: [] }))]);
+    await card(page, "main").dblclick();
+    await page.getByRole("alert").getByText("Forwarding not started: main").waitFor();
+    assert.deepEqual(await page.evaluate(() => storeForUi.store.getState().portForwardings.queue), []);
+    await dispatchAll(page, [markLocal(updateEntities({ hosts: hosts.map((each) => new Host(each)) }))]);
   });
 
   await t.test(

@@ -64,6 +64,7 @@ export function StartPortForwardingDialog({ onScreen }: { onScreen: boolean }) {
             host={host}
             analytics={analytics}
             isTabActive={hasEntered}
+            finishStepIcon="portForwarding"
             createErrorHandler={() => cancel}
             mapConnectionToConnector={(connection) => openTunnel(inProcess, connection, rule)}
             onSucceeded={(tunnel) => runner.run(keepTunnel, rule.local_id!, tunnel)}
