@@ -106,6 +106,13 @@ export async function dropOn(target: Locator, aim: Aim = "middle"): Promise<void
   await release(page);
 }
 
+/** Lets go over an item of the same list once it has stepped aside: on a busy machine the drag lags behind the pointer. */
+export async function dropInPlaceOf(item: Locator): Promise<void> {
+  await pointAt(item);
+  await untilEqual(() => item.evaluate(({ style }) => /[1-9]/.test(style.transform)), true);
+  await release(item.page());
+}
+
 export async function release(page: Page): Promise<void> {
   await page.mouse.up();
   await page.locator("[data-drag-preview]").waitFor({ state: "detached" });

@@ -8,14 +8,12 @@ import { startProgram } from "#testing/program.ts";
 import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import {
   closeTabByButton,
+  dropInPlaceOf,
   moveGutter,
-  nextFrames,
   openShells,
   paneOf,
   panesOf,
   pickUp,
-  pointAt,
-  release,
   renameTab,
   runInPane,
   splitWith,
@@ -80,7 +78,8 @@ test("a workspace is saved from its tab, opens after a restart as it was, and te
   await paneOf(again, "b").locator("header").getByText("/usr/share").waitFor();
   assert.equal(await runInPane(again, "b", "pwd"), "/usr/share");
   const notice = again.getByRole("button", { name: "Save changes" });
-  assert.equal(await notice.count(), 0);
+  // A command counts as a change for as long as it runs, which on a busy machine is long enough to be seen.
+  await notice.waitFor({ state: "detached" });
   await moveGutter(again.locator("[data-gutter-index]").first(), 100);
   await again.mouse.up();
   await notice.waitFor();
@@ -123,9 +122,7 @@ test("recent connections are restored in the order of their selection, or become
   await openShells(page, "last");
   await page.keyboard.press("Control+T");
   await pickUp(tabOf(page, "New Tab"));
-  await pointAt(tabOf(page, "last"));
-  await nextFrames(page);
-  await release(page);
+  await dropInPlaceOf(tabOf(page, "last"));
   await untilTabsAre(page, ["New Tab", "last"]);
   assert.ok(await page.getByRole("button", { name: "Restore" }).isDisabled());
   for (const label of ["three", "one", "two"]) await rowOf(label).click({ modifiers: ["Control"] });

@@ -10,11 +10,10 @@ import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { dropSessions } from "#testing/sshd.ts";
 import {
   chooseInTabMenu,
+  dropInPlaceOf,
   nextFrames,
   openShells,
   pickUp,
-  pointAt,
-  release,
   renameTab,
   tabOf,
   tabsOf,
@@ -71,9 +70,7 @@ test("tabs are renamed, reordered, closed and duplicated from the bar and their 
 
   await t.test("dragging reorders, and the middle button closes without selecting", async () => {
     await pickUp(tabOf(page, "Local Terminal"));
-    await pointAt(tabOf(page, "first"));
-    await nextFrames(page);
-    await release(page);
+    await dropInPlaceOf(tabOf(page, "first"));
     await untilTabsAre(page, ["Local Terminal", "first", "second"]);
     await tabOf(page, "first").click({ button: "middle" });
     await untilTabsAre(page, ["Local Terminal", "second"]);

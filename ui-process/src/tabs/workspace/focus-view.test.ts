@@ -6,6 +6,7 @@ import { startProgram } from "#testing/program.ts";
 import {
   chooseInTabMenu,
   closeTabByButton,
+  dropInPlaceOf,
   dropOn,
   nextFrames,
   openShells,
@@ -47,9 +48,7 @@ test("a focus view lists its terminals, which are walked through, marked, reorde
   await untilListIs("c", "a", "d", "b");
   await untilLayoutIs(page, "h(v(a c) v(b d))");
   await pickUp(itemOf("b"));
-  await pointAt(itemOf("c"));
-  await nextFrames(page);
-  await release(page);
+  await dropInPlaceOf(itemOf("c"));
   await untilListIs("b", "c", "a", "d");
 
   // The arrows stop at the ends.
