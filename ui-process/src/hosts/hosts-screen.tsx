@@ -1,8 +1,9 @@
 import { useMemo } from "react";
-import { useDispatch, useSelector } from "react-redux";
+import { useSelector, useStore } from "react-redux";
 import type { Host } from "#shared/records/host.ts";
 import { isAuthorizedSelector } from "#shared/state/authorized.ts";
-import { groupsSelector, hostsSelector } from "#shared/state/entity-selectors.ts";
+import { groupsSelector, hostByIdSelector, hostsSelector } from "#shared/state/entity-selectors.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
 import { showVaultsEmptyScreenSelector } from "#shared/state/vaults.ts";
 import { EmptyScreenWrapper, HostsIcon } from "../kit/index.ts";
 import {
@@ -40,7 +41,7 @@ const storedAmong = (entities: HostOrGroup[]) => entities.filter(({ local_id }) 
 
 /** The hosts and groups of the selected vaults: where the user finds, edits and connects to them. */
 export function HostsScreen({ onScreen }: { onScreen: boolean }) {
-  const dispatch = useDispatch();
+  const { dispatch, getState } = useStore<RootState>();
   const areRecordsLoaded = useSelector(isAuthorizedSelector);
   const isNoVaultSelected = useSelector(showVaultsEmptyScreenSelector);
   const hosts = useSelector(hostsSelector);
@@ -58,8 +59,13 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
     onInsert: search,
   });
   const connect = (chosen: Host[], options: ConnectOptions) => void dispatch(connectToHosts(chosen, options));
-  const connectToEntities = (entities: HostOrGroup[], connectionOrigin: string) =>
-    connect(uniqueHosts(splitHostsAndGroups(storedAmong(entities))), { connectionOrigin });
+  async function connectToEntities(entities: HostOrGroup[], connectionOrigin: string): Promise<void> {
+    // A card already shows what was typed into the panel, so the connection must use that too.
+    await slider.saveOpenForm();
+    const chosen = uniqueHosts(splitHostsAndGroups(storedAmong(entities)));
+    const stored = chosen.flatMap(({ local_id }) => hostByIdSelector(getState(), local_id) ?? []);
+    connect(stored, { connectionOrigin });
+  }
 
   /** The key press then reaches the grid, which moves to its first entry. */
   const enterGrid = () => {

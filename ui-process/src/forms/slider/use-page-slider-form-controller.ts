@@ -172,6 +172,11 @@ export function usePageSliderFormController<Entity extends FormEntity = FormEnti
           show(false);
         });
       },
+      /** Stores what the open form is still waiting to store. The form itself reports a failure. */
+      async saveOpenForm(): Promise<void> {
+        const form = findAutosavingForm();
+        if (form?.hasUnsavedChanges) await form.saveFormInstantly().catch(() => {});
+      },
       /** Closes the panel at once, without saving. */
       resetSlider(): void {
         newestWish = undefined;
