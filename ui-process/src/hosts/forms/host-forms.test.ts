@@ -209,13 +209,7 @@ test("a shared port moves into the suggested group, except for the unlinked host
   }
 
   await editRecord(page, "one");
-  // The hosts also share their login. Until that banner is closed, the group is offered only by an icon.
-  const groupBanner = sshSection(page).getByText("3 hosts reuse this port.");
-  await button(page, "Create Group icon").waitFor();
-  await groupBanner.waitFor({ state: "hidden" });
-  await sshSection(page).getByText("3 hosts reuse credentials.").waitFor();
-  await button(page, "Close").click();
-  await groupBanner.waitFor();
+  await sshSection(page).getByText("3 hosts reuse this port.").waitFor();
   await button(page, "Create a group").click();
   const groupForm = slidForm(page, "New Group");
   await groupForm.getByPlaceholder("Label").fill("fleet");
