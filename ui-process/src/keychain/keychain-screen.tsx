@@ -21,6 +21,7 @@ import { useMultiKey } from "./multikey/use-multi-key.ts";
 import type { KeychainEntity, KeychainSliderOptions } from "./screen/keychain-entities.ts";
 import { KeychainPanels } from "./screen/keychain-panels.tsx";
 import { KeychainToolbar } from "./screen/keychain-toolbar.tsx";
+import { useGuardedSlider } from "./screen/use-guarded-slider.ts";
 import { type KeychainCommands, useKeychainCommands } from "./screen/use-keychain-commands.ts";
 import { useKeychainLists } from "./screen/use-keychain-lists.tsx";
 import { useKeychainMenus } from "./screen/use-keychain-menus.tsx";
@@ -30,9 +31,9 @@ const useEditedEntity = (stored: KeychainEntity) => usePreviewedEntity("keychain
 /** The keys and identities of the selected vaults. */
 export function KeychainScreen({ onScreen }: { onScreen: boolean }) {
   const isNoVaultSelected = useSelector(showVaultsEmptyScreenSelector);
-  const slider = usePageSliderFormController<KeychainEntity, KeychainSliderOptions>({
-    sliderPage: "keychain",
-  });
+  const { slider, guardRef } = useGuardedSlider(
+    usePageSliderFormController<KeychainEntity, KeychainSliderOptions>({ sliderPage: "keychain" }),
+  );
   const { formType = "", isSliderOpened } = slider;
   const commands = useKeychainCommands(slider);
   const { menu, openMenu, closeMenu, menuProps } = useEntitiesMenu<KeychainEntity>("Keychain", onScreen);
@@ -45,7 +46,7 @@ export function KeychainScreen({ onScreen }: { onScreen: boolean }) {
 
   const panel = (
     <PageSlider controller={slider}>
-      <KeychainPanels slider={slider} commands={commands} menuItems={menus.ofPanel} />
+      <KeychainPanels slider={slider} commands={commands} menuItems={menus.ofPanel} guardRef={guardRef} />
     </PageSlider>
   );
   if (isNoVaultSelected) {

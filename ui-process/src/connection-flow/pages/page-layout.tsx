@@ -15,7 +15,15 @@ const useStyles = defineStyles()({
     [inLowWindow]: { gap: 12 },
   },
   heading: { display: "flex", flexDirection: "column", gap: 8 },
-  bar: { display: "flex", flexShrink: 0, flexWrap: "wrap", alignItems: "center", gap: 10 },
+  // In a narrow panel the main button wraps, and stays at the right.
+  bar: {
+    display: "flex",
+    flexShrink: 0,
+    flexWrap: "wrap",
+    justifyContent: "flex-end",
+    alignItems: "center",
+    gap: 10,
+  },
   spacer: { flex: 1 },
   waiting: { display: "flex", alignItems: "center", gap: 15, minHeight: 40, color: "var(--text-secondary)" },
 });

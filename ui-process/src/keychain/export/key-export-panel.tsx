@@ -1,9 +1,9 @@
-import { useState } from "react";
+import { type Ref, useImperativeHandle, useState } from "react";
 import { useSelector, useStore } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { deepEqual } from "#shared/deep-equal.ts";
-import { UserCancelDialogueError } from "#shared/errors.ts";
 import { keyPresenter, MultiKeyPresenter } from "#shared/records/presenters.ts";
+import { attemptAsync } from "#shared/result.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { teamNameSelector } from "#shared/state/user.ts";
@@ -29,6 +29,7 @@ import { EntityRow } from "../parts/entity-row.tsx";
 import { FieldsCard } from "../parts/fields-card.tsx";
 import { KeyTextField } from "../parts/key-text-field.tsx";
 import { FailureHint } from "../parts/status-cards.tsx";
+import type { LeaveGuard } from "../screen/use-guarded-slider.ts";
 import { attachKey, whyKeyCannotBeAttached } from "./attach-key.ts";
 import { DEFAULT_EXPORT_SCRIPT } from "./export-scripts.ts";
 import { KeyExportConnectionView } from "./key-export-connection.tsx";
@@ -62,20 +63,24 @@ const useStyles = defineStyles()({
   hint: { display: "flex" },
 });
 
+interface KeyExportPanelProps {
+  onClose: () => unknown;
+  /** Takes the question that the screen asks before it closes or replaces the panel. */
+  guardRef: Ref<LeaveGuard>;
+}
+
 /** Puts the public key that the panel was opened on into a host's authorized-keys file. */
-export function KeyExportPanel({ onClose }: { onClose: () => unknown }) {
+export function KeyExportPanel(props: KeyExportPanelProps) {
   const key = useSelector((state: UiState) => currentEntityByPreviewSelector(state, "keychain"));
   // The screen closes the panel of a key that has been removed.
-  return key && <KeyExportDetails keyToExport={key as ExportedKey} onClose={onClose} />;
+  return key && <KeyExportDetails {...props} keyToExport={key as ExportedKey} />;
 }
 
 function KeyExportDetails({
   keyToExport: key,
   onClose,
-}: {
-  keyToExport: ExportedKey;
-  onClose: () => unknown;
-}) {
+  guardRef,
+}: KeyExportPanelProps & { keyToExport: ExportedKey }) {
   const { classes } = useStyles();
   const store = useStore<RootState>();
   const runner = useWorkflows();
@@ -84,6 +89,7 @@ function KeyExportDetails({
   const [hostId, setHostId] = useState<number | null>(null);
   const [route, setRoute] = useState<"hostSelection" | "exportConnection">();
   const [isAdvanced, setAdvanced] = useState(false);
+  const [isSettled, setSettled] = useState(false);
   const host = useSelector((state: RootState) => hostByIdSelector(state, hostId));
   const teamName = useSelector(teamNameSelector);
   const attachable = key.entityName === "multikey" ? undefined : key;
@@ -96,14 +102,15 @@ function KeyExportDetails({
     host !== undefined &&
     Object.values(values).every((text) => text.trim() !== "");
 
-  async function close(): Promise<void> {
+  useImperativeHandle(guardRef, () => async () => {
     const hasChanges = hostId !== null || !deepEqual(values, defaultValues);
-    if (hasChanges && prepared.status !== "failed") {
-      await requestConfirmDialog(cancelQuestion);
-      store.dispatch(analytics("exportKeyStopped"));
-    }
-    onClose();
-  }
+    if (!hasChanges || isSettled || prepared.status === "failed") return true;
+    if (!(await attemptAsync(() => requestConfirmDialog(cancelQuestion))).ok) return false;
+    store.dispatch(analytics("exportKeyStopped"));
+    // The panel is still there while it slides out, and must not ask again.
+    setSettled(true);
+    return true;
+  });
   const selectHost = () => {
     store.dispatch(analytics("selectEntityScreenOpened", { entity: "Host" }));
     setRoute("hostSelection");
@@ -113,6 +120,7 @@ function KeyExportDetails({
     setRoute("exportConnection");
   };
   const attach = () => {
+    setSettled(true);
     // The login may just have saved a user name or a password to the host.
     const current = hostByIdSelector(store.getState(), hostId);
     if (!isAttaching || !current) return;
@@ -154,7 +162,7 @@ function KeyExportDetails({
         title="Key Export"
         subtitle={<VaultByConfigPresenter input={key} variant="small" />}
         footer={prepared.status !== "failed" && exportButton}
-        onClose={() => close().catch(UserCancelDialogueError.swallow)}
+        onClose={onClose}
       >
         {prepared.status === "failed" && <FailureHint message={prepared.errorMessage} />}
         <FormCard className={classes.keyCard}>

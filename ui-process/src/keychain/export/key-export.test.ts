@@ -9,10 +9,11 @@ import {
   closePanel,
   keepPicture,
   shownButton,
+  shownField,
   shownText,
   startOnKeychain,
 } from "#testing/keychain.ts";
-import { grid } from "#testing/lists.ts";
+import { card, grid } from "#testing/lists.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { saveHostAt, trustServer } from "#testing/saved-host.ts";
 import { makeSshKey, makeTestUser, startSshd } from "#testing/sshd.ts";
@@ -50,6 +51,11 @@ test("a key is exported to a host and attached", needsRoot("to make a user"), as
     await keepPicture(page, "export-login");
     await page.keyboard.press("Enter");
   };
+  /** The page itself watches for "Exported", which a test on a busy machine could miss. */
+  const untilExported = async (start: () => Promise<void>) => {
+    await Promise.all([page.waitForFunction(() => document.body.textContent.includes("Exported")), start()]);
+    await page.locator("form[aria-label='Key Export']").waitFor({ state: "detached" });
+  };
 
   await t.test("a text that is no key cannot be exported", async () => {
     await chooseInCardMenu(page, "broken", "Export to host");
@@ -69,6 +75,12 @@ test("a key is exported to a host and attached", needsRoot("to make a user"), as
     await keepPicture(page, "export-failed");
     await connectionFlow(page).getByRole("button", { name: "Close" }).first().click();
     assert.equal(await attachedKey(), undefined);
+    // A stray click on another card must not drop the form unasked.
+    await card(page, "broken").click();
+    await shownButton(page, "Cancel export").waitFor();
+    await page.keyboard.press("Escape");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    assert.equal(await shownField(page, "Export to").inputValue(), "server");
     await shownButton(page, "close-form").click();
     await shownButton(page, "Cancel export").click();
     await panel(page).waitFor({ state: "detached" });
@@ -78,14 +90,11 @@ test("a key is exported to a host and attached", needsRoot("to make a user"), as
     asUser("chmod 600 .ssh/authorized_keys");
     await saveRecord(page, "SAVE_HOST", { host });
     await openExport();
-    await exportWithPassword();
-    await shownText(page, "Exported").waitFor();
-    await page.getByText("Exported", { exact: true }).waitFor({ state: "detached" });
+    await untilExported(exportWithPassword);
     await untilEqual(attachedKey, label);
 
     await openExport();
-    await shownButton(page, "Export and Attach").click();
-    await shownText(page, "Exported").waitFor();
+    await untilExported(() => shownButton(page, "Export and Attach").click());
     const lines = ["# old line", `# ${label.replace("\n", " ")} Key by Vellmar`, own.publicKey, ""];
     assert.equal(asUser("cat .ssh/authorized_keys; find . -name ran"), lines.join("\n"));
 

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import { openHostForm } from "#shared/state/navigation.ts";
-import { openHosts, saveRecord } from "#testing/connection-flow.ts";
+import { openHosts, saveRecord, storedRecord } from "#testing/connection-flow.ts";
 import { dispatchAll, storedHosts, untilSaved } from "#testing/forms.ts";
 import {
   chooseInCardMenu,
@@ -76,6 +76,23 @@ test("identities", async (t) => {
       "left out": "old",
       "unlinked later": "old",
     });
+  });
+
+  await t.test("a host that repeats the login in both protocols gets the identity in both", async () => {
+    const identity = { is_visible: false, username: "admin", password: "twice" };
+    await save("ssh only", identity);
+    await save("ssh too", identity);
+    const host = await saveRecord<HostFields>(page, "SAVE_HOST", {
+      host: new Host({ address: "both", ssh_config: { identity }, telnet_config: { identity } }),
+    });
+    await editHost(page, await storedRecord(page, "hosts", host));
+    await shownButton(page, "Create an identity").first().click();
+    await shownButton(page, "Save").click();
+    await untilEqual(async () => {
+      const { ssh_config, telnet_config } = await storedRecord(page, "hosts", host);
+      return [ssh_config, telnet_config].map((settings) => settings?.identity?.is_visible);
+    }, [true, true]);
+    await page.getByLabel("Identity field", { exact: true }).nth(1).waitFor();
   });
 
   await t.test("a key is made from a host's key field, stored once, and logs in", async () => {

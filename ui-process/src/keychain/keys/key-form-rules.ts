@@ -25,7 +25,7 @@ export function useKeyFormRules() {
       key.private_key.trim() !== "" &&
       isCertificateValid(key) &&
       canUpdate(key, editableVaults),
-    /** Reports a new key that has been stored. */
+    /** Reports a new key or certificate that has been stored. */
     reportCreated({ certificates }: SshKey): void {
       const type = certificates.length > 0 ? "SSH Certificate" : "SSH Key";
       dispatch(analytics("keychainItemCreated", { type, source: source.current }));

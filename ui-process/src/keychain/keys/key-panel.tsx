@@ -1,3 +1,4 @@
+import { useEffect, useRef } from "react";
 import { useDispatch } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
@@ -39,6 +40,7 @@ export function KeyPanel({ onClose, onKeyExport, menuItems }: KeyPanelProps) {
   });
   const key = form.editableEntity;
   const isNew = key.local_id === null;
+  useCertificateAdded(form.baseEntity, reportCreated);
   const saveImported = () => {
     onImported();
     void form.handleSubmit({ useAutosave: false });
@@ -56,6 +58,16 @@ export function KeyPanel({ onClose, onKeyExport, menuItems }: KeyPanelProps) {
       {!isNew && <KeyExport onKeyExport={() => onKeyExport(key)} />}
     </EntityFormPanel>
   );
+}
+
+/** Calls back when a key that was stored without a certificate has got one. */
+function useCertificateAdded(stored: SshKey, onAdded: (key: SshKey) => void): void {
+  const lackedOne = useRef(false);
+  useEffect(() => {
+    const hasOne = stored.certificates.length > 0;
+    if (hasOne && lackedOne.current) onAdded(stored);
+    lackedOne.current = stored.local_id !== null && !hasOne;
+  }, [stored]);
 }
 
 function KeyExport({ onKeyExport }: { onKeyExport: () => void }) {

@@ -1,3 +1,4 @@
+import type { Ref } from "react";
 import type { MenuItemRecord } from "../../kit/index.ts";
 import { BiometricKeyPanel } from "../biometric/biometric-key-panel.tsx";
 import { BiometricKeygenPanel } from "../biometric/biometric-keygen-panel.tsx";
@@ -9,16 +10,18 @@ import { KeyPanel } from "../keys/key-panel.tsx";
 import { MultiKeyPanel } from "../multikey/multi-key-panel.tsx";
 import { useMultiKey } from "../multikey/use-multi-key.ts";
 import type { KeychainEntity, KeychainSliderController } from "./keychain-entities.ts";
+import type { LeaveGuard } from "./use-guarded-slider.ts";
 import type { KeychainCommands } from "./use-keychain-commands.ts";
 
 interface KeychainPanelsProps {
   slider: KeychainSliderController;
   commands: KeychainCommands;
   menuItems: (entity: KeychainEntity, isUnsaved?: boolean) => MenuItemRecord[];
+  guardRef: Ref<LeaveGuard>;
 }
 
 /** The panel of the slider's route. */
-export function KeychainPanels({ slider, commands, menuItems }: KeychainPanelsProps) {
+export function KeychainPanels({ slider, commands, menuItems, guardRef }: KeychainPanelsProps) {
   const { onCloseSlider: onClose, sliderOptions } = slider;
   const { show: onKeyGenerated, exportToHost } = commands;
   const { multiKey } = useMultiKey();
@@ -42,6 +45,6 @@ export function KeychainPanels({ slider, commands, menuItems }: KeychainPanelsPr
         multiKey && <MultiKeyPanel {...{ onClose, multiKey }} onExportToHost={() => exportToHost(multiKey)} />
       );
     case "keyExport":
-      return <KeyExportPanel onClose={onClose} />;
+      return <KeyExportPanel {...{ onClose, guardRef }} />;
   }
 }

@@ -4,8 +4,8 @@ import { analytics } from "#shared/actions/analytics.ts";
 import type { ImportedKey } from "#shared/bridge-modules.ts";
 import { KEYS_MODULE } from "#shared/channels.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { pathOfFile } from "../base/desktop/path-of-file.ts";
-import { requestErrorDialog } from "../base/dialogs/promised-dialogs.ts";
+import { pathOfFile } from "../../base/desktop/path-of-file.ts";
+import { requestErrorDialog } from "../../base/dialogs/promised-dialogs.ts";
 
 interface KeyImportOptions {
   /** The label that the key is to have instead of the file's name. */

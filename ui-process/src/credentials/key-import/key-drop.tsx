@@ -1,5 +1,5 @@
 import { type Ref, useState } from "react";
-import { defineStyles, VellmarEntityIcon } from "../kit/index.ts";
+import { defineStyles, VellmarEntityIcon } from "../../kit/index.ts";
 
 const useStyles = defineStyles()({
   dropArea: {
