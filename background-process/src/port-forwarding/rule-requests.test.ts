@@ -6,6 +6,7 @@ import {
   savePortForwardingRule,
   savePortForwardingRuleInteraction,
 } from "#shared/actions/entities.ts";
+import { withFormEdit } from "#shared/actions/form-edit.ts";
 import { Host } from "#shared/records/host.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { sync } from "#shared/state/sync.ts";
@@ -32,6 +33,22 @@ test("a rule is stored without its status, and not at all when its host is gone"
   await save({ ...rule, label: "renamed" });
   await assert.rejects(save({ label: "orphan", host: new Host({ local_id: 99 }) }));
   assert.deepEqual(labels(), ["renamed"]);
+});
+
+test("a form's save keeps what was changed elsewhere, and brings no removed rule back", async (t) => {
+  const { ask, save, labels, store } = await start(t);
+  const other = new Host({ label: "other", address: "other.example" });
+  await store.setHost(other);
+  const base = await save({ label: "proxy" });
+  const request = withFormEdit(savePortForwardingRule, { formId: "form", base });
+  const saveEdit = () => ask(request, new PortForwardingRule({ ...base, host: other }));
+  await save({ ...base, local_port: 1081 });
+  const { local_port, host } = await saveEdit();
+  assert.deepEqual([local_port, host.label], [1081, "other"]);
+
+  await ask(deletePortForwardingRules, [base]);
+  await assert.rejects(saveEdit());
+  assert.deepEqual(labels(), []);
 });
 
 test("copies are stored under labels of their own before the answer, and a missing rule is skipped", async (t) => {

@@ -1,3 +1,4 @@
+import { call } from "typed-redux-saga";
 import {
   deletePortForwardingRules,
   duplicatePortForwardingRules,
@@ -9,18 +10,25 @@ import { SafeToLogError } from "#shared/errors.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { getUniqueTitle } from "#shared/state/tab-titles.ts";
 import { serveRecordRequests, toPlainFailure } from "../records/serve-record-requests.ts";
+import { serveRecordSaves } from "../records/serve-record-saves.ts";
 import type { Store } from "../storage/store.ts";
 
 /** Serves the requests that change port forwarding rules. */
 export function* serveRuleRequests(store: Store): Workflow {
-  yield* serveRecordRequests(store, savePortForwardingRule, async (fields) => {
-    const rule = new PortForwardingRule(fields);
-    await store.changeRecords(() => {
-      if (!store.hostsRepository.getModel(rule.host))
-        throw new SafeToLogError("The rule's host is not stored");
-      store.pfRulesRepository.save(rule);
-    });
-    return store.getPortForwardingRule(rule) ?? rule;
+  yield* serveRecordSaves(store, savePortForwardingRule, {
+    RecordClass: PortForwardingRule,
+    recordOf: (rule) => rule,
+    getStored: (reference) => store.getPortForwardingRule(reference),
+    *save(rule): Workflow<PortForwardingRule> {
+      yield* call(() =>
+        store.changeRecords(() => {
+          if (!store.hostsRepository.getModel(rule.host))
+            throw new SafeToLogError("The rule's host is not stored");
+          store.pfRulesRepository.save(rule);
+        }),
+      );
+      return store.getPortForwardingRule(rule) ?? rule;
+    },
   });
 
   yield* serveRecordRequests(store, duplicatePortForwardingRules, (references) =>

@@ -94,7 +94,8 @@ export const formTypes = {
   }),
   portForwarding: row({
     entityClass: PortForwardingRule,
-    save: (runner, rule) => dispatchRequest(runner, savePortForwardingRule, rule),
+    savesEdits: true,
+    save: (runner, rule, edit) => dispatchRequest(runner, withFormEdit(savePortForwardingRule, edit), rule),
     presenter: PortForwardingRulePresenter,
   }),
   snippet: row({

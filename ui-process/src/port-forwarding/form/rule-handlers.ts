@@ -1,5 +1,6 @@
 import { useSelector } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
+import type { FormEdit } from "#shared/actions/form-edit.ts";
 import { preparePFRuleType } from "#shared/analytics/names.ts";
 import type { Init } from "#shared/records/base-entity.ts";
 import { Host } from "#shared/records/host.ts";
@@ -24,8 +25,8 @@ export const canStart = ({ isValid, local_port, remote_port, pfRuleType }: PortF
 /** Returns a function that stores a rule and resolves to the stored copy. */
 export function useSaveRule() {
   const { store, runner } = useWindowStore();
-  return async (rule: PortForwardingRule): Promise<object> => {
-    const saved = await formTypes.portForwarding.save!(runner, rule);
+  return async (rule: PortForwardingRule, edit?: FormEdit): Promise<object> => {
+    const saved = await formTypes.portForwarding.save!(runner, rule, edit);
     if (rule.local_id === null) {
       const portForwardingType = preparePFRuleType(rule.pfRuleType);
       store.dispatch(analytics("newPortForwardingRuleCreated", { portForwardingType }));

@@ -39,6 +39,7 @@ export function usePortForwardingForms() {
     EntityClass: PortForwardingRule,
     getIsValidForSaving: ({ isValid }) => isValid,
     saveEntity: useSaveRule(),
+    savesEdits: true,
   });
   const wizardRule = entity ?? form.editableEntity;
   const slider = usePageSliderFormController<PortForwardingRule, Opening>({
