@@ -174,6 +174,9 @@ test("the cards of the protocols", async (t) => {
     await menuItem("Remove").click();
     await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
     await untilEqual(() => stored("original"), undefined);
+    await card(page, "original").waitFor({ state: "detached" });
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    await panel(page).waitFor({ state: "hidden" });
   });
 
   await t.test("a double click connects with what was typed into the panel a moment ago", async () => {
