@@ -179,6 +179,24 @@ test("the cards of the protocols", async (t) => {
     await panel(page).waitFor({ state: "hidden" });
   });
 
+  await t.test("a panel that is opened again while it slides away comes back", async () => {
+    await editRecord(page, "original (1)");
+    await button("Show more").hover();
+    const pencil = card(page, "original (1)").locator("button[aria-label=Edit]");
+    // Both clicks are made inside the page, since the second must come within the slide's 200 ms.
+    await button("close-form").evaluate(
+      async (close: HTMLElement, edit) => {
+        close.click();
+        await new Promise(requestAnimationFrame);
+        (edit as HTMLElement).click();
+      },
+      await pencil.elementHandle(),
+    );
+    await button("Show more").hover();
+    await button("close-form").click();
+    await panel(page).waitFor({ state: "hidden" });
+  });
+
   await t.test("a double click connects with what was typed into the panel a moment ago", async () => {
     await editRecord(page, "original (1)");
     await button("Show more").click();

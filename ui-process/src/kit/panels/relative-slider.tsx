@@ -62,7 +62,8 @@ const useStyles = defineStyles()({
 });
 
 function sliderState(isOpened: boolean, wasOpened: boolean, isAnimating: boolean): SliderState {
-  if (wasOpened && isOpened) return isAnimating ? "opening" : "opened";
+  // A panel that is opened again while it closes turns round at once: no second rendering would follow.
+  if ((wasOpened || isAnimating) && isOpened) return isAnimating ? "opening" : "opened";
   if ((wasOpened || isAnimating) && !isOpened) return "closing";
   return "closed";
 }
