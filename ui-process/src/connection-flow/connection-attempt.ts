@@ -234,7 +234,9 @@ export class ConnectionAttempt {
 
     const wasActive = this.#state.flow.isCurrentStepActive;
     this.#changeFlow((flow) => showRequest(flow, toPlainRequest(request)));
-    onProcessUpdate?.(processAfterRequest[request.name] ?? "blocked");
+    // The shell can be ready before its set-up is announced, and must not count as connecting again.
+    if (request.name !== "setupShellIntegration")
+      onProcessUpdate?.(processAfterRequest[request.name] ?? "blocked");
     // The answer stays visible for a moment before the next page replaces it.
     const rest = this.#answeredAt + STEP_DELAY_MS - Date.now();
     if (!wasActive || rest <= 0 || request.name === "error") return;

@@ -27,7 +27,7 @@ import { SoftwareFidoDevice } from "#testing/software-fido-device.ts";
 import { makeSshKey } from "#testing/sshd.ts";
 import { untilEqual } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { untilConnected } from "#testing/terminal-tabs.ts";
+import { connectionProcesses } from "#testing/terminal-tabs.ts";
 
 test("exports of a security key and of a MultiKey", async (t) => {
   const device = new SoftwareFidoDevice(t);
@@ -40,7 +40,10 @@ test("exports of a security key and of a MultiKey", async (t) => {
   const host = await saveHost("server");
   const chooseTarget = async (label: string) => {
     await shownButton(page, "Select Host").click();
-    await page.locator("[data-right-slider]").getByTitle(label, { exact: true }).click();
+    const picked = page.locator("[data-right-slider]").getByTitle(label, { exact: true });
+    await picked.click();
+    // The picker moves the focus as it leaves, which could take the text meant for a field.
+    await picked.waitFor({ state: "detached" });
     await shownField(page, "Location – \\$1").fill(dirname(authorizedKeys));
     await shownField(page, "Filename – \\$2").fill(basename(authorizedKeys));
   };
@@ -54,7 +57,7 @@ test("exports of a security key and of a MultiKey", async (t) => {
   await t.test("a key that needs no touch is exported so that the server accepts it", async () => {
     await toolbarButton(page, "FIDO2").click();
     await page.getByRole("option", { name: "Test-Key" }).click();
-    await page.getByText("Require User Presence").click();
+    await page.getByLabel("Require User Presence").uncheck();
     await shownButton(page, "Generate").click();
     await device.touch();
     await storedKey(page, "ECDSA-SK");
@@ -62,8 +65,12 @@ test("exports of a security key and of a MultiKey", async (t) => {
     await chooseTarget("server");
     await exportBy("Export and Attach");
     await untilEqual(attachedKey, "ECDSA-SK");
-    await openHosts(page, host);
-    await untilConnected(page);
+    assert.match(readFileSync(authorizedKeys, "utf8"), /^no-touch-required sk-ecdsa/m);
+    // A login that waited for the key used to fall back to "connecting", most often in a second tab.
+    for (const expected of [["succeeded"], ["succeeded", "succeeded"]]) {
+      await openHosts(page, host);
+      await untilEqual(() => connectionProcesses(page), expected);
+    }
     await sshd.logs(() => sshd.log.some((line) => /^Accepted publickey .* ECDSA-SK/.test(line)));
     await openKeychain(page);
   });
