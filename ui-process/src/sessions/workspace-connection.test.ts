@@ -7,8 +7,13 @@ import { answer, startOverAtPassword } from "#testing/connection-flow.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
-import { panesOf } from "#testing/tab-bar.ts";
-import { runInTerminal, untilConnected, untilDropped } from "#testing/terminal-tabs.ts";
+import { panesOf, untilEqual } from "#testing/tab-bar.ts";
+import {
+  runInTerminal,
+  untilConnected,
+  untilDropped,
+  untilTerminalHasFocus,
+} from "#testing/terminal-tabs.ts";
 
 /** Makes a workspace of two local shells, in the focus view, which shows a connection's questions at once. */
 async function openWorkspace(page: Page): Promise<void> {
@@ -144,16 +149,23 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
     for (const { terminalApi } of singletonsForUi.mediatorPool.values())
       terminalApi.setBackspaceMode("legacy");
   });
+  await untilTerminalHasFocus(page);
   await page.keyboard.type("x");
   await page.keyboard.press("Backspace");
   // The shell asks the terminal where its cursor is; the other one must not get the answer.
   await runInTerminal(page, "read -srd R -p $'\\e[6n' place; echo $((6*7))");
-  const texts = await page.evaluate(() =>
-    [...singletonsForUi.mediatorPool.values()].map(({ terminalApi }) => {
-      const { active } = terminalApi.terminal.buffer;
-      return Array.from({ length: active.length }, (_, row) => active.getLine(row)!.translateToString(true));
-    }),
-  );
+  const readTexts = () =>
+    page.evaluate(() =>
+      [...singletonsForUi.mediatorPool.values()].map(({ terminalApi }) => {
+        const { active } = terminalApi.terminal.buffer;
+        return Array.from({ length: active.length }, (_, row) =>
+          active.getLine(row)!.translateToString(true),
+        );
+      }),
+    );
+  // The other shell may still be at work when the active one has finished.
+  await untilEqual(async () => (await readTexts()).map((lines) => lines.includes(">")), [true, true]);
+  const texts = await readTexts();
   assert.deepEqual(
     texts.map((lines) => lines.filter((line) => line === "42").length),
     [1, 1],
@@ -161,8 +173,8 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
   assert.doesNotMatch(texts.flat().join("\n"), /\d+;\d+R|not found/);
 
   // Only the program in the active terminal has bracketed paste on.
-  await page.keyboard.type("clear; echo $((6*9)); cat -v\n");
-  await untilAllSay(page, "54");
+  await page.keyboard.type("clear; echo reading-$((6*9)); cat -v\n");
+  await untilAllSay(page, "reading-54");
   const otherId = await page.evaluate(async () => {
     const { all } = storeForUi.store.getState().terminals;
     const terminals = [...singletonsForUi.mediatorPool.values()].map(({ terminalApi }) => terminalApi);
@@ -174,8 +186,8 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
   });
   // The keys come while the clipboard is still being read.
   await page.keyboard.press("Control+Shift+V");
-  await page.keyboard.type(" first\nend\n");
-  await untilAllSay(page, "end");
+  await page.keyboard.type(" first\nlast-line\n");
+  await untilAllSay(page, "last-line");
   const other = await page.evaluate(
     (id) => singletonsForUi.mediatorPool.find(id)!.terminalApi.serialize(),
     otherId,

@@ -15,12 +15,13 @@ const codeOf = (secret: string) =>
 
 /** From the choice of a provider to the screen that asks for a code. */
 async function readSecret(page: Page): Promise<string> {
+  const next = page.getByRole("dialog").locator(button(page, "Continue"));
   await page.getByRole("radio", { name: "TOTP" }).click();
-  await button(page, "Continue").click();
+  await next.click();
   await enter(page, "Encryption password", password);
   await page.getByRole("img", { name: "QR code" }).waitFor();
   const secret = await field(page, "Secret code").inputValue();
-  await button(page, "Continue").click();
+  await next.click();
   return secret;
 }
 
