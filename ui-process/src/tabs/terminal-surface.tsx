@@ -10,8 +10,10 @@ import {
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
+import { defineStyles } from "../kit/define-styles.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
 import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
+import { TerminalFloatingLayer } from "../terminal/floating/terminal-floating-layer.tsx";
 import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import { exitFromSearch } from "../terminal/search/search-actions.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
@@ -31,6 +33,10 @@ interface TerminalSurfaceProps {
   terminalIsActive?: boolean;
 }
 
+const useStyles = defineStyles()({
+  layer: { position: "absolute", inset: 0 },
+});
+
 /** A terminal with its search field, as a tab, a pane and a focus view show it. */
 export function TerminalSurface({
   mediator: { terminalApi },
@@ -41,12 +47,13 @@ export function TerminalSurface({
   isCovered,
   terminalIsActive,
 }: TerminalSurfaceProps) {
+  const { classes } = useStyles();
   const isReplay = connection.protocol === "session-log";
   const bellSound = useSelector(bellSoundSelector);
   const scrollback = useSelector(scrollbackSizeSelector);
   useTerminalAutoFocus(terminalApi, onScreen && isFocused && !isCovered);
   return (
-    <>
+    <TerminalFloatingLayer id={terminalApi.id} className={classes.layer}>
       <TerminalView
         terminalApi={terminalApi}
         colorScheme={scheme}
@@ -57,7 +64,7 @@ export function TerminalSurface({
         scrollback={isReplay ? maxScrollbackSize : scrollback}
       />
       {onScreen && isFocused && <SearchOverlay colorScheme={scheme} isCovered={isCovered} />}
-    </>
+    </TerminalFloatingLayer>
   );
 }
 

@@ -1,0 +1,32 @@
+import type { VirtualElement } from "@floating-ui/react";
+import { useLayoutEffect, useMemo, useState } from "react";
+import { debounce } from "#shared/throttle.ts";
+import type { TerminalApi } from "../terminal-api.ts";
+
+export type TerminalElements = Pick<TerminalApi, "textareaElement" | "cursorRect">;
+
+/**
+ * The terminal's cursor as an element to place a popup against: a new one whenever the cursor has moved and then
+ * rested for `delayMs`. Following the cursor costs a layout at every move, so only an open popup should call this.
+ */
+export function useCursorReference(
+  { textareaElement, cursorRect }: TerminalElements,
+  delayMs?: number,
+): VirtualElement {
+  const [rect, setRect] = useState(() => new DOMRect());
+  useLayoutEffect(() => {
+    const setLater = debounce(setRect, delayMs ?? 0);
+    // The stream tells a new listener at once where the cursor is, and that needs no delay.
+    let set = setRect;
+    const unsubscribe = cursorRect.subscribe((next) => next && set(next));
+    if (delayMs) set = setLater;
+    return () => {
+      unsubscribe();
+      setLater.cancel();
+    };
+  }, [cursorRect, delayMs]);
+  return useMemo(
+    () => ({ getBoundingClientRect: () => rect, contextElement: textareaElement }),
+    [rect, textareaElement],
+  );
+}
