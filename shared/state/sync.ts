@@ -11,6 +11,8 @@ export interface SyncFailure {
   status: number | null;
   reason: string | null;
   code: string;
+  /** A newer sync or a log-out has ended this one. */
+  wasCancelled?: true;
 }
 
 export interface SyncState {

@@ -40,7 +40,8 @@ test("an account survives a restart, and its secrets never cross the network", p
   await again.showsHosts("planted host");
   const user = await again.page.evaluate(() => storeForUi.store.getState().user);
   assert.deepEqual([user.username, user.account.is_email_confirmed], [email, true]);
-  await again.ask("SYNC", "does-not-block-ui");
+  // These replace each other's runs, and each still answers with one that has ended well.
+  await Promise.all([1, 2, 3].map(() => again.ask("SYNC_SEQUENTIALLY", "does-not-block-ui")));
   await again.program.quit();
 
   const keyBody = privateKey.split("\n")[2]!;

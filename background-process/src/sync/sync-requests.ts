@@ -36,11 +36,7 @@ export function* serveSyncRequests(facade: ApiFacade): Workflow {
   yield* fork(serveSync, facade, turns);
   yield* serveRequests(syncHistory, () => exchangeHistory(facade));
 
-  // Only a sync that starts after this request guarantees that the current data has been sent.
-  yield* serveRequests(sequentialSync, function* (kind): Workflow<unknown> {
-    yield* call(() => facade.synchronization.settled());
-    return yield* callRequest(sync, kind);
-  });
+  yield* serveRequests(sequentialSync, (kind) => syncToTheEnd(facade, kind));
   yield* serveRequests(syncOnPushNotification, function* (): Workflow<unknown> {
     const wasInTeam = yield* select(isTeamSelector);
     if (!wasInTeam && !turns.hasWaiting) yield* callRequest(refreshUserProfile, undefined);
@@ -62,6 +58,18 @@ function* serveSync(facade: ApiFacade, turns: SyncTurns): Workflow {
       // Published after the answer, because long lists take a moment to read.
       yield* publishRecords(facade.store as Store);
     });
+  }
+}
+
+/** Only a sync that starts after the request, and that no newer one replaces, has surely sent the current data. */
+function* syncToTheEnd(facade: ApiFacade, kind: SyncKind): Workflow<unknown> {
+  while (true) {
+    yield* call(() => facade.synchronization.settled());
+    try {
+      return yield* callRequest(sync, kind);
+    } catch (failure) {
+      if (!(failure as SyncFailure).wasCancelled) throw failure;
+    }
   }
 }
 
@@ -93,7 +101,8 @@ function* handleSyncRequest(facade: ApiFacade, kind: SyncKind): Workflow<SyncAns
 }
 
 function toFailure(error: unknown, reason: string | null): SyncFailure {
-  return { status: Object(error).status ?? null, reason, code: sync.failure.type };
+  const failure = { status: Object(error).status ?? null, reason, code: sync.failure.type };
+  return error instanceof CancelledSyncError ? { ...failure, wasCancelled: true } : failure;
 }
 
 /** The caller of a full upload must learn of a failure; an ordinary sync is simply retried later. */

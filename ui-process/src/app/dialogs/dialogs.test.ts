@@ -22,6 +22,8 @@ async function startWindows(t: TestContext, count: number) {
     await program.startAgain(["--new-window"]);
     pages.push(await program.window(3 + pages.length));
   }
+  // The first screen is loaded late and takes the focus, which must not happen in the middle of a case.
+  for (const page of pages) await page.getByPlaceholder("Type IP or Hostname").waitFor();
   return { program, pages };
 }
 
@@ -147,7 +149,7 @@ test("only the topmost dialog gets the keys, and every question of a view is ans
     page.evaluate((title) => (globalThis as unknown as Record<string, Promise<string>>)[title], title);
 
   await ask("promisifiedInputDialog", "Name");
-  await page.getByRole("textbox").fill("a");
+  await page.getByRole("textbox", { name: "Name", exact: true }).fill("a");
   await ask("requestConfirmDialog", "Sure");
   await ask("requestConfirmDialog", "Really");
   await page.getByText("Really").first().waitFor();

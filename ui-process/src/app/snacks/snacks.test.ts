@@ -85,8 +85,10 @@ test("the reconnect notice counts dropped terminals, and only takes keys while i
   await addDropped("two");
   await page.evaluate(() => {
     const field = document.body.appendChild(document.createElement("input"));
+    field.ariaLabel = "Elsewhere";
     field.focus();
   });
+  const elsewhere = page.getByRole("textbox", { name: "Elsewhere" });
   await offer("first");
   const hint = page.getByRole("status").filter({ hasText: "2 sessions are disconnected" });
   await hint.waitFor();
@@ -94,14 +96,14 @@ test("the reconnect notice counts dropped terminals, and only takes keys while i
     .getByRole("button", { name: "Close all disconnected terminals" })
     .getByText("Close terminals")
     .waitFor();
-  await page.getByRole("textbox").focus();
+  await elsewhere.focus();
   await page.keyboard.press("Enter");
   await page.keyboard.press("Escape");
   assert.deepEqual(await told(), []);
   await hint.focus();
   await page.keyboard.press("Enter");
   await hint.waitFor({ state: "detached" });
-  assert.ok(await page.getByRole("textbox").evaluate((field) => field === document.activeElement));
+  assert.ok(await elsewhere.evaluate((field) => field === document.activeElement));
 
   // Over a terminal, a notice has its colours.
   const notice = { id: "told", createdAt: new Date(), variant: "message", message: "Copied." };
