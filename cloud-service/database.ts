@@ -76,6 +76,13 @@ const schema = `
   CREATE TABLE IF NOT EXISTS survey_answers (
     account_id INTEGER PRIMARY KEY REFERENCES accounts ON DELETE CASCADE
   ) STRICT;
+  CREATE TABLE IF NOT EXISTS generated_commands (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    command_hash TEXT NOT NULL,
+    executions INTEGER NOT NULL DEFAULT 0,
+    UNIQUE (account_id, command_hash)
+  ) STRICT;
   CREATE TABLE IF NOT EXISTS sign_on_identities (
     issuer TEXT NOT NULL,
     subject TEXT NOT NULL,

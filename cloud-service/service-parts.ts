@@ -13,6 +13,7 @@ import { MailedLinks } from "./mail/mailed-links.ts";
 import { Messages } from "./messages/messages.ts";
 import { Notices } from "./realtime/notices.ts";
 import { RealtimeTokens } from "./realtime/realtime-tokens.ts";
+import { ShellAssist } from "./shell-assist.ts";
 import { SignOnProviders } from "./sign-on/sign-on-providers.ts";
 import { Tickets } from "./sign-on/tickets.ts";
 import { Clocks } from "./sync/clocks.ts";
@@ -49,6 +50,7 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
     passwords: new Passwords(database),
     secondFactor: new SecondFactor(database, accounts),
     captchas: new Captchas(database),
+    shellAssist: new ShellAssist(database),
     signOnProviders: new SignOnProviders(join(folder, "sign-on.json")),
     tickets: new Tickets(database, accounts),
     codes: new MailedCodes(database, mailbox),

@@ -37,6 +37,7 @@ import { serveMessageRequests } from "./messages/message-requests.ts";
 import { watchSurvey } from "./messages/watch-survey.ts";
 import { serveRuleRequests } from "./port-forwarding/rule-requests.ts";
 import { watchRealtime } from "./realtime/watch-realtime.ts";
+import { serveShellAssistRequests } from "./shell-assist/shell-assist-requests.ts";
 import { serveSnippetRequests } from "./snippets/snippet-requests.ts";
 import { DatabaseError } from "./storage/database/database-error.ts";
 import { StorageIntegrityDetector } from "./storage/storage-integrity-detector.ts";
@@ -89,6 +90,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
     serveAccountRequests,
     serveLocalTerminalRequests,
     serveMessageRequests,
+    serveShellAssistRequests,
     watchForcedTwoFactor,
     watchFullScreenMessages,
     watchSurvey,

@@ -7,8 +7,10 @@ import type { Account } from "./accounts.ts";
 export function describeAccount(parts: ServiceParts, account: Account): AccountRecord {
   const membership = parts.rights.membership(account.id);
   const enterprise = parts.enterprises.of(account);
+  const described = parts.accounts.describe(account);
+  const authorized_features = { ...described.authorized_features, shell_assist: parts.shellAssist.hasModel };
   return {
-    account: { ...parts.accounts.describe(account), team: membership !== undefined },
+    account: { ...described, authorized_features, team: membership !== undefined },
     team: membership ? describeTeam(parts, membership) : null,
     hasAccessToSharedData: membership?.hasAccess ?? false,
     enterprise: enterprise ? { id: enterprise.id, name: enterprise.name } : null,

@@ -69,6 +69,9 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       );
     },
 
+    getShellAssistAnswer: (request, { account }) => parts.shellAssist.generate(account, request),
+    markAsExecuted: ({ id }, { account }) => parts.shellAssist.markAsExecuted(account, id),
+
     getSignOnProviders: () => ({ providers: signOnProviders.list() }),
     detectSsoAction({ firebase_token = "" }) {
       const ticket = tickets.find(firebase_token, false);

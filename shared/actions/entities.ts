@@ -1,3 +1,4 @@
+import type { CommandRequest, GeneratedCommand } from "../cloud/shell-assist.ts";
 import type { KnownHostsEntry } from "../known-hosts-file.ts";
 import type { GroupFields } from "../records/group.ts";
 import type { HardwareKeyFields } from "../records/hardware-key.ts";
@@ -40,11 +41,9 @@ export const setSnippetsPackage = changeRecords<SnippetsPackageFields, SnippetsP
 );
 export const deleteSnippetsPackages = changeRecords<SnippetsPackageFields[]>("DELETE_SNIPPETS_PACKAGES");
 export const generateScript = createRequest<
-  {
-    prompt: string;
-    meta?: { os_name?: string; tags?: string[]; shell_type?: string; connection_type?: string };
-  },
-  { id: number; result: string; risk_level: string; execution_counter: number }
+  CommandRequest,
+  GeneratedCommand,
+  EntityFailure & { status?: number; message: string }
 >("GENERATE_SCRIPT");
 export const setCommandExecuted = createRequest<{ id: number }>("SET_COMMAND_EXECUTED");
 

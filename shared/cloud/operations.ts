@@ -25,6 +25,7 @@ import {
   userDevice,
   userSettings,
 } from "./records.ts";
+import { commandRequest, generatedCommand } from "./shell-assist.ts";
 import * as team from "./team.ts";
 
 export interface Operation<Body extends z.ZodType = z.ZodType, Answer extends z.ZodType = z.ZodType> {
@@ -343,6 +344,14 @@ export const operations = {
     realtimeToken,
     { isQuiet: true },
   ),
+
+  getShellAssistAnswer: operation(
+    "POST",
+    ApiEndpoints.shellAssist,
+    commandRequest,
+    generatedCommand.nullish(),
+  ),
+  markAsExecuted: operation("POST", ApiEndpoints.markAsExecuted, z.object({ id: serverId }), nothing),
 
   getEnterprise: operation(
     "GET",

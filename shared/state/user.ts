@@ -123,6 +123,9 @@ export const userDisplayedNameSelector = (state: RootState): string | undefined 
 export const isUserAuthorizedSelector = (state: RootState): boolean => usernameSelector(state) !== "";
 export const isUserUnauthorizedSelector = (state: RootState): boolean => !isUserAuthorizedSelector(state);
 export const isUserWithoutSyncSelector = isUserUnauthorizedSelector;
+/** Whether the account's service has a model that writes commands. */
+export const shouldShowShellAssistSelector = (state: RootState): boolean =>
+  Object(state.user.account.authorized_features).shell_assist === true;
 
 /** How the account's records are encrypted: "v3" until it has been migrated to the newer schema. */
 export function accountFeatureToggles({ account }: Pick<UserProfile, "account">): {

@@ -134,6 +134,10 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
   getRealtimeToken = () => this.#call("getRealtimeToken");
   getSubscriptionToken = (channel: string) => this.#call("getSubscriptionToken", { channel });
 
+  getShellAssistAnswer = (request: BodyOf<"getShellAssistAnswer">) =>
+    this.#call("getShellAssistAnswer", request);
+  markAsExecuted = (id: number) => this.#call("markAsExecuted", { id });
+
   getEnterprise = (country_code?: string) => this.#call("getEnterprise", { country_code });
   createEnterpriseDepartment = (body: BodyOf<"createEnterpriseDepartment">) =>
     this.#call("createEnterpriseDepartment", body);
