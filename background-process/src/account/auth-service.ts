@@ -125,7 +125,8 @@ export class AuthService {
         : () => api.login({ ...common, password: generateHash(password) }),
     );
     api.updateApiToken(answer.credentials.token);
-    return answer;
+    const isKnown = isStoredUser || answer.bulk_account.account.user_id === settings.getDeprecatedUserId();
+    return isKnown ? { ...answer, bulk_account: withoutOlderSchema(answer.bulk_account) } : answer;
   }
 
   async afterLogin(login: AfterLogin): Promise<{ user: AccountRecord }> {
@@ -229,10 +230,14 @@ export class AuthService {
     return token !== "" && token !== LOGGED_OUT;
   }
 
+  /** The signed-in user's profile as the service has it now. */
+  async fetchUserProfile(): Promise<AccountRecord> {
+    return withoutOlderSchema(await this.#parts.api.bulkAccount());
+  }
+
   async updateUserProfile(): Promise<AccountRecord> {
-    const { api } = this.#parts;
-    const session = api.sessionSignal;
-    const account = await api.bulkAccount();
+    const session = this.#parts.api.sessionSignal;
+    const account = await this.fetchUserProfile();
     session.throwIfAborted();
     await this.setUserProfile(account);
     return account;
@@ -282,6 +287,16 @@ const toPasswordCredentials = (password: string, { salt, hmac_salt }: Salts) => 
   encryptionSalt: salt,
   hmacSalt: hmac_salt,
 });
+
+/**
+ * An account that this device has seen with schema "v5" keeps it. With "v3" the service would get the password's
+ * hash, and could set a host's Mosh command and agent forwarding, which that schema leaves unencrypted.
+ */
+function withoutOlderSchema(profile: AccountRecord): AccountRecord {
+  if (getStoredSchema() !== "v5") return profile;
+  const feature_toggles = { ...profile.account.feature_toggles, encryption_schema: "v5" } as const;
+  return { ...profile, account: { ...profile.account, feature_toggles } };
+}
 
 /** No account goes back to the older sign-in: whoever says so of this one is after the password's hash. */
 function refuseToSendHash(): never {

@@ -106,9 +106,9 @@ export class PasswordChanges {
 
   /** Uploads pending changes first, or they would later be encrypted with keys that nobody has any more. */
   async #sendEverything(): Promise<{ profile: AccountRecord; options: SyncOptions }> {
-    const { api, synchronization } = this.#facade;
+    const { auth, synchronization } = this.#facade;
     const startedAt = Date.now();
-    const profile = await api.bulkAccount();
+    const profile = await auth.fetchUserProfile();
     const { user_id: userId } = profile.account;
     const vaults = await synchronization.getVaultRoles(profile);
     invariant(vaults && "roles" in vaults);

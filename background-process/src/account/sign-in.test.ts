@@ -19,12 +19,28 @@ test("the password's hash is not sent for a user who is known to have schema v5"
   for (const each of [email, other]) service.setAccount(each, { schema: "v3" });
   for (const operation of ["login", "getSecurityToken"]) service.answerNext(operation, 418);
 
+  const { account } = await here.facade.auth.updateUserProfile();
+  assert.equal(account.feature_toggles?.encryption_schema, "v5");
   await assert.rejects(here.signIn({ username: email.toUpperCase() }), { name: "SafeToLogError" });
   await assert.rejects(here.facade.getSecurityToken(password), { name: "SafeToLogError" });
   // Only these two get as far as the older sign-in.
   await assert.rejects(here.signIn({ username: other }), { status: 418 });
   LocalStorage.setDeprecatedEncryptionSchema("v3");
   await here.signIn();
+});
+
+test("a log-in's answer cannot take a known account back to schema v3", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const here = await TestDevice.start(t, "here", service);
+  await here.signUp();
+  const login = { username: email, password };
+  const { credentials, bulk_account } = await here.facade.auth.login(login);
+  // With another id, the device also forgets what it knew of the user.
+  const account = { ...bulk_account.account, user_id: 999, feature_toggles: { encryption_schema: "v3" } };
+  t.mock.method(here.facade.gRPCApi, "login", async () => ({ credentials, bulk_account: { account } }));
+
+  const answer = await here.facade.auth.login(login);
+  assert.equal(answer.bulk_account.account.feature_toggles?.encryption_schema, "v5");
 });
 
 test("signing in as somebody else leaves none of the first account's records", patience, async (t) => {
