@@ -61,7 +61,9 @@ test("the wizard opens by itself once, can be put off, and covers other windows 
   await second.close();
   await cover.waitFor({ state: "detached" });
 
+  service.answerNext("getStaleEncryptionDevices", 500);
   await button(page, "Enable new encryption").click();
+  await button(page, "Retry").click();
   await enter(page, "Encryption password", "wrong");
   await shows(page, "Wrong password.");
   await enter(page, "Encryption password", password);

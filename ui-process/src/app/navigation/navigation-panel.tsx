@@ -33,7 +33,8 @@ const useStyles = defineStyles<void, "icon">()((_theme, _parameters, classes) =>
     width: 200,
     padding: "5px 10px 10px",
     overflowY: "auto",
-    [isPanelCompact]: { width: 56 },
+    // A scroll bar would push the icons off their centre.
+    [isPanelCompact]: { width: 56, scrollbarWidth: "none" },
   },
   entry: {
     display: "flex",

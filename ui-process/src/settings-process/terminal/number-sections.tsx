@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import {
@@ -53,6 +53,17 @@ export function ScrollbackSection() {
     const typed = Math.abs(Number.parseInt(text, 10));
     setRows(typed <= maxScrollbackSize ? typed : 0);
   };
+  // Not while typing: a passing small number would cut the history of every open terminal.
+  const apply = () => void dispatch(setScrollbackSize(rows || maxScrollbackSize));
+  // The field gets no blur event when its page or its window goes away.
+  const applyIfChanged = useEffectEvent(() => (rows || maxScrollbackSize) !== stored && apply());
+  useEffect(() => {
+    addEventListener("pagehide", applyIfChanged);
+    return () => {
+      removeEventListener("pagehide", applyIfChanged);
+      applyIfChanged();
+    };
+  }, []);
   return (
     <SettingsSection>
       <SettingsTitle>Scrollback</SettingsTitle>
@@ -64,8 +75,7 @@ export function ScrollbackSection() {
         value={String(rows)}
         slotProps={numeric}
         onChange={({ target }) => type(target.value)}
-        // Not while typing: a passing small number would cut the history of every open terminal.
-        onBlur={() => dispatch(setScrollbackSize(rows || maxScrollbackSize))}
+        onBlur={apply}
       />
     </SettingsSection>
   );

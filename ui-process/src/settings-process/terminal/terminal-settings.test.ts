@@ -87,6 +87,14 @@ test("the terminal page changes open terminals and the next connections, also af
   await settings.getByRole("menuitem", { name: "Dark" }).click();
   await page.locator("body.vellmar-dark-theme").waitFor();
 
+  await t.test("a scrollback size holds when the page is left with the focus in its field", async () => {
+    await settings.getByLabel("Number of rows").fill("777");
+    await openSettings(program, "/shortcuts");
+    await page.waitForFunction(
+      () => storeForUi.store.getState().globalTerminalSettings.scrollbackSize === 777,
+    );
+  });
+
   await t.test("a server gets keepalives", async () => {
     await trustServer(page, sshd);
     await page.bringToFront();
