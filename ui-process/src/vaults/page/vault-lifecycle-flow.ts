@@ -1,8 +1,10 @@
 import { assign, fromPromise, setup } from "xstate";
-import type { ChangedVaults, VaultFailure } from "#shared/actions/team.ts";
+import type { VaultFailure } from "#shared/actions/team.ts";
 import { err, type Result } from "#shared/result.ts";
 
-export type VaultOutcome = Result<ChangedVaults, VaultFailure>;
+/** Without a vault, the user no longer has a part in what they saved. */
+export type SavedVault = { id: number | null } | undefined;
+export type VaultOutcome = Result<{ vault?: SavedVault }, VaultFailure>;
 
 type FlowEvent = {
   type: "CREATE" | "UPDATE" | "DELETE" | "CONFIRM_DELETE" | "CANCEL_DELETE" | "RETRY" | "RESET" | "CLOSE";
@@ -26,8 +28,7 @@ export const vaultLifecycleFlow = setup({
   types: { context: {} as { SAVE_MODE: "create" | "update" }, events: {} as FlowEvent },
   actors: { saveVault: notProvided, deleteVault: notProvided },
   actions: {
-    /** Without a vault, the user no longer has a part in what they saved. */
-    onSaveSuccess: (_, _vault: ChangedVaults["vault"]) => {},
+    onSaveSuccess: (_, _vault: SavedVault) => {},
     onDismiss: () => {},
   },
   guards: { isDeleteAvailable: () => false },

@@ -2,7 +2,9 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { deleteVault, leaveTeam } from "#shared/actions/team.ts";
+import { setSelectIdFromOutside } from "#shared/actions/vaults.ts";
 import { Host } from "#shared/records/host.ts";
+import { NEW_VAULT_ID } from "#shared/records/vault.ts";
 import { openSettingsWindow } from "#shared/state/navigation.ts";
 import { fetchVaultKeyloomProfiles } from "#shared/state/vault-keyloom-profiles.ts";
 import { settingsWindowId } from "#shared/window-ids.ts";
@@ -191,6 +193,26 @@ test("the Vaults page, in the programs of an owner and a member", { timeout: 600
     await ada.name.fill("Too late");
     await carol.ask(deleteVault, carol.vault("Brief").id!);
     await ada.untilClosed();
+  });
+
+  await t.test("trying again after a lost answer finds the vault that was created", async () => {
+    await ada.press("Add vault");
+    await ada.name.fill("Once");
+    service.answerNext("createVaults", "lost");
+    await ada.press("Create vault");
+    await ada.panel.getByText("Connection error").waitFor();
+    await ada.vault("Once").nth(1).waitFor();
+    await ada.press("Try again");
+    await ada.page.getByRole("complementary", { name: "Vault details" }).getByRole("combobox").waitFor();
+    assert.equal(await ada.vault("Once").count(), 1);
+  });
+
+  await t.test("a command for a new vault asks about unsaved changes, and opens nothing", async () => {
+    await ada.name.fill("Changed");
+    await dispatchAll(adas.page, [setSelectIdFromOutside(NEW_VAULT_ID)]);
+    await ada.press("Discard");
+    await ada.untilClosed();
+    await ada.vault("Once").waitFor();
   });
 
   await t.test("the members' passkeys can be copied once their Keyloom profiles are known", async () => {
