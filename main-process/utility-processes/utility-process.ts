@@ -9,6 +9,12 @@ import { logger } from "#shared/logger/logger.ts";
 /** How long a process may take to shut down before it is killed. */
 const END_PATIENCE_MS = 3000;
 
+/**
+ * A utility process keeps little and passes much through. By default the runtime sizes its heap for the machine, and
+ * thousands of short connections would leave 40 MB of it in use for garbage.
+ */
+const HEAP_FLAGS = ["--expose-gc", "--max-semi-space-size=8", "--heap-growing-percent=50"];
+
 /** The main process's handle on one utility process. */
 export class UtilityProcess {
   readonly subprocess: ChildProcess;
@@ -22,6 +28,7 @@ export class UtilityProcess {
   constructor(script: string, connect: (link: Link) => UtilityBootData) {
     // In its own process group the child misses a Ctrl+C in the terminal, so we can shut it down in order.
     this.subprocess = fork(script, [environmentArgument(getEnvironment())], {
+      execArgv: [...process.execArgv, ...HEAP_FLAGS],
       serialization: "advanced",
       detached: true,
     });

@@ -1,7 +1,7 @@
 import type { SFTPWrapper } from "ssh2";
 import { sftpAnswer } from "./sftp-answer.ts";
 import type { SftpPacer } from "./sftp-pacer.ts";
-import { gatherSftpPackets, largestSftpRequest } from "./ssh2-extension.ts";
+import { largestSftpRequest } from "./ssh2-extension.ts";
 
 /** OpenSSH's own limit for one request. */
 const MAX_REQUEST_SIZE = 255 * 1024;
@@ -80,7 +80,6 @@ export class SftpFile {
         release(false);
         throw this.#writeError;
       }
-      gatherSftpPackets(this.#sftp);
       const written = sftpAnswer((answer) =>
         this.#sftp.write(this.#handle, data, at, size, this.#offset, answer as never),
       )

@@ -20,6 +20,7 @@ import {
   type KnownHostLine,
   knownKeyTypes,
 } from "./known-hosts.ts";
+import { countPacketGarbage } from "./packet-garbage.ts";
 import {
   type Forward,
   type ForwardingRule,
@@ -298,6 +299,7 @@ export class SshClient {
     }
     this.#isLoggedIn = true;
     this.#socket.setTimeout(0);
+    this.#socket.on("data", ({ length }) => countPacketGarbage(length));
     this.#options.logger.user("Logged in");
     this.#options.connectCallback();
   }
@@ -476,6 +478,7 @@ function sendTogether(socket: Socket): void {
         socket.uncork();
       });
     }
+    countPacketGarbage(data.length);
     return write(data);
   }) as Socket["write"];
 }

@@ -302,7 +302,6 @@ export async function openSession(
 }
 
 interface SftpInsides {
-  _client: { _sock: Duplex };
   _maxReadLen: number;
   _maxWriteLen: number;
   _protocol: { channelWindowAdjust(id: number, bytes: number): void };
@@ -313,13 +312,6 @@ interface SftpInsides {
 export function largestSftpRequest(sftp: SFTPWrapper): number {
   const { _maxReadLen, _maxWriteLen } = sftp as unknown as SftpInsides;
   return Math.min(_maxReadLen, _maxWriteLen);
-}
-
-/** A large request is cut into packets of 32 KB. Those of the current tick then leave with one system call. */
-export function gatherSftpPackets(sftp: SFTPWrapper): void {
-  const socket = (sftp as unknown as SftpInsides)._client._sock;
-  socket.cork();
-  process.nextTick(() => socket.uncork());
 }
 
 /**
