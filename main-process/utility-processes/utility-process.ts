@@ -11,9 +11,15 @@ const END_PATIENCE_MS = 3000;
 
 /**
  * A utility process keeps little and passes much through. By default the runtime sizes its heap for the machine, and
- * thousands of short connections would leave 40 MB of it in use for garbage.
+ * thousands of short connections would leave 40 MB of it in use for garbage. Below a growth of 100 percent, a
+ * file copy sets off one full collection after another. Its young objects are too few to be worth more threads.
  */
-const HEAP_FLAGS = ["--expose-gc", "--max-semi-space-size=8", "--heap-growing-percent=50"];
+const HEAP_FLAGS = [
+  "--expose-gc",
+  "--max-semi-space-size=8",
+  "--heap-growing-percent=100",
+  "--no-parallel-scavenge",
+];
 
 /** The main process's handle on one utility process. */
 export class UtilityProcess {

@@ -463,8 +463,8 @@ function exitStatus(code: number | null | undefined, signal?: string): number | 
 }
 
 /**
- * Batches the writes of one event loop turn. An SFTP request spans many SSH packets, so uploads take a fifth less
- * CPU time this way.
+ * Batches the writes of one event loop turn. An SFTP request spans many SSH packets, and a busy forward sends small
+ * ones for many connections: each batch costs one system call.
  */
 function sendTogether(socket: Socket): void {
   const write = socket.write.bind(socket) as (data: Buffer) => boolean;
@@ -473,7 +473,7 @@ function sendTogether(socket: Socket): void {
     if (!isGathering) {
       isGathering = true;
       socket.cork();
-      process.nextTick(() => {
+      setImmediate(() => {
         isGathering = false;
         socket.uncork();
       });
