@@ -25,7 +25,7 @@ test("shortcuts are captured, taken from other actions, and kept in a scheme of 
   const builtIn = await name.inputValue();
 
   await t.test("captured keys do nothing else, and an edit without whole keys changes nothing", async () => {
-    await edit("New Tab", "Control+w", "Control+n");
+    await edit("New Tab", "Control+w", "Tab", "Control+n");
     await settings.getByText("Ctrl+N", { exact: true }).waitFor();
     await settings.keyboard.press("Escape");
     await edit("New Tab", "x", "Control", "Enter");
