@@ -44,7 +44,7 @@ const useStyles = defineStyles()({
     width: 18,
     height: 18,
     margin: 0,
-    border: "1.5px solid var(--border-strong)",
+    border: "1.5px solid var(--text-secondary)",
     borderRadius: "50%",
     appearance: "none",
     "&:checked": { border: "5px solid var(--button-accent)", background: "var(--white)" },
