@@ -23,6 +23,7 @@ import { userProfileFromSettings } from "./account/user-profile.ts";
 import { backfillDeprecatedUserId, watchSession } from "./account/watch-session.ts";
 import { readSystemFacts } from "./analytics/read-system-facts.ts";
 import { watchAnalytics } from "./analytics/watch-analytics.ts";
+import { serveHistoryCommandRequests } from "./command-history/history-command-requests.ts";
 import { ExperimentsManager } from "./experiments/experiments-manager.ts";
 import { watchExperiments } from "./experiments/watch-experiments.ts";
 import { serveHistoryRequests } from "./history/history-requests.ts";
@@ -72,6 +73,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
   const askToSignIn = watchSession(runner, facade);
   const records = facade.store as Store;
   for (const serve of [
+    serveHistoryCommandRequests,
     serveHistoryRequests,
     serveHostRequests,
     serveKeychainRequests,

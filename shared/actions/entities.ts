@@ -29,7 +29,7 @@ const changeRecords = <Payload, Result = void>(name: string) =>
 // Snippets
 export const setSnippet = changeRecords<SnippetFields, SnippetFields>("SET_SNIPPET");
 export const deleteSnippets = changeRecords<SnippetFields[]>("DELETE_SNIPPETS");
-export const duplicateSnippets = createAction<SnippetFields[]>("DUPLICATE_SNIPPETS");
+export const duplicateSnippets = changeRecords<SnippetFields[]>("DUPLICATE_SNIPPETS");
 /** With `cancelable`, the user can undo it before it is done. */
 export const moveSnippetToSnippetsPackage = changeRecords<{
   snippetsPackage: SnippetsPackageFields;

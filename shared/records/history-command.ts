@@ -1,3 +1,4 @@
+import { isTypeableCommand } from "../terminal/control-characters.ts";
 import type { Init } from "./base-entity.ts";
 import { tryConvertExitCode } from "./exit-code.ts";
 import { isNonNullable } from "./non-nullable.ts";
@@ -19,6 +20,12 @@ type HistoryCommandInit = Omit<Init<HistoryCommandFields>, "completed_at" | "exi
   /** Shell integration reports it as text. */
   exit_code?: number | string | null;
 };
+
+const LONGEST_COMMAND = 4096;
+
+/** A leading blank is how users of a shell keep a command, for example one with a secret, out of the history. */
+export const isValidCommandForHistory = (script: string): boolean =>
+  /^\S/.test(script) && script.length <= LONGEST_COMMAND && isTypeableCommand(script);
 
 /** A command that a shell has finished. */
 export class HistoryCommand implements HistoryCommandFields {

@@ -60,9 +60,9 @@ interface ListPatch<Kind> {
   removed: number[];
 }
 
-export type EntitiesPatch = { [Name in RecordListName]?: ListPatch<EntitiesState[Name][number]> } & Partial<
-  Pick<EntitiesState, "workspaceTemplates">
->;
+export type EntitiesPatch = {
+  [Name in RecordListName | "historyCommands"]?: ListPatch<EntitiesState[Name][number]>;
+} & Partial<Pick<EntitiesState, "workspaceTemplates">>;
 
 /** Carries only the records that are new, changed or removed. All others keep their objects. */
 export const patchEntities = createAction<EntitiesPatch>("PATCH_ENTITIES");

@@ -104,6 +104,17 @@ function storedCopiesOf<Kind extends Stored>(selectAll: (state: RootState) => Ki
 export const hostsByHostsSelector = storedCopiesOf(allHostsSelector);
 export const groupsByGroupsSelector = storedCopiesOf(allGroupsSelector);
 
+const hostsByIdSelector = createSelector(
+  allHostsSelector,
+  (hosts) => new Map(hosts.map((host) => [host.local_id, host])),
+);
+
+/** The hosts that the references name, in their order; one that is gone is left out. */
+export const hostsByHostReferencesSelector = createSelector(
+  [hostsByIdSelector, (_: RootState, references: readonly Stored[] | null | undefined) => references],
+  (hosts, references): Host[] => (references ?? []).flatMap(({ local_id }) => hosts.get(local_id) ?? []),
+);
+
 export const userHasSomeHostsSelector = (state: RootState) => state.entities.hosts.length > 0;
 export const snippetsLengthSelector = (state: RootState) => state.entities.snippets.length;
 

@@ -2,6 +2,7 @@ import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
 import { windowDestroyed } from "../actions/windows.ts";
 import type { RootState } from "./root-reducer.ts";
+import { selectActiveTerminalTab, selectWorkspaceByTab } from "./terminals-selectors.ts";
 
 export type SidepanelScreen = "productivity" | "snippets" | "history" | "theme";
 
@@ -24,7 +25,7 @@ export const closeTerminalSidePanel = createAction<number>("CLOSE_TERMINAL_SIDE_
 export const setTopThreePromoClosed = createAction("SET_TOP_THREE_PROMO_CLOSED");
 
 const initialState: SidepanelState = {
-  visible: true,
+  visible: false,
   screen: "theme",
   windows: {},
   interacted: false,
@@ -54,3 +55,21 @@ export const sidepanel = createReducer(initialState, (builder) =>
 );
 
 export const isSidepanelVisibleSelector = (state: RootState) => state.sidepanel.visible;
+export const isTopThreePromoClosedSelector = (state: RootState) => state.sidepanel.topThreePromoClosed;
+
+export const SIDE_PANEL_DEFAULT_WIDTH = 300;
+
+export const sidepanelWidthSelector = (state: RootState) =>
+  state.sidepanel.visible ? SIDE_PANEL_DEFAULT_WIDTH : 0;
+
+/** A split view has one panel for all its terminals, so there is no single history to show. */
+export const hiddenTabsInSplitView: readonly SidepanelScreen[] = ["history"];
+const defaultReplacementForHiddenTabs: SidepanelScreen = "snippets";
+
+/** The screen that a window shows. The stored one comes back when a split view that hides it ends. */
+export function sidepanelScreenSelector(state: RootState, windowId: number): SidepanelScreen {
+  const { screen } = state.sidepanel.windows[windowId] ?? state.sidepanel;
+  const workspace = selectWorkspaceByTab(state, selectActiveTerminalTab(state, windowId));
+  const isHidden = workspace?.viewMode === "splitView" && hiddenTabsInSplitView.includes(screen);
+  return isHidden ? defaultReplacementForHiddenTabs : screen;
+}

@@ -22,6 +22,8 @@ export interface UiState {
   wasBroadcastUsed?: boolean;
   /** Until then, "Copy Link" says what the link is for. */
   wasHostLinkCopied?: boolean;
+  /** Until then, the form of a new snippet says that a script can be generated. */
+  wasShellAssistHintHidden?: boolean;
   groupPromo: { variant: PromoVariant };
   identityPromo: { variant: PromoVariant };
 }
@@ -33,6 +35,7 @@ export const closeShowLinkedIdentitiesBanner = createAction("CLOSE_SHOW_LINKED_I
 export const closeBannerAboutGroup = createAction("CLOSE_BANNER_ABOUT_GROUP");
 export const hideBroadcastPrompt = createAction("HIDE_BROADCAST_PROMPT");
 export const hideCopyLinkInfo = createAction("HIDE_COPY_LINK_INFO");
+export const hideShellAssistHint = createAction("HIDE_SHELL_ASSIST_HINT");
 export const transformGroupBannerToIcon = createAction("TRANSFORM_GROUP_BANNER_TO_ICON");
 export const transformIdentityBannerToIcon = createAction("TRANSFORM_IDENTITY_BANNER_TO_ICON");
 
@@ -75,6 +78,9 @@ export const ui = createReducer(initialState, (builder) =>
     .addCase(hideCopyLinkInfo, (state) => {
       state.wasHostLinkCopied = true;
     })
+    .addCase(hideShellAssistHint, (state) => {
+      state.wasShellAssistHintHidden = true;
+    })
     .addCase(transformGroupBannerToIcon, (state) => {
       state.groupPromo.variant = "icon";
     })
@@ -94,3 +100,4 @@ export const groupPromoSelector = (state: RootState) => state.ui.groupPromo;
 export const identityPromoSelector = (state: RootState) => state.ui.identityPromo;
 export const shouldShowBroadcastPromptSelector = (state: RootState) => !state.ui.wasBroadcastUsed;
 export const isCopyLinkInfoVisibleSelector = (state: RootState) => !state.ui.wasHostLinkCopied;
+export const showShellAssistHintSelector = (state: RootState) => !state.ui.wasShellAssistHintHidden;

@@ -5,6 +5,7 @@ import type { Workflow } from "#shared/actions/requests.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
+import { updateEntities } from "#shared/state/entities.ts";
 import { initInAppMessages } from "#shared/state/in-app-messages.ts";
 import { hydrateMultiKey } from "#shared/state/multi-key.ts";
 import { initPresenceEffect } from "#shared/state/presence.ts";
@@ -32,6 +33,7 @@ export function* refreshStoreFromDatabase({ store }: ApiFacade): Workflow {
   }
   try {
     yield* put(takeAllRecords(store as Store));
+    yield* put(updateEntities({ historyCommands: store.historyCommandRepository.list() }));
     const [keyPair = null] = yield* call(() => store.personalDeviceKeyPairRepository.getAll());
     yield* put(hydrateMultiKey(keyPair));
   } catch (error) {

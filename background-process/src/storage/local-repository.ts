@@ -51,7 +51,7 @@ export abstract class SealedLocalRepository<
 > extends LocalRepository<Kind> {
   #cryptor: Cryptor | undefined;
 
-  get #required(): Cryptor {
+  protected get cryptor(): Cryptor {
     invariant(this.#cryptor);
     return this.#cryptor;
   }
@@ -70,7 +70,7 @@ export abstract class SealedLocalRepository<
   }
 
   override async set(record: Kind): Promise<Kind> {
-    const { local_id } = await super.set(this.seal(record, this.#required));
+    const { local_id } = await super.set(this.seal(record, this.cryptor));
     return { ...record, local_id };
   }
 
@@ -78,12 +78,12 @@ export abstract class SealedLocalRepository<
   replaceAll(records: readonly Kind[]): void {
     this.database.transaction(() => {
       this.table.clear();
-      this.table.putAll(records.map((record) => this.seal(record, this.#required)));
+      this.table.putAll(records.map((record) => this.seal(record, this.cryptor)));
     });
   }
 
   override async getAll(): Promise<Kind[]> {
-    return this.table.getAll().map((row) => this.open(row, this.#required));
+    return this.table.getAll().map((row) => this.open(row, this.cryptor));
   }
 
   /** Both methods throw when a value cannot be encrypted or decrypted. */

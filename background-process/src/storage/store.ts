@@ -5,6 +5,7 @@ import { isNonNullable } from "#shared/records/non-nullable.ts";
 import { SshConfigHostChain } from "#shared/records/ssh-config-host-chain.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import { attempt, attemptAsync, isErr } from "#shared/result.ts";
+import { HistoryCommandRepository } from "../command-history/history-command-repository.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import { HistoryRepository } from "../history/history-repository.ts";
 import { HistoryService } from "../history/history-service.ts";
@@ -48,6 +49,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
   readonly historyRepository = new HistoryRepository(this.database);
   readonly historyService: HistoryService;
   readonly databaseMetadataRepository = new DatabaseMetadataRepository(this.database);
+  readonly historyCommandRepository = new HistoryCommandRepository(this.database);
   readonly inAppMessageRepository = new InAppMessageRepository(this.database);
   readonly personalDeviceKeyPairRepository = new PersonalDeviceKeyPairRepository(this.database);
   readonly teamMemberAvatarRepository = new TeamMemberAvatarRepository(this.database);
@@ -55,6 +57,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
   readonly teamInviteRepository = new TeamInviteRepository(this.database);
   readonly keyloomRepository: KeyloomRepository | undefined;
   readonly #smallDatabases = [
+    this.historyCommandRepository,
     this.inAppMessageRepository,
     this.personalDeviceKeyPairRepository,
     this.teamMemberAvatarRepository,
@@ -92,6 +95,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
       personalDeviceKeyPairRepository,
       teamMemberRepository,
       teamInviteRepository,
+      this.historyCommandRepository,
       this.keyloomRepository,
     ].filter(isNonNullable);
   }

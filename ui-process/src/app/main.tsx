@@ -1,5 +1,6 @@
 import type { Workflow } from "#shared/actions/requests.ts";
 import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
+import { followCommandHistory } from "../command-history/follow-command-history.ts";
 import { watchCommandPalette } from "../command-palette/watch-command-palette.ts";
 import { flowForms } from "../connection-flow/flow-forms.ts";
 import { watchForwardings } from "../port-forwarding/running/watch-forwardings.ts";
@@ -53,7 +54,7 @@ const withSingletons = (singletons: WindowSingletons): Record<string, () => Work
 
 offerKeychainForms();
 openWindow(({ store }) => {
-  const singletons = createWindowSingletons(store);
+  const singletons = createWindowSingletons(store, (mediator) => followCommandHistory(mediator, store));
   return {
     view: (
       <WindowSingletonsProvider value={singletons}>

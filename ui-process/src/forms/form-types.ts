@@ -100,12 +100,15 @@ export const formTypes = {
   }),
   snippet: row({
     entityClass: Snippet,
-    save: (runner, snippet) => dispatchRequest(runner, setSnippet, snippet),
+    savesEdits: true,
+    save: (runner, snippet, edit) => dispatchRequest(runner, withFormEdit(setSnippet, edit), snippet),
     presenter: snippetPresenter,
   }),
   snippetsPackage: row({
     entityClass: SnippetsPackage,
-    save: (runner, snippetsPackage) => dispatchRequest(runner, setSnippetsPackage, snippetsPackage),
+    savesEdits: true,
+    save: (runner, snippetsPackage, edit) =>
+      dispatchRequest(runner, withFormEdit(setSnippetsPackage, edit), snippetsPackage),
     presenter: snippetsPackagePresenter,
   }),
 };

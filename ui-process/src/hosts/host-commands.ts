@@ -1,32 +1,15 @@
-import { put } from "typed-redux-saga";
 import { deleteHostsAndGroups, duplicateHosts } from "#shared/actions/entities.ts";
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
 import type { Group } from "#shared/records/group.ts";
 import type { Host } from "#shared/records/host.ts";
-import { failureNotice } from "../base/snacks/failure-notice.ts";
+import { noticingFailure } from "../base/snacks/failure-notice.ts";
 import { EntitiesRemovalDialog } from "../forms/index.ts";
 import { withoutChildren } from "./hosts-and-groups.ts";
 
 interface Chosen {
   hosts: Host[];
   groups: Group[];
-}
-
-/** Resolves to the request's answer, or to undefined after a notice with this title has reported its failure. */
-export async function noticingFailure<Answer>(
-  runner: WorkflowRunner,
-  title: string,
-  request: Promise<Answer>,
-): Promise<Answer | undefined> {
-  try {
-    return await request;
-  } catch {
-    runner.run(function* () {
-      yield* put(failureNotice(title, "Something went wrong, try again."));
-    });
-    return undefined;
-  }
 }
 
 export async function requestDuplicates(runner: WorkflowRunner, hosts: Host[]): Promise<void> {

@@ -12,12 +12,12 @@ import {
   getDefaultHostFilter,
   ListScreen,
   useEntitiesMenu,
+  useGroupPath,
   useListFilters,
 } from "../lists/index.ts";
 import { NoVaultsSelectedScreen } from "../vaults/index.ts";
 import { type ConnectOptions, connectToHosts } from "./connect-to-hosts.ts";
 import { FilteredVirtualizedHosts } from "./grid/filtered-virtualized-hosts.tsx";
-import { useGroupPath } from "./grid/use-group-path.ts";
 import { type HostOrGroup, splitHostsAndGroups, uniqueHosts } from "./hosts-and-groups.ts";
 import { HostsScreenSidebar } from "./hosts-screen-sidebar.tsx";
 import { HostsEmptyScreen } from "./quick-connect/hosts-empty-screen.tsx";

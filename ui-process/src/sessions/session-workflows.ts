@@ -6,7 +6,12 @@ import { POST_SNIPPET_DELAY_MS } from "#shared/connecting/constants.ts";
 import { StartupContextSnippet } from "#shared/connecting/startup-context-snippet.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { closeTerminalSidePanel, type SidepanelScreen, toggleSidepanel } from "#shared/state/sidepanel.ts";
+import {
+  closeTerminalSidePanel,
+  type SidepanelScreen,
+  sidepanelScreenSelector,
+  toggleSidepanel,
+} from "#shared/state/sidepanel.ts";
 import {
   reconnectTerminal,
   setActiveTerminalCommandStarted,
@@ -121,7 +126,9 @@ function* runSnippetInTerminal(
   if (!mediator) return;
   if (!runImmediately) return mediator.pasteSnippet(snippet.script);
   mediator.execSnippet(snippet.script);
-  yield* put(snippetExecuted(snippet, { source: "Snippets Panel", connection: mediator.currentConnection }));
+  const isInSplitView = selectWorkspaceByTerminalId(yield* select(), mediatorId)?.viewMode === "splitView";
+  const connection = mediator.currentConnection;
+  yield* put(snippetExecuted(snippet, { source: "Snippets Panel", connection, isInSplitView }));
 }
 
 /** "Run in all tabs": once in every connected terminal of this window that is the user's own to type in. */
@@ -144,7 +151,11 @@ function* runSnippetInBroadcastTerminals(
   yield* put(hideSnippetRunAnimation());
 }
 
-const screenEvents: Record<SidepanelScreen, { event: string; properties?: Record<string, string> }> = {
+/** The analytics event for each screen of the side panel that opens. */
+export const sidepanelScreenEvents: Record<
+  SidepanelScreen,
+  { event: string; properties?: Record<string, string> }
+> = {
   productivity: { event: "productivityPanelOpened" },
   history: {
     event: "commandsHistoryPanelOpened",
@@ -163,7 +174,7 @@ function* sendSidepanelToggleAnalytics({ payload }: ReturnType<typeof toggleSide
     yield* put(closeTerminalSidePanel(payload.windowId));
     return;
   }
-  const screen = sidepanel.windows[payload.windowId]?.screen ?? sidepanel.screen;
-  const { event, properties: ofScreen } = screenEvents[screen];
+  const screen = yield* select(sidepanelScreenSelector, payload.windowId);
+  const { event, properties: ofScreen } = sidepanelScreenEvents[screen];
   yield* put(analytics(event, { ...properties, ...ofScreen }));
 }

@@ -2,6 +2,7 @@ import { createContext, useContext } from "react";
 import { borrowServiceProcess } from "#page-bridge/service-process.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
+import type { Dispose } from "#shared/dispose.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import { createServiceProviders, type ServiceProviders } from "../services/service-providers.ts";
 import { sessionLogSignals } from "../services/session-log-signals.ts";
@@ -9,6 +10,7 @@ import { followShell } from "../terminal/follow-shell.ts";
 import type { ConnectionController } from "./connection-controller.ts";
 import { ConnectionControllerMap } from "./connection-controller-map.ts";
 import type { MultiplayerApiRegistry } from "./multiplayer-shell-bridge.ts";
+import type { TerminalMediator } from "./terminal-mediator.ts";
 import { TerminalMediatorPool } from "./terminal-mediator-pool.ts";
 
 /** The live objects of a window's terminals. The state refers to them by terminal id. */
@@ -32,13 +34,17 @@ const noSharing: MultiplayerApiRegistry = {
   dispose() {},
 };
 
-export function createWindowSingletons({
-  getState,
-  dispatch,
-}: {
-  getState: () => UiState;
-  dispatch: WindowSingletons["dispatch"];
-}): WindowSingletons {
+export function createWindowSingletons(
+  {
+    getState,
+    dispatch,
+  }: {
+    getState: () => UiState;
+    dispatch: WindowSingletons["dispatch"];
+  },
+  /** Lets a feature follow each of the window's terminals for as long as it exists. */
+  followTerminal?: (mediator: TerminalMediator) => Dispose,
+): WindowSingletons {
   const serviceProviders = createServiceProviders({
     borrow: borrowServiceProcess,
     decisions: sessionLogSignals,
@@ -51,7 +57,10 @@ export function createWindowSingletons({
     mediatorPool: new TerminalMediatorPool(
       noSharing,
       ({ connection }) => serviceProviders.select(connection),
-      ({ terminalApi, disposables }) => disposables.add(followShell(terminalApi, dispatch)),
+      (mediator) => {
+        mediator.disposables.add(followShell(mediator.terminalApi, dispatch));
+        if (followTerminal) mediator.disposables.add(followTerminal(mediator));
+      },
     ),
     serviceProviders,
     multiplayerAPI: noSharing,

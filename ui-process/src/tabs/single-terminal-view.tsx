@@ -11,6 +11,7 @@ import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
 import { ReconnectHotkey } from "../sessions/reconnect/reconnect-hotkey.tsx";
 import { TerminalConnection } from "../sessions/terminal-connection.tsx";
 import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
+import { WithSidePanel } from "../side-panel/with-side-panel.tsx";
 import { SplitDropAreas } from "./drag/split-drop-areas.tsx";
 import { SplitViewHint } from "./drag/split-view-hint.tsx";
 import { TerminalSurface } from "./terminal-surface.tsx";
@@ -57,13 +58,21 @@ export function SingleTerminalView({
   };
   return (
     <div className={cx(terminalColors, classes.view)} style={{ background: scheme.backgroundColor }}>
-      <TerminalSurface
+      <WithSidePanel
         mediator={mediator}
-        connection={connection}
+        tabId={tabId}
         scheme={scheme}
         onScreen={onScreen}
         isCovered={flowState === "connecting"}
-      />
+      >
+        <TerminalSurface
+          mediator={mediator}
+          connection={connection}
+          scheme={scheme}
+          onScreen={onScreen}
+          isCovered={flowState === "connecting"}
+        />
+      </WithSidePanel>
       <SplitViewHint tabId={tabId} />
       <SplitDropAreas tabId={tabId} terminalId={id} disabled={!onScreen} />
       {flowState === "connecting" ? (

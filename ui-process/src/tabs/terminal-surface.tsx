@@ -18,7 +18,6 @@ import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import { exitFromSearch } from "../terminal/search/search-actions.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
 import { TerminalView } from "../terminal/terminal-view.tsx";
-import { SearchOverlay } from "./search-overlay.tsx";
 import { focusActiveTerminal } from "./tab-actions.ts";
 
 interface TerminalSurfaceProps {
@@ -37,7 +36,7 @@ const useStyles = defineStyles()({
   layer: { position: "absolute", inset: 0 },
 });
 
-/** A terminal with its search field, as a tab, a pane and a focus view show it. */
+/** A terminal as a tab, a pane and a focus view show it. */
 export function TerminalSurface({
   mediator: { terminalApi },
   connection,
@@ -63,7 +62,6 @@ export function TerminalSurface({
         bellSound={bellSound && !isReplay}
         scrollback={isReplay ? maxScrollbackSize : scrollback}
       />
-      {onScreen && isFocused && <SearchOverlay colorScheme={scheme} isCovered={isCovered} />}
     </TerminalFloatingLayer>
   );
 }

@@ -66,7 +66,12 @@ export const vaultScreens = [
     load: async () =>
       (await import("../../port-forwarding/port-forwardings-screen.tsx")).PortForwardingsScreen,
   },
-  { path: SNIPPETS_TAB_ID, title: "Snippets", icon: BracesIcon },
+  {
+    path: SNIPPETS_TAB_ID,
+    title: "Snippets",
+    icon: BracesIcon,
+    load: async () => (await import("../../snippets/snippets-screen.tsx")).SnippetsScreen,
+  },
   {
     path: KNOWN_HOSTS_TAB_ID,
     title: "Known Hosts",

@@ -1,3 +1,5 @@
+import { put } from "typed-redux-saga";
+import type { WorkflowRunner } from "#shared/actions/requests.ts";
 import { addLocalSnackNotification } from "#shared/state/snacks.ts";
 
 const NOTICE_MS = 10_000;
@@ -12,3 +14,19 @@ export const failureNotice = (title: string, message: string) =>
     title,
     message,
   });
+
+/** Resolves to the request's answer, or to undefined after a notice with this title has reported its failure. */
+export async function noticingFailure<Answer>(
+  runner: WorkflowRunner,
+  title: string,
+  request: Promise<Answer>,
+): Promise<Answer | undefined> {
+  try {
+    return await request;
+  } catch {
+    runner.run(function* () {
+      yield* put(failureNotice(title, "Something went wrong, try again."));
+    });
+    return undefined;
+  }
+}

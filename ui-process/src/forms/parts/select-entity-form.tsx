@@ -30,7 +30,7 @@ interface SelectEntityFormProps {
     title: string;
     description: ReactNode;
     icon: ReactNode;
-    newButtonContent: string;
+    newButtonContent?: string;
     /** Without it there is no New button. */
     onAdd?: () => void;
   };

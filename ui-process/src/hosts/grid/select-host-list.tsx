@@ -1,12 +1,11 @@
 import type { Host } from "#shared/records/host.ts";
 import { defineStyles } from "../../kit/index.ts";
-import { GroupPath, type HostFilters } from "../../lists/index.ts";
+import { GroupPath, type HostFilters, useGroupPath } from "../../lists/index.ts";
 import type { HostOrGroup } from "../hosts-and-groups.ts";
 import {
   FilteredVirtualizedHosts,
   type FilteredVirtualizedHostsProps,
 } from "./filtered-virtualized-hosts.tsx";
-import { useGroupPath } from "./use-group-path.ts";
 
 interface SelectHostListProps
   extends Pick<

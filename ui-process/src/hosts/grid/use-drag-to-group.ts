@@ -9,10 +9,10 @@ import { applyVaultConfig, sameVault } from "#shared/records/vault.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { defaultTeamKeySelector, editableVaultsSelector } from "#shared/state/vaults.ts";
 import { canUpdate } from "#shared/vaults/permissions.ts";
+import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import type { VirtualizedEntitiesProps } from "../../lists/index.ts";
 import { requestChangeVault } from "../../vaults/index.ts";
-import { noticingFailure } from "../host-commands.ts";
 import {
   type HostOrGroup,
   type HostsAndGroups,

@@ -6,12 +6,12 @@ import type { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { closeBannerAboutGroup, showBannerAboutGroupSelector } from "#shared/state/ui.ts";
+import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { type EntityForm, FormSlider, getStoredEntity } from "../../forms/index.ts";
 import { Hint, InfoIcon } from "../../kit/index.ts";
 import type { BodyOptions } from "../forms/edited-record.ts";
 import { GroupSubForm } from "../forms/group-sub-form.tsx";
-import { noticingFailure } from "../host-commands.ts";
 import { LinkedHosts } from "./linked-hosts.tsx";
 import type { GroupRequest } from "./shared-settings.ts";
 

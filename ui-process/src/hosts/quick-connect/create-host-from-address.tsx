@@ -12,10 +12,10 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { isUserAuthorizedSelector } from "#shared/state/user.ts";
 import { selectedVaultIdsSelector, selectVaults, vaultByConfigSelector } from "#shared/state/vaults.ts";
 import { applyChangeVault } from "#shared/vaults/credentials-placement.ts";
+import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { windowId } from "../../base/window/window-identity.ts";
 import { Button, defineStyles, Form, InputField } from "../../kit/index.ts";
-import { noticingFailure } from "../host-commands.ts";
 import { offerFocus } from "./offer-focus.ts";
 
 interface CreateHostFromAddressProps {

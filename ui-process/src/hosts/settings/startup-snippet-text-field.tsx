@@ -1,15 +1,14 @@
 import { useMemo } from "react";
 import { useDispatch } from "react-redux";
-import { analytics } from "#shared/actions/analytics.ts";
 import { setSnippet } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
-import { toYesOrNo } from "#shared/analytics/flags.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { extractVaultConfig } from "#shared/vaults/vault-record.ts";
+import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { EntityAutocomplete, useEntitySelector } from "../../forms/index.ts";
+import { newSnippetCreated } from "../../sessions/snippet-analytics.ts";
 import { SnippetIcon } from "../forms/form-icons.ts";
-import { noticingFailure } from "../host-commands.ts";
 import type { Section } from "./use-section.ts";
 
 /** Picks the snippet that runs after logging in. A typed command becomes a snippet when the field is left. */
@@ -30,15 +29,7 @@ export function StartupSnippetTextField({ section }: { section: Section }) {
     const stored = await noticingFailure(runner, "The command was not saved", request);
     if (!stored) return;
     change({ startup_snippet: stored });
-    dispatch(
-      analytics("newSnippetCreated", {
-        snippetLength: script.length,
-        snippetLines: 1,
-        isSharedEntity: toYesOrNo(root.is_shared),
-        snippetCreationSource: `Autocomplete on New ${root.nameInAnalytic} Screen`,
-        createdSnippets: 1,
-      }),
-    );
+    dispatch(newSnippetCreated(stored, `Autocomplete on New ${root.nameInAnalytic} Screen`));
   }
 
   return (

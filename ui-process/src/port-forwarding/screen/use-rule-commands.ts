@@ -5,8 +5,8 @@ import type { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts
 import { editableVaultsSelector } from "#shared/state/vaults.ts";
 import { canDelete } from "#shared/vaults/permissions.ts";
 import { requestConfirmDialog } from "../../base/dialogs/promised-dialogs.ts";
+import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { useWindowStore } from "../../forms/saving/use-entity-form.ts";
-import { noticingFailure } from "../../hosts/host-commands.ts";
 import { canStart } from "../form/rule-handlers.ts";
 import { ruleStatus, startForwarding, stopForwarding } from "../running/forwardings-state.ts";
 import type { PortForwardingForms } from "./use-port-forwarding-forms.ts";

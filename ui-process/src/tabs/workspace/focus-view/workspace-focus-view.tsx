@@ -10,6 +10,7 @@ import type { Direction } from "#shared/workspaces/node-rects.ts";
 import { defineStyles } from "../../../kit/define-styles.ts";
 import type { ConnectionController } from "../../../sessions/connection-controller.ts";
 import { TerminalConnectionFlow } from "../../../sessions/terminal-connection-flow.tsx";
+import { WithSidePanel } from "../../../side-panel/with-side-panel.tsx";
 import { FocusViewSplitOverlay } from "../../drag/split-drop-areas.tsx";
 import { TerminalSurface } from "../../terminal-surface.tsx";
 import { selectUsedTerminalId } from "../../theme-colors-state.ts";
@@ -84,14 +85,16 @@ function WorkspaceTerminalView({ controller, scheme, tabId, workspace }: Workspa
   const hasRoom = workspace.orderedTerminalIds.length < MAX_SPLIT_VIEW_TERMINALS_COUNT;
   return (
     <>
-      <TerminalSurface
-        mediator={mediator}
-        connection={connection}
-        scheme={scheme}
-        onScreen
-        isCovered={isConnecting}
-        terminalIsActive={isConnected}
-      />
+      <WithSidePanel mediator={mediator} tabId={tabId} scheme={scheme} onScreen isCovered={isConnecting}>
+        <TerminalSurface
+          mediator={mediator}
+          connection={connection}
+          scheme={scheme}
+          onScreen
+          isCovered={isConnecting}
+          terminalIsActive={isConnected}
+        />
+      </WithSidePanel>
       <TerminalConnectionFlow connectionController={controller} onClose={() => dispatch(closeTerminal(id))} />
       {hasRoom && !isConnecting && <FocusViewSplitOverlay tabId={tabId} workspace={workspace} />}
     </>

@@ -2,6 +2,7 @@ import { Fragment, type ReactElement, useEffect } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { closeTerminal } from "#shared/actions/terminal.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { hiddenTabsInSplitView } from "#shared/state/sidepanel.ts";
 import { getTerminal } from "#shared/state/terminals-selectors.ts";
 import { MAX_SPLIT_VIEW_TERMINALS_COUNT } from "#shared/state/workspace-record.ts";
 import { minimizeSplitViewConnectionFlow, resizeSplitView } from "#shared/state/workspaces.ts";
@@ -12,6 +13,7 @@ import { defineStyles } from "../../../kit/define-styles.ts";
 import { Tooltip } from "../../../kit/popups/tooltip.tsx";
 import type { ConnectionController } from "../../../sessions/connection-controller.ts";
 import { TerminalConnectionFlow } from "../../../sessions/terminal-connection-flow.tsx";
+import { WithSidePanel } from "../../../side-panel/with-side-panel.tsx";
 import { SplitDropAreas } from "../../drag/split-drop-areas.tsx";
 import { useDraggedItem } from "../../drag/tab-drag-drop-context.tsx";
 import { MinimizeFlowIcon } from "../../tab-icons.ts";
@@ -87,14 +89,23 @@ export function WorkspaceSplitView({ tabId, workspace, onScreen, controls }: Wor
 
   return (
     <div className={cx(terminalColors, classes.view)}>
-      {/* Inert under a question: no terminal can take the keyboard from it, whatever asks for the focus. */}
-      <div
-        className={classes.panes}
-        inert={maximized !== undefined}
-        onKeyDownCapture={onMoveWorkspaceFocus(focusNeighbour)}
+      <WithSidePanel
+        mediator={controllers.get(focusedId ?? "")?.mediator}
+        tabId={tabId}
+        scheme={scheme}
+        onScreen={onScreen}
+        isCovered={maximized !== undefined}
+        hideTabs={hiddenTabsInSplitView}
       >
-        {panes}
-      </div>
+        {/* Inert under a question: no terminal can take the keyboard from it, whatever asks for the focus. */}
+        <div
+          className={classes.panes}
+          inert={maximized !== undefined}
+          onKeyDownCapture={onMoveWorkspaceFocus(focusNeighbour)}
+        >
+          {panes}
+        </div>
+      </WithSidePanel>
       {maximized && <MaximizedFlow controller={maximized} workspaceId={workspaceId} onScreen={onScreen} />}
     </div>
   );

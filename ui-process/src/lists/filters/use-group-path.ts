@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef } from "react";
 import type { GroupWithChildren } from "#shared/records/group-with-children.ts";
-import type { HostFilters } from "../../lists/index.ts";
+import type { HostFilters } from "./filters.ts";
 
 /**
  * The opened group and the path to it, derived from the group's parents, so that it follows a renamed or moved group.

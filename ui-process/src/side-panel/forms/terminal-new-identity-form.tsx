@@ -1,0 +1,22 @@
+import { useState } from "react";
+import { useStore } from "react-redux";
+import { Identity } from "#shared/records/identity.ts";
+import { applyVaultConfig } from "#shared/records/vault.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
+import { IdentitySubForm } from "../../keychain/identities/identity-sub-form.tsx";
+import { RightSlider } from "../../kit/index.ts";
+import { holdsKeyboard } from "../../terminal/keyboard-holder.ts";
+
+/** Adds an identity to the keychain without leaving the terminal, for example at a password prompt. */
+export function TerminalNewIdentityForm({ isOpen, onDismiss }: { isOpen: boolean; onDismiss: () => void }) {
+  const { getState } = useStore<RootState>();
+  const [identity] = useState(
+    () => new Identity({ is_visible: true, ...applyVaultConfig(defaultVaultToSaveSelector(getState())) }),
+  );
+  return (
+    <RightSlider {...holdsKeyboard} variant="terminal" open={isOpen} onClose={onDismiss}>
+      <IdentitySubForm current={identity} onIdentityCreated={onDismiss} onClose={onDismiss} />
+    </RightSlider>
+  );
+}

@@ -1,0 +1,62 @@
+import { useMemo } from "react";
+import { useSelector } from "react-redux";
+import { setSnippetsPackage } from "#shared/actions/entities.ts";
+import { dispatchRequest } from "#shared/actions/requests.ts";
+import type { Snippet } from "#shared/records/snippet.ts";
+import { SnippetsPackage } from "#shared/records/snippets-package.ts";
+import { tagsWithPermissionSelector } from "#shared/state/tags-filter.ts";
+import { extractVaultConfig } from "#shared/vaults/vault-record.ts";
+import { noticingFailure } from "../../base/snacks/failure-notice.ts";
+import { useWorkflows } from "../../base/window/common-providers.tsx";
+import { type EntityForm, useEntitySelector } from "../../forms/index.ts";
+import { CloseIcon, CreatableSelect, IconButton } from "../../kit/index.ts";
+import { PackageIcon } from "../snippet-icons.ts";
+
+const toOption = (label: string) => ({ label, value: label });
+
+/** Offers the packages of the snippet's vault and the tags of hosts, and makes a new package of any other name. */
+export function PackageField({ form }: { form: EntityForm<Snippet> }) {
+  const runner = useWorkflows();
+  const packages = useEntitySelector("snippetsPackages");
+  const tags = useSelector(tagsWithPermissionSelector);
+  const options = useMemo(
+    () => [...new Set([...packages, ...tags].map(({ label }) => label))].map(toOption),
+    [packages, tags],
+  );
+  const snippet = form.editableEntity;
+
+  async function choose(label: string | undefined): Promise<void> {
+    if (!label) return form.setField("package", null);
+    const existing = packages.find((each) => each.label === label);
+    if (existing) return form.setField("package", existing);
+    const created = new SnippetsPackage({ label, ...extractVaultConfig(snippet) });
+    // A form that is saved on request may be discarded, so its new package is stored only with the snippet.
+    if (form.isManualSave) return form.setField("package", created);
+    const stored = await noticingFailure(
+      runner,
+      "The package was not created",
+      dispatchRequest(runner, setSnippetsPackage, created),
+    );
+    if (stored) await form.setField("package", stored);
+  }
+
+  const remove = snippet.package && !form.isDisabled && (
+    <IconButton size="medium" aria-label="Remove" onClick={() => choose(undefined)}>
+      <CloseIcon />
+    </IconButton>
+  );
+  return (
+    <CreatableSelect
+      aria-label="Package"
+      placeholder="Add a Package"
+      startAdornment={<PackageIcon />}
+      endAdornment={remove}
+      isDisabled={form.isDisabled}
+      tabSelectsValue={false}
+      options={options}
+      value={snippet.package && toOption(snippet.package.label)}
+      noOptionsMessage={() => "Create a new package by typing the name"}
+      onChange={(option) => choose(option?.value.trim())}
+    />
+  );
+}
