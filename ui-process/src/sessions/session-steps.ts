@@ -4,6 +4,8 @@ import type { Action } from "#shared/actions/create-action.ts";
 import { terminalError } from "#shared/actions/terminal.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { ConnectionError } from "#shared/connecting/connection-error.ts";
+import { StartupContextSnippet } from "#shared/connecting/startup-context-snippet.ts";
+import type { Snippet } from "#shared/records/snippet.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import {
@@ -19,6 +21,7 @@ import {
   singleTerminalSessionFinished,
   singleTerminalSessionStarted,
 } from "./connection-actions.ts";
+import type { TerminalMediator } from "./terminal-mediator.ts";
 
 interface Session {
   terminalId: string;
@@ -57,6 +60,22 @@ export function sessionStarted(
   }
   if (recordsHistory) actions.push(preCreateHistory({ terminalId, connection }));
   return [...actions, establishTerminalConnection(terminalId)];
+}
+
+const terminalsThatRanTheirSnippet = new WeakSet<TerminalMediator>();
+
+/** What to run now that the shell is ready. A snippet that the user ran on several hosts is not repeated by a reconnect. */
+export function takeStartupSnippet(
+  mediator: TerminalMediator,
+  { startupSnippet }: Connection,
+): Snippet | null {
+  const isRunOnce =
+    startupSnippet instanceof StartupContextSnippet &&
+    startupSnippet.snippetOrigin === "snippetMultiExecution";
+  if (!isRunOnce) return startupSnippet;
+  if (terminalsThatRanTheirSnippet.has(mediator)) return null;
+  terminalsThatRanTheirSnippet.add(mediator);
+  return startupSnippet;
 }
 
 /** The actions to dispatch when an attempt fails. `logs` is the attempt's connection log. */

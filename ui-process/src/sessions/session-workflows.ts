@@ -13,6 +13,7 @@ import {
   toggleSidepanel,
 } from "#shared/state/sidepanel.ts";
 import {
+  closeTerminalSearch,
   reconnectTerminal,
   setActiveTerminalCommandStarted,
   setTerminalStartupContextRestorationState,
@@ -28,6 +29,7 @@ import {
 import { windowId } from "../base/window/window-identity.ts";
 import type { ConnectionController } from "./connection-controller.ts";
 import { isReconnectKey } from "./reconnect/reconnect-key.ts";
+import { takeStartupSnippet } from "./session-steps.ts";
 import {
   activateSnippetRunAnimation,
   hideSnippetRunAnimation,
@@ -50,7 +52,7 @@ export function* watchSessions(singletons: WindowSingletons): Workflow {
 /** Restores a new workspace session's directory and command, or runs its host's startup snippet. */
 export function* runStartupSnippet({ connection, mediator }: ConnectionController): Workflow {
   const { id } = mediator;
-  const { startupSnippet } = connection;
+  const startupSnippet = takeStartupSnippet(mediator, connection);
   const settle = (state: "skipped" | "canceled" | "restored") =>
     put(setTerminalStartupContextRestorationState({ terminalId: id, state }));
   if (!startupSnippet) return void (yield* settle("skipped"));
@@ -171,6 +173,7 @@ function* sendSidepanelToggleAnalytics({ payload }: ReturnType<typeof toggleSide
   const properties = { terminalSidePanelToggledVia: payload.openedFrom };
   if (!sidepanel.visible) {
     yield* put(analytics("terminalSidePanelClosed", properties));
+    yield* put(closeTerminalSearch(payload.windowId));
     yield* put(closeTerminalSidePanel(payload.windowId));
     return;
   }

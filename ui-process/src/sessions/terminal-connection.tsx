@@ -17,7 +17,7 @@ import { ConnectionFlowScreen } from "../connection-flow/connection-flow-screen.
 import { showsConnectionFlow } from "../connection-flow/shows-connection-flow.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
 import { preCreateHistory } from "./connection-actions.ts";
-import { attemptFailed, prepareSessionAttempt, sessionStarted } from "./session-steps.ts";
+import { attemptFailed, prepareSessionAttempt, sessionStarted, takeStartupSnippet } from "./session-steps.ts";
 import { snippetExecuted } from "./snippet-analytics.ts";
 import { createStartConnection } from "./start-connection.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
@@ -144,7 +144,7 @@ function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trac
           connectionMap.set(id, connection);
           controllerMap.get(id)?.adopt(connection);
           for (const action of sessionStarted(store.getState(), endAttempt())) store.dispatch(action);
-          const { startupSnippet } = connection;
+          const startupSnippet = takeStartupSnippet(mediator, connection);
           if (startupSnippet) {
             mediator.execSnippet(startupSnippet.script);
             store.dispatch(snippetExecuted(startupSnippet, { source: "Startup", connection }));

@@ -7,17 +7,26 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { type SidepanelScreen, setSidepanelTab, sidepanelScreenSelector } from "#shared/state/sidepanel.ts";
 import { isSearchFocusedSelector } from "#shared/state/terminals-selectors.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
+import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import { useSelectorWithWindowId } from "../base/window/use-selector-with-window-id.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { sidepanelScreenEvents } from "../sessions/session-workflows.ts";
 import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
 import { useWorkspaceAnalyticsProperties } from "../workspaces/workspace-context.tsx";
-import { CommandsHistoryPanel } from "./history/commands-history-panel.tsx";
 import { ProductivityPanel } from "./productivity/productivity-panel.tsx";
 import { SidePanelTabs } from "./side-panel-tabs.tsx";
-import { SnippetsPanel } from "./snippets/snippets-panel.tsx";
-import { TerminalThemesList } from "./themes/terminal-themes-list.tsx";
+
+// The search is always loaded: what the user types right after its shortcut must not reach the shell.
+const SnippetsPanel = loadOnFirstUse(
+  async () => (await import("./snippets/snippets-panel.tsx")).SnippetsPanel,
+);
+const CommandsHistoryPanel = loadOnFirstUse(
+  async () => (await import("./history/commands-history-panel.tsx")).CommandsHistoryPanel,
+);
+const TerminalThemesList = loadOnFirstUse(
+  async () => (await import("./themes/terminal-themes-list.tsx")).TerminalThemesList,
+);
 
 interface TerminalSidePanelProps {
   mediator: TerminalMediator;

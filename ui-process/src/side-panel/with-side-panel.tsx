@@ -17,10 +17,8 @@ import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
 import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
 import { openTerminalNewIdentityForm } from "./side-panel-actions.ts";
 import { terminalLook } from "./terminal-look.ts";
+import { TerminalSidePanel } from "./terminal-side-panel.tsx";
 
-const TerminalSidePanel = loadOnFirstUse(
-  async () => (await import("./terminal-side-panel.tsx")).TerminalSidePanel,
-);
 const SidePanelSnippetForm = loadOnFirstUse(
   async () => (await import("./forms/side-panel-snippet-form.tsx")).SidePanelSnippetForm,
 );

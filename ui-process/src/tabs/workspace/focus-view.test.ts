@@ -70,6 +70,7 @@ test("a focus view lists its terminals, which are walked through, marked, reorde
   await tabOf(page, "Workspace").locator("[data-badge]").waitFor({ state: "detached" });
   await untilFocused(page, "a");
   await page.keyboard.press("Control+Alt+M");
+  await list.waitFor();
 
   await page.getByRole("button", { name: "Broadcast" }).click();
   await untilEqual(() => list.getByRole("status", { name: "Broadcast indicator" }).count(), 4);

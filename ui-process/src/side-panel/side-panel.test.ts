@@ -1,0 +1,149 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { Group, type GroupFields } from "#shared/records/group.ts";
+import type { HostFields } from "#shared/records/host.ts";
+import { openHosts, saveRecord } from "#testing/connection-flow.ts";
+import { startProgram } from "#testing/program.ts";
+import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
+import { openSidePanel, pressInRow, rowOf, sidePanel, storedSnippets } from "#testing/snippets.ts";
+import { openShells, runOnce, tabOf, untilEqual, untilFocused } from "#testing/tab-bar.ts";
+import { untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
+
+test("the side panel", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  const panel = sidePanel(page);
+  const form = page.locator("[data-right-slider] > [data-holds-keyboard]");
+  const state = () => page.evaluate(() => storeForUi.store.getState());
+  const { sshd, saveHost } = await startServerWithKey(t, page);
+  await trustServer(page, sshd);
+  await openShells(page, "local");
+  await untilFocused(page, "local");
+
+  await t.test("opens for the search, and the terminal refits to it", async () => {
+    const columns = async () => Number(await runOnce(page, "tput cols"));
+    const wide = await columns();
+    await page.keyboard.press("Control+Shift+F");
+    await panel.getByRole("textbox", { name: "Search terminal" }).and(page.locator(":focus")).waitFor();
+    assert.equal((await panel.boundingBox())!.width, 300);
+    await page.keyboard.type("run");
+    await page.waitForFunction(
+      () => [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.terminal.getSelection() === "run",
+    );
+    await page.keyboard.press("Escape");
+    await untilFocused(page, "local");
+    await untilEqual(async () => (await columns()) < wide - 20, true);
+  });
+
+  await t.test("switches autocomplete off for a whole day, and on again", async () => {
+    const settings = page.getByRole("dialog", { name: "Autocomplete settings" });
+    const hoursOff = async () =>
+      Math.round(
+        ((await state()).globalTerminalSettings.autocompleteDisabledUntilTimestamp - Date.now()) / 3_600_000,
+      );
+    await panel.getByRole("button", { name: "Enabled" }).click();
+    await settings.getByRole("button", { name: "Disable for a day" }).click();
+    await untilEqual(hoursOff, 24);
+    await panel.getByRole("button", { name: "Disabled" }).click();
+    await settings.getByRole("button", { name: "Enable", exact: true }).click();
+    await panel.getByRole("button", { name: "Enabled" }).waitFor();
+    await untilFocused(page, "local");
+  });
+
+  await t.test(
+    "its form asks before it drops a snippet without a script, and saves a whole one on closing",
+    async () => {
+      await openSidePanel(page, "Snippets");
+      await panel.getByRole("button", { name: "New Snippet" }).click();
+      await form.getByLabel("Action description").fill("Answer");
+      await page.keyboard.press("Escape");
+      const question = page.getByRole("dialog").filter({ hasText: "Do you want to discard changes?" });
+      await question.waitFor();
+      await page.keyboard.press("Escape");
+      await question.waitFor({ state: "detached" });
+      await form.getByRole("combobox", { name: "Package" }).fill("Sums");
+      await page.keyboard.press("Enter");
+      await form.getByRole("textbox", { name: /^Script/ }).fill("echo $((6 * 7))!");
+      await page.keyboard.press("Escape");
+      await untilEqual(() => storedSnippets(page), ["Sums/Answer: echo $((6 * 7))!"]);
+      await form.waitFor({ state: "detached" });
+      await untilFocused(page, "local");
+    },
+  );
+
+  await t.test("a search opens the packages, and Paste does not run", async () => {
+    await panel.getByRole("searchbox").fill("answ");
+    await pressInRow(rowOf(panel, "Answer"), "Paste");
+    await untilFocused(page, "local");
+    await page.keyboard.type(" more\n");
+    await untilTerminalSays(page, "42! more");
+  });
+
+  await t.test("a new identity is added at the request of the tab's own terminal", async () => {
+    const [terminalId] = Object.keys((await state()).terminals.all);
+    await page.evaluate(
+      (payload) =>
+        storeForUi.store.dispatch({
+          type: "OPEN_TERMINAL_NEW_IDENTITY_FORM",
+          payload,
+          meta: { scope: "local" },
+        } as never),
+      { terminalId },
+    );
+    await form.getByRole("textbox", { name: /Username/ }).fill("admin");
+    await form.getByRole("button", { name: "Save" }).click();
+    await untilEqual(
+      async () =>
+        (await state()).entities.identities
+          .filter(({ is_visible }) => is_visible)
+          .map(({ username }) => username),
+      ["admin"],
+    );
+    await form.waitFor({ state: "detached" });
+  });
+
+  await t.test("a theme is stored on the group that sets it, also when the tab is left at once", async () => {
+    const group = await saveRecord<GroupFields>(
+      page,
+      "SAVE_GROUP",
+      new Group({ label: "fleet", ssh_config: { color_scheme: "ocean" } }),
+    );
+    const host = await saveRecord<HostFields>(page, "SAVE_HOST", {
+      host: { ...(await saveHost("remote")), group },
+    });
+    await openHosts(page, host);
+    await untilFocused(page, "remote");
+    await untilConnected(page);
+    await page.waitForFunction(() => storeForUi.store.getState().entities.hosts[0]?.os_name);
+    await openSidePanel(page, "Themes");
+    await panel.getByRole("option", { name: /^Ocean/, selected: true }).waitFor();
+    const others = async () => {
+      const { entities, globalTerminalSettings } = await state();
+      const { ssh_config, local_updated_at } = entities.hosts[0]!;
+      return [ssh_config, local_updated_at, entities.identities, entities.sshKeys, globalTerminalSettings];
+    };
+    const before = await others();
+
+    // In one go, so that the tab is left before the choice is stored however slow the machine is.
+    await panel.getByRole("option", { name: /^Grass/ }).evaluate(
+      (theme: HTMLElement, tab) => {
+        theme.click();
+        (tab as HTMLElement).click();
+      },
+      await tabOf(page, "local").getByText("local").elementHandle(),
+    );
+    await untilFocused(page, "local");
+    await untilEqual(async () => (await state()).entities.groups[0]?.ssh_config?.color_scheme, "grass");
+    assert.deepEqual(await others(), before);
+  });
+
+  await t.test("the arrow keys choose the theme of all terminals where no record sets one", async () => {
+    const names = await panel.getByRole("option").locator("[class*=Typography]").allTextContents();
+    await panel.getByRole("option").first().click();
+    await panel.getByRole("option").first().and(page.locator("[aria-selected=true]")).waitFor();
+    await page.keyboard.press("ArrowUp");
+    await untilEqual(
+      async () => (await state()).globalTerminalSettings.colorScheme,
+      names.at(-1)!.toLowerCase(),
+    );
+  });
+});
