@@ -16,6 +16,7 @@ import { startDiskSpaceGuard } from "./guards/start-disk-space-guard.ts";
 import { syncSystemTheme } from "./guards/system-theme.ts";
 import { registerLinks } from "./links/register-links.ts";
 import { showApplicationMenu } from "./menu/application-menu.ts";
+import { maybeStartAppUpdateManager } from "./updates/start-update-manager.ts";
 import { handlePageCrashes } from "./windows/page-crashes.ts";
 import { watchSettingsWindow } from "./windows/settings-window.ts";
 
@@ -57,6 +58,7 @@ export async function startApplication({ shell, environment, args }: StartFacts)
   for (const serve of windowRequests) runner.run(keepRunning(serve), app);
   showApplicationMenu(app);
   startDiskSpaceGuard(app);
+  void maybeStartAppUpdateManager(app);
 
   if (!(await app.firstWindow)) {
     console.error("The window could not be shown. The crash reports in the user-data folder say more.");

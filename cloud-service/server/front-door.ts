@@ -3,6 +3,7 @@ import type { Socket } from "node:net";
 import { WebSocketServer } from "ws";
 import { ApiEndpoints } from "#shared/cloud/api-endpoints.ts";
 import { MAX_FRAME_BYTES } from "#shared/cloud/realtime.ts";
+import { isLoopback } from "#shared/loopback.ts";
 import { CALLBACK_PATH } from "../sign-on/account-site.ts";
 import { ClientSocket } from "./client-socket.ts";
 import { LARGE_BODY_BYTES } from "./read-json.ts";
@@ -15,8 +16,6 @@ export interface Routes {
   /** Who serves a WebSocket at this path, if anybody does. */
   socketAt(path: string): ((client: ClientSocket) => void) | undefined;
 }
-
-const loopbackNames = ["127.0.0.1", "localhost", "[::1]"];
 
 /** Every request and socket comes in here: strangers' pages are kept out, and every failure is caught. */
 export function frontDoor(
@@ -70,7 +69,7 @@ function checkAddress(
   publicHost: string | undefined,
 ): URL {
   const asked = URL.parse(`http://${host}`);
-  const isOurHost = asked && (loopbackNames.includes(asked.hostname) || asked.host === publicHost);
+  const isOurHost = asked && (isLoopback(asked) || asked.host === publicHost);
   // A provider may send the user back with a form of its own page; the secret `state` in it is what counts there.
   const from = origin === undefined || url === CALLBACK_PATH ? host : URL.parse(origin)?.host;
   if (!isOurHost || !from || (from !== host && from !== publicHost)) throw new Refused(403, "Forbidden.");

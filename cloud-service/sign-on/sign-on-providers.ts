@@ -1,13 +1,9 @@
 import { existsSync, readFileSync } from "node:fs";
 import { z } from "zod";
 import { SSO_PROVIDERS } from "#shared/cloud/sign-on.ts";
+import { isProtectedAddress } from "#shared/loopback.ts";
 
-const loopbackNames = ["127.0.0.1", "localhost", "[::1]"];
-
-const issuer = z.url().refine((address) => {
-  const url = URL.parse(address);
-  return url?.protocol === "https:" || (url?.protocol === "http:" && loopbackNames.includes(url.hostname));
-}, "An issuer must use TLS, unless it is on this machine.");
+const issuer = z.url().refine(isProtectedAddress, "An issuer must use TLS, unless it is on this machine.");
 
 const client = z.object({ issuer, clientId: z.string(), clientSecret: z.string() });
 

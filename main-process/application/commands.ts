@@ -46,6 +46,22 @@ export function handleCommands(app: MainApplication): void {
   app.on("menu:show-windows", () => app.showAllWindows());
   app.on("dock:show-windows", () => app.showAllWindows());
   app.on("menu:about", () => void showAboutDialogue(app));
+  app.on("menu:check-for-update", () => checkForUpdate(app));
+}
+
+function checkForUpdate({ shell, updateManager }: MainApplication): void {
+  if (updateManager) {
+    updateManager.checkForUpdates({ isInteractive: true });
+    return;
+  }
+  const box: MessageBox = {
+    type: "info",
+    title: "Check for Update",
+    message: "This installation does not update itself.",
+    detail: "No address for updates is set.",
+    buttons: ["OK"],
+  };
+  void showMessageBox(shell, box, { windowId: shell.focusedWindow?.id });
 }
 
 async function showAboutDialogue({ shell, options }: MainApplication): Promise<void> {

@@ -78,10 +78,10 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   isClosing = false;
   /** Only where the installation has an updater. */
   updateManager: AppUpdateManager | undefined;
+  /** Resolves once the state knows whether there is a user; until then it says that there is none. */
+  readonly isUserKnown: Promise<unknown>;
   readonly #stateKeeper: WindowStateKeeper;
   readonly #settingsFile: SettingsFile;
-  /** Resolves once the state knows whether there is a user; until then it says that there is none. */
-  readonly #isUserKnown: Promise<unknown>;
 
   constructor(shell: DesktopShell, options: ApplicationOptions) {
     super();
@@ -93,7 +93,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
     const { store, runner } = createMainStore(this.actionRetranslator);
     this.store = store;
     this.runner = runner;
-    this.#isUserKnown = runner
+    this.isUserKnown = runner
       .run(function* () {
         yield* take(setAuthorized.type);
       })
@@ -204,7 +204,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   }
 
   async openNewPrimaryWindow(newWindowOrigin: NewWindowOrigin): Promise<void> {
-    await this.#isUserKnown;
+    await this.isUserKnown;
     if (!isAuthorizedSelector(this.store.getState())) return;
     const windowsCount = this.windows.length + 1;
     this.store.dispatch(analytics("newMainWindowOpened", { newWindowOrigin, windowsCount }));

@@ -14,8 +14,6 @@ import { UpdateRolloutGate } from "./update-rollout-gate.ts";
 
 /** Answers each search for updates as the test says, at once. */
 class FakeClient extends EventEmitter<UpdateClientEvents> implements UpdateClient {
-  autoInstallOnAppQuit = true;
-  disableDifferentialDownload = false;
   feed = "";
   path: string | undefined = "linux";
   answer: () => void = () => this.emit("update-not-available");
@@ -35,7 +33,6 @@ class FakeClient extends EventEmitter<UpdateClientEvents> implements UpdateClien
 
   async checkForUpdates() {
     this.answer();
-    return null;
   }
 
   quitAndInstall() {
@@ -48,7 +45,6 @@ function startManager(t: TestContext) {
   const client = new FakeClient();
   const store = configureStore({ reducer: rootReducer });
   const boxes: string[] = [];
-  let hasPreparedQuit = false;
   const manager = new AppUpdateManager({
     client,
     feedAddress: "https://updates.example/releases",
@@ -62,9 +58,6 @@ function startManager(t: TestContext) {
           return 2;
         },
       }),
-    onBeforeQuitAndInstall: () => {
-      hasPreparedQuit = true;
-    },
   });
   t.after(() => manager.stop());
   manager.start(store);
@@ -81,12 +74,11 @@ function startManager(t: TestContext) {
     settle,
     check,
     state: () => store.getState().appUpdate,
-    hasPreparedQuit: () => hasPreparedQuit,
   };
 }
 
 test("an update is found, downloaded and installed, and the windows see its progress", async (t) => {
-  const { client, manager, boxes, settle, check, state, hasPreparedQuit } = startManager(t);
+  const { client, manager, boxes, settle, check, state } = startManager(t);
   await settle();
   assert.deepEqual(
     [state().phase, boxes, client.feed],
@@ -106,7 +98,7 @@ test("an update is found, downloaded and installed, and the windows see its prog
 
   manager.restartAndUpdate();
   await settle();
-  assert.deepEqual([state().phase, client.hasInstalled, hasPreparedQuit()], ["restarting", true, true]);
+  assert.deepEqual([state().phase, client.hasInstalled], ["restarting", true]);
 });
 
 test("a failure is only shown to a user who asked for the check, and being offline is not reported as a crash", async (t) => {

@@ -17,7 +17,6 @@ export interface AppUpdateDependencies {
   feedAddress: string;
   rolloutGate: UpdateRolloutGate;
   createNotifier(onRestartAndUpdate: () => void): UpdateDialogsNotifier;
-  onBeforeQuitAndInstall(): void;
 }
 
 /** Keeps the installed program up to date and publishes the progress in the application state. */
@@ -31,13 +30,13 @@ export class AppUpdateManager {
   #updatePath: string | undefined;
 
   constructor(deps: AppUpdateDependencies) {
-    const { client, onBeforeQuitAndInstall } = deps;
+    const { client } = deps;
     this.#deps = deps;
     this.#notifier = deps.createNotifier(() => this.restartAndUpdate());
     const notifier = this.#notifier;
     this.#service = createActor(
       createUpdateMachine({
-        check: (context) => void this.#check(context),
+        check: () => void this.#check(),
         onUpdateAvailable: (context, event) => {
           if (event.type !== "UPDATER_UPDATE_AVAILABLE") return;
           const { version } = event.data;
@@ -51,10 +50,7 @@ export class AppUpdateManager {
           void notifier.notifyUpdateCheckSkipped({ reason: "download-in-progress", ...askerOf(event.data) });
         },
         onUpdateError: (context, event) => this.#handleError(context, event),
-        onQuitAndInstall: () => {
-          onBeforeQuitAndInstall();
-          client.quitAndInstall();
-        },
+        onQuitAndInstall: () => client.quitAndInstall(),
       }),
     );
     this.#service.subscribe(({ value, context }) => {
@@ -74,7 +70,6 @@ export class AppUpdateManager {
     const { client, rolloutGate } = this.#deps;
     this.#dispatch = store.dispatch;
     this.#service.start();
-    client.autoInstallOnAppQuit = false;
     rolloutGate.initialize(client);
     client.on("update-available", (data) => this.#send({ type: "UPDATER_UPDATE_AVAILABLE", data }));
     client.on("update-not-available", () => this.#send({ type: "UPDATER_UPDATE_NOT_AVAILABLE" }));
@@ -113,28 +108,18 @@ export class AppUpdateManager {
     this.#send({ type: "UPDATER_ERROR", data: { error, source } });
   }
 
-  async #check({ pendingUpdate, downloadedUpdate }: UpdateContext): Promise<void> {
-    const { client } = this.#deps;
+  async #check(): Promise<void> {
     try {
       await this.#configureFeed();
     } catch (error) {
       this.#fail(error, "configuration");
       return;
     }
-    // A differential download only applies to the installed version, not to one that was downloaded already.
-    client.disableDifferentialDownload = Boolean(pendingUpdate ?? downloadedUpdate);
-    try {
-      const found = await client.checkForUpdates();
-      // The client reports a failed download through its "error" event.
-      found?.downloadPromise?.catch(() => {});
-    } catch (error) {
-      this.#fail(error, "update");
-    }
+    await this.#deps.client.checkForUpdates().catch((error) => this.#fail(error, "update"));
   }
 
   async #configureFeed(): Promise<void> {
     const { client, feedAddress } = this.#deps;
-    if (!client.readConfiguration) throw new Error("The update client offers no configuration.");
     const { path } = await client.readConfiguration();
     if (!path) throw new Error("path is missing in update config");
     this.#updatePath = path;

@@ -15,15 +15,14 @@ export interface UpdateClientEvents {
   error: [error: Error];
 }
 
-/** The platform's automatic updater: it fetches an update from a feed and installs it when the program restarts. */
+/** Fetches an update from a feed, and installs it only when it is asked to. */
 export interface UpdateClient extends EventEmitter<UpdateClientEvents> {
-  autoInstallOnAppQuit: boolean;
-  disableDifferentialDownload: boolean;
   /** Whether this installation is among those that get the update first. */
   isStagingMatch(info: UpdateInfo): Promise<boolean>;
-  /** Reads the configuration that the installer left next to the program. */
-  readConfiguration?(): Promise<{ path?: string }>;
+  /** Tells the installation's channel. */
+  readConfiguration(): Promise<{ path?: string }>;
   setFeed(address: string): void;
-  checkForUpdates(): Promise<{ downloadPromise?: Promise<unknown> } | null>;
+  /** Starts the download of what it finds. A failure of that download is told by the "error" event. */
+  checkForUpdates(): Promise<void>;
   quitAndInstall(): void;
 }

@@ -31,6 +31,26 @@ const transientNetworkFailures = new Set(
   ].map((name) => `net::ERR_${name}`),
 );
 
+const networkFailureByCode: Record<string, string> = {
+  UND_ERR_SOCKET: "CONNECTION_CLOSED",
+  ECONNRESET: "CONNECTION_RESET",
+  ETIMEDOUT: "CONNECTION_TIMED_OUT",
+  UND_ERR_CONNECT_TIMEOUT: "CONNECTION_TIMED_OUT",
+  ENETUNREACH: "INTERNET_DISCONNECTED",
+  ENOTFOUND: "NAME_NOT_RESOLVED",
+  EAI_AGAIN: "NAME_NOT_RESOLVED",
+  UND_ERR_HEADERS_TIMEOUT: "TIMED_OUT",
+  UND_ERR_BODY_TIMEOUT: "TIMED_OUT",
+  EHOSTUNREACH: "ADDRESS_UNREACHABLE",
+  ECONNREFUSED: "CONNECTION_REFUSED",
+};
+
+/** `fetch` says only that it has failed, and keeps the reason in the error's cause. */
+export function nameNetworkFailure(error: Error): Error {
+  const name = networkFailureByCode[(error.cause as NodeJS.ErrnoException | undefined)?.code ?? ""];
+  return name ? new Error(`net::ERR_${name}`, { cause: error }) : error;
+}
+
 /** Failures caused by being offline or by an installation that cannot update. They are not faults of the program. */
 export function isTransientUpdateError(error: unknown): boolean {
   const { message, code, syscall, path } = error as NodeJS.ErrnoException;

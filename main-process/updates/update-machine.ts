@@ -53,6 +53,7 @@ export function createUpdateMachine(actions: UpdateActions) {
     event.type === "CHECK_FOR_UPDATES" ? event.data : {},
   );
   const forgetUpdates = machine.assign({ pendingUpdate: undefined, downloadedUpdate: undefined });
+  const tellUser = machine.assign({ checkSession: "user-initiated" });
 
   const check = { target: "checkingForUpdate", actions: rememberSession } as const;
   const fail = { target: "error", actions: tell("onUpdateError") } as const;
@@ -114,7 +115,11 @@ export function createUpdateMachine(actions: UpdateActions) {
           UPDATER_ERROR: "restarting",
         },
       },
-      restarting: { entry: tell("onQuitAndInstall") },
+      restarting: {
+        entry: tell("onQuitAndInstall"),
+        // The user waits for the restart, so they are told why it does not come.
+        on: { UPDATER_ERROR: { target: "error", actions: [forgetUpdates, tellUser, tell("onUpdateError")] } },
+      },
       error: {
         on: {
           CHECK_FOR_UPDATES: check,

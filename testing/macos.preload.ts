@@ -1,0 +1,7 @@
+// Loaded into the main process by a test: the installation is taken for one on macOS, from the website.
+if (process.argv[1]?.endsWith("main-process/main.ts")) {
+  const { thisMachine } = await import("#shared/node/collect-environment.ts");
+  thisMachine.platform = "darwin";
+}
+
+export {};
