@@ -8,11 +8,12 @@ import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { Snippet } from "#shared/records/snippet.ts";
+import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { openTab } from "#shared/state/navigation.ts";
 import { openHosts } from "#testing/connection-flow.ts";
 import { backgroundPid, dispatchAll, expectAction, panel, storedHosts } from "#testing/forms.ts";
-import { chooseInCardMenu, dragCard, dropCard, showHosts } from "#testing/hosts-screen.ts";
+import { cardMenuEntries, chooseInCardMenu, dragCard, dropCard, showHosts } from "#testing/hosts-screen.ts";
 import { card } from "#testing/lists.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { trustServer } from "#testing/saved-host.ts";
@@ -98,6 +99,7 @@ async function prepareRecords(t: TestContext, owner: Teammate) {
   await store.setPortForwardingRule(new PortForwardingRule({ label: "Database", host, ...tunnel }));
   await store.setSshKey(new SshKey({ label: "Spare key", private_key: authority.privateKey }));
   await store.setIdentity(new Identity({ label: "Spare login", is_visible: true, username: "spare" }));
+  await store.setSnippetsPackage(new SnippetsPackage({ label: "Spare package" }));
   await owner.sync();
   return { servers: [gate, inner], privateKey: key.privateKey.split("\n")[2]! };
 }
@@ -286,10 +288,11 @@ test("records change their vault in the real program", {
     assert.equal(await copies(), 2);
   });
 
-  await t.test("keys, identities and known hosts go by the menus of their screens", async () => {
+  await t.test("keys, identities, packages and known hosts go by the menus of their screens", async () => {
     const cases = [
       ["/keychain", "Spare key", "Move to", "sshKeys"],
       ["/keychain", "Spare login", "Copy to", "identities"],
+      ["/snippets", "Spare package", "Move to", "snippetsPackages"],
       ["/knownhosts", `[127.0.0.1]:${servers[0]!.port}`, "Move to", "knownHosts"],
     ] as const;
     for (const [path, label, operation] of cases) {
@@ -300,6 +303,20 @@ test("records change their vault in the real program", {
       (lists) =>
         lists.every((list) => storeForUi.store.getState().entities[list].some(({ is_shared }) => is_shared)),
       cases.map(([, , , list]) => list),
+    );
+  });
+
+  await t.test("of a vault that the user may only view, a snippet can be copied, but not moved", async () => {
+    await bob.store.setSnippet(new Snippet({ label: "Their check", script: "id", ...bob.inVault("Audit") }));
+    await bob.sync();
+    await dispatchAll(page, [openTab("/snippets")]);
+    const entries = await cardMenuEntries(page, "Their check");
+    assert.deepEqual([entries.includes("Move to"), entries.includes("Copy to")], [false, true]);
+    await chooseInCardMenu(page, "Their check", "Copy to", "Team");
+    await bobs.page.waitForFunction(
+      () =>
+        storeForUi.store.getState().entities.snippets.filter(({ label }) => label === "Their check")
+          .length === 2,
     );
   });
 
