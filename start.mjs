@@ -1,7 +1,7 @@
-import { spawn } from "node:child_process";
-import { existsSync, realpathSync } from "node:fs";
+import { existsSync } from "node:fs";
 import * as nodeModule from "node:module";
 import { fileURLToPath } from "node:url";
+import { runOnRuntime } from "./tools/run-on-runtime.mjs";
 import {
   installPackages,
   installSystemPackages,
@@ -26,13 +26,6 @@ tryToInstallSystemPackages(extras);
 process.env.NODE_COMPILE_CACHE ??= fileURLToPath(new URL("dist/compile-cache", import.meta.url));
 process.env.VELLMAR_BUNDLES = "1";
 
-if (realpathSync(process.execPath) === realpathSync(runtime)) {
-  // npm has found the program's own Node already: no second process is needed.
-  nodeModule.enableCompileCache();
-  await import("./main-process/main.ts");
-} else {
-  const program = fileURLToPath(new URL("main-process/main.ts", import.meta.url));
-  const child = spawn(runtime, [program, ...process.argv.slice(2)], { stdio: "inherit" });
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
-  child.on("exit", (code, signal) => process.exit(signal ? 1 : code));
-}
+// An older Node lacks this, and then starts the program's own, which reads the variable.
+nodeModule.enableCompileCache?.();
+await runOnRuntime(runtime, fileURLToPath(new URL("main-process/main.ts", import.meta.url)));

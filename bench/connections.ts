@@ -1,8 +1,9 @@
 // Compares connections with OpenSSH's own programs on the same server:
 // node bench/connections.ts [forward|output|echo|memory]
-import { cleanUp, startBenchHost } from "./connections/bench-host.ts";
+
 import { judgeForward } from "./connections/forwards.ts";
 import { judgeEcho, judgeMemory, judgeShellOutput } from "./connections/shells.ts";
+import { cleanUp, startBenchHost } from "./support/bench-host.ts";
 
 const judges = { forward: judgeForward, output: judgeShellOutput, echo: judgeEcho, memory: judgeMemory };
 const chosen = process.argv.slice(2);

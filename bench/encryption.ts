@@ -4,6 +4,7 @@ import sodium from "libsodium-wrappers";
 import type { Cryptor } from "../background-process/src/encryption/cryptor.ts";
 import { legacyPasswordCryptor } from "../background-process/src/encryption/legacy-cryptor.ts";
 import { LocalCryptoSystem } from "../background-process/src/encryption/local-crypto-system.ts";
+import { judge } from "./support/judge.ts";
 
 const TEXT_COUNT = 100_000;
 const ROUNDS = 10;
@@ -76,17 +77,9 @@ for (let round = 0; round < ROUNDS; round++) {
   if (round === 0) memoryAfterFirst = process.memoryUsage().rss;
 }
 
-const results = pairs.map(({ name, limit }, index) => {
+for (const [index, { name, limit }] of pairs.entries()) {
   const { bare, full } = times[index]!;
-  return { name, bare: `${bare.toFixed(0)} ms`, ours: `${full.toFixed(0)} ms`, ratio: full / bare, limit };
-});
+  judge(name, [full, bare], limit);
+}
 const memory = process.memoryUsage().rss;
-results.push({
-  name: `memory after ${ROUNDS} rounds against the first`,
-  bare: `${(memoryAfterFirst / 1e6).toFixed(0)} MB`,
-  ours: `${(memory / 1e6).toFixed(0)} MB`,
-  ratio: memory / memoryAfterFirst,
-  limit: 1.1,
-});
-console.table(results.map((result) => ({ ...result, ratio: Number(result.ratio.toFixed(2)) })));
-process.exitCode = results.every(({ ratio, limit }) => ratio <= limit) ? 0 : 1;
+judge(`memory after ${ROUNDS} rounds, against the first`, [memory / 1e6, memoryAfterFirst / 1e6], 1.1, "MB");

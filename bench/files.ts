@@ -1,7 +1,8 @@
 // Judges copies and listings against OpenSSH's `sftp` on the same server: node bench/files.ts [copies|memory|screen]
-import { cleanUp, startBenchHost } from "./connections/bench-host.ts";
+
 import { judgeCopies, judgeCopyMemory } from "./files/copies.ts";
 import { judgeScreen } from "./files/screen.ts";
+import { cleanUp, startBenchHost } from "./support/bench-host.ts";
 
 const judges = { copies: judgeCopies, memory: judgeCopyMemory, screen: judgeScreen };
 const chosen = process.argv.slice(2);

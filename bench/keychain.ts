@@ -13,14 +13,14 @@ import { dispatchAll } from "#testing/forms.ts";
 import { startOnKeychain, toolbarButton } from "#testing/keychain.ts";
 import { SoftwareFidoDevice } from "#testing/software-fido-device.ts";
 import { makeSshKey } from "#testing/sshd.ts";
-import { Inspector } from "./inspector.ts";
+import { Inspector } from "./support/inspector.ts";
 
 // Compares generating a key with ssh-keygen, the Keychain with 2,000 keys against 100, and the FIDO process after 200
 // listings against 20: node bench/keychain.ts
 
-import { bench, cleanUp } from "./connections/bench-host.ts";
-import { compare, judge } from "./judge.ts";
 import { compareInTurns, workOf } from "./lists/screen-work.ts";
+import { bench, cleanUp } from "./support/bench-host.ts";
+import { compare, judge } from "./support/judge.ts";
 
 const ROUNDS = 11;
 const plainKey = { type: "ed", curve: "", comment: "", password: "" } as const;

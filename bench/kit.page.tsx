@@ -118,7 +118,7 @@ async function compare(own: () => Promise<number>, library: () => Promise<number
     times[1].push(await library());
   }
   const [ownTime, libraryTime] = times.map(median) as [number, number];
-  return { own: ownTime, library: libraryTime, ratio: ownTime / libraryTime };
+  return { own: ownTime, library: libraryTime };
 }
 
 const mounting = (content: ReactNode) => async () => {

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { build, preview } from "vite";
 import { findBrowser } from "#native/desktop-shell/browser/find-browser.ts";
+import { judge } from "./support/judge.ts";
 
 const folder = await mkdtemp(join(tmpdir(), "vellmar-bench-"));
 await build({
@@ -27,7 +28,6 @@ const browser = await chromium.launch({ executablePath: findBrowser(), args: ["-
 interface Comparison {
   own: number;
   library: number;
-  ratio: number;
 }
 type Bench = Record<"compareRows" | "compareMenus", () => Promise<Comparison>> & {
   openAndClose(times: number): Promise<void>;
@@ -58,16 +58,10 @@ try {
       { name, times },
     ) as ReturnType<Bench[Name]>;
 
-  const tell = (what: string, value: number, limit: number, detail = "") =>
-    console.log(
-      `${value <= limit ? "holds" : "FAILS"}  ${what}: ${value.toFixed(2)} (at most ${limit})${detail}`,
-    );
-  const times = ({ own, library }: Comparison) => `, ${own.toFixed(1)} ms against ${library.toFixed(1)} ms`;
-
   const rows = await bench("compareRows");
-  tell("1,000 rows, against the library's", rows.ratio, 1.5, times(rows));
+  judge("1,000 rows, against the library's", [rows.own, rows.library], 1.5);
   const menus = await bench("compareMenus");
-  tell("a menu of 30 entries, against the library's", menus.ratio, 1.5, times(menus));
+  judge("a menu of 30 entries, against the library's", [menus.own, menus.library], 1.5);
 
   const session = await page.context().newCDPSession(page);
   const heapAfter = async (overlays: number) => {
@@ -77,9 +71,14 @@ try {
   };
   const first = await heapAfter(50);
   const last = await heapAfter(450);
-  tell("heap after 500 menus and dialogs, against the first 50", last / first, 1.1);
+  judge("heap after 500 menus and dialogs, against the first 50", [last / 1e6, first / 1e6], 1.1, "MB");
 
-  tell("renderings in ten switches of the theme", await bench("countCommitsOfThemeSwitch"), 0);
+  judge(
+    "renderings, against switches of the theme",
+    [await bench("countCommitsOfThemeSwitch"), 10],
+    0,
+    "times",
+  );
 } finally {
   await browser.close();
   await server.close();

@@ -8,13 +8,12 @@ import { openServedPage } from "#testing/browser-page.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { UtilityProcess } from "../main-process/utility-processes/utility-process.ts";
 import type {} from "./links.page.ts";
+import { bench, cleanUp } from "./support/bench-host.ts";
 
 const MEGABYTE = 1024 * 1024;
 const TOTAL = 200 * MEGABYTE;
 const ROUNDS = 5;
 
-const cleanups: (() => unknown)[] = [];
-const bench = { after: (cleanup: () => unknown) => void cleanups.unshift(cleanup) };
 const { page, pages } = await openServedPage(bench, join(import.meta.dirname, "links.page.ts"));
 const script = join(import.meta.dirname, "links.process.ts");
 
@@ -55,4 +54,4 @@ for (const kind of ["service", "fido"]) {
   console.log(`idle ${kind} process: ${Math.round(kilobytes / 1024)} MB`);
   await utility.end();
 }
-for (const cleanup of cleanups) await cleanup();
+await cleanUp();

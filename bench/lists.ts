@@ -9,11 +9,11 @@ import { card, grid, startWithManyHosts } from "#testing/lists.ts";
 import { STRONG_PASSWORD } from "#testing/sign-in.ts";
 import { nextFrames } from "#testing/tab-bar.ts";
 import { untilConnected } from "#testing/terminal-tabs.ts";
-import { bench, cleanUp } from "./connections/bench-host.ts";
-import { judge } from "./judge.ts";
 import { judgeCellRedraws, judgeFormsMemory } from "./lists/open-forms.ts";
 import { timeDrop, timeSave } from "./lists/record-changes.ts";
 import { compareInTurns, workOf } from "./lists/screen-work.ts";
+import { bench, cleanUp } from "./support/bench-host.ts";
+import { judge } from "./support/judge.ts";
 
 const ROUNDS = 11;
 

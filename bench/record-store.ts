@@ -9,7 +9,7 @@ import { saveManyHosts } from "#testing/many-hosts.ts";
 import { LocalCryptoSystem } from "../background-process/src/encryption/local-crypto-system.ts";
 import { SessionLogCleaner } from "../background-process/src/history/session-log-cleaner.ts";
 import { Store } from "../background-process/src/storage/store.ts";
-import { compare, judge } from "./judge.ts";
+import { compare, judge } from "./support/judge.ts";
 
 const HOST_COUNT = 20_000;
 const SMALL_COUNT = 200;

@@ -6,6 +6,7 @@ import type { GroupFields } from "#shared/records/group.ts";
 import type { Host, HostFields } from "#shared/records/host.ts";
 import { hostsFromPlain } from "#shared/records/hosts-from-plain.ts";
 import type { SshConfigFields } from "#shared/records/ssh-config.ts";
+import { judge } from "./support/judge.ts";
 
 const HOST_COUNT = 10_000;
 const GROUP_COUNT = 1_000;
@@ -90,15 +91,6 @@ function memoryOf(build: () => unknown): number {
   return built ? used : 0;
 }
 
-let hasFailed = false;
-
-function judge(what: string, value: number, against: number, limit: number): void {
-  const ratio = value / against;
-  const holds = ratio <= limit;
-  hasFailed ||= !holds;
-  console.log(`  ${holds ? "ok  " : "FAIL"} ${what}: ${ratio.toFixed(2)} (at most ${limit})`);
-}
-
 function run(title: string, plain: PlainHosts): void {
   const [cloning, building, reading] = [new Stopwatch(), new Stopwatch(), new Stopwatch()];
   for (let round = 0; round < ROUNDS; round++) {
@@ -108,16 +100,10 @@ function run(title: string, plain: PlainHosts): void {
     reading.measure(() => readAll(hosts));
     reading.measure(() => readAll(hosts));
   }
-  const [clone, build, read] = [cloning, building, reading].map(({ fastest }) => `${fastest.toFixed(1)} ms`);
-  console.log(`${title}: structuredClone ${clone}, building ${build}, reading ${read}`);
-  judge("time to build, against structuredClone", building.fastest, cloning.fastest, 0.5);
-  judge(
-    "memory, against structuredClone",
-    memoryOf(() => hostsFromPlain(plain)),
-    memoryOf(() => structuredClone(plain)),
-    2.5,
-  );
-  judge("time to read, against building", reading.fastest, building.fastest, 1);
+  judge(`${title}: time to build, against structuredClone`, [building.fastest, cloning.fastest], 0.5);
+  const [built, cloned] = [memoryOf(() => hostsFromPlain(plain)), memoryOf(() => structuredClone(plain))];
+  judge(`${title}: memory, against structuredClone`, [built / 1e6, cloned / 1e6], 2.5, "MB");
+  judge(`${title}: time to read, against building`, [reading.fastest, building.fastest], 1);
 }
 
 const groups = Array.from({ length: GROUP_COUNT }, (_, number) => plainGroup(number, GROUP_DEPTH));
@@ -129,4 +115,3 @@ run(
   "Hosts that share their groups",
   plainHosts((number) => groups[number]!),
 );
-process.exitCode = hasFailed ? 1 : 0;

@@ -4,9 +4,9 @@ import type { Page } from "playwright-core";
 import { startWithManyHosts } from "#testing/lists.ts";
 import { type Program, startProgram } from "#testing/program.ts";
 import { openSettings, openSettingsTab } from "#testing/settings.ts";
-import { bench, cleanUp, median } from "./connections/bench-host.ts";
-import { judge } from "./judge.ts";
-import { memoryOf } from "./tabs/page-memory.ts";
+import { bench, cleanUp, median } from "./support/bench-host.ts";
+import { judge } from "./support/judge.ts";
+import { memoryOf } from "./support/page-memory.ts";
 
 const OPENINGS = 7;
 const ROUNDS = 50;

@@ -11,7 +11,8 @@ import { Host } from "#shared/records/host.ts";
 import { updateEntities } from "#shared/state/entities.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
 import { startProgram } from "#testing/program.ts";
-import { Inspector } from "./inspector.ts";
+import { Inspector } from "./support/inspector.ts";
+import { judge } from "./support/judge.ts";
 
 const HOST_COUNT = 10_000;
 const ROUNDS = 20;
@@ -122,19 +123,17 @@ const heapGrowth = (await main.heapUsed()) - heapBeforeHosts;
 
 for (const task of finalTasks) await task();
 
-const report = (what: string, ratio: number, limit: number) => {
-  console.log(`${what}: ${ratio.toFixed(2)} (at most ${limit})`);
-  if (ratio > limit) process.exitCode = 1;
-};
-console.log(
-  `${(bytes.length / 1e6).toFixed(1)} MB; ${writingAndReading.toFixed(0)} ms, ${reachingAll.toFixed(0)} ms`,
-);
-report(
+judge(
   "time until three windows have it, against writing and reading it once",
-  reachingAll / writingAndReading,
+  [reachingAll, writingAndReading],
   TIME_LIMIT,
 );
-report("memory that main needs for it, against the data alone", heapGrowth / decodedBytes, MEMORY_LIMIT);
+judge(
+  "memory that main needs for it, against the data alone",
+  [heapGrowth / 1e6, decodedBytes / 1e6],
+  MEMORY_LIMIT,
+  "MB",
+);
 
 function findBackgroundProcess(programId: number): number {
   const children = readFileSync(`/proc/${programId}/task/${programId}/children`, "utf8").trim().split(" ");

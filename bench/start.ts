@@ -1,25 +1,35 @@
-// How long the program takes from its start to a window that can be used, against the browser alone opening an
-// empty one, and what it holds in memory then: node bench/start.ts
+// How long the program takes from its start to a Hosts screen with 1,000 hosts, and what it holds in memory then,
+// against the browser alone with an empty window: node bench/start.ts
 import { fork, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { findBrowser } from "#native/desktop-shell/browser/find-browser.ts";
+import { startWithManyHosts } from "#testing/lists.ts";
+import { connectToWindows } from "#testing/program.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { virtualScreen } from "#testing/virtual-screen.ts";
-import { markAsWelcomed } from "#testing/welcomed-profile.ts";
+import { bench, cleanUp } from "./support/bench-host.ts";
+import { judge } from "./support/judge.ts";
+import { memoryOfProcesses, type ProcessMemory } from "./support/process-memory.ts";
 
 const ROUNDS = 9;
-/** The most that the program may take, as a multiple of the empty window. */
-const LIMIT = 2;
+const REST_MS = 3000;
 
-const folder = mkdtempSync(join(tmpdir(), "v-"));
-markAsWelcomed(join(folder, "program"));
+interface Start {
+  duration: number;
+  memory: ProcessMemory[];
+}
+
 process.env.DISPLAY = await virtualScreen();
+const emptyProfile = temporaryFolder(bench);
+const { program: prepared } = await startWithManyHosts(bench, 1000);
+await prepared.quit();
+const { userDataPath } = prepared;
 
-async function openEmptyWindow(): Promise<number> {
+async function openEmptyWindow(): Promise<Start> {
   const loaded = Promise.withResolvers<void>();
   const server = createServer((request, response) => {
     if (request.url === "/loaded") loaded.resolve();
@@ -34,22 +44,25 @@ async function openEmptyWindow(): Promise<number> {
     "--no-first-run",
     ...(isRoot ? ["--no-sandbox", "--test-type"] : []),
     "--window-size=1280,800",
-    `--user-data-dir=${join(folder, "empty")}`,
+    `--user-data-dir=${emptyProfile}`,
     `--app=http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
   ]);
   await loaded.promise;
   const duration = performance.now() - startedAt;
+  await sleep(REST_MS);
+  const memory = memoryOfProcesses(browser.pid!, emptyProfile);
   browser.kill();
   await once(browser, "exit");
   server.close();
-  return duration;
+  return { duration, memory };
 }
 
-async function startProgram(whenReady = async (_id: number) => {}): Promise<number> {
-  const startedAt = performance.now();
-  const program = fork(join(import.meta.dirname, "../start.mjs"), [
-    `--user-data-dir=${join(folder, "program")}`,
-  ]);
+async function startProgram(): Promise<Start> {
+  const env = { ...process.env, VELLMAR_DEBUGGING_PORT: "1", DBUS_SESSION_BUS_ADDRESS: "disabled:" };
+  const startedAt = Date.now();
+  const program = fork(join(import.meta.dirname, "../start.mjs"), [`--user-data-dir=${userDataPath}`], {
+    env,
+  });
   const ended = once(program, "exit");
   await Promise.race([
     once(program, "message"),
@@ -57,56 +70,40 @@ async function startProgram(whenReady = async (_id: number) => {}): Promise<numb
       throw new Error("The program has ended.");
     }),
   ]);
-  const duration = performance.now() - startedAt;
-  await whenReady(program.pid!);
+  await sleep(REST_MS);
+  const memory = memoryOfProcesses(program.pid!, userDataPath);
+  // Only now, because a debugger slows the page down.
+  const [page] = (await connectToWindows(bench, userDataPath)).pages();
+  const shownAt = await page!.waitForFunction(() => {
+    const [mark] = performance.getEntriesByName("hosts shown");
+    return mark && performance.timeOrigin + mark.startTime;
+  });
+  const duration = (await shownAt.jsonValue())! - startedAt;
   program.kill();
   await ended;
-  return duration;
-}
-
-/** Prints each process's memory, with shared pages counted proportionally. */
-async function printMemory(programId: number): Promise<void> {
-  await new Promise((resolve) => setTimeout(resolve, 3000));
-  let sum = 0;
-  for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
-    try {
-      const command = readFileSync(`/proc/${id}/cmdline`, "utf8").replaceAll("\0", " ");
-      const parent = Number(readFileSync(`/proc/${id}/stat`, "utf8").split(") ").at(-1)!.split(" ")[1]);
-      const isOurs = [Number(id), parent].includes(programId) || command.includes(join(folder, "program"));
-      const kilobytes =
-        isOurs && /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${id}/smaps_rollup`, "utf8"))?.[1];
-      if (!kilobytes) continue;
-      sum += Number(kilobytes);
-      const kind = /--type=[\w-]+|[\w-]+\.(ts|m?js)/.exec(command)?.[0] ?? "browser";
-      console.log(`  ${String(Math.round(Number(kilobytes) / 1024)).padStart(4)} MB  ${kind}`);
-    } catch {
-      // The process has exited meanwhile.
-    }
-  }
-  console.log(`  ${String(Math.round(sum / 1024)).padStart(4)} MB  in all`);
+  return { duration, memory };
 }
 
 /** Other load on the machine can only slow a start down, so the faster rounds say more about the program. */
-const lowerQuartile = (values: number[]) => values.sort((one, other) => one - other)[values.length >> 2]!;
+const lowerQuartile = (starts: Start[]) =>
+  starts.toSorted((one, other) => one.duration - other.duration)[starts.length >> 2]!;
+const totalOf = ({ memory }: Start) => memory.reduce((sum, { megabytes }) => sum + megabytes, 0);
 
 try {
-  // The first start builds pages and caches.
+  // The first start fills the caches.
   await openEmptyWindow();
   await startProgram();
-  const empty: number[] = [];
-  const program: number[] = [];
+  const [emptyStarts, programStarts]: [Start[], Start[]] = [[], []];
   for (let round = 0; round < ROUNDS; round++) {
-    empty.push(await openEmptyWindow());
-    program.push(await startProgram());
+    emptyStarts.push(await openEmptyWindow());
+    programStarts.push(await startProgram());
   }
-  const ratio = lowerQuartile(program) / lowerQuartile(empty);
-  console.log(
-    `empty window ${lowerQuartile(empty).toFixed()} ms, program ${lowerQuartile(program).toFixed()} ms`,
-  );
-  console.log(`ratio ${ratio.toFixed(2)}, at most ${LIMIT}`);
-  console.log("idle memory:");
-  await startProgram(printMemory);
-  process.exitCode = ratio > LIMIT ? 1 : 0;
+  const [empty, program] = [lowerQuartile(emptyStarts), lowerQuartile(programStarts)];
+  judge("from the start to 1,000 hosts, against an empty window", [program.duration, empty.duration], 2);
+  judge("idle memory, against an empty window", [totalOf(program), totalOf(empty)], 2, "MB");
+  for (const { kind, megabytes } of program.memory)
+    console.log(`  ${megabytes.toFixed().padStart(4)} MB  ${kind}`);
 } finally {
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  await cleanUp();
 }
+process.exit();

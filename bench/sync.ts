@@ -3,8 +3,8 @@
 import { saveManyHosts } from "#testing/many-hosts.ts";
 import { TestDevice } from "../background-process/src/account/test-account.ts";
 import type { Store } from "../background-process/src/storage/store.ts";
-import { BenchService } from "./bench-service.ts";
-import { compare, judge } from "./judge.ts";
+import { BenchService } from "./support/bench-service.ts";
+import { compare, judge } from "./support/judge.ts";
 
 const HOST_COUNT = 20_000;
 const SMALL_COUNT = 200;

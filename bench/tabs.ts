@@ -9,11 +9,11 @@ import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { startServiceHost } from "#testing/service-host.ts";
 import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
 import { openShell } from "#testing/test-shell.ts";
-import { bench, cleanUp, median } from "./connections/bench-host.ts";
-import { judge } from "./judge.ts";
+import { bench, cleanUp, median } from "./support/bench-host.ts";
+import { judge } from "./support/judge.ts";
+import { memoryOf } from "./support/page-memory.ts";
 import { closeTabs } from "./tabs/close-tabs.ts";
 import { judgeEchoInPanes, judgePalette, judgeSplitting, judgeSwitching } from "./tabs/crowded-window.ts";
-import { memoryOf } from "./tabs/page-memory.ts";
 
 const ROUNDS = 9;
 const FEW_TABS = 10;

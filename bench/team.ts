@@ -6,8 +6,8 @@ import { presenceChannelName } from "#shared/cloud/realtime.ts";
 import { Host } from "#shared/records/host.ts";
 import { sync } from "#shared/state/sync.ts";
 import { startTeam, type Teammate } from "#testing/team.ts";
-import { BenchService } from "./bench-service.ts";
-import { compare, judge } from "./judge.ts";
+import { BenchService } from "./support/bench-service.ts";
+import { compare, judge } from "./support/judge.ts";
 
 const ROUNDS = 31;
 const EARLY_CONNECTIONS = 1000;

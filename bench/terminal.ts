@@ -4,6 +4,7 @@ import { chromium } from "playwright-core";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { serveTerminalPage } from "../ui-process/src/terminal/tests/serve-terminal-page.ts";
 import type {} from "../ui-process/src/terminal/tests/terminal-page.ts";
+import { judge } from "./support/judge.ts";
 
 const MEGABYTES = 20;
 const ROUNDS = 9;
@@ -168,15 +169,6 @@ try {
     rounds.widget
       .map((own, round): [number, number] => [own, rounds.bare[round]!])
       .toSorted((a, b) => a[0] / a[1] - b[0] / b[1])[Math.floor(ROUNDS / 2)]!;
-  const tell = (what: string, [own, bare]: [number, number], limit: { least?: number; most?: number }) => {
-    const ratio = own / bare;
-    const holds = ratio >= (limit.least ?? 0) && ratio <= (limit.most ?? Number.POSITIVE_INFINITY);
-    if (!holds) process.exitCode = 1;
-    const bound = limit.least ? `at least ${limit.least}` : `at most ${limit.most}`;
-    console.log(
-      `${holds ? "holds" : "FAILS"}  ${what}: ${ratio.toFixed(2)} (${bound}), ${own.toFixed(1)} against ${bare.toFixed(1)}`,
-    );
-  };
 
   // Alternate, so that other load on the machine slows both down equally.
   const kinds: Kind[] = ["bare", "widget"];
@@ -193,12 +185,12 @@ try {
       widget: runs.widget.map((run) => run[name] / unit),
       bare: runs.bare.map((run) => run[name] / unit),
     });
-  tell("megabytes a second", compare("bytesPerSecond", 1_000_000), { least: 0.9 });
-  tell("frames a second", compare("framesPerSecond"), { least: 0.9 });
-  tell("longest pause while drawing, in ms", compare("longestPauseMs"), { most: 2 });
-  tell("longest pause with 50,000 rows to colour, in ms", middle(pauses), { most: 2 });
+  judge("output, against the bare emulator", compare("bytesPerSecond", 1_000_000), { atLeast: 0.9 }, "MB/s");
+  judge("frames, against the bare emulator", compare("framesPerSecond"), { atLeast: 0.9 }, "a second");
+  judge("longest pause while drawing, against the bare emulator", compare("longestPauseMs"), 2);
+  judge("longest pause with 50,000 rows to colour, against the bare emulator", middle(pauses), 2);
   const [own, bare] = [await memoryOfTerminal("widget"), await memoryOfTerminal("bare")];
-  tell("megabytes of a terminal with 10,000 full rows", [own / 1e6, bare / 1e6], { most: 1.2 });
+  judge("memory with 10,000 full rows, against the bare emulator", [own / 1e6, bare / 1e6], 1.2, "MB");
 } finally {
   await browser.close();
   await served.close();

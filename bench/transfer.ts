@@ -14,8 +14,8 @@ import {
   copyRelatedEntities,
   transferEntities,
 } from "../background-process/src/vaults/transfer/transfer-entities.ts";
-import { bench, cleanUp } from "./connections/bench-host.ts";
-import { compare, judge } from "./judge.ts";
+import { bench, cleanUp } from "./support/bench-host.ts";
+import { compare, judge } from "./support/judge.ts";
 
 /** A new store with a group, and the work of saving so many hosts in it. */
 async function makeStore(hostCount: number) {

@@ -7,9 +7,9 @@ import { requestInPage } from "#testing/request-in-page.ts";
 import { button, enterMailedCode, field, STRONG_PASSWORD, startNewcomer } from "#testing/sign-in.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestCloud } from "../background-process/src/api/test-cloud.ts";
-import { bench, cleanUp, median } from "./connections/bench-host.ts";
-import { judge } from "./judge.ts";
-import { memoryOf } from "./tabs/page-memory.ts";
+import { bench, cleanUp, median } from "./support/bench-host.ts";
+import { judge } from "./support/judge.ts";
+import { memoryOf } from "./support/page-memory.ts";
 
 const STARTS = 5;
 const DIALOGS = 30;

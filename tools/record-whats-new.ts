@@ -11,7 +11,7 @@ import { startProgram } from "#testing/program.ts";
 import { makeSshKey } from "#testing/sshd.ts";
 import { openShells, tabOf } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { cleanUp, bench as run } from "../bench/connections/bench-host.ts";
+import { cleanUp, bench as run } from "../bench/support/bench-host.ts";
 
 const LARGEST_VIDEO_BYTES = 400 * 1024;
 const media = join(import.meta.dirname, "../ui-process/src/messages/whats-new/media");

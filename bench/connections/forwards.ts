@@ -4,7 +4,8 @@ import type { PortForwarding, PortForwardingHandle } from "#shared/connecting/se
 import type { OutOfProcessServiceClient } from "#shared/service-protocol/service-client.ts";
 import { freePort } from "#testing/free-port.ts";
 import { isPortOpen } from "#testing/port-forwarding.ts";
-import { type BenchHost, bench, destination, median, memoryOf } from "./bench-host.ts";
+import { type BenchHost, bench, destination, median, memoryOf } from "../support/bench-host.ts";
+import { judge } from "../support/judge.ts";
 
 const MEGABYTES = 300;
 const ROUNDS = 3;
@@ -57,28 +58,27 @@ async function judgeType(
       own!.push(await timeOf(() => work(ours)));
       other!.push(await timeOf(() => work(theirs)));
     }
-    return [median(own!), median(other!)] as const;
+    return [median(own!), median(other!)] as [number, number];
   };
 
-  console.log(`${type} forward, against ssh ${flags[type]}`);
+  const rival = `ssh ${flags[type]}`;
   await fetchMany(ours, SHORT_CONNECTIONS);
   const before = memoryOf(host.process.pid!).rss;
-  const [own, other] = await compare((route) => fetchMany(route, SHORT_CONNECTIONS));
-  console.log(
-    `  ${SHORT_CONNECTIONS} short connections: ${own.toFixed()} ms, ssh ${other.toFixed()} ms, ratio ${(own / other).toFixed(2)} (at most 1.5)`,
-  );
+  const times = await compare((route) => fetchMany(route, SHORT_CONNECTIONS));
+  judge(`${SHORT_CONNECTIONS} short connections, against ${rival}`, times, 1.5);
 
   await fetchMany(ours, MANY_CONNECTIONS - (ROUNDS + 1) * SHORT_CONNECTIONS);
   const after = memoryOf(host.process.pid!).rss;
-  console.log(
-    `  memory after ${MANY_CONNECTIONS}: ${after.toFixed()} MB, after ${SHORT_CONNECTIONS} ${before.toFixed()} MB, ratio ${(after / before).toFixed(2)} (at most 1.2)`,
+  judge(
+    `${type} forward: memory after ${MANY_CONNECTIONS}, against ${SHORT_CONNECTIONS}`,
+    [after, before],
+    1.2,
+    "MB",
   );
 
   const [ownLarge, otherLarge] = await compare((route) => fetchOne(route, "all", MEGABYTES * 1024 * 1024));
-  const speed = (ms: number) => `${((MEGABYTES * 1000) / ms).toFixed()} MB/s`;
-  console.log(
-    `  download: ${speed(ownLarge)}, ssh ${speed(otherLarge)}, ratio ${(otherLarge / ownLarge).toFixed(2)} (at least 0.8)`,
-  );
+  const speed = (ms: number) => (MEGABYTES * 1000) / ms;
+  judge(`a download, against ${rival}`, [speed(ownLarge), speed(otherLarge)], { atLeast: 0.8 }, "MB/s");
   ssh.kill();
   forward.close();
 }

@@ -5,7 +5,8 @@ import { join } from "node:path";
 import type { OutOfProcessServiceClient } from "#shared/service-protocol/service-client.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell } from "#testing/test-shell.ts";
-import { type BenchHost, bench, destination, median, memoryOf } from "./bench-host.ts";
+import { type BenchHost, bench, destination, median, memoryOf } from "../support/bench-host.ts";
+import { judge } from "../support/judge.ts";
 
 const OUTPUT_MEGABYTES = 60;
 const ROUNDS = 5;
@@ -51,9 +52,7 @@ export async function judgeShellOutput({ connect, openSsh }: BenchHost, client: 
     theirs.push(bytes / (performance.now() - start));
   }
   const [own, other] = [median(ours) / 1000, median(theirs) / 1000];
-  console.log(
-    `shell output: ${own.toFixed(1)} MB/s, ssh ${other.toFixed(1)} MB/s, ratio ${(own / other).toFixed(2)} (at least 0.33)`,
-  );
+  judge("a shell's output, against ssh", [own, other], { atLeast: 0.33 }, "MB/s");
 }
 
 /** How long a typed key takes to appear. */
@@ -85,9 +84,7 @@ export async function judgeEcho({ connect, openSsh }: BenchHost, client: OutOfPr
   ssh.kill();
   await shell.done;
   const [own, other] = [median(ours), median(theirs)];
-  console.log(
-    `echo of a key: ${own.toFixed(2)} ms, ssh ${other.toFixed(2)} ms, difference ${(own - other).toFixed(2)} ms (at most 1)`,
-  );
+  judge("the echo of a key, against that of ssh plus 1 ms", [own, other + 1], 1);
 }
 
 /** Measures the memory of many open shells. Pages that processes share are counted once. */

@@ -9,8 +9,8 @@ import { startServiceHost } from "#testing/service-host.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { answering, run } from "../../utilities-process/service-process/files/test-files.ts";
-import { type BenchHost, bench, destination } from "../connections/bench-host.ts";
-import { compare, judge } from "../judge.ts";
+import { type BenchHost, bench, destination } from "../support/bench-host.ts";
+import { compare, judge } from "../support/judge.ts";
 
 export const FAR_DELAY_MS = 10;
 const MEGABYTE = 1_000_000;

@@ -11,8 +11,8 @@ import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { untilTerminalHasFocus } from "#testing/terminal-tabs.ts";
 import { startOnSftpScreen } from "../../ui-process/src/sftp/test-screen.ts";
-import { type BenchHost, bench, median } from "../connections/bench-host.ts";
-import { compare, judge } from "../judge.ts";
+import { type BenchHost, bench, median } from "../support/bench-host.ts";
+import { compare, judge } from "../support/judge.ts";
 import { timeKeys } from "../tabs/crowded-window.ts";
 import { FAR_DELAY_MS, runSftp } from "./copies.ts";
 

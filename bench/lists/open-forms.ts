@@ -2,8 +2,8 @@ import type { Page } from "playwright-core";
 import { field, panel } from "#testing/forms.ts";
 import { card, grid } from "#testing/lists.ts";
 import { nextFrames } from "#testing/tab-bar.ts";
-import { judge } from "../judge.ts";
-import { memoryOf } from "../tabs/page-memory.ts";
+import { judge } from "../support/judge.ts";
+import { memoryOf } from "../support/page-memory.ts";
 
 const FEW_FORMS = 20;
 const MANY_FORMS = 200;

@@ -5,10 +5,10 @@ import type { HostFields } from "#shared/records/host.ts";
 import { openHosts } from "#testing/connection-flow.ts";
 import { openSavedWorkspace } from "#testing/saved-host.ts";
 import { paneOf, renameTab, splitWith, tabOf, untilFocused, untilTabsAre } from "#testing/tab-bar.ts";
-import { median } from "../connections/bench-host.ts";
-import { judge } from "../judge.ts";
+import { median } from "../support/bench-host.ts";
+import { judge } from "../support/judge.ts";
+import { memoryOf } from "../support/page-memory.ts";
 import { closeTabs } from "./close-tabs.ts";
-import { memoryOf } from "./page-memory.ts";
 
 const KEY_COUNT = 41;
 

@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { useSelector, useStore } from "react-redux";
 import type { Host } from "#shared/records/host.ts";
 import { isAuthorizedSelector } from "#shared/state/authorized.ts";
@@ -51,6 +51,9 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
   const { menu, openMenu, menuProps } = useEntitiesMenu<HostOrGroup>("Hosts", onScreen);
   const { slider, gridProps, edit, editFirstHost, isOpenedFromEmptyScreen } = useHostsPanel();
   const { isSliderOpened } = slider;
+  const hasHosts = hosts.length > 0;
+  // The end of the program's start, for the browser's profiler and the start benchmark.
+  useEffect(() => void (hasHosts && performance.mark("hosts shown")), [hasHosts]);
 
   const search = (text: string) => onFiltersChanged({ search: text });
   const { searchRef, firstHostRef, focusSearch } = useActionField({

@@ -4,10 +4,10 @@ import { join } from "node:path";
 import type { TestContext } from "node:test";
 import type { CloudMail, CloudServiceMessage } from "#shared/cloud/service-process.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { Mailbox } from "../cloud-service/mail/mailbox.ts";
+import { Mailbox } from "../../cloud-service/mail/mailbox.ts";
 import { Inspector } from "./inspector.ts";
 
-const script = join(import.meta.dirname, "../cloud-service/main.ts");
+const script = join(import.meta.dirname, "../../cloud-service/main.ts");
 
 /** The cloud service in a process of its own, whose memory can be measured. */
 export class BenchService {
