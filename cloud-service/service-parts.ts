@@ -7,6 +7,7 @@ import { SecondFactor } from "./accounts/second-factor.ts";
 import { Sessions } from "./accounts/sessions.ts";
 import { openDatabaseIn } from "./database.ts";
 import { Enterprises } from "./enterprises/enterprises.ts";
+import { Keylooms } from "./keyloom/keylooms.ts";
 import { Mailbox } from "./mail/mailbox.ts";
 import { MailedCodes } from "./mail/mailed-codes.ts";
 import { MailedLinks } from "./mail/mailed-links.ts";
@@ -63,6 +64,7 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
     invitations: new Invitations({ database, accounts, rights, teams, notices, mailbox, links }),
     vaults,
     participants,
+    keylooms: new Keylooms(database, notices),
     enterprises: new Enterprises({ database, rights, teams, vaults, mailbox }),
     notices,
     realtimeTokens: new RealtimeTokens(sessions),

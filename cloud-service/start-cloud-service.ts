@@ -5,6 +5,7 @@ import type { ServiceMessage } from "#shared/cloud/messages.ts";
 import type { CloudMail as Mail } from "#shared/cloud/service-process.ts";
 import { ACCOUNT_SITE_PATH } from "#shared/cloud/sign-on.ts";
 import type { Account } from "./accounts/accounts.ts";
+import { KEYLOOM_PATH, servePublicProfile } from "./keyloom/public-profile.ts";
 import { MAIL_PATH, serveMailPage } from "./mail/mail-pages.ts";
 import { RealtimeServer } from "./realtime/realtime-server.ts";
 import { frontDoor } from "./server/front-door.ts";
@@ -75,6 +76,8 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
           return serveInvitationPage(invitations, request, response);
         if (url.pathname.startsWith(TEAM_LINK_PATH)) return serveTeamLinkPage(invitations, request, response);
         if (url.pathname === HOST_SHARING_PAGE_PATH) return sendPage(response, 200, hostSharingPage);
+        if (`${url.pathname}/`.startsWith(`${KEYLOOM_PATH}/`))
+          return servePublicProfile(parts, request, response, url);
         if (url.pathname.startsWith(MANAGEMENT_PATH)) return serveManagementPage(parts, request, response);
         return (url.pathname.startsWith(`${ACCOUNT_SITE_PATH}/`) ? serveAccountSite : answer)(
           request,

@@ -24,6 +24,8 @@ export const endpoints = {
   signalling: address("VELLMAR_SIGNALLING_URL", cloudService),
   /** Where users manage their account and sign in by other services. Empty where it lies under the cloud service. */
   accountSite: address("VELLMAR_ACCOUNT_SITE", ""),
+  /** The base address of public Keyloom profiles, for the cloud service. Empty where it lies under the service's own. */
+  keyloomSite: address("VELLMAR_KEYLOOM_SITE", ""),
   /** Without an address, there are no help pages, no terms and no mobile app. */
   productSite: address("VELLMAR_PRODUCT_SITE", ""),
   /** The page that runs a captcha in a frame of the window. */

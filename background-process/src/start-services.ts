@@ -31,6 +31,7 @@ import { serveHostRequests } from "./hosts/host-requests.ts";
 import { serveBiometricKeys } from "./keychain/biometric-keys.ts";
 import { serveKeychainRemoval } from "./keychain/keychain-removal.ts";
 import { serveKeychainRequests } from "./keychain/keychain-requests.ts";
+import { watchKeyloom } from "./keyloom/watch-keyloom.ts";
 import { serveKnownHostRequests } from "./known-hosts/known-host-requests.ts";
 import { serveLocalTerminalRequests } from "./local-terminal/local-terminal-requests.ts";
 import { watchFullScreenMessages } from "./messages/full-screen-messages.ts";
@@ -102,6 +103,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
     serveVaultChanges,
   ])
     runner.run(keepRunning(serve), facade);
+  runner.run(keepRunning(watchKeyloom), facade, sepKeys);
   // Neither analytics nor experiments have a service: events are discarded, and the user is in no experiment.
   const { dispatch } = store;
   const experiments = { dispatch, getDeviceToken, getStoredExperiments, setStoredExperiments };

@@ -1,4 +1,5 @@
 import type { AccountRecord } from "#shared/cloud/records.ts";
+import { keyloomSiteOf } from "../keyloom/public-profile.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import type { Membership } from "../teams/rights.ts";
 import type { Account } from "./accounts.ts";
@@ -10,7 +11,12 @@ export function describeAccount(parts: ServiceParts, account: Account): AccountR
   const described = parts.accounts.describe(account);
   const authorized_features = { ...described.authorized_features, shell_assist: parts.shellAssist.hasModel };
   return {
-    account: { ...described, authorized_features, team: membership !== undefined },
+    account: {
+      ...described,
+      authorized_features,
+      team: membership !== undefined,
+      keyloom_site: keyloomSiteOf(parts),
+    },
     team: membership ? describeTeam(parts, membership) : null,
     hasAccessToSharedData: membership?.hasAccess ?? false,
     enterprise: enterprise ? { id: enterprise.id, name: enterprise.name } : null,

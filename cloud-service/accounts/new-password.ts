@@ -21,7 +21,7 @@ interface NewPassword {
  * device's new token.
  */
 export function setPassword(
-  { database, accounts, sessions, passwords, records, rights }: ServiceParts,
+  { database, accounts, sessions, passwords, records, rights, keylooms }: ServiceParts,
   { account, deviceId }: Session,
   { srp_salt, verifier, salts, personal_keyset, objects = [] }: NewPassword,
 ): string {
@@ -35,7 +35,9 @@ export function setPassword(
     records.replace(account.id, objects);
     passwords.forgetWrongTries(account);
     sessions.endAll(account);
-    return sessions.renew(deviceId);
+    const token = sessions.renew(deviceId);
+    if (!keyset) keylooms.dropSealedKeys(account);
+    return token;
   });
 }
 

@@ -43,6 +43,7 @@ export function signIn(
   passwords.forgetWrongTries(account);
   if (ticket) tickets.redeem(ticket, account);
   const token = sessions.start(account, device);
+  parts.keylooms.noteSignIn(account);
   return { credentials: { token, ...describeKeys(account) }, bulk_account: describeAccount(parts, account) };
 }
 

@@ -2,13 +2,14 @@ import { USER_ALREADY_EXISTS } from "#shared/cloud/gateway.ts";
 import { type AnswerOf, type BodyOf, MISSING_FIELD, type OperationName } from "#shared/cloud/operations.ts";
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { describeAccount } from "../accounts/account-record.ts";
-import { drawSalts, drawSrpSpecs, timeText } from "../accounts/accounts.ts";
+import { type Account, drawSalts, drawSrpSpecs, timeText } from "../accounts/accounts.ts";
 import { setPassword, specsOfHash } from "../accounts/new-password.ts";
 import { WRONG_PASSWORD } from "../accounts/passwords.ts";
 import { signPortalToken } from "../accounts/portal-token.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { describeKeys, identify, signIn } from "../accounts/sign-in.ts";
 import { makeEnterpriseHandlers } from "../enterprises/enterprise-handlers.ts";
+import { makeKeyloomHandlers } from "../keyloom/keyloom-handlers.ts";
 import { makeRealtimeHandlers } from "../realtime/realtime-handlers.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import { SIGN_ON_EXPIRED } from "../sign-on/tickets.ts";
@@ -32,6 +33,11 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     passwords.requireSecurityToken(account, securityToken);
     secondFactor.requireCode(account, oneTimeCode);
   };
+  const logOut = (account: Account, deviceId: number) =>
+    database.transaction(() => {
+      sessions.end(deviceId);
+      parts.keylooms.noteLogOut(account, deviceId);
+    });
   const refuseTakenEmail = (email: string) => {
     if (accounts.find(email)) throw Refused.field("email", USER_ALREADY_EXISTS);
   };
@@ -39,6 +45,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
   return {
     ...makeTeamHandlers(parts),
     ...makeEnterpriseHandlers(parts),
+    ...makeKeyloomHandlers(parts),
     ...makeRealtimeHandlers(parts),
 
     bulkAccount: (_, { account }) => describeAccount(parts, account),
@@ -111,7 +118,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       if (!(await passwords.isHashRight(account, password))) throw new Refused(401, WRONG_PASSWORD);
       return signIn(parts, accounts.get(account.id), device, authy_token, ticket);
     },
-    logout: (_, { deviceId }) => sessions.end(deviceId),
+    logout: (_, { account, deviceId }) => logOut(account, deviceId),
     async getSecurityToken({ password }, { account }) {
       if (!(await passwords.isHashRight(account, password))) throw new Refused(401, "Wrong password.");
       return { token: passwords.issueSecurityToken(account) };
@@ -199,7 +206,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     getDevices: (_, session) => sessions.listDevices(session).filter(({ is_signed_in }) => is_signed_in),
     updateDevice: (body, { deviceId }) => sessions.update(deviceId, body),
     logoutDevice({ id }, { account }) {
-      if (sessions.isOf(account, id)) sessions.end(id);
+      if (sessions.isOf(account, id)) logOut(account, id);
     },
     // Every client of this service supports the newer encryption.
     getStaleEncryptionDevices: () => ({ objects: [] }),

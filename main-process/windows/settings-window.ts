@@ -1,4 +1,5 @@
-import { select, takeEvery } from "typed-redux-saga";
+import { put, select, take, takeEvery, takeLatest } from "typed-redux-saga";
+import { openKeyloomFromDeepLink } from "#shared/actions/deep-links.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { isAuthorizedSelector } from "#shared/state/authorized.ts";
 import { navigateSettings, openSettingsWindow } from "#shared/state/navigation.ts";
@@ -30,6 +31,11 @@ export function* watchSettingsWindow(app: MainApplication): Workflow {
       if (payload) app.store.dispatch(navigateSettings(payload));
     }
     app.store.dispatch(setSettingsOpenState(true));
+  });
+  yield* takeLatest(openKeyloomFromDeepLink, function* () {
+    // The link may have started the program.
+    while (!(yield* select(isAuthorizedSelector))) yield* take("*");
+    yield* put(openSettingsWindow("/keyloom"));
   });
 }
 

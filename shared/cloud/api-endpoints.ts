@@ -74,6 +74,11 @@ export const ApiEndpoints = {
   membersVaults: "/api/v4/team/vault/members/",
   rejectAccess: `${vaultsPath}reject-access/`,
 
+  // Keyloom
+  keyloom: "/api/v4/keyloom/",
+  keyloomPasskeys: "/api/v4/keyloom/passkeys/",
+  vaultKeyloomProfiles: (vaultId: Id) => `${vaultsPath}${encodeURIComponent(vaultId)}/keyloom/`,
+
   // Realtime and terminal sharing
   centrifugoToken: "/api/v3/auth/device/centrifugo/token/",
   centrifugoPrivateSubscriptionToken: "/api/v3/auth/device/centrifugo/subscribe/token/",

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { ApiEndpoints } from "./api-endpoints.ts";
 import * as enterprise from "./enterprise.ts";
+import * as keyloom from "./keyloom.ts";
 import { messageList, surveyAnswer } from "./messages.ts";
 import { channelName } from "./realtime.ts";
 import {
@@ -332,6 +333,26 @@ export const operations = {
     ApiEndpoints.personalVault,
     z.object({ session_logs_settings: team.logSettingChange }),
     team.vaultList,
+  ),
+
+  /** Answers 204 for a user without an identity. */
+  getKeyloom: operation("GET", ApiEndpoints.keyloom, nothing, keyloom.identity.optional()),
+  createKeyloom: operation("POST", ApiEndpoints.keyloom, keyloom.newIdentity, keyloom.identity),
+  updateKeyloom: operation("PUT", ApiEndpoints.keyloom, keyloom.identityChange, keyloom.identity),
+  deleteKeyloom: operation("DELETE", ApiEndpoints.keyloom, z.object({ security_token: z.string() }), nothing),
+  uploadKeyloomPasskeys: operation("PUT", ApiEndpoints.keyloomPasskeys, keyloom.deviceKeys, keyloom.identity),
+  updateKeyloomPasskeys: operation(
+    "POST",
+    ApiEndpoints.keyloomPasskeys,
+    keyloom.passkeysChange,
+    keyloom.identity,
+  ),
+  getVaultKeyloomProfiles: operation(
+    "GET",
+    ApiEndpoints.vaultKeyloomProfiles,
+    team.byId,
+    z.array(keyloom.memberProfile),
+    { isQuiet: true },
   ),
 
   getRealtimeToken: operation("POST", ApiEndpoints.centrifugoToken, nothing, realtimeToken, {

@@ -7,7 +7,7 @@ import { serverId } from "./records.ts";
 export const MAX_FRAME_BYTES = 256 * 1024;
 
 /** What has changed, and nothing else: the device asks for the news the usual way. */
-export const noticeKinds = ["records", "account"] as const;
+export const noticeKinds = ["records", "account", "keyloom"] as const;
 export type NoticeKind = (typeof noticeKinds)[number];
 
 /** Carries messages that are sealed with the key of the team's default vault. */

@@ -46,6 +46,11 @@ export const accountRecord = z.looseObject({
     feature_toggles: z.looseObject({ encryption_schema: z.enum(["v3", "v5"]).optional() }).nullish(),
     authorized_features: z.record(z.string(), z.unknown()).nullish(),
     has_sso: z.boolean().optional(),
+    /** The base address of public Keyloom profiles. */
+    keyloom_site: z
+      .url({ protocol: /^https?$/ })
+      .optional()
+      .catch(undefined),
   }),
   team: z
     .looseObject({

@@ -53,3 +53,8 @@ export function parsePasskeyToPasskeyMeta(passkey: PasskeyRecord): PasskeyTypeMe
   const type = passkeyTypeFromRawType(String(passkey.public_key).split(" ")[0] ?? "");
   return type && keyloomPasskeyTypes[type];
 }
+
+export const withPasskeyMeta = <Passkey extends PasskeyRecord>(passkey: Passkey) => ({
+  passkey,
+  meta: parsePasskeyToPasskeyMeta(passkey),
+});

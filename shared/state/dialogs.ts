@@ -31,6 +31,9 @@ export type DialogsState = [requestId: string, entry: DialogEntry][];
 /** The name for a dialog that a window renders itself, so that no other code renders it. */
 export const PROMISED_DIALOG = "promisify";
 
+/** The welcome flow and the ways to sign in. A dialog that opens by itself waits until they have closed. */
+export const signInDialogs = [PROMISED_DIALOG, "SignInScreen", "CreateAccountDialog", "FreeFeatures"];
+
 export const dialogs = createReducer<DialogsState>([], (builder) =>
   builder
     .addCase(handleShowDialog, (state, { payload: { dialogData, requestMeta } }) => {
@@ -87,6 +90,9 @@ export const dialogsSelector = (state: RootState): DialogsState => state.dialogs
 
 export const dialogsByNameSelector = (state: RootState, name: string): DialogEntry[] =>
   entriesOfName(state.dialogs, name);
+
+export const hasDialogOfNameSelector = (state: RootState, names: readonly string[]): boolean =>
+  state.dialogs.some(([, { name }]) => names.includes(name));
 
 /** What a window shows: its own dialogs, and those that all windows show. */
 export const windowDialogsSelector = createSelector(

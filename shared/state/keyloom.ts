@@ -1,17 +1,27 @@
-import { createReducer } from "@reduxjs/toolkit";
+import { createReducer, createSelector, isAnyOf } from "@reduxjs/toolkit";
+import { logout } from "../actions/account.ts";
 import { createAction } from "../actions/create-action.ts";
+import { regenerateKeyloomPasskeys, removeKeyloomSecurityKeyBoundPasskey } from "../actions/keyloom.ts";
 import type { KeyloomConnectionData } from "../connecting/keyloom-contexts.ts";
+import { type KeyloomCombinedData, noKeyloomData } from "../records/keyloom-data.ts";
+import { fallbackDefaultKeyloomPasskeysType, withPasskeyMeta } from "../records/passkey-types.ts";
 import type { RootState } from "./root-reducer.ts";
 
-/** The user's identity in the identity service. */
-export interface KeyloomData {
-  isSetupCompleted: boolean;
-  defaultPasskeyType: string | null;
+export interface KeyloomState extends KeyloomCombinedData {
+  /** How the making of this device's passkeys goes. While it is set, it is the state of this device's row. */
+  generation?: "generating" | "generated" | "failed" | undefined;
+  /** The security keys that are being removed, by the id of the request. */
+  removals: Record<string, number>;
+  wizardID: string;
+  deviceHadPasskeysBeforeUpload: boolean;
 }
 
-export const storeKeyloomData = createAction<{ data: KeyloomData }>("STORE_KEYLOOM_DATA");
+export const storeKeyloomData = createAction<KeyloomCombinedData>("STORE_KEYLOOM_DATA");
+/** This device's row has said "Done" for long enough. */
+export const keyloomGenerationShown = createAction("KEYLOOM_GENERATION_SHOWN");
 
-/** Analytics events of its settings page, to which the background process adds what it knows of the identity. */
+// Each of these three begins a run of a wizard or a visit of the settings page.
+export const keyloomDeviceSetupOffered = createAction<{ wizardID: string }>("KEYLOOM_DEVICE_SETUP_OFFERED");
 export const sendKeyloomDetailsScreenOpened = createAction<{ wizardID: string }>(
   "SEND_KEYLOOM_DETAILS_SCREEN_OPENED",
 );
@@ -20,17 +30,65 @@ export const sendSetupKeyloomWizardPresented = createAction<{
   setupKeyloomSource: string;
 }>("SEND_SETUP_KEYLOOM_WIZARD_PRESENTED");
 
-const initialState = { data: { isSetupCompleted: false, defaultPasskeyType: null } as KeyloomData };
+const initialState: KeyloomState = {
+  ...noKeyloomData,
+  removals: {},
+  wizardID: "",
+  deviceHadPasskeysBeforeUpload: false,
+};
+
+const removal = removeKeyloomSecurityKeyBoundPasskey;
 
 export const keyloom = createReducer(initialState, (builder) =>
-  builder.addCase(storeKeyloomData, (state, { payload }) => {
-    state.data = payload.data;
-  }),
+  builder
+    .addCase(storeKeyloomData, (state, { payload }) => ({
+      ...state,
+      ...payload,
+      data: payload.data,
+      generation: payload.data && state.generation,
+    }))
+    .addCase(regenerateKeyloomPasskeys.request, (state) => {
+      state.generation = "generating";
+      state.deviceHadPasskeysBeforeUpload = state.localDeviceBoundPasskeys.length > 0;
+    })
+    .addCase(regenerateKeyloomPasskeys.success, (state) => {
+      state.generation = state.data && "generated";
+    })
+    .addCase(regenerateKeyloomPasskeys.failure, (state) => {
+      state.generation = state.data && "failed";
+    })
+    .addCase(keyloomGenerationShown, (state) => {
+      if (state.generation === "generated") state.generation = undefined;
+    })
+    .addCase(removal.request, (state, { payload, meta }) => {
+      state.removals[meta.requestId] = payload.id;
+    })
+    .addCase(logout.success, () => initialState)
+    .addMatcher(isAnyOf(removal.success, removal.failure), (state, { meta }) => {
+      delete state.removals[meta.requestId];
+    })
+    .addMatcher(
+      isAnyOf(keyloomDeviceSetupOffered, sendKeyloomDetailsScreenOpened, sendSetupKeyloomWizardPresented),
+      (state, { payload }) => {
+        state.wizardID = payload.wizardID;
+      },
+    ),
 );
 
 export const keyloomDataSelector = (state: RootState) => state.keyloom.data;
+export const keyloomUsernameSelector = (state: RootState): string => state.keyloom.data?.username ?? "";
+export const keyloomHasSkPasskeysEnabledSelector = (state: RootState): boolean =>
+  state.keyloom.data?.skPasskeysEnabled ?? false;
+export const keyloomDefaultPasskeysTypeSelector = (state: RootState) =>
+  state.keyloom.data?.defaultPasskeyType ?? fallbackDefaultKeyloomPasskeysType;
 
-/** What connections log in with instead of passwords and keys; nothing until this device has an identity. */
-export const keyloomConnectionDataSelector = (_state: RootState): KeyloomConnectionData | null => null;
-export const keyloomUsernameSelector = (state: RootState): string =>
-  keyloomConnectionDataSelector(state)?.username ?? "";
+/** What connections log in with instead of passwords and keys; nothing until there is an identity. */
+export const keyloomConnectionDataSelector = createSelector(
+  (state: RootState) => state.keyloom,
+  ({ data, localDeviceBoundPasskeys, securityPasskeys }): KeyloomConnectionData | null => {
+    if (!data) return null;
+    const { username, defaultPasskeyType, skPasskeysEnabled } = data;
+    const localPasskeys = localDeviceBoundPasskeys.map(withPasskeyMeta);
+    return { localPasskeys, securityPasskeys, username, defaultPasskeyType, skPasskeysEnabled };
+  },
+);

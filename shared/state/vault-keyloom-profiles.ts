@@ -1,25 +1,26 @@
 import { createReducer, createSelector } from "@reduxjs/toolkit";
 import { logout } from "../actions/account.ts";
 import { createRequest } from "../actions/create-request.ts";
+import type { MemberKeyloomProfile } from "../cloud/keyloom.ts";
+import type { PasskeyTypeName } from "../records/passkey-types.ts";
 import { extractVisibleVaultMembers } from "../vaults/vault-record.ts";
 import type { RootState } from "./root-reducer.ts";
 import { selectVaultWithMembersMap } from "./vaults.ts";
 
 type PublicKeys = { public_key: string }[];
-
-export interface MemberKeyloomProfile {
-  user_id: number;
-  /** Null for a member without a Keyloom identity. */
-  keyloom_id: { username: string; device_bound_keys: PublicKeys; security_key_bound_keys: PublicKeys } | null;
-}
+type VaultProfiles = [vaultId: number, profiles: MemberKeyloomProfile[]];
 
 /** Each profile has the ids of the vaults whose lists named its member. */
 type Profiles = (MemberKeyloomProfile & { vaultIds: number[] })[];
 
-export const fetchVaultKeyloomProfiles = createRequest<
-  { vaultId: number },
-  [vaultId: number, profiles: MemberKeyloomProfile[]]
->("FETCH_VAULT_KEYLOOM_PROFILES");
+export const fetchVaultKeyloomProfiles = createRequest<{ vaultId: number }, VaultProfiles>(
+  "FETCH_VAULT_KEYLOOM_PROFILES",
+);
+/** `data` lacks the vaults whose profiles could not be fetched. */
+export const syncVaultsKeyloomProfiles = createRequest<
+  { vaults: { id: number }[] },
+  { vaults: { id: number }[]; data: VaultProfiles[] }
+>("SYNC_VAULTS_KEYLOOM_PROFILES");
 
 function updateVaultProfiles(held: Profiles, vaultId: number, listed: MemberKeyloomProfile[]): Profiles {
   const byUser = new Map(
@@ -42,6 +43,13 @@ export const vaultKeyloomProfiles = createReducer(initialState, (builder) =>
   builder
     .addCase(fetchVaultKeyloomProfiles.success, (state, { payload }) => {
       state.profiles = updateVaultProfiles(state.profiles, ...payload);
+    })
+    .addCase(syncVaultsKeyloomProfiles.success, (state, { payload: { vaults, data } }) => {
+      for (const pair of data) state.profiles = updateVaultProfiles(state.profiles, ...pair);
+      const named = new Set(state.profiles.flatMap(({ vaultIds }) => vaultIds));
+      for (const stale of named.difference(new Set(vaults.map(({ id }) => id)))) {
+        state.profiles = updateVaultProfiles(state.profiles, stale, []);
+      }
     })
     .addCase(logout.success, () => initialState),
 );
@@ -80,8 +88,8 @@ export const selectVaultKeyloomPasskeys = createSelector(identitiesSelector, (id
 /** The base address of public profiles, as the account record names it. */
 export const keyloomSiteSelector = (state: RootState) => String(state.user.account.keyloom_site ?? "");
 
-export const getKeyloomProfileLink = (site: string, username: string) =>
-  `${site}/${encodeURIComponent(username)}`;
+export const getKeyloomProfileLink = (site: string, username: string, type?: PasskeyTypeName) =>
+  `${site}/${encodeURIComponent(username)}${type ? `/${type}` : ""}`;
 
 /** The links to the public profiles of a vault's members. */
 export const selectVaultKeyloomIDs = createSelector(

@@ -19,6 +19,9 @@ import { CredentialsStorage } from "../encryption/credentials-storage.ts";
 import { KeyManager } from "../encryption/key-manager.ts";
 import type { EncryptionSchema } from "../encryption/sync-cryptor.ts";
 import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
+import { releaseHardwareKeys } from "../keyloom/hardware-passkeys.ts";
+import { KeyloomRepository } from "../keyloom/keyloom-repository.ts";
+import type { Database } from "../storage/database/database.ts";
 import type { SettingsCollection, UserSettings } from "../storage/settings-collection.ts";
 import { Store } from "../storage/store.ts";
 import type { StoreParts } from "../storage/store-parts.ts";
@@ -83,7 +86,12 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     const { credentialsStorage } = this;
     this.syncKeyManager = new KeyManager(api, credentialsStorage, dispatch);
     const makeSyncApiService = (store: Store<SyncApiService>) => new SyncApiService(store as Store);
-    this.store = new Store({ ...storeParts, makeSyncApiService }, new SessionLogCleaner(sessionLogsPath));
+    const makeKeyloomRepository = (database: Database) =>
+      new KeyloomRepository(database, (passkeys) => releaseHardwareKeys(passkeys, this.sepKeys));
+    this.store = new Store(
+      { ...storeParts, makeSyncApiService, makeKeyloomRepository },
+      new SessionLogCleaner(sessionLogsPath),
+    );
     this.synchronization = new SyncService(api, settings, this.store, this.syncKeyManager);
     const keyManager = this.syncKeyManager;
     const { databaseMetadataRepository: metadata } = this.store;

@@ -7,6 +7,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
 import { updateEntities } from "#shared/state/entities.ts";
 import { initInAppMessages } from "#shared/state/in-app-messages.ts";
+import { storeKeyloomData } from "#shared/state/keyloom.ts";
 import { hydrateMultiKey } from "#shared/state/multi-key.ts";
 import { initPresenceEffect } from "#shared/state/presence.ts";
 import { takeAllRecords } from "../records/record-lists.ts";
@@ -36,6 +37,7 @@ export function* refreshStoreFromDatabase({ store }: ApiFacade): Workflow {
     yield* put(updateEntities({ historyCommands: store.historyCommandRepository.list() }));
     const [keyPair = null] = yield* call(() => store.personalDeviceKeyPairRepository.getAll());
     yield* put(hydrateMultiKey(keyPair));
+    yield* put(storeKeyloomData(store.keyloomRepository!.getCombinedData()));
   } catch (error) {
     logger.exception("Updating the entries of the state has failed", error);
     throw error;

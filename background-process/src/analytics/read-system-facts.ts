@@ -25,6 +25,6 @@ export function readSystemFacts(store: Store, state: RootState): SystemFacts {
     },
     isSignedIn: isUserAuthorizedSelector(state),
     vaults: vaultsSelector(state),
-    isKeyloomSetUpCompleted: state.keyloom.data.isSetupCompleted,
+    isKeyloomSetUpCompleted: state.keyloom.data?.isSetupCompleted ?? false,
   };
 }

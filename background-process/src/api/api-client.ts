@@ -14,6 +14,8 @@ export interface RequestOptions {
   options?: { method?: string; body?: string; signal?: AbortSignal };
   /** Turn this off where an error does not mean an expired session, as with a wrong password in a dialog. */
   shouldEmitErrorEvents?: boolean;
+  /** For the other statuses, the answer is undefined. */
+  expectsBody?: (status: number) => boolean;
 }
 
 export const ApiEventNames = {
@@ -140,7 +142,13 @@ export class ApiClient extends EventEmitter<ApiEvents> {
 
   async http<Answer = unknown>(
     path: string,
-    { token, tokenType, options = {}, shouldEmitErrorEvents = true }: RequestOptions,
+    {
+      token,
+      tokenType,
+      options = {},
+      shouldEmitErrorEvents = true,
+      expectsBody = expectsResponseBody,
+    }: RequestOptions,
     parse: (response: CloudResponse) => Answer = parseJson as () => Answer,
   ): Promise<Answer> {
     const { signal, ...request } = options;
@@ -160,7 +168,7 @@ export class ApiClient extends EventEmitter<ApiEvents> {
         });
       const response = await this.#reach(send, method === "GET");
       const { status, statusText } = response;
-      const parsed = attempt(() => (expectsResponseBody(status) ? parse(response) : (undefined as Answer)));
+      const parsed = attempt(() => (expectsBody(status) ? parse(response) : (undefined as Answer)));
       if (status < 200 || status > 299) {
         const event = eventsByStatus[status];
         // An error for an earlier session's token says nothing about the current session.

@@ -131,6 +131,20 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
   updatePersonalVault = (changes: BodyOf<"updatePersonalVault">) =>
     this.#call("updatePersonalVault", changes);
 
+  /** Undefined makes the device destroy its passkeys, so nothing but a 204 may lead to it. */
+  async getKeyloom(): Promise<AnswerOf<"getKeyloom">> {
+    const options = { shouldEmitErrorEvents: false, expectsBody: (status: number) => status !== 204 };
+    return check(operations.getKeyloom, await this.get(ApiEndpoints.keyloom, options));
+  }
+  createKeyloom = (fields: BodyOf<"createKeyloom">) => this.#call("createKeyloom", fields);
+  updateKeyloom = (changes: BodyOf<"updateKeyloom">) => this.#call("updateKeyloom", changes);
+  deleteKeyloom = (security_token: string) => this.#call("deleteKeyloom", { security_token });
+  uploadKeyloomPasskeys = (keys: BodyOf<"uploadKeyloomPasskeys">) =>
+    this.#call("uploadKeyloomPasskeys", keys);
+  updateKeyloomPasskeys = (change: BodyOf<"updateKeyloomPasskeys">) =>
+    this.#call("updateKeyloomPasskeys", change);
+  getVaultKeyloomProfiles = (id: number) => this.#call("getVaultKeyloomProfiles", { id });
+
   getRealtimeToken = () => this.#call("getRealtimeToken");
   getSubscriptionToken = (channel: string) => this.#call("getSubscriptionToken", { channel });
 

@@ -16,7 +16,7 @@ import { RealtimeClient } from "./realtime-client.ts";
 /** The service says that something of this kind has changed. Every connect counts as one of each kind. */
 export const noticeReceived = createLocalAction<NoticeKind>("REALTIME_NOTICE_RECEIVED");
 
-const noticeOf = (kind: NoticeKind) => (action: Action) =>
+export const noticeOf = (kind: NoticeKind) => (action: Action) =>
   noticeReceived.match(action) && action.payload === kind;
 
 /** Keeps a signed-in device connected, and fetches what the notices announce. */

@@ -7,7 +7,7 @@ import type { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts
 import type { Snippet } from "#shared/records/snippet.ts";
 import type { SshConfig } from "#shared/records/ssh-config.ts";
 import type { SshKey } from "#shared/records/ssh-key.ts";
-import type { Cryptor } from "../encryption/cryptor.ts";
+import type { KeyloomRepository } from "../keyloom/keyloom-repository.ts";
 import type { Database } from "./database/database.ts";
 import type { Store } from "./store.ts";
 
@@ -17,16 +17,6 @@ export interface StoreParts<SyncApiService> {
   makeKeyloomRepository?(database: Database): KeyloomRepository;
   makeImporter?: MakeImporter;
   makeSyncApiService?(store: Store<SyncApiService>): SyncApiService;
-}
-
-/** The passkeys of the identity service. */
-export interface KeyloomRepository {
-  init(): Promise<void>;
-  /** Synchronous, called inside a transaction. With `reEncrypt`, the stored passkeys are re-encrypted. */
-  setCryptor(cryptor: Cryptor, reEncrypt?: boolean): void;
-  cleanUpAllData(): Promise<void>;
-  /** The public keys of the passkeys that this device's Secure Enclave holds. */
-  getDeviceBoundPublicKeys(): string[];
 }
 
 /** `keys` holds the user's own keys by their trimmed private text, so that no key is imported twice. */

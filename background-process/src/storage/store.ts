@@ -10,6 +10,7 @@ import type { Cryptor } from "../encryption/cryptor.ts";
 import { HistoryRepository } from "../history/history-repository.ts";
 import { HistoryService } from "../history/history-service.ts";
 import type { SessionLogCleaner } from "../history/session-log-cleaner.ts";
+import type { KeyloomRepository } from "../keyloom/keyloom-repository.ts";
 import { syncedCollectionNames } from "./collections.ts";
 import { migrateToCredentialsMode } from "./credentials-mode-migration.ts";
 import { DatabaseMetadataRepository } from "./database-metadata-repository.ts";
@@ -19,13 +20,7 @@ import { PersonalDeviceKeyPairRepository } from "./personal-device-key-pair-repo
 import { RecordStore } from "./record-store.ts";
 import { repairCollections } from "./repair.ts";
 import { releaseFromOtherVaults } from "./save-answer.ts";
-import type {
-  ImportAdapter,
-  ImportCounts,
-  ImportedEntity,
-  KeyloomRepository,
-  StoreParts,
-} from "./store-parts.ts";
+import type { ImportAdapter, ImportCounts, ImportedEntity, StoreParts } from "./store-parts.ts";
 import {
   TeamInviteRepository,
   TeamMemberAvatarRepository,

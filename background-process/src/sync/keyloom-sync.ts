@@ -1,63 +1,65 @@
 import type { UserProfile } from "#shared/actions/account.ts";
-import type { SyncOptions } from "./sync-options.ts";
+import type { CAKey } from "#shared/actions/keyloom.ts";
+import type { BodyOf } from "#shared/cloud/operations.ts";
+import type { ApiFacade } from "../account/api-facade.ts";
+import { LoggedOutError } from "../account/password-changes.ts";
+import type { KeyloomRepository } from "../keyloom/keyloom-repository.ts";
+import { KeyloomService, type OpenedIdentity } from "../keyloom/keyloom-service.ts";
 
-interface CertificateAuthority {
-  ca_public_key: string;
-  ca_private_key: string;
-}
-
-/** The identity service's own calls, each with the keys of the user. */
-export interface KeyloomClient {
-  encryptKeyloomCAKey(
-    options: SyncOptions,
-    keys: CertificateAuthority,
-  ): Promise<{ ca_public_key: string; ca_encrypted_private_key: string }>;
-  fetchKeyloom(options: SyncOptions): Promise<CertificateAuthority>;
-  createKeyloom(options: SyncOptions, data: unknown): Promise<CertificateAuthority>;
-  updateKeyloomProperties(options: SyncOptions, data: unknown): Promise<CertificateAuthority>;
-  uploadKeyloomPasskeys(options: SyncOptions, data: unknown): Promise<CertificateAuthority>;
-  updateKeyloomPasskeys(options: SyncOptions, data: unknown): Promise<CertificateAuthority>;
-}
-
-/** Where this device stores the identity service's responses. */
-export interface KeyloomData {
-  syncDataFromRemote(answer: CertificateAuthority): Promise<void>;
-  getCombinedData(): Promise<unknown>;
-}
-
-type MakeOptions = (profile: UserProfile) => Promise<SyncOptions>;
-
-/** Calls the identity service for a user and stores its responses. */
+/** Makes the Keyloom calls one at a time and stores each answer, so that a late answer never undoes a newer one. */
 export class KeyloomSync {
-  readonly #client: KeyloomClient;
-  readonly #data: KeyloomData;
-  readonly #makeOptions: MakeOptions;
+  readonly repository: KeyloomRepository;
+  readonly #facade: ApiFacade;
+  #lastCall: Promise<unknown> = Promise.resolve();
 
-  constructor(client: KeyloomClient, data: KeyloomData, makeOptions: MakeOptions) {
-    this.#client = client;
-    this.#data = data;
-    this.#makeOptions = makeOptions;
+  constructor(facade: ApiFacade) {
+    this.#facade = facade;
+    this.repository = facade.store.keyloomRepository!;
   }
 
-  async encryptKeyloomCAKey(profile: UserProfile, keys: CertificateAuthority) {
-    return this.#client.encryptKeyloomCAKey(await this.#makeOptions(profile), keys);
+  encryptKeyloomCAKey = (user: UserProfile, key: CAKey) => this.#serviceOf(user).encryptKeyloomCAKey(key);
+
+  /** `isGone`: this device knew an identity, and the service has none any more. */
+  fetchKeyloom = async (user: UserProfile) => {
+    let wasKnown = false;
+    const identity = await this.#keep(user, (service) => {
+      wasKnown = this.repository.getData() !== undefined;
+      return service.fetchKeyloom();
+    });
+    return { identity, isGone: wasKnown && !identity };
+  };
+  createKeyloom = (user: UserProfile, fields: BodyOf<"createKeyloom">) =>
+    this.#keep(user, (service) => service.createKeyloom(fields));
+  updateKeyloom = (user: UserProfile, changes: BodyOf<"updateKeyloom">) =>
+    this.#keep(user, (service) => service.updateKeyloomProperties(changes));
+  uploadKeyloomPasskeys = (user: UserProfile, passkeys: BodyOf<"uploadKeyloomPasskeys">) =>
+    this.#keep(user, (service) => service.uploadKeyloomPasskeys(passkeys));
+  updateKeyloomPasskeys = (user: UserProfile, change: BodyOf<"updateKeyloomPasskeys">) =>
+    this.#keep(user, (service) => service.updateKeyloomPasskeys(change));
+  deleteKeyloom = (user: UserProfile, securityToken: string) =>
+    this.#keep(user, (service) => service.deleteKeyloom(securityToken));
+
+  #serviceOf(user: UserProfile): KeyloomService {
+    const { api, synchronization } = this.#facade;
+    return new KeyloomService(api, () => synchronization.buildPersonalSyncOptions(user));
   }
 
-  fetchKeyloom = (profile: UserProfile) =>
-    this.#keep(profile, (options) => this.#client.fetchKeyloom(options));
-  createKeyloom = (profile: UserProfile, data: unknown) =>
-    this.#keep(profile, (options) => this.#client.createKeyloom(options, data));
-  updateKeyloom = (profile: UserProfile, data: unknown) =>
-    this.#keep(profile, (options) => this.#client.updateKeyloomProperties(options, data));
-  uploadKeyloomPasskeys = (profile: UserProfile, data: unknown) =>
-    this.#keep(profile, (options) => this.#client.uploadKeyloomPasskeys(options, data));
-  updateKeyloomPasskeys = (profile: UserProfile, data: unknown) =>
-    this.#keep(profile, (options) => this.#client.updateKeyloomPasskeys(options, data));
-
-  async #keep(profile: UserProfile, call: (options: SyncOptions) => Promise<CertificateAuthority>) {
-    const answer = await call(await this.#makeOptions(profile));
-    await this.#data.syncDataFromRemote(answer);
-    const { ca_public_key, ca_private_key } = answer;
-    return { localData: await this.#data.getCombinedData(), decryptedCA: { ca_public_key, ca_private_key } };
+  #keep<Answer extends OpenedIdentity | undefined>(
+    user: UserProfile,
+    call: (service: KeyloomService) => Promise<Answer>,
+  ): Promise<Answer> {
+    const session = this.#facade.api.sessionSignal;
+    const requireSession = () => {
+      if (session.aborted || this.#facade.isLoggedOut()) throw new LoggedOutError();
+    };
+    const result = this.#lastCall.then(async () => {
+      requireSession();
+      const answer = await call(this.#serviceOf(user));
+      requireSession();
+      await this.repository.syncDataFromRemote(answer);
+      return answer;
+    });
+    this.#lastCall = result.catch(() => {});
+    return result;
   }
 }

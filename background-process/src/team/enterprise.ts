@@ -5,7 +5,7 @@ import { showDialogImpl } from "#shared/actions/dialogs.ts";
 import { attemptRequest, type Workflow } from "#shared/actions/requests.ts";
 import { HttpError, SafeToLogError } from "#shared/errors.ts";
 import { isAuthorizedSelector } from "#shared/state/authorized.ts";
-import { dialogsSelector, PROMISED_DIALOG } from "#shared/state/dialogs.ts";
+import { hasDialogOfNameSelector, signInDialogs } from "#shared/state/dialogs.ts";
 import {
   createDepartment,
   ENTERPRISE_DIALOG,
@@ -30,9 +30,6 @@ import {
 import type { ApiFacade } from "../account/api-facade.ts";
 import { refreshed } from "./refresh-team.ts";
 import { serve } from "./team-failure.ts";
-
-/** The welcome flow and the ways to sign in: the user is led to their department afterwards. */
-const earlierDialogs = [PROMISED_DIALOG, "SignInScreen", "CreateAccountDialog", "FreeFeatures"];
 
 /** A profile that the service has sent, not the one from this device's settings. */
 const isOfEnterprise = (action: Action) => setUserProfile.match(action) && Boolean(action.payload.enterprise);
@@ -76,18 +73,15 @@ function* followProfile(): Workflow {
   if (!enterpriseNameSelector(state)) yield* put(getEnterpriseInfo.request(""));
 }
 
-const isOpen = (state: RootState, names: readonly string[]) =>
-  dialogsSelector(state).some(([, { name }]) => names.includes(name));
-
 function* showEnterpriseOnboardingDialog(): Workflow {
   const isDue = (state: RootState) =>
     isEnterprisePlanSelector(state) && !isAccessGrantedToUserSelector(state);
   let state: RootState = yield* select();
-  while (isDue(state) && (!isAuthorizedSelector(state) || isOpen(state, earlierDialogs))) {
+  while (isDue(state) && (!isAuthorizedSelector(state) || hasDialogOfNameSelector(state, signInDialogs))) {
     yield* take("*");
     state = yield* select();
   }
-  if (!isDue(state) || isOpen(state, [ENTERPRISE_DIALOG])) return;
+  if (!isDue(state) || hasDialogOfNameSelector(state, [ENTERPRISE_DIALOG])) return;
   // What is stored from an earlier run may name departments that are gone.
   if (enterpriseNameSelector(state)) {
     yield* put(getEnterpriseInfo.request(enterpriseUserLocationSelector(state).country_code));

@@ -57,8 +57,7 @@ function* handleSettingsNavigation(path: string | undefined): Workflow {
 
 function* maybeSendKeyloomAnalytics(path: string): Workflow {
   if (path !== "/keyloom" && path !== "/keyloom/setup") return;
-  const { isSetupCompleted, defaultPasskeyType }: ReturnType<typeof keyloomDataSelector> =
-    yield* select(keyloomDataSelector);
+  const { isSetupCompleted, defaultPasskeyType } = (yield* select(keyloomDataSelector)) ?? {};
   const wizardID = crypto.randomUUID();
   if (!isSetupCompleted) {
     const setupKeyloomSource = path === "/keyloom/setup" ? "AttachKeyloom" : "SettingsScreen";

@@ -18,6 +18,11 @@ export class IdentitiesRepository extends EntityRepository<IdentityFields> {
     this.unsetAllInArray(this.findLeftBehind("ssh_key", sshKey, moved, target), "ssh_key");
   }
 
+  clearKeyloomModes(): void {
+    const inKeyloomMode = this.collection.models.filter((model) => model.get("keyloom_mode"));
+    this.unsetAllInArray(inKeyloomMode.toArray(), "keyloom_mode");
+  }
+
   /** Credentials that only work on this device are of no use to the other members of a team. */
   protected override mapEntityToModel(identity: IdentityFields): Fields {
     const fields = super.mapEntityToModel(identity);

@@ -6,11 +6,11 @@ import { setSelectIdFromOutside } from "#shared/actions/vaults.ts";
 import { Host } from "#shared/records/host.ts";
 import { NEW_VAULT_ID } from "#shared/records/vault.ts";
 import { openSettingsWindow } from "#shared/state/navigation.ts";
-import { fetchVaultKeyloomProfiles } from "#shared/state/vault-keyloom-profiles.ts";
 import { settingsWindowId } from "#shared/window-ids.ts";
 import { dispatchAll } from "#testing/forms.ts";
+import { curlProfile, runKeyloom, setUpKeyloom } from "#testing/keyloom.ts";
 import { card } from "#testing/lists.ts";
-import { startTeam } from "#testing/team.ts";
+import { startTeam, Teammate } from "#testing/team.ts";
 import { startProgramOf } from "#testing/team-program.ts";
 import { startTestCloud } from "../../../../background-process/src/api/test-cloud.ts";
 
@@ -216,30 +216,21 @@ test("the Vaults page, in the programs of an owner and a member", { timeout: 600
   });
 
   await t.test("the members' passkeys can be copied once their Keyloom profiles are known", async () => {
-    const keys = (...lines: string[]) => lines.map((public_key) => ({ public_key }));
-    const identity = (username: string, device: string, securityKey: string[] = []) => ({
-      username,
-      device_bound_keys: keys(device),
-      security_key_bound_keys: keys(...securityKey),
-    });
-    const profiles = [
-      { user_id: team.owner.userId, keyloom_id: identity("ada", "ssh-rsa A", ["a-security-key A"]) },
-      { user_id: bob.userId, keyloom_id: null },
-      { user_id: carol.userId, keyloom_id: identity("carol", "ecdsa C") },
-      { user_id: -5, keyloom_id: identity("stranger", "ecdsa S") },
-    ];
-    await dispatchAll(ada.page, [
-      fetchVaultKeyloomProfiles.success([carol.vault("Team").id!, profiles], "1"),
+    await Promise.all([
+      setUpKeyloom(runKeyloom(t, carol), "carol"),
+      // Somebody outside the team.
+      Teammate.signUp(t, service, "eve").then((eve) => setUpKeyloom(runKeyloom(t, eve), "eve")),
     ]);
     await ada.page.bringToFront();
     await ada.vault("Team").getByRole("button", { name: "Keyloom" }).click();
     await ada.page.getByRole("dialog").getByText("・You・Owner").waitFor();
+    await ada.page.getByRole("dialog").getByRole("button", { name: "Keyloom", exact: true }).waitFor();
     await ada.press("Copy passkeys");
     await ada.page.getByRole("dialog").waitFor({ state: "detached" });
-    assert.equal(
-      await ada.page.evaluate(() => navigator.clipboard.readText()),
-      "ecdsa C\nssh-rsa A\na-security-key A",
+    const published = await Promise.all(
+      ["ECDSA", "ED25519", "RSA"].map((type) => curlProfile(service, `carol/${type}`)),
     );
+    assert.equal(await ada.page.evaluate(() => navigator.clipboard.readText()), published.join("").trim());
     assert.equal(await ada.panel.count(), 0);
   });
 
