@@ -1,8 +1,10 @@
 import type { Workflow } from "#shared/actions/requests.ts";
+import { keyloomSiteSelector } from "#shared/state/vault-keyloom-profiles.ts";
 import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import { followCommandHistory } from "../command-history/follow-command-history.ts";
 import { watchCommandPalette } from "../command-palette/watch-command-palette.ts";
 import { flowForms } from "../connection-flow/flow-forms.ts";
+import { openKeyloomProfile } from "../keyloom/keyloom-links.ts";
 import { watchForwardings } from "../port-forwarding/running/watch-forwardings.ts";
 import { ServiceProvidersContext } from "../services/service-providers-context.ts";
 import { followColorScheme } from "../sessions/follow-color-scheme.ts";
@@ -55,6 +57,8 @@ const withSingletons = (singletons: WindowSingletons): Record<string, () => Work
 offerKeychainForms();
 openWindow(({ store }) => {
   const singletons = createWindowSingletons(store, (mediator) => followCommandHistory(mediator, store));
+  const singletons = createWindowSingletons(store);
+  flowForms.openKeyloomProfile = (name) => openKeyloomProfile(keyloomSiteSelector(store.getState()), name);
   return {
     view: (
       <WindowSingletonsProvider value={singletons}>

@@ -18,6 +18,7 @@ import {
   mapCredentialOptionName,
   mapCredentialOptionToCredentialsValueType,
 } from "./credential-kinds.ts";
+import { KeyloomMenuItem } from "./keyloom/keyloom-menu-item.tsx";
 
 interface CredentialsCardMenuProps {
   credentialsMode: CredentialsMode | null | undefined;
@@ -88,15 +89,18 @@ export function CredentialsCardMenu(props: CredentialsCardMenuProps) {
         transformOrigin={topCentre}
         style={menu.isOpened ? { width: menu.triggerRef.current?.offsetWidth } : undefined}
       >
-        {suggestions.map((kind) => (
-          <MenuItem
-            key={kind}
-            icon={createElement(mapCredentialOptionIcon[kind])}
-            onClick={() => choose(kind)}
-          >
-            {mapCredentialOptionName[kind]}
-          </MenuItem>
-        ))}
+        {suggestions.includes("keyloom") && <KeyloomMenuItem onClick={() => choose("keyloom")} />}
+        {suggestions
+          .filter((kind) => kind !== "keyloom")
+          .map((kind) => (
+            <MenuItem
+              key={kind}
+              icon={createElement(mapCredentialOptionIcon[kind])}
+              onClick={() => choose(kind)}
+            >
+              {mapCredentialOptionName[kind]}
+            </MenuItem>
+          ))}
       </Menu>
     </>
   );

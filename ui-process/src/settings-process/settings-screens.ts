@@ -1,10 +1,11 @@
 import type { ComponentType } from "react";
 import { bootData } from "#page-bridge/boot-data.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { hasTeamWithOwnerSelector } from "#shared/state/user.ts";
+import { hasTeamWithOwnerSelector, isUserAuthorizedSelector } from "#shared/state/user.ts";
 import { FolderIcon, PersonIcon, VaultsIcon } from "../app/navigation/navigation-icons.tsx";
 import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import type { Icon } from "../kit/icons/create-icon.tsx";
+import { KeyloomIcon } from "../kit/icons/interface-icons.tsx";
 import { PORTAL_PATH, portalPages } from "./portal/portal-pages.ts";
 import { CodeIcon, FlaskIcon, KeyboardIcon, TerminalIcon } from "./settings-icons.tsx";
 
@@ -46,6 +47,13 @@ const descriptions: ScreenDescription[] = [
     load: async () => (await import("../sftp/settings/sftp-settings.tsx")).SftpSettings,
   },
 
+  {
+    path: "/keyloom",
+    otherPaths: ["/keyloom/setup"],
+    tab: { title: "Keyloom", icon: KeyloomIcon },
+    isOffered: isUserAuthorizedSelector,
+    load: async () => (await import("../keyloom/tab/keyloom-settings-tab.tsx")).KeyloomSettingsTab,
+  },
   {
     path: "/vaults",
     tab: { title: "Vaults", icon: VaultsIcon },

@@ -27,6 +27,23 @@ export const dialogRegistry: DialogRegistry = {
   FullScreenWelcomeFlow: {
     load: async () => (await import("../../welcome/full-screen-welcome-flow.tsx")).FullScreenWelcomeFlow,
   },
+  KeyloomAddFIDO2DeviceDialog: {
+    load: async () =>
+      (await import("../../keyloom/security-keys/add-fido2-device-dialog.tsx")).KeyloomAddFIDO2DeviceDialog,
+  },
+  KeyloomCompleteSetupDialog: {
+    load: async () =>
+      (await import("../../keyloom/setup/complete-setup-dialog.tsx")).KeyloomCompleteSetupDialog,
+  },
+  KeyloomDeleteDialog: {
+    load: async () => (await import("../../keyloom/delete-dialog.tsx")).KeyloomDeleteDialog,
+  },
+  KeyloomSetupDeviceDialog: {
+    load: async () => (await import("../../keyloom/setup/setup-device-dialog.tsx")).KeyloomSetupDeviceDialog,
+  },
+  KeyloomSetupDialog: {
+    load: async () => (await import("../../keyloom/setup/setup-dialog.tsx")).KeyloomSetupDialog,
+  },
   LogOut: { load: async () => (await import("../../sign-in/log-out/log-out.tsx")).LogOut, animated: true },
   MigrateToNewCryptoSystemScreen: {
     load: async () =>

@@ -1,9 +1,9 @@
-import { useEffect } from "react";
+import { Fragment, useEffect } from "react";
 import type { Identity } from "#shared/records/identity.ts";
-import { defineStyles, ItemLayout, VellmarEntityIcon } from "../../kit/index.ts";
+import { defineStyles, ItemLayout, KeyloomIcon, MenuSeparator, VellmarEntityIcon } from "../../kit/index.ts";
 import { PositionedLayer } from "../../kit/popups/positioned-layer.tsx";
 import { keyOf } from "../credential-kinds.ts";
-import type { IdentitySearch } from "./match-identities.ts";
+import type { IdentitySearch, KeyloomSuggestion } from "./match-identities.ts";
 
 const HIDDEN_PASSWORD = "•".repeat(8);
 
@@ -18,13 +18,22 @@ const useStyles = defineStyles()({
     "& mark": { background: "none", color: "var(--text-accent)" },
   },
   row: { padding: 5, borderRadius: "var(--corner-radius-medium)", cursor: "default", scrollMargin: 5 },
+  keyloomIcon: {
+    display: "grid",
+    placeItems: "center",
+    width: 40,
+    height: 40,
+    borderRadius: "var(--corner-radius-medium)",
+    background: "var(--keyloom-gradient)",
+    color: "var(--white)",
+  },
   selected: { background: "var(--surface-additional-light)" },
 });
 
 interface IdentityAutocompleteProps {
   id: string;
   anchor: HTMLElement;
-  identities: Identity[];
+  suggestions: (KeyloomSuggestion | Identity)[];
   search: IdentitySearch;
   selected: number;
   onSelect: (index: number) => void;
@@ -35,7 +44,7 @@ interface IdentityAutocompleteProps {
 export function IdentityAutocomplete({
   id,
   anchor,
-  identities,
+  suggestions,
   search,
   selected,
   ...handlers
@@ -55,19 +64,33 @@ export function IdentityAutocomplete({
       style={{ width: anchor.offsetWidth }}
       onMouseDown={(event) => event.preventDefault()}
     >
-      {identities.map((identity, index) => (
-        // biome-ignore lint/a11y/useFocusableInteractive: the field takes the keys
-        <div
-          key={identity.local_id}
-          id={`${id}-${index}`}
-          role="option"
-          aria-selected={index === selected}
-          className={cx(classes.row, index === selected && classes.selected)}
-          onMouseMove={() => handlers.onSelect(index)}
-          onMouseDown={() => handlers.onChoose(index)}
-        >
-          <IdentitySuggestion identity={identity} search={search} />
-        </div>
+      {suggestions.map((suggestion, index) => (
+        <Fragment key={"keyloomName" in suggestion ? suggestion.keyloomName : suggestion.local_id}>
+          {/* biome-ignore lint/a11y/useFocusableInteractive: the field takes the keys */}
+          <div
+            id={`${id}-${index}`}
+            role="option"
+            aria-selected={index === selected}
+            className={cx(classes.row, index === selected && classes.selected)}
+            onMouseMove={() => handlers.onSelect(index)}
+            onMouseDown={() => handlers.onChoose(index)}
+          >
+            {"keyloomName" in suggestion ? (
+              <ItemLayout
+                icon={
+                  <span className={classes.keyloomIcon}>
+                    <KeyloomIcon width={20} height={20} />
+                  </span>
+                }
+                title={<mark>Keyloom</mark>}
+                subtitle={<Highlight source={`@${suggestion.keyloomName}`} target={search.username} />}
+              />
+            ) : (
+              <IdentitySuggestion identity={suggestion} search={search} />
+            )}
+          </div>
+          {"keyloomName" in suggestion && suggestions.length > 1 && <MenuSeparator />}
+        </Fragment>
       ))}
     </PositionedLayer>
   );

@@ -8,7 +8,7 @@ import { FormInputField, HidableField } from "../../kit/index.ts";
 import { mapCredentialOptionIcon } from "../credential-icons.ts";
 import { mapCredentialOptionName } from "../credential-kinds.ts";
 import { IdentityAutocomplete } from "./identity-autocomplete.tsx";
-import { matchIdentities } from "./match-identities.ts";
+import { matchIdentities, matchKeyloom } from "./match-identities.ts";
 
 type FieldName = "username" | "password";
 
@@ -23,6 +23,9 @@ interface IdentityTextFieldProps extends Record<FieldName, IdentityInput> {
   disabled: boolean;
   onChange: (name: FieldName, text: string) => void;
   onChoose: (identity: Identity) => void;
+  /** Given while the user's Keyloom may be suggested. */
+  keyloomName: string | undefined;
+  onChooseKeyloom: () => void;
 }
 
 function countUsers({ entities }: RootState, { local_id }: Identity): number {
@@ -39,7 +42,8 @@ export function IdentityTextField(props: IdentityTextFieldProps) {
   const [wanted, setSelected] = useState(0);
   const search = { username: props.username.value, password: props.password.value };
   const identities = useEntitySelector("identities");
-  const matches = focused ? matchIdentities(identities, search) : [];
+  const keyloom = focused?.name === "username" ? matchKeyloom(props.keyloomName, search) : [];
+  const matches = focused ? [...keyloom, ...matchIdentities(identities, search)] : [];
   const isOpen = matches.length > 0;
   const selected = wanted < matches.length ? wanted : 0;
 
@@ -55,6 +59,7 @@ export function IdentityTextField(props: IdentityTextFieldProps) {
 
   const choose = (position: number) => {
     const identity = matches[position]!;
+    if ("keyloomName" in identity) return props.onChooseKeyloom();
     const numberOfLinkedElements = countUsers(getState(), identity);
     dispatch(
       analytics("entityAutocompleteItemPressed", { ...eventProperties, position, numberOfLinkedElements }),
@@ -116,7 +121,7 @@ export function IdentityTextField(props: IdentityTextFieldProps) {
           key={focused.name}
           id={listId}
           anchor={focused.input.parentElement!}
-          identities={matches}
+          suggestions={matches}
           search={search}
           selected={selected}
           onSelect={setSelected}

@@ -14,3 +14,11 @@ export function matchIdentities(identities: readonly Identity[], search: Identit
       (search.password === "" || search.password === password),
   );
 }
+
+/** The suggestion to log in with the user's Keyloom. */
+export interface KeyloomSuggestion {
+  keyloomName: string;
+}
+
+export const matchKeyloom = (keyloomName: string | undefined, search: IdentitySearch): KeyloomSuggestion[] =>
+  keyloomName?.includes(search.username.toLowerCase()) ? [{ keyloomName }] : [];

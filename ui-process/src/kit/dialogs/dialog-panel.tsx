@@ -8,6 +8,7 @@ import { scrollingArea } from "../shared-rules.ts";
 interface DialogPanelProps {
   /** The panel's largest size; in a smaller window it fills the window. */
   size: { width: number; height: number };
+  ariaLabel?: string;
   content: ReactNode;
   actions?: ReactNode;
   slotProps?: { content?: ComponentPropsWithoutRef<"div"> };
@@ -55,11 +56,12 @@ const useStyles = defineStyles()({
 });
 
 /** The body of a dialog of a fixed size. */
-export function DialogPanel({ size, content, actions, slotProps }: DialogPanelProps) {
+export function DialogPanel({ size, ariaLabel, content, actions, slotProps }: DialogPanelProps) {
   const { classes } = useStyles();
   return (
     <div
       role="dialog"
+      aria-label={ariaLabel}
       tabIndex={-1}
       className={classes.panel}
       style={{ maxWidth: size.width, maxHeight: size.height }}
