@@ -20,7 +20,7 @@ export async function compare(
   return rounds[Math.floor(roundCount / 2)]!;
 }
 
-async function timeOf(work: () => unknown): Promise<number> {
+export async function timeOf(work: () => unknown): Promise<number> {
   const start = performance.now();
   await work();
   return performance.now() - start;

@@ -1,6 +1,6 @@
 import { put, select, take, takeEvery, takeLatest } from "typed-redux-saga";
 import { loggedIn } from "#shared/actions/account.ts";
-import { showDialogImpl } from "#shared/actions/dialogs.ts";
+import { closeAllDialogsByName, showDialogImpl } from "#shared/actions/dialogs.ts";
 import { fetchKeyloom } from "#shared/actions/keyloom.ts";
 import { callRequest, type Workflow } from "#shared/actions/requests.ts";
 import { windowFocused } from "#shared/actions/windows.ts";
@@ -28,8 +28,10 @@ export function* offerDeviceSetup(): Workflow {
     if (payload !== settingsWindowId) focusedLast = payload;
   });
   // A new session and a new identity both begin without passkeys, and there is no other way to get any.
-  yield* takeEvery(loggedIn, () => {
+  yield* takeEvery(loggedIn, function* (): Workflow {
     wasOffered = false;
+    // A dialog from the session before would wait for ever for passkeys that went with it.
+    for (const name of setupDialogs) yield* put(closeAllDialogsByName(name));
   });
   yield* takeEvery(storeKeyloomData, ({ payload }) => {
     if (!payload.data) wasOffered = false;

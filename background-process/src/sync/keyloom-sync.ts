@@ -1,6 +1,7 @@
 import type { UserProfile } from "#shared/actions/account.ts";
 import type { CAKey } from "#shared/actions/keyloom.ts";
 import type { BodyOf } from "#shared/cloud/operations.ts";
+import { logger } from "#shared/logger/logger.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { LoggedOutError } from "../account/password-changes.ts";
 import type { KeyloomRepository } from "../keyloom/keyloom-repository.ts";
@@ -56,7 +57,11 @@ export class KeyloomSync {
       requireSession();
       const answer = await call(this.#serviceOf(user));
       requireSession();
-      await this.repository.syncDataFromRemote(answer);
+      await this.repository.syncDataFromRemote(answer).catch((error) => {
+        if (answer) throw error;
+        // The identity is gone all the same, and the next fetch tries again.
+        logger.exception("Failed to clean up all Keyloom data", error);
+      });
       return answer;
     });
     this.#lastCall = result.catch(() => {});

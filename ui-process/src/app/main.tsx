@@ -57,7 +57,6 @@ const withSingletons = (singletons: WindowSingletons): Record<string, () => Work
 offerKeychainForms();
 openWindow(({ store }) => {
   const singletons = createWindowSingletons(store, (mediator) => followCommandHistory(mediator, store));
-  const singletons = createWindowSingletons(store);
   flowForms.openKeyloomProfile = (name) => openKeyloomProfile(keyloomSiteSelector(store.getState()), name);
   return {
     view: (

@@ -3,6 +3,7 @@ import { useKeyloomSite } from "../keyloom-links.ts";
 
 const useStyles = defineStyles()({
   box: {
+    display: "flex",
     flexShrink: 0,
     maxWidth: "100%",
     padding: "10px 20px",
@@ -15,13 +16,13 @@ const useStyles = defineStyles()({
 
 /** The command that fetches the public keys of this name. */
 export function KeyloomLinkWithUsernamePreview({ username = "" }: { username?: string }) {
-  const { classes } = useStyles();
+  const { classes, cx } = useStyles();
   return (
     <div className={classes.box}>
       <Typography ellipsis highlighter="keyloom-gradient" className={classes.line}>
         <mark>{`$ curl ${useKeyloomSite()}/${username}`}</mark>
-        {!username && <span className={classes.example}>username</span>}
       </Typography>
+      {!username && <Typography className={cx(classes.line, classes.example)}>username</Typography>}
     </div>
   );
 }

@@ -1,0 +1,230 @@
+import assert from "node:assert/strict";
+import { execFileSync, spawnSync } from "node:child_process";
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { takeEvery } from "typed-redux-saga";
+import { generateSshKey } from "#native/libvellmar/key-writer.ts";
+import { windowsHello } from "#native/windows-hello/windows-hello.ts";
+import { logout } from "#shared/actions/account.ts";
+import type { Action } from "#shared/actions/create-action.ts";
+import { showDialogImpl } from "#shared/actions/dialogs.ts";
+import * as requests from "#shared/actions/keyloom.ts";
+import { windowCreated, windowFocused } from "#shared/actions/windows.ts";
+import { noKeyloomData } from "#shared/records/keyloom-data.ts";
+import { setAuthorized } from "#shared/state/authorized.ts";
+import { curlProfile, noEnclave, runKeyloom, setUpKeyloom, wizard } from "#testing/keyloom.ts";
+import { ownUserName } from "#testing/ssh-connection.ts";
+import { startSshd } from "#testing/sshd.ts";
+import { Teammate } from "#testing/team.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { startTestCloud } from "../api/test-cloud.ts";
+import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
+import type { Enclave } from "./hardware-passkeys.ts";
+
+const makePublicKey = async () =>
+  (await generateSshKey({ type: "ec", curve: "P-256", comment: "", password: "" })).public_key;
+
+async function start(t: TestContext, enclave?: Enclave) {
+  const service = await startTestCloud(t);
+  const ada = runKeyloom(t, await Teammate.signUp(t, service, "ada"), enclave);
+  const stored = () => ada.store.keyloomRepository!.getCombinedData();
+  return { service, ada, stored, regenerate: () => ada.ask(requests.regenerateKeyloomPasskeys, wizard) };
+}
+
+function recordActions({ device }: Teammate, type: string): Action[] {
+  const actions: Action[] = [];
+  device.runner.run(function* () {
+    yield* takeEvery(type, (action: Action) => void actions.push(action));
+  });
+  return actions;
+}
+
+test("a device's passkeys", async (t) => {
+  const { service, ada, stored, regenerate } = await start(t);
+  const { api } = ada.facade;
+
+  await t.test("a creation that fails says why, and one whose answer was lost can be repeated", async () => {
+    const create = (username: string) => ada.ask(requests.setupKeyloom, { username, ...wizard });
+    const reports = recordActions(ada, "@analytics/Keyloom Setup Failed");
+    await assert.rejects(create("A"), { message: /^Use 3 to 32 lowercase/ });
+    assert.partialDeepStrictEqual(reports, [
+      { payload: { KeyloomSetUpStep: "SendingKeyloomCreateRequest" } },
+    ]);
+    service.answerNext("createKeyloom", 500, "lost");
+    await assert.rejects(create("ada"), { message: "Something went wrong" });
+    await assert.rejects(create("ada"), { message: "No internet connection" });
+    await setUpKeyloom(ada, "ada");
+    assert.equal(ada.state.keyloom.localDeviceBoundPasskeys.length, 3);
+  });
+
+  await t.test(
+    "OpenSSH logs in with each certificate where only the CA is known, and only as its principal",
+    async (t) => {
+      const folder = temporaryFolder(t);
+      const [authorized, key] = [join(folder, "authorized"), join(folder, "key")];
+      const { port } = await startSshd(t, [`AuthorizedKeysFile ${authorized}`]);
+      const { ca_public_key } = (await api.getKeyloom())!;
+      const options = [
+        "BatchMode=yes",
+        "IdentitiesOnly=yes",
+        "StrictHostKeyChecking=no",
+        "UserKnownHostsFile=/dev/null",
+      ];
+      const logIn = (principal: string) => {
+        writeFileSync(authorized, `cert-authority,principals="${principal}" ${ca_public_key}\n`);
+        const args = [
+          "-F",
+          "none",
+          "-i",
+          key,
+          "-p",
+          String(port),
+          ...options.flatMap((option) => ["-o", option]),
+        ];
+        return spawnSync("ssh", [...args, `${ownUserName}@127.0.0.1`, "true"]).status;
+      };
+      const outcomes = stored().localDeviceBoundPasskeys.map(({ public_key, private_key, certificate }) => {
+        writeFileSync(key, private_key, { mode: 0o600 });
+        writeFileSync(`${key}-cert.pub`, certificate);
+        return [public_key.split(" ")[0], logIn("ada"), logIn("eve")];
+      });
+      assert.deepEqual(outcomes, [
+        ["ssh-ed25519", 0, 255],
+        ["ecdsa-sha2-nistp256", 0, 255],
+        ["ssh-rsa", 0, 255],
+      ]);
+      const description = execFileSync("ssh-keygen", ["-L", "-f", `${key}-cert.pub`], { encoding: "utf8" });
+      assert.match(description, /user certificate.*Key ID: "ada"\s+Serial: 0\s+Valid: forever/s);
+      assert.equal(description.match(/permit-/g)?.length, 5);
+    },
+  );
+
+  await t.test("only a 204 means that the identity is gone", async () => {
+    const before = stored();
+    for (const status of [404, 500, 205, 200]) {
+      service.answerNext("getKeyloom", status);
+      await assert.rejects(ada.ask(requests.fetchKeyloom, undefined), {
+        message: "Unable to fetch Keyloom data",
+      });
+    }
+    assert.deepEqual(stored(), before);
+  });
+
+  await t.test("a late answer does not undo a newer one", async (t) => {
+    const [answered, delivery] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+    const getKeyloom = api.getKeyloom.bind(api);
+    t.mock.method(api, "getKeyloom", async () => {
+      const answer = await getKeyloom();
+      answered.resolve();
+      await delivery.promise;
+      return answer;
+    });
+    const fetching = ada.ask(requests.fetchKeyloom, undefined);
+    await answered.promise;
+    const changing = ada.ask(requests.changeKeyloomDefaultPasskeysType, { type: "RSA", ...wizard });
+    // A whole sync takes longer than the change would, if it did not wait for its turn.
+    await ada.sync();
+    delivery.resolve();
+    await Promise.all([fetching, changing]);
+    assert.equal(stored().data?.defaultPasskeyType, "RSA");
+  });
+
+  await t.test("they are sealed anew with a new local key", async () => {
+    const before = stored();
+    await ada.store.updateCryptor(new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey()), true);
+    assert.deepEqual(stored(), before);
+  });
+
+  await t.test("a further device is asked once, in the primary window that was focused last", async (t) => {
+    const laptop = runKeyloom(t, await Teammate.signIn(t, service, ada.email));
+    const asked = recordActions(laptop, showDialogImpl.request.type);
+    const windows = [windowCreated(3), windowCreated(4), ...[4, 3, 2].map((id) => windowFocused(id))];
+    for (const action of [...windows, setAuthorized(true)]) laptop.device.state.dispatch(action);
+    for (let count = 0; count < 3; count++) await laptop.ask(requests.fetchKeyloom, undefined);
+    assert.deepEqual(
+      asked.map(({ payload }) => [Object(payload).target, Object(payload).props]),
+      [[3, { needToGenerateCA: false, isCurrentDeviceLast: true }]],
+    );
+  });
+
+  await t.test("a log-out leaves nothing, even while new passkeys are on their way", async () => {
+    const { data: deviceBoundPasskeys } = await ada.ask(requests.generateKeyloomPasskeys, wizard);
+    const uploaded = await ada.ask(requests.uploadKeyloomPasskeys, {
+      data: { deviceBoundPasskeys },
+      ...wizard,
+    });
+    await ada.ask(logout, {});
+    await assert.rejects(ada.ask(requests.storeKeyloomPasskeysLocally, uploaded));
+    await assert.rejects(regenerate());
+    assert.deepEqual(stored(), noKeyloomData);
+    assert.partialDeepStrictEqual(ada.state.keyloom, { ...noKeyloomData, generation: undefined });
+    assert.equal(ada.state.keyloom.localDeviceBoundPasskeys.length, 0);
+    assert.equal(await curlProfile(service, "ada"), "");
+    assert.ok(!readFileSync(ada.store.database.path, "latin1").includes("#Keyloom"));
+  });
+});
+
+test("the Secure Enclave holds exactly the key of the stored passkey", async (t) => {
+  const held = new Set<string>();
+  const enclave: Enclave = {
+    isAvailable: async () => true,
+    generateNewKey: async () => [...held.add(await makePublicKey())].at(-1)!,
+    removeKey: async (publicKey) => held.delete(publicKey),
+  };
+  const { service, ada, stored, regenerate } = await start(t, enclave);
+  Object.assign(ada.facade.sepKeys, { removeKey: enclave.removeKey });
+  const storedKeys = () => ada.store.keyloomRepository!.getDeviceBoundPublicKeys();
+
+  await setUpKeyloom(ada, "ada");
+  const [first] = held;
+  assert.deepEqual(storedKeys(), [first]);
+  assert.equal(stored().data?.skPasskeysEnabled, true);
+  assert.equal(await curlProfile(service, "ada/ECDSA-SK"), `${first} #Keyloom - @ada\n`);
+
+  service.answerNext("uploadKeyloomPasskeys", 500);
+  await assert.rejects(regenerate(), { message: "Unable to upload generated passkeys" });
+  assert.deepEqual([[...held], storedKeys()], [[first], [first]]);
+
+  await regenerate();
+  assert.ok(!held.has(first!));
+  assert.deepEqual([...held], storedKeys());
+
+  await ada.ask(requests.deleteKeyloom, { password: ada.login.password });
+  assert.equal(held.size, 0);
+});
+
+test("Windows Hello adds a passkey if it can, and a lost CA key is made anew for a security key", async (t) => {
+  const { service, ada, stored, regenerate } = await start(t, noEnclave);
+  const credentialIds = ["credential", " "];
+  t.mock.method(windowsHello, "isAvailable", async () => true);
+  t.mock.method(windowsHello, "createKey", async () => ({
+    publicKey: await makePublicKey(),
+    credentialId: credentialIds.shift()!,
+  }));
+  const removal = t.mock.method(windowsHello, "removeKey", async () => {});
+
+  await setUpKeyloom(ada, "ada");
+  assert.partialDeepStrictEqual(stored().localDeviceBoundPasskeys[0], {
+    biometric_type: "WINHELLO",
+    credential_id: "credential",
+    private_key: "",
+  });
+  await regenerate();
+  assert.equal(stored().localDeviceBoundPasskeys.length, 3);
+  assert.deepEqual(
+    removal.mock.calls.map((call) => call.arguments),
+    [["credential"]],
+  );
+
+  const { api } = ada.facade;
+  await api.sendVerificationCode();
+  const [verificationCode] = /\d{8}/.exec(service.readMails()[0]!.text)!;
+  const { data } = await ada.facade.auth.getDataFromNewPassword(ada.login.password, true);
+  const personal_keyset = { public_key: "", encrypted_private_key: "" };
+  await api.accountRecovery({ ...data, personal_keyset, objects: [], security_token: verificationCode });
+  await ada.device.signIn({ username: ada.email });
+  assert.deepEqual(await ada.ask(requests.fetchKeyloom, undefined), { needToGenerateCA: true });
+  await ada.ask(requests.generateKeyloomPasskeyCertificate, { publicKey: await makePublicKey() });
+  assert.deepEqual(await ada.ask(requests.fetchKeyloom, undefined), { needToGenerateCA: false });
+});
