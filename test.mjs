@@ -16,6 +16,7 @@ const testPrograms = {
   "mosh-client": "mosh",
   socat: "socat",
   curl: "curl",
+  puttygen: "putty-tools",
   microsocks: "microsocks",
   telnetd: "inetutils-telnetd",
   vim: "vim",

@@ -1,3 +1,4 @@
+import type { FileChoice } from "#native/desktop-shell/file-choice.ts";
 import type { DerivedPublicKey } from "#native/libvellmar/public-key.ts";
 import type { WindowsHelloKey } from "#native/windows-hello/windows-hello.ts";
 import type { ConnectionInNewWindow } from "./actions/windows.ts";
@@ -12,6 +13,7 @@ import type {
 } from "./channels.ts";
 import type { SsoProvider } from "./cloud/sign-on.ts";
 import type { FixedPage } from "./fixed-pages.ts";
+import type { ImportFile } from "./import/import-input.ts";
 import type { KnownHostsFile } from "./known-hosts-file.ts";
 import type { CrashReport } from "./logger/crash-reporting.ts";
 import type { HostFields } from "./records/host.ts";
@@ -46,6 +48,8 @@ export interface Windows {
   saveToFile(proposedName: string, data: string | Uint8Array): Promise<boolean>;
   /** Reads a `known_hosts` file that the user picks; nothing when they cancel. */
   readKnownHostsFile(): Promise<KnownHostsFile | undefined>;
+  /** Reads a file to import that the user picks; nothing when they cancel. */
+  readImportFile(filters: FileChoice["filters"]): Promise<ImportFile | undefined>;
   openConnectionsInNewWindow(connections: ConnectionInNewWindow[]): Promise<void>;
   /** Opens the application menu at a point of the asking window. */
   popUpMenu(x: number, y: number): void;

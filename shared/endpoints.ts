@@ -39,6 +39,14 @@ export const endpoints = {
   /** The application id for which keys are made on security keys. OpenSSH wants it to begin with "ssh:". */
   securityKeyApplication: variables.VELLMAR_FIDO_APPLICATION || "ssh:vellmar",
   supportEmail: variables.VELLMAR_SUPPORT_EMAIL || "support@localhost",
+  /** The clouds whose machines a group can follow. The region takes the place of "{region}". */
+  clouds: {
+    ec2: address("VELLMAR_EC2_URL", "https://ec2.{region}.amazonaws.com"),
+    lightsail: address("VELLMAR_LIGHTSAIL_URL", "https://lightsail.{region}.amazonaws.com"),
+    azureLogin: address("VELLMAR_AZURE_LOGIN_URL", "https://login.microsoftonline.com"),
+    azureManagement: address("VELLMAR_AZURE_MANAGEMENT_URL", "https://management.azure.com"),
+    digitalOcean: address("VELLMAR_DIGITALOCEAN_URL", "https://api.digitalocean.com"),
+  },
   /** Without an address, crash reports stay on this machine. */
   crashReports: address("VELLMAR_CRASH_REPORTS_URL", ""),
   /** Without an address, there are no updates. */

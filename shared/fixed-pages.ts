@@ -21,6 +21,7 @@ const fixedPages = {
   Review: ofProduct("review", "Leave a Review"),
   Beta: ofProduct("beta", "Beta"),
   SuggestNewTheme: ofProduct("suggest-theme", "Suggest a Theme"),
+  ImportIdeas: ofProduct("suggest-import", "Suggest an Import"),
   TermsOfUse: ofProduct("terms", "Terms of Service"),
   PrivacyPolicy: ofProduct("privacy", "Privacy Policy"),
   MobileApp: ofProduct("mobile", "Mobile App"),

@@ -1,3 +1,5 @@
+import { KnownHost } from "./records/known-host.ts";
+
 export interface KnownHostsEntry {
   /** "@revoked", "@cert-authority", or empty. */
   marker: string;
@@ -13,4 +15,9 @@ export interface KnownHostsFile {
   entries: KnownHostsEntry[];
   /** How many lines were skipped because their name is hashed. */
   hashedLines: number;
+}
+
+export function knownHostOfEntry({ marker, host, publicKey }: KnownHostsEntry): KnownHost {
+  const [type, data, ...comment] = publicKey.split(" ");
+  return new KnownHost({ marker, hostnames: host, key: `${type} ${data}`, comment: comment.join(" ") });
 }

@@ -24,10 +24,12 @@ import { backfillDeprecatedUserId, watchSession } from "./account/watch-session.
 import { readSystemFacts } from "./analytics/read-system-facts.ts";
 import { watchAnalytics } from "./analytics/watch-analytics.ts";
 import { serveHistoryCommandRequests } from "./command-history/history-command-requests.ts";
+import { serveCloudRequests } from "./clouds/cloud-requests.ts";
 import { ExperimentsManager } from "./experiments/experiments-manager.ts";
 import { watchExperiments } from "./experiments/watch-experiments.ts";
 import { serveHistoryRequests } from "./history/history-requests.ts";
 import { serveHostRequests } from "./hosts/host-requests.ts";
+import { serveImportRequests } from "./import/import-requests.ts";
 import { serveBiometricKeys } from "./keychain/biometric-keys.ts";
 import { serveKeychainRemoval } from "./keychain/keychain-removal.ts";
 import { serveKeychainRequests } from "./keychain/keychain-requests.ts";
@@ -77,6 +79,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
     serveHistoryCommandRequests,
     serveHistoryRequests,
     serveHostRequests,
+    serveImportRequests,
     serveKeychainRequests,
     serveKnownHostRequests,
     serveRuleRequests,
@@ -91,6 +94,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
     runner.run(keepRunning(serve), records, sepKeys);
   for (const serve of [
     serveAccountRequests,
+    serveCloudRequests,
     serveLocalTerminalRequests,
     serveMessageRequests,
     serveShellAssistRequests,

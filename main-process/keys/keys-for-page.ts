@@ -1,9 +1,9 @@
 import { windowsHello } from "#native/windows-hello/windows-hello.ts";
 import type { Keys } from "#shared/bridge-modules.ts";
 import { endpoints } from "#shared/endpoints.ts";
+import { readSshKeyFromFile } from "#shared/node/key-files.ts";
 import type { MainApplication } from "../application/main-application.ts";
 import { chooseSshFile } from "./choose-ssh-file.ts";
-import { readSshKeyFromFile } from "./key-files.ts";
 
 /** What the page of one window may ask about keys. Node's cryptography is loaded when it is first needed. */
 export function keysForPage(app: MainApplication, windowId: number): Keys {

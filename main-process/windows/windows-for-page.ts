@@ -1,5 +1,5 @@
 import { writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { z } from "zod";
 import { chooseFiles } from "#native/desktop-shell/dialogs.ts";
 import type { FileChoice } from "#native/desktop-shell/file-choice.ts";
@@ -7,7 +7,9 @@ import type { ConnectionInNewWindow } from "#shared/actions/windows.ts";
 import type { Windows } from "#shared/bridge-modules.ts";
 import { ACCOUNT_SITE_PATH } from "#shared/cloud/sign-on.ts";
 import { endpoints } from "#shared/endpoints.ts";
+import { LARGEST_IMPORT_FILE_MB } from "#shared/import/import-input.ts";
 import { buildHostSharingLink } from "#shared/links/host-sharing-link.ts";
+import { readRegularFile } from "#shared/node/read-regular-file.ts";
 import { Host } from "#shared/records/host.ts";
 import type { MainApplication } from "../application/main-application.ts";
 import { readKnownHostsFile } from "../dialogs/read-known-hosts-file.ts";
@@ -45,6 +47,19 @@ export function windowsForPage(app: MainApplication, windowId: number): Windows 
     async readKnownHostsFile() {
       const path = await chooseSshFile(app, windowId, "Select a known_hosts file");
       return path ? readKnownHostsFile(path) : undefined;
+    },
+    async readImportFile(filters) {
+      const choice: FileChoice = {
+        kind: "open",
+        title: "Select a file to import",
+        buttonLabel: "Import",
+        showsHidden: true,
+        filters,
+      };
+      const [path] = (await chooseFiles(app.shell, choice, { windowId })) ?? [];
+      if (!path) return undefined;
+      const bytes = await readRegularFile(path, LARGEST_IMPORT_FILE_MB).catch(() => new Uint8Array());
+      return { name: basename(path), bytes };
     },
     async openConnectionsInNewWindow(connections) {
       if (!connectionList.safeParse(connections).success) return;

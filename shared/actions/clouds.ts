@@ -1,6 +1,6 @@
 import type { CloudConfigFields } from "../records/cloud-config.ts";
 import type { GroupFields } from "../records/group.ts";
-import { createAction } from "./create-action.ts";
+import { createAction, createLocalAction } from "./create-action.ts";
 import { createRequest } from "./create-request.ts";
 
 /** Pulls a group's hosts from its cloud account now; with `withBackendSync` a sync of the vaults follows. */
@@ -22,3 +22,5 @@ export const removeFailedGroupSyncWithCloud = createAction<GroupFields>(
 );
 /** A pull has stored its hosts. */
 export const cloudEntitiesResolved = createAction("CLOUD_ENTITIES_RESOLVED");
+/** The group has been saved with other credentials than it had, and they are complete. */
+export const cloudCredentialsSaved = createLocalAction<GroupFields>("CLOUD_CREDENTIALS_SAVED");

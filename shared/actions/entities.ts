@@ -1,4 +1,6 @@
 import type { CommandRequest, GeneratedCommand } from "../cloud/shell-assist.ts";
+import type { ImportCounts } from "../import/import-counts.ts";
+import type { RawEntities } from "../import/raw-entities.ts";
 import type { KnownHostsEntry } from "../known-hosts-file.ts";
 import type { GroupFields } from "../records/group.ts";
 import type { HardwareKeyFields } from "../records/hardware-key.ts";
@@ -13,6 +15,7 @@ import type { PortForwardingRuleFields } from "../records/port-forwarding-rule.t
 import type { SnippetFields } from "../records/snippet.ts";
 import type { SnippetsPackageFields } from "../records/snippets-package.ts";
 import type { SshKeyFields } from "../records/ssh-key.ts";
+import type { VaultConfig } from "../records/vault.ts";
 import type { WorkspaceTemplateFields } from "../workspaces/workspace-template.ts";
 import { createAction } from "./create-action.ts";
 import { createRequest } from "./create-request.ts";
@@ -159,21 +162,17 @@ export const deleteAllSessionLogs = changeRecords<void>("DELETE_ALL_SESSION_LOGS
 
 // All kinds
 export const hasSyncableEntities = changeRecords<void, boolean>("HAS_SYNCABLE_ENTITIES");
-export const importEntities = changeRecords<
-  {
-    wizardID: string;
-    entities: {
-      groups: unknown[];
-      hosts: unknown[];
-      snippets: unknown[];
-      tags: unknown[];
-      knownHosts: unknown[];
-      keyPaths: string[];
-    };
-    group: GroupFields | null;
-    targetState: { is_shared: boolean; encrypted_with: number | null };
-  },
-  { numberOfPFRules: number; numberOfKeys: number; numberOfIgnoredKeys: number }
->("IMPORT_ENTITIES");
+export interface ImportRequest {
+  wizardID: string;
+  entities: RawEntities;
+  group: GroupFields | null;
+  targetState: VaultConfig;
+}
+/** An import that has broken off keeps what it had `saved` until then. */
+export interface ImportFailure extends EntityFailure {
+  message: string;
+  saved: ImportCounts;
+}
+export const importEntities = createRequest<ImportRequest, ImportCounts, ImportFailure>("IMPORT_ENTITIES");
 /** Names the removed records by their local paths, such as "host/12". */
 export const entitiesRemoved = createAction<{ entitiesLocalPath: string[] }>("ENTITIES_REMOVED");

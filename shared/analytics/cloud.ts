@@ -29,3 +29,10 @@ export function getCloudServiceByConfig(config: AnyCloudConfig): string {
 export function getCloudImportedIpType(config: AnyCloudConfig): "public" | "private" {
   return config instanceof AwsConfig ? config.ipAddressType : "public";
 }
+
+/** What every event about a cloud account carries. */
+export const describeCloud = (config: AnyCloudConfig) => ({
+  cloudIntegration: prepareCloudType(config.cloudType),
+  cloudService: getCloudServiceByConfig(config),
+  ipType: getCloudImportedIpType(config),
+});

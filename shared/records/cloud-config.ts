@@ -1,3 +1,4 @@
+import { deepEqual } from "../deep-equal.ts";
 import type { Init } from "./base-entity.ts";
 
 interface CloudConfigBase {
@@ -117,3 +118,12 @@ export function createCloudConfig(record: Init<CloudConfigFields>): AnyCloudConf
       throw new Error("Incorrect cloud config");
   }
 }
+
+/** Which machines of which account are meant, without how that is stored. */
+export const cloudSettingsOf = (config?: CloudConfigFields | null) =>
+  config ? { ...config, local_id: null, id: null, updated_at: null } : null;
+
+export const sameCloudSettings = (
+  one?: CloudConfigFields | null,
+  other?: CloudConfigFields | null,
+): boolean => deepEqual(cloudSettingsOf(one), cloudSettingsOf(other));

@@ -15,16 +15,18 @@ import { ApiEventNames } from "../api/api-client.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
 import type { GRPCApi } from "../api/gateway/grpc-api.ts";
 import { SrpHandshake } from "../api/gateway/srp-handshake.ts";
+import { CloudsController } from "../clouds/clouds-controller.ts";
 import { CredentialsStorage } from "../encryption/credentials-storage.ts";
 import { KeyManager } from "../encryption/key-manager.ts";
 import type { EncryptionSchema } from "../encryption/sync-cryptor.ts";
 import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
+import { EntitiesImporter } from "../import/entities-importer.ts";
 import { releaseHardwareKeys } from "../keyloom/hardware-passkeys.ts";
 import { KeyloomRepository } from "../keyloom/keyloom-repository.ts";
 import type { Database } from "../storage/database/database.ts";
 import type { SettingsCollection, UserSettings } from "../storage/settings-collection.ts";
 import { Store } from "../storage/store.ts";
-import type { StoreParts } from "../storage/store-parts.ts";
+import type { MakeImporter, StoreParts } from "../storage/store-parts.ts";
 import { SyncApiService } from "../sync/sync-api-service.ts";
 import { SyncService } from "../sync/sync-service.ts";
 import { type AfterLogin, AuthService, getStoredSchema } from "./auth-service.ts";
@@ -38,7 +40,7 @@ export interface ApiFacadeParts {
   api: CloudApi;
   gRPCApi: GRPCApi;
   settings: SettingsCollection;
-  storeParts: Omit<StoreParts<SyncApiService>, "makeSyncApiService">;
+  storeParts: Omit<StoreParts<SyncApiService>, "makeSyncApiService" | "makeImporter">;
   sessionLogsPath: string;
   /** Biometric keys, which are stored in this device's hardware. */
   sepKeys: Pick<SepKeyService, "removeKey">;
@@ -65,6 +67,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
   readonly syncKeyManager: KeyManager;
   readonly store: Store<SyncApiService>;
   readonly synchronization: SyncService;
+  readonly cloudsController: CloudsController;
   readonly auth: AuthService;
   readonly securityTokenCache: SecurityTokenCache;
   readonly localData: LocalData;
@@ -86,13 +89,15 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     const { credentialsStorage } = this;
     this.syncKeyManager = new KeyManager(api, credentialsStorage, dispatch);
     const makeSyncApiService = (store: Store<SyncApiService>) => new SyncApiService(store as Store);
+    const makeImporter: MakeImporter = (keys, adapter) => new EntitiesImporter(keys, adapter);
     const makeKeyloomRepository = (database: Database) =>
       new KeyloomRepository(database, (passkeys) => releaseHardwareKeys(passkeys, this.sepKeys));
     this.store = new Store(
-      { ...storeParts, makeSyncApiService, makeKeyloomRepository },
+      { ...storeParts, makeSyncApiService, makeKeyloomRepository, makeImporter },
       new SessionLogCleaner(sessionLogsPath),
     );
     this.synchronization = new SyncService(api, settings, this.store, this.syncKeyManager);
+    this.cloudsController = new CloudsController(this.store, dispatch, () => api.sessionSignal);
     const keyManager = this.syncKeyManager;
     const { databaseMetadataRepository: metadata } = this.store;
     this.auth = new AuthService({

@@ -1,5 +1,5 @@
 import { call, put, select, takeEvery } from "typed-redux-saga";
-import { removeFailedGroupSyncWithCloud } from "#shared/actions/clouds.ts";
+import { cloudCredentialsSaved, removeFailedGroupSyncWithCloud } from "#shared/actions/clouds.ts";
 import {
   deleteHostsAndGroups,
   duplicateHosts,
@@ -14,6 +14,7 @@ import {
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { SafeToLogError } from "#shared/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { sameCloudSettings } from "#shared/records/cloud-config.ts";
 import { withConnectionPath } from "#shared/records/connection-path.ts";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
@@ -150,6 +151,8 @@ function* reportSavedHost(store: Store, host: Host, previous: Host | null): Work
 function* reportSavedGroup(store: Store, group: Group, previous: Group | null): Workflow<Group> {
   const saved = store.getGroup(group) ?? group;
   if (previous?.cloud_config && !saved.cloud_config) yield* put(removeFailedGroupSyncWithCloud(saved));
+  if (saved.cloud_config?.isFulfilled() && !sameCloudSettings(previous?.cloud_config, saved.cloud_config))
+    yield* put(cloudCredentialsSaved(saved));
   for (const event of eventsOfSave(saved, previous)) yield* put(event);
   return saved;
 }

@@ -7,7 +7,7 @@ import {
   replaceKnownHost,
 } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
-import type { KnownHostsEntry } from "#shared/known-hosts-file.ts";
+import { type KnownHostsEntry, knownHostOfEntry } from "#shared/known-hosts-file.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { KnownHost, type KnownHostFields } from "#shared/records/known-host.ts";
 import { knownHostSlot } from "#shared/records/known-host-names.ts";
@@ -45,22 +45,21 @@ function* remove(store: Store, knownHosts: readonly KnownHostFields[]): Workflow
 }
 
 /** A key that the user trusts already is never joined or replaced by another one from a file. */
-function addEntries(
-  { knownHostsRepository: repository, database }: Store,
-  entries: KnownHostsEntry[],
-): number {
-  const stored = repository.getAll().map((fields) => new KnownHost(fields));
+export function withoutStoredKnownHosts<Entry extends KnownHostFields>(
+  store: Store,
+  knownHosts: Entry[],
+): Entry[] {
+  const stored = store.knownHostsRepository.getAll().map((fields) => new KnownHost(fields));
   const taken = new Set(stored.filter(insidePersonalVault).map(knownHostSlot));
-  const added = entries.map(knownHostOfEntry).filter((knownHost) => !taken.has(knownHostSlot(knownHost)));
-  database.transaction(() => {
-    for (const knownHost of added) repository.save(knownHost);
-  });
-  return added.length;
+  return knownHosts.filter((knownHost) => !taken.has(knownHostSlot(knownHost)));
 }
 
-function knownHostOfEntry({ marker, host, publicKey }: KnownHostsEntry): KnownHost {
-  const [type, data, ...comment] = publicKey.split(" ");
-  return new KnownHost({ marker, hostnames: host, key: `${type} ${data}`, comment: comment.join(" ") });
+function addEntries(store: Store, entries: KnownHostsEntry[]): number {
+  const added = withoutStoredKnownHosts(store, entries.map(knownHostOfEntry));
+  store.database.transaction(() => {
+    for (const knownHost of added) store.knownHostsRepository.save(knownHost);
+  });
+  return added.length;
 }
 
 function* save(store: Store, fields: KnownHostFields, { replaces = false } = {}): Workflow {

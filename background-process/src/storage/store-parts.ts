@@ -1,3 +1,5 @@
+import type { ImportCounts } from "#shared/import/import-counts.ts";
+import type { RawEntities } from "#shared/import/raw-entities.ts";
 import type { Group } from "#shared/records/group.ts";
 import type { Host } from "#shared/records/host.ts";
 import type { Identity } from "#shared/records/identity.ts";
@@ -24,16 +26,10 @@ export type MakeImporter = (keys: ReadonlyMap<string, SshKey>, adapter: ImportAd
 
 export interface Importer {
   importEntities(
-    entities: unknown,
+    entities: RawEntities,
     parentGroup: Group | null,
     results: ImportCounts[],
   ): Promise<ImportCounts>;
-}
-
-export interface ImportCounts {
-  numberOfKeys: number;
-  numberOfPFRules: number;
-  numberOfIgnoredKeys: number;
 }
 
 export type ImportedEntity = Host | Group | Identity | SshKey | PortForwardingRule | Snippet | KnownHost;

@@ -5,6 +5,8 @@ import { readdirSync, readFileSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { type TestContext, test } from "node:test";
+import { noImportCounts } from "#shared/import/import-counts.ts";
+import { rawEntitiesOf } from "#shared/import/raw-entities.ts";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { HostLatestActivity } from "#shared/records/host-latest-activity.ts";
@@ -370,7 +372,7 @@ test("an identity and a key that move to another vault are replaced everywhere",
 test("an import reuses the user's own keys and reports what it saved", async (t) => {
   const { databasePath, logs } = storeFolder(t);
   const imported = [new SshKey({ private_key: "new" }), new Host({ address: "imported" })] as const;
-  const counts = { numberOfKeys: 1, numberOfPFRules: 0, numberOfIgnoredKeys: 1 };
+  const counts = { ...noImportCounts(), numberOfKeys: 1, numberOfIgnoredKeys: 1 };
   const makeImporter: MakeImporter = (keys, adapter) => ({
     importEntities: async () => {
       assert.deepEqual([...keys.keys()], ["own"]);
@@ -387,6 +389,6 @@ test("an import reuses the user's own keys and reports what it saved", async (t)
   await store.initWithCryptor(cryptor);
   await store.setSshKey(new SshKey({ private_key: " own\n" }));
   await store.setSshKey(new SshKey({ ...TEAM_VAULT, private_key: "shared" }));
-  assert.deepEqual(await store.importEntities({}, null), { ...counts, entities: imported });
+  assert.deepEqual(await store.importEntities(rawEntitiesOf({}), null), { ...counts, entities: imported });
   assert.equal(store.getHost(imported[1])?.ssh_config?.host_chain?.hosts_chain[0]?.id, 5);
 });

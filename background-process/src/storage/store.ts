@@ -1,3 +1,5 @@
+import type { ImportCounts } from "#shared/import/import-counts.ts";
+import type { RawEntities } from "#shared/import/raw-entities.ts";
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { Group } from "#shared/records/group.ts";
@@ -20,7 +22,7 @@ import { PersonalDeviceKeyPairRepository } from "./personal-device-key-pair-repo
 import { RecordStore } from "./record-store.ts";
 import { repairCollections } from "./repair.ts";
 import { releaseFromOtherVaults } from "./save-answer.ts";
-import type { ImportAdapter, ImportCounts, ImportedEntity, StoreParts } from "./store-parts.ts";
+import type { ImportAdapter, ImportedEntity, StoreParts } from "./store-parts.ts";
 import {
   TeamInviteRepository,
   TeamMemberAvatarRepository,
@@ -213,7 +215,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
 
   /** The importer reuses a key of the user's own that has the same text. */
   async importEntities(
-    entities: unknown,
+    entities: RawEntities,
     parentGroup: Group | null,
     results: ImportCounts[] = [],
   ): Promise<ImportCounts & { entities: ImportedEntity[] }> {
@@ -222,9 +224,9 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     const saved: ImportedEntity[] = [];
     const saveWith =
       <Entity extends ImportedEntity>(save: (entity: Entity) => Promise<void>) =>
-      (entity: Entity) => {
+      async (entity: Entity) => {
+        await save.call(this, entity);
         saved.push(entity);
-        return save.call(this, entity);
       };
     const adapter: ImportAdapter = {
       saveIdentity: saveWith(this.setIdentity),

@@ -14,10 +14,12 @@ import { type EncryptionSchema, SyncCryptor } from "../encryption/sync-cryptor.t
 import { PersonalV4Cryptor } from "../encryption/vault-cryptors.ts";
 import { VaultKeyMap } from "../encryption/vault-key-map.ts";
 import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
+import { EntitiesImporter } from "../import/entities-importer.ts";
 import { type SentRecords, SyncApiService } from "../sync/sync-api-service.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
 import { syncedCollectionNames } from "./collections.ts";
 import { Store } from "./store.ts";
+import type { MakeImporter } from "./store-parts.ts";
 import type { TestCloud } from "./test-cloud.ts";
 
 /** The vault of a team that all test accounts belong to. */
@@ -64,7 +66,8 @@ export async function openStore(
   { databasePath, logs }: StoreFolder,
   cryptor: Cryptor,
 ): Promise<Store> {
-  const store = new Store({ databasePath }, new SessionLogCleaner(logs));
+  const makeImporter: MakeImporter = (keys, adapter) => new EntitiesImporter(keys, adapter);
+  const store = new Store({ databasePath, makeImporter }, new SessionLogCleaner(logs));
   test.after(() => store.database.close());
   await store.initWithCryptor(cryptor);
   return store;

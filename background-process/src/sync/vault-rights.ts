@@ -14,7 +14,7 @@ export function hasWorkingKey({ cryptor }: RunRights, record: Placed): boolean {
 }
 
 /** The team's owner edits the default vault; in a custom one that role only manages. */
-function roleIn({ vaultRoles }: RunRights, record: Placed): string | undefined {
+export function roleIn({ vaultRoles }: Pick<RunRights, "vaultRoles">, record: Placed): string | undefined {
   const key = vaultKeyOf(record);
   if (key === null) return "Editor";
   const role = vaultRoles?.get(key);

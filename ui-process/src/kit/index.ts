@@ -21,6 +21,7 @@ export * from "./dialogs/dialog-panel.tsx";
 export * from "./dialogs/kit-dialog.tsx";
 export * from "./dialogs/message-dialogs.tsx";
 export * from "./dialogs/transition-screen.tsx";
+export * from "./forms/drop-area.tsx";
 export * from "./forms/form.tsx";
 export * from "./forms/helper-text.tsx";
 export * from "./forms/input-field.tsx";

@@ -1,4 +1,3 @@
-import { mdiTrayArrowDown } from "@mdi/js";
 import { useState } from "react";
 import { useDispatch } from "react-redux";
 import { loadFromBridge } from "#page-bridge/load-from-bridge.ts";
@@ -11,14 +10,12 @@ import { addLocalSnackNotification } from "#shared/state/snacks.ts";
 import { selectPersonalVault } from "#shared/state/vaults.ts";
 import { requestErrorDialog } from "../base/dialogs/promised-dialogs.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
-import { createPathIcon, pluralize, ToolbarButton } from "../kit/index.ts";
+import { ImportIcon, pluralize, ToolbarButton } from "../kit/index.ts";
 import { countKnownHosts } from "./known-host-actions.ts";
 
 const NOTICE_MS = 8000;
 const source = "Known Hosts";
 const nothingElse = { groups: 0, snippets: 0, keys: 0, portForwardingRules: 0 };
-
-const ImportIcon = createPathIcon("ImportIcon", mdiTrayArrowDown);
 
 function describeImport(added: number, hashedLines: number): string {
   const imported = added > 0 ? `Imported ${countKnownHosts(added)}.` : "No new known hosts were found.";

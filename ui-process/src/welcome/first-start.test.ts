@@ -47,7 +47,8 @@ async function runLocally(page: Page): Promise<void> {
 }
 
 async function skipFirstSteps(page: Page): Promise<void> {
-  for (const name of ["Skip", "I work on my own", "Do it later"]) await pressByKeyboard(page, name);
+  for (const name of ["Skip", "I work on my own", "Import later", "Do it later"])
+    await pressByKeyboard(page, name);
   await shows(page, "Set up your email updates");
   for (const name of ["Next", "Start connecting"]) await pressByKeyboard(page, name);
 }
@@ -201,6 +202,7 @@ test("a sign-up gets past failures and bad passwords, and what was typed stays",
   await t.test("a phone that logs in is noticed", async () => {
     await button(page, "Skip").click();
     await button(page, "I work on my own").click();
+    await button(page, "Import later").click();
     await shows(page, /Scan the QR code/);
     assert.equal(await button(page, "Next").isDisabled(), true);
     const device = { ...testDevice("Ann's phone"), mobile_type: "iPhone" };

@@ -29,6 +29,7 @@ test("a team is made once, however often the connection is lost at the last step
   await page.keyboard.type("bob@example.com");
   await button(page, "Add member").click();
   await button(page, "Next").click();
+  await button(page, "Import later").click();
   await shows(page, "This service offers no mobile app.");
   await button(page, "Do it later").click();
   await page.getByLabel("Monthly Newsletter").click();

@@ -27,6 +27,9 @@ export const dialogRegistry: DialogRegistry = {
   FullScreenWelcomeFlow: {
     load: async () => (await import("../../welcome/full-screen-welcome-flow.tsx")).FullScreenWelcomeFlow,
   },
+  ImportFlowDialog: {
+    load: async () => (await import("../../import/dialog/import-flow-dialog.tsx")).ImportFlowDialog,
+  },
   KeyloomAddFIDO2DeviceDialog: {
     load: async () =>
       (await import("../../keyloom/security-keys/add-fido2-device-dialog.tsx")).KeyloomAddFIDO2DeviceDialog,

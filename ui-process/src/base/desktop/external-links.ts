@@ -20,6 +20,7 @@ export const redirectToAuthy = openerOf("Authy");
 export const redirectToChangelog = openerOf("Changelog");
 export const redirectToBeta = openerOf("Beta");
 export const redirectToSuggestNewTheme = openerOf("SuggestNewTheme");
+export const redirectToImportIdeas = openerOf("ImportIdeas");
 export const redirectToTermsOfUse = openerOf("TermsOfUse");
 export const redirectToPrivacyPolicy = openerOf("PrivacyPolicy");
 export const redirectToAppStore = openerOf("AppStore");

@@ -2,6 +2,7 @@ import type { Group } from "#shared/records/group.ts";
 import { IdentityAutocompleteProvider } from "../../credentials/index.ts";
 import { type EntityForm, FormIconRow, FormSection, useFocusAfterSlide } from "../../forms/index.ts";
 import { FormInputField } from "../../kit/index.ts";
+import { CloudConfigForm } from "../cloud/cloud-config-form.tsx";
 import { ProtocolSections, type ProtocolSectionsProps } from "../settings/protocol-sections.tsx";
 import { ParentGroupField } from "./parent-group-field.tsx";
 
@@ -27,6 +28,14 @@ export function GroupFormContent({ form, ...options }: GroupFormContentProps) {
           onChange={(parent_group) => form.updateForm({ parent_group })}
         />
       </FormSection>
+      {/* A group that is suggested for some hosts takes over only their settings. */}
+      {!options.hideConfig && (
+        <CloudConfigForm
+          cloudConfig={group.cloud_config}
+          shouldDisableFormFields={form.isDisabled}
+          onConfigChange={(cloud_config) => form.updateForm({ cloud_config })}
+        />
+      )}
       <ProtocolSections form={form} {...options} />
     </IdentityAutocompleteProvider>
   );

@@ -6,6 +6,7 @@ import { toYesOrNo } from "#shared/analytics/flags.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { EntityFormPanel } from "../../forms/index.ts";
 import { type MenuItemRecord, TrashIcon } from "../../kit/index.ts";
+import { pullFromCloudItem } from "../cloud/pull-from-cloud-item.tsx";
 import { removeHostsAndGroups } from "../host-commands.ts";
 import { addProtocolItems } from "./add-protocol-items.tsx";
 import { changeGroupVault, usePageGroupForm, usePageHostForm } from "./form-rules.ts";
@@ -32,6 +33,7 @@ export function HostsPageGroupPanel({ onClose }: { onClose: () => unknown }) {
   }, []);
 
   const menuItems: MenuItemRecord[] = [
+    pullFromCloudItem(dispatch, form.baseEntity, !form.isDisabled),
     ...addProtocolItems(form),
     {
       name: "Remove",

@@ -3,6 +3,7 @@ import { useDispatch, useSelector } from "react-redux";
 import { loadFromBridge } from "#page-bridge/load-from-bridge.ts";
 import { analytics } from "#shared/actions/analytics.ts";
 import { WINDOWS_MODULE } from "#shared/channels.ts";
+import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { workspaceTerminalTabs } from "#shared/state/terminals-selectors.ts";
@@ -19,6 +20,7 @@ import { EntitiesContextMenu, type useEntitiesMenu } from "../../lists/index.ts"
 import { DuplicateIcon } from "../../tabs/tab-icons.ts";
 import { getEditTitle, useVaultContextMenuItems } from "../../vaults/index.ts";
 import { removeHostsAndGroups, requestDuplicates } from "../host-commands.ts";
+import { pullFromCloudItem } from "../cloud/pull-from-cloud-item.tsx";
 import { type HostOrGroup, splitHostsAndGroups, withoutChildren } from "../hosts-and-groups.ts";
 import { connectMenuItems } from "./connect-menu-items.tsx";
 import { LinkIcon } from "./hosts-icons.ts";
@@ -65,6 +67,9 @@ export function HostsMenu({ menu: { items, wizardID }, menuProps, onEdit }: Host
       handler: () => onEdit(single),
     },
     ...vaultItems,
+    single instanceof Group
+      ? pullFromCloudItem(dispatch, single, canUpdate(single, editableVaults))
+      : undefined,
     {
       name: "Duplicate",
       icon: <DuplicateIcon />,

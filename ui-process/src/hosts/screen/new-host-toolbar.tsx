@@ -1,6 +1,8 @@
 import { useDispatch, useSelector } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import { createCloudConfig } from "#shared/records/cloud-config.ts";
+import { formattedCloudTypes } from "#shared/records/cloud-names.ts";
 import type { Group } from "#shared/records/group.ts";
 import {
   openCreateNewGroupForm,
@@ -11,12 +13,19 @@ import {
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector, defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
 import { windowId } from "../../base/window/window-identity.ts";
-import { Button, PlusIcon, ToolbarButtonWithMenu } from "../../kit/index.ts";
+import { openImportDialog } from "../../import/open-import-dialog.ts";
+import { Button, ImportIcon, PlusIcon, ToolbarButtonWithMenu } from "../../kit/index.ts";
 import { NewGroupIcon } from "../forms/form-icons.ts";
 import { withoutChildren } from "../hosts-and-groups.ts";
-import { SerialIcon, TerminalIcon } from "./hosts-icons.ts";
+import { AwsIcon, AzureIcon, DigitalOceanIcon, SerialIcon, TerminalIcon } from "./hosts-icons.ts";
 
 const origin = "Hosts Screen";
+
+const integrations = [
+  { cloudType: "aws", label: "AWS", icon: AwsIcon },
+  { cloudType: "DigitalOcean", label: "Digital Ocean", icon: DigitalOceanIcon },
+  { cloudType: "azure", label: "Azure", icon: AzureIcon },
+] as const;
 
 /** What the user can begin from the Hosts screen: a new record in the opened group, or a terminal without a host. */
 export function NewHostToolbar({ openedGroup }: { openedGroup: Group | undefined }) {
@@ -43,6 +52,21 @@ export function NewHostToolbar({ openedGroup }: { openedGroup: Group | undefined
             disabled: !canAddHost,
             handler: () => dispatch(openCreateNewGroupForm({ parent_group: parent() })),
           },
+          {
+            name: "Import",
+            icon: <ImportIcon />,
+            disabled: !canAddHost,
+            handler: () => void openImportDialog(),
+          },
+          ...integrations.map(({ cloudType, label, icon: CloudIcon }) => ({
+            name: `${formattedCloudTypes[cloudType]} Integration`,
+            icon: <CloudIcon />,
+            disabled: !canAddHost,
+            handler() {
+              const cloud_config = createCloudConfig({ cloudType });
+              dispatch(openCreateNewGroupForm({ label, cloud_config, parent_group: parent() }));
+            },
+          })),
         ]}
       >
         <PlusIcon /> New host

@@ -14,6 +14,7 @@ import {
   mdiLockReset,
   mdiLogoutVariant,
   mdiShieldLock,
+  mdiTrayArrowDown,
   mdiUpdate,
   mdiWifiOff,
 } from "@mdi/js";
@@ -59,3 +60,4 @@ export const ShieldEmblem = createEmblem("ShieldEmblem", mdiShieldLock);
 export const PhoneEmblem = createEmblem("PhoneEmblem", mdiCellphoneMessage);
 export const UpdateEmblem = createEmblem("UpdateEmblem", mdiUpdate, "magic");
 export const LostKeyEmblem = createEmblem("LostKeyEmblem", mdiKeyRemove, "danger");
+export const ImportEmblem = createEmblem("ImportEmblem", mdiTrayArrowDown);

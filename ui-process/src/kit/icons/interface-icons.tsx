@@ -16,6 +16,7 @@ import {
   mdiServer,
   mdiShieldKeyOutline,
   mdiTrashCanOutline,
+  mdiTrayArrowDown,
 } from "@mdi/js";
 import { createIcon, createPathIcon, type Icon } from "./create-icon.tsx";
 
@@ -53,6 +54,7 @@ export const EyeOffIcon = createPathIcon("EyeOffIcon", mdiEyeOffOutline);
 export const ExternalLinkIcon = createPathIcon("ExternalLinkIcon", mdiOpenInNew);
 export const PencilIcon = createPathIcon("PencilIcon", mdiPencil);
 export const TrashIcon = createPathIcon("TrashIcon", mdiTrashCanOutline);
+export const ImportIcon = createPathIcon("ImportIcon", mdiTrayArrowDown);
 export const CopyIcon = createPathIcon("CopyIcon", mdiContentCopy);
 export const MoreIcon = createPathIcon("MoreIcon", mdiDotsHorizontal);
 export const SearchIcon = createPathIcon("SearchIcon", mdiMagnify);

@@ -1,5 +1,7 @@
+import { useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { confirmEmail } from "#shared/actions/account.ts";
+import { instantCloudsSync } from "#shared/actions/clouds.ts";
 import { type DialogRequest, showDialogImpl } from "#shared/actions/dialogs.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import { CloudStatus } from "#shared/cloud/operations.ts";
@@ -164,12 +166,17 @@ function SynchronizationSection() {
       () => dispatch(sync.request("does-not-block-ui")),
       () => {},
     );
-  const syncNow = () => {
+  const [isPullingClouds, setPullingClouds] = useState(false);
+  const syncNow = async () => {
     report("syncNowButtonPressed");
-    dispatchRequest(runner, sync, "blocks-ui").catch((failure) => {
-      if (!explainedStatuses.includes(failure?.status))
+    try {
+      setPullingClouds(true);
+      await dispatchRequest(runner, instantCloudsSync, undefined).finally(() => setPullingClouds(false));
+      await dispatchRequest(runner, sync, "blocks-ui");
+    } catch (failure) {
+      if (!explainedStatuses.includes(Object(failure).status))
         void showSyncServerProblem("Error during synchronization");
-    });
+    }
   };
   const formatter = createDateTimeFormatter({ dateStyle: "medium", timeStyle: "medium" });
   return (
@@ -186,7 +193,7 @@ function SynchronizationSection() {
           : "Data has not been synchronized yet"}
       </SettingsText>
       <SettingsControls>
-        <Button color="accent" progress={useSelector(shouldSyncBlockUi)} onClick={syncNow}>
+        <Button color="accent" progress={useSelector(shouldSyncBlockUi) || isPullingClouds} onClick={syncNow}>
           Sync now
         </Button>
         <Button onClick={() => openDialog("AddSecondDeviceDialog")}>Add the second device</Button>

@@ -10,6 +10,7 @@ import { PasswordConfirmation, SignUpPassword } from "../account-screens/sign-up
 import { StartAuthorization, WaitingForProvider } from "../account-screens/start-authorization.tsx";
 import { EmailUpdatesStep } from "../first-steps/email-updates.tsx";
 import { GetPersonal } from "../first-steps/get-personal.tsx";
+import { ImportFlowContainer } from "../first-steps/import-flow-container.tsx";
 import { InviteMembers } from "../first-steps/invite-members.tsx";
 import { OtherPlatforms } from "../first-steps/other-platforms.tsx";
 import { Success } from "../first-steps/success.tsx";
@@ -41,6 +42,7 @@ const screens: Record<Exclude<WelcomeFlowScreen, "intro">, ComponentType<Authori
   getPersonal: GetPersonal,
   vaultsStructure: VaultsStructureStep,
   inviteMembers: InviteMembers,
+  importFlow: ImportFlowContainer,
   otherPlatforms: OtherPlatforms,
   emailUpdates: EmailUpdatesStep,
   success: Success,

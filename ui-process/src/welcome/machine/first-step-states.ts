@@ -54,6 +54,7 @@ export function firstSteps({ createStateConfig: state }: WelcomeSetup) {
       },
     }),
     vaultsStructure: state({
+      id: "vaultsStructure",
       entry: show("vaultsStructure"),
       on: {
         CHANGE_VAULTS_STRUCTURE: {
@@ -77,6 +78,7 @@ export function firstSteps({ createStateConfig: state }: WelcomeSetup) {
       },
     }),
     inviteMembers: state({
+      id: "inviteMembers",
       entry: show("inviteMembers"),
       on: {
         ADD_INVITE: { actions: assign(changeInvites) },
@@ -90,8 +92,22 @@ export function firstSteps({ createStateConfig: state }: WelcomeSetup) {
         BACK: "vaultsStructure",
       },
     }),
-    // There is no import yet: the step has its dot, and is passed over.
-    importData: state({ always: "otherPlatforms" }),
+    importData: state({
+      entry: show("importFlow"),
+      initial: "idle",
+      states: {
+        idle: {
+          on: {
+            GO_TO_MAIN_IMPORT_FLOW: "choosing",
+            BACK: [{ guard: "isInTeam", target: "#inviteMembers" }, { target: "#vaultsStructure" }],
+          },
+        },
+        choosing: { on: { START_IMPORT: "saving", BACK: "idle" } },
+        // There is no way back from here: a second import of the same selection would double it.
+        saving: { on: { STOP_IMPORT: "choosing" } },
+      },
+      on: { SKIP_IMPORT: "otherPlatforms", GO_TO_OTHER_PLATFORMS_SCREEN: "otherPlatforms" },
+    }),
     otherPlatforms: state({
       entry: show("otherPlatforms"),
       invoke: { src: "pollMobileDevices" },
@@ -106,7 +122,7 @@ export function firstSteps({ createStateConfig: state }: WelcomeSetup) {
           })),
         },
         CONTINUE: "emailUpdates",
-        BACK: [{ guard: "isInTeam", target: "inviteMembers" }, { target: "vaultsStructure" }],
+        BACK: "importData",
       },
     }),
     emailUpdates: state({

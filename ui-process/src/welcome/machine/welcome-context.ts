@@ -23,6 +23,7 @@ export type WelcomeFlowScreen =
   | "getPersonal"
   | "vaultsStructure"
   | "inviteMembers"
+  | "importFlow"
   | "otherPlatforms"
   | "emailUpdates"
   | "success";
@@ -104,8 +105,13 @@ export type WelcomeEvent =
         | "SET_SINGLE_VAULT_IMAGE"
         | "SET_MANY_VAULTS_IMAGE"
         | "WORK_ON_MY_OWN"
-        | "SKIP_INVITATIONS_STEP";
+        | "SKIP_INVITATIONS_STEP"
+        | "GO_TO_MAIN_IMPORT_FLOW"
+        | "STOP_IMPORT"
+        | "SKIP_IMPORT"
+        | "GO_TO_OTHER_PLATFORMS_SCREEN";
     }
+  | { type: "START_IMPORT"; data: string }
   | { type: "CHANGE_TEAM_NAME" | "CHANGE_OWNER_FIRST_NAME" | "CHANGE_OWNER_LAST_NAME"; data: string }
   | { type: "CHANGE_VAULTS_STRUCTURE"; data: VaultsStructure }
   | { type: "SET_VAULTS"; data: VaultRow[] }

@@ -24,6 +24,7 @@ const images: Record<WelcomeFlowScreen, ScreenImage> = {
   getPersonal: "teamInfo",
   vaultsStructure: "singleVault",
   inviteMembers: "invite",
+  importFlow: "import",
   otherPlatforms: "otherPlatforms",
   emailUpdates: "emailUpdates",
   success: "gift",

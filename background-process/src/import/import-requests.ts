@@ -1,0 +1,38 @@
+import { call } from "typed-redux-saga";
+import { type ImportRequest, importEntities } from "#shared/actions/entities.ts";
+import { parseImportSource } from "#shared/actions/import.ts";
+import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
+import { SafeToLogError } from "#shared/errors.ts";
+import { type ImportCounts, sumImportCounts } from "#shared/import/import-counts.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { vaultKeyOf } from "#shared/records/vault.ts";
+import { attemptAsync } from "#shared/result.ts";
+import { withoutStoredKnownHosts } from "../known-hosts/known-host-requests.ts";
+import { publishChange } from "../records/serve-record-requests.ts";
+import type { Store } from "../storage/store.ts";
+import { doParse } from "./do-parse.ts";
+
+/** Reads import sources, and stores what the user has chosen from them. */
+export function* serveImportRequests(store: Store): Workflow {
+  yield* serveRequests(parseImportSource, doParse);
+  yield* serveRequests(importEntities, function* (request): Workflow<ImportCounts> {
+    const results: ImportCounts[] = [];
+    const outcome = yield* call(() => attemptAsync(() => storeTree(store, request, results)));
+    yield* publishChange(store);
+    const saved = sumImportCounts(results);
+    if (outcome.ok) return saved;
+    logger.exception("An import has failed", outcome.error);
+    throw { code: importEntities.failure.type, message: Object(outcome.error).message, saved };
+  });
+}
+
+async function storeTree(store: Store, request: ImportRequest, results: ImportCounts[]): Promise<void> {
+  const { entities, group, targetState } = request;
+  const parent = group && store.getGroup(group);
+  if (group && !parent) throw new SafeToLogError("The target group has been removed");
+  // Imported hosts are linked to the user's own keys, which a team must not get along with them.
+  if (vaultKeyOf(targetState) !== null || (parent && vaultKeyOf(parent) !== null))
+    throw new SafeToLogError("Only the personal vault takes imports");
+  const knownHosts = withoutStoredKnownHosts(store, entities.knownHosts);
+  await store.importEntities({ ...entities, knownHosts }, parent, results);
+}
