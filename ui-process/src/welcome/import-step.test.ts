@@ -40,6 +40,7 @@ test("a newcomer imports in the welcome flow, and a second device has the hosts"
   await button(page, "I work on my own").click();
   await shows(page, "How will you import your data?");
   await keepPicture(page, "welcome-import");
+  const hostsList = button(page, "Hosts").and(page.locator("[role=dialog] *"));
 
   await t.test("the back button leads to the sources, and from there to the step before", async () => {
     await button(page, "PuTTY").click();
@@ -57,7 +58,7 @@ test("a newcomer imports in the welcome flow, and a second device has the hosts"
     await field(page, "Passphrase").fill("right");
     await keepPicture(page, "welcome-import-passphrase");
     await button(page, "Decrypt").click();
-    await button(page, "Hosts").waitFor();
+    await hostsList.waitFor();
     await button(page, "Import to Personal").click();
     await shows(page, "This service offers no mobile app.");
     await button(page, "go back").click();
@@ -65,7 +66,7 @@ test("a newcomer imports in the welcome flow, and a second device has the hosts"
 
   await t.test("the notice of what was left out shows above the flow", async () => {
     await button(page, "~/.ssh").click();
-    await button(page, "Hosts").click();
+    await hostsList.click();
     await keepPicture(page, "welcome-import-selection");
     await button(page, "Import to Personal").click();
     await shows(page, "This service offers no mobile app.");

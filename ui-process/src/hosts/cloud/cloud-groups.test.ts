@@ -1,6 +1,12 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { CLOUD_REFUSAL, CLOUD_SECRET, makeMachines, type Reply, startCloudServers } from "#testing/cloud-servers.ts";
+import {
+  CLOUD_REFUSAL,
+  CLOUD_SECRET,
+  makeMachines,
+  type Reply,
+  startCloudServers,
+} from "#testing/cloud-servers.ts";
 import { expectAction, panel, untilSaved } from "#testing/forms.ts";
 import { chooseInCardMenu, showHosts } from "#testing/hosts-screen.ts";
 import { chooseNewOnHostsScreen } from "#testing/import-dialog.ts";
@@ -23,25 +29,32 @@ test("a group that follows a cloud account", async (t) => {
   const untilLineSays = (text: string) => form.getByRole("status").getByText(text, { exact: true }).waitFor();
   const untilHostsAre = (labels: string[]) =>
     page.waitForFunction(
-      (wanted) => storeForUi.store.getState().entities.hosts.map(({ label }) => label).join() === wanted,
+      (wanted) =>
+        storeForUi.store
+          .getState()
+          .entities.hosts.map(({ label }) => label)
+          .join() === wanted,
       labels.join(),
     );
 
-  await t.test("credentials are checked while they are typed, and bring the hosts once they are saved", async () => {
-    await chooseNewOnHostsScreen(page, "AWS Integration");
-    await field("Region").click();
-    await keepPicture(page, "cloud-regions");
-    await page.getByRole("menu", { name: "Regions" }).getByText("us-west-2 - US West (Oregon)").click();
-    await field("Access Key ID").fill(" AKIDEXAMPLE ");
-    await field("Secret Access Key").fill("wrong");
-    await untilLineSays(CLOUD_REFUSAL);
-    await choose("AWS");
-    assert.equal(await field("Region").inputValue(), "us-west-2");
-    await field("Secret Access Key").fill(CLOUD_SECRET);
-    await untilLineSays("Successfully connected to the cloud");
-    await untilHostsAre(["vm-1", "vm-2"]);
-    await keepPicture(page, "cloud-form");
-  });
+  await t.test(
+    "credentials are checked while they are typed, and bring the hosts once they are saved",
+    async () => {
+      await chooseNewOnHostsScreen(page, "AWS Integration");
+      await field("Region").click();
+      await keepPicture(page, "cloud-regions");
+      await page.getByRole("menu", { name: "Regions" }).getByText("us-west-2 - US West (Oregon)").click();
+      await field("Access Key ID").fill(" AKIDEXAMPLE ");
+      await field("Secret Access Key").fill("wrong");
+      await untilLineSays(CLOUD_REFUSAL);
+      await choose("AWS");
+      assert.equal(await field("Region").inputValue(), "us-west-2");
+      await field("Secret Access Key").fill(CLOUD_SECRET);
+      await untilLineSays("Successfully connected to the cloud");
+      await untilHostsAre(["vm-1", "vm-2"]);
+      await keepPicture(page, "cloud-form");
+    },
+  );
 
   await t.test("a pull follows the account, and a failed one marks the group", async () => {
     cloud.machines = makeMachines(3).slice(1);
@@ -49,34 +62,41 @@ test("a group that follows a cloud account", async (t) => {
     await untilHostsAre(["vm-2", "vm-3"]);
     cloud.intercept = () => ({ body: "<html/>" });
     await chooseInCardMenu(page, "AWS", "Pull data from cloud");
-    await card(page, "AWS").getByLabel("The cloud's answer could not be read.").waitFor();
+    await page.mouse.move(0, 0);
+    await card(page, "AWS").getByLabel("Cloud import failed").waitFor();
+    await card(page, "AWS").hover();
+    await card(page, "AWS").getByLabel("Synchronisation failed").hover();
+    await page.getByRole("tooltip", { name: "The cloud's answer could not be read." }).waitFor();
   });
 
-  await t.test("a late answer does not speak for newer credentials, and a long message gets a card", async () => {
-    await choose("DigitalOcean");
-    const [asked, held] = [Promise.withResolvers<void>(), Promise.withResolvers<Reply | undefined>()];
-    cloud.intercept = () => {
-      asked.resolve();
-      return held.promise;
-    };
-    await field("Token").fill(CLOUD_SECRET);
-    await untilLineSays("Checking credentials");
-    await asked.promise;
-    await field("Token").fill("wrong");
-    await untilLineSays(CLOUD_REFUSAL);
-    const lateAnswer = await expectAction(page, "CHECK_CLOUD_CREDENTIALS/success");
-    held.resolve(undefined);
-    await lateAnswer.seen();
-    await page.evaluate(() => new Promise(requestAnimationFrame));
-    assert.equal(await form.getByRole("status").innerText(), CLOUD_REFUSAL);
+  await t.test(
+    "a late answer does not speak for newer credentials, and a long message gets a card",
+    async () => {
+      await choose("DigitalOcean");
+      const [asked, held] = [Promise.withResolvers<void>(), Promise.withResolvers<Reply | undefined>()];
+      cloud.intercept = () => {
+        asked.resolve();
+        return held.promise;
+      };
+      await field("Token").fill(CLOUD_SECRET);
+      await untilLineSays("Checking credentials");
+      await asked.promise;
+      await field("Token").fill("wrong");
+      await untilLineSays(CLOUD_REFUSAL);
+      const lateAnswer = await expectAction(page, "CHECK_CLOUD_CREDENTIALS/success");
+      held.resolve(undefined);
+      await lateAnswer.seen();
+      await page.evaluate(() => new Promise(requestAnimationFrame));
+      assert.equal(await form.getByRole("status").innerText(), CLOUD_REFUSAL);
 
-    const message = "Refused. ".repeat(11).padEnd(101, "!");
-    cloud.intercept = () => ({ status: 403, body: { message } });
-    await field("Token").fill(CLOUD_SECRET);
-    await untilLineSays("Something went wrong");
-    await untilLineSays(message);
-    await keepPicture(page, "cloud-long-message");
-  });
+      const message = "Refused. ".repeat(11).padEnd(101, "!");
+      cloud.intercept = () => ({ status: 403, body: { message } });
+      await field("Token").fill(CLOUD_SECRET);
+      await untilLineSays("Something went wrong");
+      await untilLineSays(message);
+      await keepPicture(page, "cloud-long-message");
+    },
+  );
 
   await t.test("switched off, the group loses its mark; no secret stands in a log or a file", async () => {
     await form.getByRole("switch").click();

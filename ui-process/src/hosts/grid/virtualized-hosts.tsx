@@ -85,7 +85,10 @@ export function VirtualizedHostsInternal({
         listName: "Groups",
         entities: [...placed("start"), ...listOf(editableGroupPreview), ...groups, ...placed("end")],
         presenter: groupPresenter,
-        injector: ({ local_id }) => ({ displayError: failedGroups.has(local_id) }),
+        injector: ({ local_id }) => ({
+          displayError: failedGroups.has(local_id),
+          errorMessage: failedGroups.get(local_id),
+        }),
       },
       {
         listName: "Hosts",

@@ -2,6 +2,7 @@ import type { ComponentPropsWithRef, ReactNode } from "react";
 import { IconButton } from "../buttons/icon-button.tsx";
 import { defineStyles } from "../define-styles.ts";
 import { CloudErrorIcon, MoreIcon, PencilIcon } from "../icons/interface-icons.tsx";
+import { Tooltip } from "../popups/tooltip.tsx";
 import { PickerItem, type PickerItemProps } from "./item-layout.tsx";
 
 interface EntityItemProps extends ComponentPropsWithRef<"div"> {
@@ -62,11 +63,20 @@ interface ItemMenuProps {
   /** Opens the menu of everything else that can be done with the record. */
   onMenu?: (event: React.MouseEvent<HTMLButtonElement>) => void;
   displayError?: boolean;
+  /** Shown while the pointer is on the mark of the error. */
+  errorMessage?: string;
   children?: ReactNode;
 }
 
 /** The buttons at the end of a row. */
-export function ItemMenu({ onEdit, showEditButton = true, onMenu, displayError, children }: ItemMenuProps) {
+export function ItemMenu({
+  onEdit,
+  showEditButton = true,
+  onMenu,
+  displayError,
+  errorMessage,
+  children,
+}: ItemMenuProps) {
   const { classes } = useListStyles();
   // A click on a button must not also select the row.
   const alone = <Event extends React.MouseEvent>(work: (event: Event) => void) => {
@@ -77,7 +87,11 @@ export function ItemMenu({ onEdit, showEditButton = true, onMenu, displayError, 
   };
   return (
     <span className={classes.buttons}>
-      {displayError && <CloudErrorIcon className={classes.error} aria-label="Synchronisation failed" />}
+      {displayError && (
+        <Tooltip title={errorMessage} describeChild>
+          <CloudErrorIcon className={classes.error} aria-label="Synchronisation failed" />
+        </Tooltip>
+      )}
       {onEdit && showEditButton && (
         <IconButton size="small" color="regularLight" aria-label="Edit" onClick={alone(onEdit)}>
           <PencilIcon />

@@ -39,6 +39,7 @@ export function GridItemPresenter<Entity>({
   displaySpinner,
   spinnerStatus,
   displayError,
+  errorMessage,
   labelErrorIcon,
   endAdornment,
   alwaysShowEndAdornment,
@@ -52,7 +53,11 @@ export function GridItemPresenter<Entity>({
     endAdornment ??
     (!withoutContextMenu && (onEdit || displayError) && (
       <DelayedRender delay={MENU_BUTTON_DELAY}>
-        <ItemMenu onEdit={onEdit && (() => onEdit(item))} displayError={displayError} />
+        <ItemMenu
+          onEdit={onEdit && (() => onEdit(item))}
+          displayError={displayError}
+          errorMessage={errorMessage}
+        />
       </DelayedRender>
     ));
   const label = presenter.label(item);

@@ -9,6 +9,7 @@ export interface ItemOptions {
   spinnerStatus?: SpinnerStatus;
   /** The mark of a failed cloud import. */
   displayError?: boolean;
+  errorMessage?: string;
   /** A mark after the label, such as the one of a MultiKey that cannot be used. */
   labelErrorIcon?: ReactNode;
   /** Takes the place of the edit button. */
