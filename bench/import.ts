@@ -25,9 +25,9 @@ import { serveCloudRequests } from "../background-process/src/clouds/cloud-reque
 import { doParse } from "../background-process/src/import/do-parse.ts";
 import { serveImportRequests } from "../background-process/src/import/import-requests.ts";
 import { startRecordRequests } from "../background-process/src/records/test-requests.ts";
-import { bench, cleanUp } from "./connections/bench-host.ts";
-import { compare, judge } from "./judge.ts";
 import { compareInTurns, workOf } from "./lists/screen-work.ts";
+import { bench, cleanUp } from "./support/bench-host.ts";
+import { compare, judge } from "./support/judge.ts";
 
 const { userDataPath: folder } = useTestEnvironment(bench);
 const key = makeSshKey(bench, "ed25519");

@@ -14,6 +14,8 @@ type Settings = Omit<AwsConfigFields, "cloudType"> &
   Omit<DigitalOceanConfigFields, "cloudType">;
 
 const useStyles = defineStyles()({
+  // The label of a filled field stands on its upper edge, and needs room.
+  fields: { display: "flex", flexDirection: "column", gap: 15, marginTop: 6 },
   choice: { "& > :first-of-type": { marginTop: 0 } },
   disabled: { opacity: 0.5 },
 });
@@ -29,7 +31,6 @@ export function CloudFields({ config, disabled, onConfigChange }: CloudFieldsPro
   const change = (changed: Partial<Settings>) => onConfigChange(createCloudConfig({ ...config, ...changed }));
   const field = (label: string, name: keyof Settings, type = "text") => (
     <FormInputField
-      key={name}
       label={label}
       type={type}
       autoComplete="off"
@@ -39,34 +40,38 @@ export function CloudFields({ config, disabled, onConfigChange }: CloudFieldsPro
     />
   );
 
-  if (config.cloudType === "DigitalOcean") return field("Token", "token", "password");
-  if (config.cloudType === "azure") {
-    return [
-      field("Tenant ID", "tenant_id"),
-      field("Client ID", "client_id"),
-      field("Client Secret", "client_secret", "password"),
-    ];
-  }
   return (
-    <>
-      <RegionField region={config.region} disabled={disabled} onChange={(region) => change({ region })} />
-      {field("Access Key ID", "accessKeyId")}
-      {field("Secret Access Key", "secretAccessKey", "password")}
-      <CloudChoice
-        label="Service"
-        names={formattedServiceType}
-        value={config.serviceType}
-        disabled={disabled}
-        onChange={(serviceType) => change({ serviceType })}
-      />
-      <CloudChoice
-        label="IP address type"
-        names={formattedIpAddressType}
-        value={config.ipAddressType}
-        disabled={disabled}
-        onChange={(ipAddressType) => change({ ipAddressType })}
-      />
-    </>
+    <div className={useStyles().classes.fields}>
+      {config.cloudType === "DigitalOcean" && field("Token", "token", "password")}
+      {config.cloudType === "azure" && (
+        <>
+          {field("Tenant ID", "tenant_id")}
+          {field("Client ID", "client_id")}
+          {field("Client Secret", "client_secret", "password")}
+        </>
+      )}
+      {config.cloudType === "aws" && (
+        <>
+          <RegionField region={config.region} disabled={disabled} onChange={(region) => change({ region })} />
+          {field("Access Key ID", "accessKeyId")}
+          {field("Secret Access Key", "secretAccessKey", "password")}
+          <CloudChoice
+            label="Service"
+            names={formattedServiceType}
+            value={config.serviceType}
+            disabled={disabled}
+            onChange={(serviceType) => change({ serviceType })}
+          />
+          <CloudChoice
+            label="IP address type"
+            names={formattedIpAddressType}
+            value={config.ipAddressType}
+            disabled={disabled}
+            onChange={(ipAddressType) => change({ ipAddressType })}
+          />
+        </>
+      )}
+    </div>
   );
 }
 

@@ -2,6 +2,7 @@ import { type ReactNode, useRef, useState } from "react";
 import {
   Card,
   CreatableSelect,
+  DropArea,
   ErrorMessage,
   ErrorWarning,
   Form,
@@ -259,6 +260,7 @@ export const forms: SectionContent = {
               <FormInputField placeholder="Label" />
               <FormInputField placeholder="Parent Group" />
               <Switch fullWidth label="Agent Forwarding" defaultChecked />
+              <DropArea onDropFile={() => {}}>Drop a file here</DropArea>
             </FormCard>
           </FormContent>
         </Form>
