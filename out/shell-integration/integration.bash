@@ -63,9 +63,10 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
     esac
   }
 
-  # The history has the line as it was typed, after its number.
+  # The history has the line as it was typed, after its number and two blanks.
+  # A line that bash kept out of the history is reported behind a blank, so that the terminal keeps it out too.
   _vellmar_preexec() {
-    local line
+    local entry line
     case $BASH_COMMAND in
       _vellmar_prompt*) _vellmar_current_command= ;;
       *'[?1049l'*)
@@ -73,10 +74,14 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
         _vellmar_forget
         ;;
       *)
-        line=$(HISTTIMEFORMAT= builtin history 1)
-        line=${line#"${line%%[^ ]*}"}
-        line=${line#"${line%%[^0-9*]*}"}
-        _vellmar_current_command=${line#"${line%%[^ ]*}"}
+        entry=$(HISTTIMEFORMAT= builtin history 1)
+        line=${entry#"${entry%%[^ ]*}"}
+        line=${line#"${line%%[^0-9]*}"??}
+        if [ "$entry" = "${_vellmar_last_entry-}" ] && [ -n "$line" ] && [[ $line != *"$BASH_COMMAND"* ]]; then
+          line=" $BASH_COMMAND"
+        fi
+        _vellmar_last_entry=$entry
+        _vellmar_current_command=$line
         ;;
     esac
     if [ -n "$_vellmar_current_command" ]; then

@@ -30,6 +30,7 @@ const useStyles = defineStyles()({
     "--border-strong": uiColorA50,
     "--button-regular-light": uiColorA15,
     "--button-disabled": uiColorA10,
+    "--form-header-border": uiColorA15,
     "--form-input-color": uiColor,
     "--form-input-text-color": foregroundColor,
     "--form-disabled-input-color": uiColorA50,

@@ -19,7 +19,7 @@ import {
   storedSnippets,
 } from "#testing/snippets.ts";
 import { dropSessions } from "#testing/sshd.ts";
-import { paneOf, runInPane, untilEqual, untilFocused } from "#testing/tab-bar.ts";
+import { paneOf, runInPane, serializedTerminal, untilEqual, untilFocused } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { connectionProcesses } from "#testing/terminal-tabs.ts";
 
@@ -80,6 +80,8 @@ test("a snippet is made, kept, and run on many hosts", async (t) => {
     await untilSessionsAre("error", "succeeded", "succeeded");
     await untilEqual(() => new Set(runs()).size, 2);
     await untilStored(`Chores/Sign: ${script} → down one two`);
+    // Tidying away the shell's set-up must not take the snippet's own lines with it.
+    await untilEqual(async () => (await serializedTerminal(page, "one")).includes("echo $SSH_CLIENT"), true);
   });
 
   await t.test("a reconnect does not run it again", async () => {

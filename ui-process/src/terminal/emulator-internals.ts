@@ -23,6 +23,7 @@ interface EmulatorCore {
   buffer: { lines: { get(line: number): StoredLine | undefined } };
   coreService: { onUserInput(listener: () => void): IDisposable };
   optionsService: { onOptionChange(listener: (name: string) => void): IDisposable };
+  _inputHandler: Record<"cursorUp" | "eraseInDisplay", (sequence: { params: number[] }) => void>;
   _renderService?: { dimensions: { css: { cell: { width: number; height: number } } } };
 }
 
@@ -67,6 +68,13 @@ export function onOutgoingData(
 export function setTerminalIsMac(terminal: Terminal, isMac: boolean): void {
   const core = coreOf(terminal);
   core.browser = { ...core.browser, isMac };
+}
+
+/** Moves the cursor up and erases all behind it, at once: a written sequence would wait behind the queued output. */
+export function eraseFromRowsAbove(terminal: Terminal, count: number): void {
+  const { _inputHandler: handler } = coreOf(terminal);
+  handler.cursorUp({ params: [count] });
+  handler.eraseInDisplay({ params: [0] });
 }
 
 const COLOR_BITS = 0xff_ff_ff;

@@ -16,13 +16,12 @@ const useStyles = defineStyles()({
     justifyContent: "space-between",
     minHeight: "var(--header-height)",
     padding: "4px 10px",
-    background: "var(--light-grey-7)",
-    [inDark]: { background: "var(--dark-grey-3)" },
+    background: "var(--surface-high)",
   },
   settingsHeader: { minHeight: "calc(var(--header-height) - 1px)", padding: "22px 20px 6px 15px" },
   border: {
-    boxShadow: "0 0 0 1px var(--light-grey-5)",
-    [inDark]: { boxShadow: "0 0 0 1px var(--dark-grey-4)" },
+    boxShadow: "0 0 0 1px var(--form-header-border, var(--light-grey-5))",
+    [inDark]: { boxShadow: "0 0 0 1px var(--form-header-border, var(--dark-grey-4))" },
   },
   title: { flex: 1, minWidth: 0, ...ellipsis },
   left: {

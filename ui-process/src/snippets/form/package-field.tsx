@@ -41,8 +41,8 @@ export function PackageField({ form }: { form: EntityForm<Snippet> }) {
   }
 
   const remove = snippet.package && !form.isDisabled && (
-    <IconButton size="medium" aria-label="Remove" onClick={() => choose(undefined)}>
-      <CloseIcon />
+    <IconButton size="small" color="regularLight" aria-label="Remove" onClick={() => choose(undefined)}>
+      <CloseIcon width={10} height={10} />
     </IconButton>
   );
   return (

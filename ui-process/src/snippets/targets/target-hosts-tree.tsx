@@ -66,10 +66,12 @@ const useStyles = defineStyles()({
     gap: 10,
     minWidth: 0,
     paddingLeft: 10,
+    // The whole row counts as the check box under the pointer, whose hover colour would hide the new mark.
+    "&& .Mui-checked, && .MuiCheckbox-indeterminate": { color: "var(--button-accent) !important" },
   },
   entity: { flex: 1, minWidth: 0 },
   open: { transform: "rotate(-90deg)" },
-  footer: { display: "grid", gap: 10 },
+  footer: { display: "grid", overflow: "clip", overflowClipMargin: "4px", gap: 10 },
 });
 
 /** A picker of several hosts, in which a group stands for every host below it. */

@@ -8,6 +8,7 @@ import {
 import type { Dispose } from "#shared/dispose.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { StateSubject } from "../../base/events/event-stream.ts";
+import { eraseFromRowsAbove } from "../emulator-internals.ts";
 import { ShellIntegrationInterpreter } from "./shell-integration-interpreter.ts";
 
 export type { BufferPosition } from "./read-buffer.ts";
@@ -17,6 +18,8 @@ export type { CommandExit, CommandStart, ShellPrompt } from "./shell-integration
 export class ShellIntegrationBridgeAddon implements ITerminalAddon {
   readonly onCwdChange = new StateSubject<string>();
   #interpreter = new ShellIntegrationInterpreter();
+  /** Runs as the next prompt ends. Any later, it would erase what a startup snippet has printed meanwhile. */
+  #removeEcho: ((prompt: string[]) => void) | undefined;
   #disposables = new DisposableStore();
 
   readonly onShellPrompt = this.#interpreter.onShellPrompt;
@@ -35,41 +38,28 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     this.#disposables.dispose();
   }
 
-  /** The text of the shell's next prompt. */
-  waitForShellPromptContent(): Promise<string[]> {
-    return new Promise((resolve) => {
-      let isReplay = true;
-      const unsubscribe = this.onShellPrompt.subscribe(({ content }) => {
-        if (isReplay) return;
-        unsubscribe();
-        resolve(content);
-      });
-      isReplay = false;
-    });
-  }
-
   /** Removes the echo of the typed integration from the screen, once it has run. */
   cleanUpShellIntegrationOutput(terminal: Terminal): Dispose {
-    const unsubscribe = this.onCommandExited.subscribe(async ({ cmd }) => {
+    const unsubscribe = this.onCommandExited.subscribe(({ cmd }) => {
       if (cmd?.trim() !== lastLineOfIntegration) return;
       unsubscribe();
-      const prompt = await this.waitForShellPromptContent();
-      // The first line of the integration, whose echo is left, is as long as the last one.
-      const echo = [...prompt.slice(0, -1), `${prompt.at(-1)} ${cmd}`];
-      const rowsOf = (line: string) => Math.max(1, Math.ceil(line.length / terminal.cols));
-      this.#removeLines(
-        terminal,
-        echo.reduce((rows, line) => rows + rowsOf(line), 0),
-      );
+      this.#removeEcho = (prompt) => {
+        // The first line of the integration, whose echo is left, is as long as the last one.
+        const echo = [...prompt.slice(0, -1), `${prompt.at(-1)} ${cmd}`];
+        const rowsOf = (line: string) => Math.max(1, Math.ceil(line.length / terminal.cols));
+        this.#removeLines(
+          terminal,
+          echo.reduce((rows, line) => rows + rowsOf(line), 0),
+        );
+      };
     });
     return unsubscribe;
   }
 
   /** The first prompt stays and replaces the one below it. */
   #removeLines(terminal: Terminal, count: number): void {
-    terminal.write(`\x1b[${count}A\x1b[J`, () => {
-      this.#interpreter.actions.shellPrompt.adjustYPosition(-count);
-    });
+    eraseFromRowsAbove(terminal, count);
+    this.#interpreter.actions.shellPrompt.adjustYPosition(-count);
   }
 
   #registerVellmarOSCHandler(terminal: Terminal) {
@@ -84,7 +74,11 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     const { shellPrompt, shellCommand } = this.#interpreter.actions;
     if (action.type === "setCwd") this.onCwdChange.emit(action.cwd);
     if (action.type === "shellPromptBegins") shellPrompt.setStartPosition();
-    if (action.type === "shellPromptEnds") shellPrompt.setEndPosition();
+    if (action.type === "shellPromptEnds") {
+      shellPrompt.setEndPosition();
+      this.#removeEcho?.(this.#interpreter.promptContent);
+      this.#removeEcho = undefined;
+    }
     if (action.type === "commandStarted") shellCommand.started(action.command);
     if (action.type === "commandExited") shellCommand.exited(action.exitCode);
   }

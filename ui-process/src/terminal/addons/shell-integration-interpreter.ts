@@ -101,6 +101,10 @@ export class ShellIntegrationInterpreter {
     };
   }
 
+  get promptContent(): string[] {
+    return this.#lastPrompt?.content ?? [""];
+  }
+
   get #activeTerminal(): Terminal {
     if (!this.#terminal) throw new Error("Please, activate the interpreter first.");
     return this.#terminal;
