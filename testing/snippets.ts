@@ -14,7 +14,7 @@ export async function openSidePanel(
 }
 
 /** The row of a list of snippets or commands that shows this text. */
-export const rowOf = (list: Locator, text: string): Locator =>
+export const rowOf = (list: Locator, text: string | RegExp): Locator =>
   list.getByRole("listitem").filter({ hasText: text });
 
 /** A row shows its buttons while it is pointed at. */

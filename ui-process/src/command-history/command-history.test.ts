@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { setLocalTerminalPath } from "#shared/state/local-terminal-path.ts";
 import { setShellHistoryImportEnabled } from "#shared/state/terminal-settings.ts";
-import { dispatchAll } from "#testing/forms.ts";
+import { backgroundPid, dispatchAll, expectAction } from "#testing/forms.ts";
 import { startProgram } from "#testing/program.ts";
 import {
   openSidePanel,
@@ -110,6 +110,11 @@ test("commands are imported, counted, kept sealed and deleted", async (t) => {
   await t.test(
     "a command of several lines is pasted without running, and the top three become snippets",
     async () => {
+      // The shell asks for marked pastes once it is back at its prompt.
+      await page.waitForFunction(
+        () =>
+          [...singletonsForUi.mediatorPool.values()].at(-1)!.terminalApi.terminal.modes.bracketedPasteMode,
+      );
       await pressInRow(rowOf(sidePanel(page), "echo one"), "Paste");
       await untilFocused(page, "zsh");
       await page.keyboard.type(" three\n");
@@ -136,6 +141,17 @@ test("commands are imported, counted, kept sealed and deleted", async (t) => {
       const screen = page.getByRole("form", { name: "Shell History" });
       await pressInRow(rowOf(screen, "echo from-bash"), "Save");
       await screen.getByPlaceholder("Set a label").fill("Greet");
+
+      // The save is lost with the background process, which starts again by itself.
+      const background = backgroundPid(program);
+      process.kill(background, "SIGSTOP");
+      const request = await expectAction(page, "SET_SNIPPET/request");
+      await page.keyboard.press("Enter");
+      await request.seen();
+      process.kill(background, "SIGKILL");
+      await page.getByText("The snippet was not saved").waitFor();
+      await screen.getByRole("button", { name: "Done", disabled: false }).waitFor();
+      await screen.getByPlaceholder("Set a label").click();
       await page.keyboard.press("Enter");
       await untilEqual(async () => (await storedSnippets(page)).at(-1), "Greet: echo from-bash");
 

@@ -2,7 +2,9 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { Group, type GroupFields } from "#shared/records/group.ts";
 import type { HostFields } from "#shared/records/host.ts";
+import { setShellHistoryImportEnabled } from "#shared/state/terminal-settings.ts";
 import { openHosts, saveRecord } from "#testing/connection-flow.ts";
+import { dispatchAll } from "#testing/forms.ts";
 import { startProgram } from "#testing/program.ts";
 import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { openSidePanel, pressInRow, rowOf, sidePanel, storedSnippets } from "#testing/snippets.ts";
@@ -57,7 +59,10 @@ test("the side panel", async (t) => {
       await form.getByLabel("Action description").fill("Answer");
       await page.keyboard.press("Escape");
       const question = page.getByRole("dialog").filter({ hasText: "Do you want to discard changes?" });
-      await question.waitFor();
+      await question
+        .locator(":focus")
+        .or(question.and(page.locator(":focus")))
+        .waitFor();
       await page.keyboard.press("Escape");
       await question.waitFor({ state: "detached" });
       await form.getByRole("combobox", { name: "Package" }).fill("Sums");
@@ -145,5 +150,18 @@ test("the side panel", async (t) => {
       async () => (await state()).globalTerminalSettings.colorScheme,
       names.at(-1)!.toLowerCase(),
     );
+  });
+
+  await t.test("a remote shell's history is read over its connection, and pasted from", async () => {
+    await tabOf(page, "remote").click();
+    await untilFocused(page, "remote");
+    await runOnce(page, "echo 'echo remote-$[6 * 7]' > ~/.bash_history");
+    await dispatchAll(page, [setShellHistoryImportEnabled(true)]);
+    await openSidePanel(page, "History");
+    await pressInRow(rowOf(panel, /^echo remote-/), "Paste");
+    await untilFocused(page, "remote");
+    await page.keyboard.type("-typed\n");
+    await untilTerminalSays(page, "remote-42-typed");
+    await rowOf(panel, "-typed").waitFor();
   });
 });

@@ -91,7 +91,17 @@ test("a snippet is made, kept, and run on many hosts", async (t) => {
         .filter(({ title }) => title !== "down")
         .map(({ id }) => id),
     );
+    const untilStartupIs = (wanted: string) =>
+      page.waitForFunction(
+        ({ ids, wanted }) =>
+          ids.every(
+            (id) => storeForUi.store.getState().terminals.all[id]?.startupContextRestorationState === wanted,
+          ),
+        { ids, wanted },
+      );
     await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
+    await page.waitForFunction(() => !storeForUi.store.getState().globalTerminalSettings.autoreconnect);
+    await untilStartupIs("restored");
     await dropSessions(sshd);
     await untilSessionsAre("error", "error", "error");
     for (const terminalId of ids) {
@@ -105,13 +115,7 @@ test("a snippet is made, kept, and run on many hosts", async (t) => {
         { terminalId, connectionOrigin: "Test" },
       );
     }
-    await page.waitForFunction(
-      (ids) =>
-        ids.every(
-          (id) => storeForUi.store.getState().terminals.all[id]?.startupContextRestorationState === "skipped",
-        ),
-      ids,
-    );
+    await untilStartupIs("skipped");
     await untilSessionsAre("error", "succeeded", "succeeded");
     for (const title of ["one", "two"]) assert.equal(await runInPane(page, title, `wc -l < ${file}`), "2");
   });
