@@ -9,7 +9,7 @@ import { ShellAssistHint } from "./shell-assist-hint.tsx";
 import { useScriptGeneration } from "./use-script-generation.ts";
 
 const useStyles = defineStyles()({
-  script: { "&&": { marginTop: 5 }, "& textarea": { fontFamily: "monospace", fontSize: 13 } },
+  script: { "&&": { marginTop: 15 }, "& textarea": { fontFamily: "monospace", fontSize: 13 } },
   failure: {
     margin: 0,
     color: "var(--text-error)",
