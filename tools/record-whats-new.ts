@@ -63,6 +63,8 @@ async function record(name: string, steps: Step[]): Promise<void> {
   const list: string[] = [];
   for (const [index, [act, seconds]] of steps.entries()) {
     await act();
+    // Left over a tab, the pointer would bring up its tooltip.
+    await page.mouse.move(1000, 560);
     await page.waitForTimeout(800);
     await page.screenshot({ path: join(frames, `${name}-${index}.png`) });
     list.push(`file ${name}-${index}.png`, `duration ${seconds}`);
