@@ -128,3 +128,6 @@ function buildParent(fields: Init<GroupFields>): Group | null {
   const [, ...above] = groupChain<Init<GroupFields>>(fields);
   return above.reduceRight<Group | null>((parent, group) => new Group(group, parent), null);
 }
+
+/** For requests: with its children, a group would carry all its hosts to every process. */
+export const withoutChildren = (group: Group): Group => new Group(group);

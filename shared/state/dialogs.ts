@@ -32,7 +32,13 @@ export type DialogsState = [requestId: string, entry: DialogEntry][];
 export const PROMISED_DIALOG = "promisify";
 
 /** The welcome flow and the ways to sign in. A dialog that opens by itself waits until they have closed. */
-export const signInDialogs = [PROMISED_DIALOG, "SignInScreen", "CreateAccountDialog", "FreeFeatures"];
+export const signInDialogs = [
+  PROMISED_DIALOG,
+  "SignInScreen",
+  "CreateAccountDialog",
+  "FreeFeatures",
+  "ShareAndInvite",
+];
 
 export const dialogs = createReducer<DialogsState>([], (builder) =>
   builder

@@ -8,6 +8,7 @@ import {
   selectIsTransitioningToTeam,
   setOnboardingAttributes,
   setShouldShowTeamMemberExperienceBanner,
+  setTeamOnboardingFlagsToInitialState,
   setTransitionToTeamStatus,
   setUserClosedTeamOnboarding,
   setUserShouldSeeTeamOnboarding,
@@ -24,6 +25,7 @@ export function* watchOnboarding(): Workflow {
   });
 
   yield* takeEvery([creatingDefaultTeamVaultKey, createDepartment.success], function* () {
+    yield* put(setTeamOnboardingFlagsToInitialState());
     yield* put(setUserShouldSeeTeamOnboarding(true));
   });
   yield* takeEvery(setUserClosedTeamOnboarding, function* ({ payload: isClosed }) {

@@ -22,6 +22,7 @@ import {
 import { watchEnterHosts } from "../tabs/enter-hosts.ts";
 import { watchOpening } from "../tabs/open-connections.ts";
 import { watchTabs } from "../tabs/watch-tabs.ts";
+import { offerGrantAccess } from "../team/grant-access/offer-grant-access.ts";
 import { watchWorkspaceTemplateChanges } from "../workspaces/watch-workspace-template-changes.ts";
 import { watchWorkspaces } from "../workspaces/watch-workspaces.ts";
 import { offerKeychainForms } from "./keychain-forms.ts";
@@ -66,6 +67,12 @@ openWindow(({ store }) => {
         </ServiceProvidersContext>
       </WindowSingletonsProvider>
     ),
-    workflows: { watchAppNavigation, watchCommandPalette, watchForwardings, ...withSingletons(singletons) },
+    workflows: {
+      watchAppNavigation,
+      watchCommandPalette,
+      watchForwardings,
+      offerGrantAccess,
+      ...withSingletons(singletons),
+    },
   };
 });

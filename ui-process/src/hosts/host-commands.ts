@@ -2,10 +2,10 @@ import { deleteHostsAndGroups, duplicateHosts } from "#shared/actions/entities.t
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
 import type { Group } from "#shared/records/group.ts";
+import { withoutChildren } from "#shared/records/group.ts";
 import type { Host } from "#shared/records/host.ts";
 import { noticingFailure } from "../base/snacks/failure-notice.ts";
 import { EntitiesRemovalDialog } from "../forms/index.ts";
-import { withoutChildren } from "./hosts-and-groups.ts";
 
 interface Chosen {
   hosts: Host[];

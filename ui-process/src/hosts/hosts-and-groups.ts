@@ -1,4 +1,3 @@
-import { Group } from "#shared/records/group.ts";
 import type { GroupWithChildren } from "#shared/records/group-with-children.ts";
 import { Host } from "#shared/records/host.ts";
 
@@ -19,6 +18,3 @@ export function uniqueHosts({ groups, hosts }: HostsAndGroups): Host[] {
   const all = [...groups.flatMap(({ children_hosts }) => children_hosts), ...hosts];
   return [...new Map(all.map((host) => [host.local_id, host])).values()];
 }
-
-/** For requests: with its children, a group would carry all its hosts to every process. */
-export const withoutChildren = (group: Group): Group => new Group(group);

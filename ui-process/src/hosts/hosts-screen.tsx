@@ -15,6 +15,7 @@ import {
   useGroupPath,
   useListFilters,
 } from "../lists/index.ts";
+import { TeamPromotion } from "../team/onboarding/team-promotion.tsx";
 import { NoVaultsSelectedScreen } from "../vaults/index.ts";
 import { type ConnectOptions, connectToHosts } from "./connect-to-hosts.ts";
 import { FilteredVirtualizedHosts } from "./grid/filtered-virtualized-hosts.tsx";
@@ -149,6 +150,7 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
 
   return (
     <ListScreen header={!isNoVaultSelected && header} panel={panel}>
+      {!isNoVaultSelected && <TeamPromotion onScreen={onScreen} />}
       {drawContent()}
       {menu && <HostsMenu menu={menu} menuProps={menuProps} onEdit={edit} />}
     </ListScreen>

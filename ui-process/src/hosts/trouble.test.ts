@@ -1,28 +1,16 @@
 import assert from "node:assert/strict";
-import { join } from "node:path";
-import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { updateEntities } from "#shared/state/entities.ts";
 import { connectionFlow } from "#testing/connection-flow.ts";
 import { dispatchAll, panel, storedHosts, untilSaved } from "#testing/forms.ts";
 import { freePort } from "#testing/free-port.ts";
+import { refuseWrites } from "#testing/full-disk.ts";
 import { editRecord, saveSlidForm, slidForm } from "#testing/host-forms.ts";
 import { chooseInCardMenu } from "#testing/hosts-screen.ts";
 import { startProgram } from "#testing/program.ts";
 import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { openSftpScreen, sftpPanel } from "#testing/sftp-screen.ts";
 import { ownUserName } from "#testing/ssh-connection.ts";
-
-function refuseWritingHosts(userDataPath: string): void {
-  using database = new DatabaseSync(join(userDataPath, "store", "records.sqlite"));
-  const table = database
-    .prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name LIKE '%.hosts'")
-    .get()!;
-  for (const change of ["INSERT", "UPDATE"]) {
-    database.exec(`CREATE TRIGGER refuse_${change} BEFORE ${change} ON "${table.name}"
-      BEGIN SELECT RAISE(FAIL, 'disk full'); END`);
-  }
-}
 
 test("hosts in trouble", async (t) => {
   const program = await startProgram(t);
@@ -43,7 +31,7 @@ test("hosts in trouble", async (t) => {
   });
 
   await program.quit();
-  refuseWritingHosts(program.userDataPath);
+  refuseWrites(program.userDataPath, "hosts");
   page = await (await startProgram(t, { userDataPath: program.userDataPath })).window(3);
   const notice = (title: string) => page.getByRole("alert").getByText(title).waitFor();
 

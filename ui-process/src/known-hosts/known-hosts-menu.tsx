@@ -8,6 +8,7 @@ import { canDelete, canUpdate } from "#shared/vaults/permissions.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
 import { HostsIcon, type MenuItemRecord, TrashIcon } from "../kit/index.ts";
 import { EntitiesContextMenu } from "../lists/index.ts";
+import { useCollaborateItem } from "../team/use-collaborate-item.tsx";
 import { useVaultContextMenuItems } from "../vaults/index.ts";
 import { isStored, removeKnownHosts, saveAsHost } from "./known-host-actions.ts";
 
@@ -25,6 +26,7 @@ export function KnownHostsMenu({ items, wizardID, ...menuProps }: KnownHostsMenu
   const movable = items.filter((item) => isStored(item) && canUpdate(item, editableVaults));
   const vaultMenu = movable.length > 0 ? { items: movable, wizardID } : undefined;
   const vaultItems = useVaultContextMenuItems(vaultMenu, menuProps.onClose, ["Move"]);
+  const collaborateItem = useCollaborateItem();
   const menuItems: MenuItemRecord[] = [
     {
       name: "Convert to Host",
@@ -35,6 +37,11 @@ export function KnownHostsMenu({ items, wizardID, ...menuProps }: KnownHostsMenu
         void saveAsHost(runner, items);
       },
     },
+    collaborateItem({
+      entitiesToShare: { knownHosts: movable },
+      hasSharingSelector: false,
+      entryPointForAnalytics: items.length === 1 ? "Context Known Hosts" : "Context Multiselect Known Hosts",
+    }),
     ...vaultItems,
     {
       name: "Remove",

@@ -4,6 +4,8 @@ import { join } from "node:path";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { WHATS_NEW_SEEN } from "#shared/device-settings/whats-new.ts";
+import { openTab, SFTP_TAB_ID } from "#shared/state/navigation.ts";
+import { dispatchAll } from "#testing/forms.ts";
 import { button, shows } from "#testing/sign-in.ts";
 import { untilEqual } from "#testing/tab-bar.ts";
 import { startTeam } from "#testing/team.ts";
@@ -37,6 +39,9 @@ test("messages pop up, keep their marks over a restart, and go with the log-out"
   await panelOf(page).getByRole("button").click();
   await untilTitlesAre(page);
 
+  // On a vault screen, a waiting member would bring a dialog over the bell.
+  await dispatchAll(page, [openTab(SFTP_TAB_ID)]);
+  await page.waitForFunction(() => storeForUi.store.getState().navigation.localPath === "/sftp");
   await button(page, "Notifications").click();
   await untilTitlesAre(page, "Newer", "Older", "News");
   await button(page, "Remove it").click();

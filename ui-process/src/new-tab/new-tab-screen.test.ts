@@ -1,9 +1,8 @@
 import assert from "node:assert/strict";
-import { join } from "node:path";
-import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import type { Locator, Page } from "playwright-core";
 import { openHosts, saveRecord } from "#testing/connection-flow.ts";
+import { refuseWrites } from "#testing/full-disk.ts";
 import { startProgram } from "#testing/program.ts";
 import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import {
@@ -60,15 +59,7 @@ test("a workspace is saved from its tab, opens after a restart as it was, and te
 
   // From now on the store refuses to change a template, until it holds a host.
   const { userDataPath } = program;
-  const database = new DatabaseSync(join(userDataPath, "store", "records.sqlite"));
-  const tableOf = (name: string) =>
-    database.prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name LIKE ?").get(`%.${name}`)!
-      .name;
-  for (const change of ["INSERT", "UPDATE"]) {
-    database.exec(`CREATE TRIGGER refuse_${change} BEFORE ${change} ON "${tableOf("workspace_templates")}"
-      WHEN NOT EXISTS (SELECT 1 FROM "${tableOf("hosts")}") BEGIN SELECT RAISE(FAIL, 'disk full'); END`);
-  }
-  database.close();
+  refuseWrites(userDataPath, "workspace_templates", { table: "hosts", rows: 0 });
   const again = await (await startProgram(t, { userDataPath })).window(3);
   await again.setViewportSize(viewport);
   await again.getByRole("button", { name: "New tab" }).click();

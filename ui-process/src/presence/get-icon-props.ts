@@ -9,7 +9,7 @@ export function getIconProps(entry: PresenceEntry, avatars: readonly Avatar[], f
     fullName: entry.userFullName,
     avatar: getAvatar(avatars, entry.id),
     // An invited person is grey until they join.
-    color: isMember(entry) ? getUserColor(entry.username, entry.id) : undefined,
+    color: isMember(entry) ? getUserColor(entry.username, entry.id) : "var(--dark-grey-7)",
     isActive: isActiveTeamMember(entry) && !fromCollaboration,
   };
 }

@@ -1,11 +1,18 @@
 import type { ComponentType } from "react";
 import { bootData } from "#page-bridge/boot-data.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { hasTeamWithOwnerSelector, isUserAuthorizedSelector } from "#shared/state/user.ts";
+import {
+  hasTeamWithOwnerSelector,
+  isTeamOwnerSelector,
+  isTeamSelector,
+  isUserAuthorizedSelector,
+} from "#shared/state/user.ts";
 import { FolderIcon, PersonIcon, VaultsIcon } from "../app/navigation/navigation-icons.tsx";
 import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import type { Icon } from "../kit/icons/create-icon.tsx";
 import { KeyloomIcon } from "../kit/icons/interface-icons.tsx";
+import { CollaborateIcon } from "../team/team-icons.ts";
+import { PeopleIcon } from "../vaults/vault-icons.tsx";
 import { PORTAL_PATH, portalPages } from "./portal/portal-pages.ts";
 import { CodeIcon, FlaskIcon, KeyboardIcon, TerminalIcon } from "./settings-icons.tsx";
 
@@ -59,6 +66,18 @@ const descriptions: ScreenDescription[] = [
     tab: { title: "Vaults", icon: VaultsIcon },
     isOffered: hasTeamWithOwnerSelector,
     load: async () => (await import("../vaults/page/vaults-page.tsx")).Vaults,
+  },
+  {
+    path: "/manage-team",
+    tab: { title: "Team", icon: PeopleIcon },
+    isOffered: isTeamOwnerSelector,
+    load: async () => (await import("../team/settings/team-settings-page.tsx")).TeamSettingsPage,
+  },
+  {
+    path: "/invite-people",
+    tab: { title: "Invite People", icon: CollaborateIcon },
+    isOffered: (state) => isUserAuthorizedSelector(state) && !isTeamSelector(state),
+    load: async () => (await import("../team/settings/create-team.tsx")).CreateTeam,
   },
 
   {

@@ -13,12 +13,18 @@ export const roleLabels: Record<RoleChoice, string> = {
   [NO_ACCESS]: NO_ACCESS,
 };
 
+export const rolesInAnalytics: Record<RoleChoice, string> = {
+  Editor: "Can edit",
+  Member: "Can view",
+  [NO_ACCESS]: "No access",
+};
+
 interface SelectMemberRoleProps {
   value: RoleChoice;
   disabled?: boolean;
   noAccessOptionEnabled?: boolean;
   /** Ends the menu, below a divider. */
-  additionalSelectElement?: ReactNode;
+  additionalSelectElement?(closeMenu: () => void): ReactNode;
   onChange(value: RoleChoice): void;
   renderLabel(value: RoleChoice): string;
   mainColor?: string;
@@ -88,7 +94,7 @@ export function SelectMemberRole({
             {option("Member")}
             {(noAccessOptionEnabled || additionalSelectElement) && <MenuSeparator />}
             {noAccessOptionEnabled && option(NO_ACCESS)}
-            {additionalSelectElement}
+            {additionalSelectElement?.(closeMenu)}
           </>
         );
       }}

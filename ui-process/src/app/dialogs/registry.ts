@@ -20,6 +20,13 @@ export const dialogRegistry: DialogRegistry = {
     load: async () =>
       (await import("../../account/decryption-key-not-found-dialog.tsx")).DecryptionKeyNotFoundDialog,
   },
+  EnableSharingDialog: {
+    load: async () => (await import("../../team/enable-sharing-dialog.tsx")).EnableSharingDialog,
+    animated: true,
+  },
+  EnterprisePlanDialog: {
+    load: async () => (await import("../../enterprise/enterprise-plan-dialog.tsx")).EnterprisePlanDialog,
+  },
   FreeFeatures: {
     load: async () => (await import("../../sign-in/create-account/account-dialogs.tsx")).FreeFeatures,
     animated: true,
@@ -27,8 +34,20 @@ export const dialogRegistry: DialogRegistry = {
   FullScreenWelcomeFlow: {
     load: async () => (await import("../../welcome/full-screen-welcome-flow.tsx")).FullScreenWelcomeFlow,
   },
+  GrantVaultsAccess: {
+    load: async () => (await import("../../team/grant-access/grant-vaults-access.tsx")).GrantVaultsAccess,
+    animated: true,
+  },
   ImportFlowDialog: {
     load: async () => (await import("../../import/dialog/import-flow-dialog.tsx")).ImportFlowDialog,
+  },
+  InviteMembersOnboardingStep: {
+    load: async () =>
+      (await import("../../team/invites/invite-members-onboarding-step.tsx")).InviteMembersOnboardingStep,
+  },
+  InvitePeopleDialog: {
+    load: async () => (await import("../../team/invites/invite-people-dialog.tsx")).InvitePeopleDialog,
+    animated: true,
   },
   KeyloomAddFIDO2DeviceDialog: {
     load: async () =>
@@ -60,6 +79,14 @@ export const dialogRegistry: DialogRegistry = {
   },
   RecordsUnreachable: {
     load: async () => (await import("./records-unreachable.tsx")).RecordsUnreachable,
+  },
+  ShareAndInvite: {
+    load: async () => (await import("../../team/sharing/share-and-invite.tsx")).ShareAndInvite,
+    animated: true,
+  },
+  ShareEntities: {
+    load: async () => (await import("../../team/sharing/share-entities.tsx")).ShareEntities,
+    animated: true,
   },
   SignInScreen: {
     load: async () => (await import("../../sign-in/sign-in-screen.tsx")).SignInScreen,

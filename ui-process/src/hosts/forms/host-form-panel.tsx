@@ -5,6 +5,7 @@ import type { Host } from "#shared/records/host.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { type EntityForm, EntityFormPanel } from "../../forms/index.ts";
 import { Button, CopyIcon, defineStyles, type MenuItemRecord, TrashIcon } from "../../kit/index.ts";
+import { useCollaborateItem } from "../../team/use-collaborate-item.tsx";
 import { removeHostsAndGroups, requestDuplicates } from "../host-commands.ts";
 import { addProtocolItems } from "./add-protocol-items.tsx";
 import type { BodyOptions } from "./edited-record.ts";
@@ -35,6 +36,7 @@ export function HostFormPanel({
   const { classes } = useStyles();
   const dispatch = useDispatch();
   const runner = useWorkflows();
+  const collaborateItem = useCollaborateItem();
   const host = form.editableEntity;
   const disabled = !form.isSaved;
   const connect = () => connectToHost(host);
@@ -53,6 +55,10 @@ export function HostFormPanel({
   const menuItems: MenuItemRecord[] = [
     { name: "Connect", icon: <ConnectIcon />, disabled, handler: connect },
     ...addProtocolItems(form),
+    {
+      ...collaborateItem({ entitiesToShare: { hosts: [host] }, entryPointForAnalytics: "Edit Host" }),
+      disabled,
+    },
     {
       name: "Duplicate",
       icon: <CopyIcon />,

@@ -6,6 +6,7 @@ import { toYesOrNo } from "#shared/analytics/flags.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { EntityFormPanel } from "../../forms/index.ts";
 import { type MenuItemRecord, TrashIcon } from "../../kit/index.ts";
+import { useCollaborateItem } from "../../team/use-collaborate-item.tsx";
 import { pullFromCloudItem } from "../cloud/pull-from-cloud-item.tsx";
 import { removeHostsAndGroups } from "../host-commands.ts";
 import { addProtocolItems } from "./add-protocol-items.tsx";
@@ -32,9 +33,14 @@ export function HostsPageGroupPanel({ onClose }: { onClose: () => unknown }) {
     );
   }, []);
 
+  const collaborateItem = useCollaborateItem();
   const menuItems: MenuItemRecord[] = [
     pullFromCloudItem(dispatch, form.baseEntity, !form.isDisabled),
     ...addProtocolItems(form),
+    {
+      ...collaborateItem({ entitiesToShare: { groups: [group] }, entryPointForAnalytics: "Edit Group" }),
+      disabled: !form.isSaved,
+    },
     {
       name: "Remove",
       icon: <TrashIcon color="var(--universal-danger)" />,

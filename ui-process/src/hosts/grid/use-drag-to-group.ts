@@ -3,7 +3,7 @@ import { useSelector, useStore } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { moveHostsAndGroupsToGroup } from "#shared/actions/entities.ts";
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
-import { Group } from "#shared/records/group.ts";
+import { Group, withoutChildren } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { applyVaultConfig, sameVault } from "#shared/records/vault.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -13,12 +13,7 @@ import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import type { VirtualizedEntitiesProps } from "../../lists/index.ts";
 import { requestChangeVault } from "../../vaults/index.ts";
-import {
-  type HostOrGroup,
-  type HostsAndGroups,
-  splitHostsAndGroups,
-  withoutChildren,
-} from "../hosts-and-groups.ts";
+import { type HostOrGroup, type HostsAndGroups, splitHostsAndGroups } from "../hosts-and-groups.ts";
 
 type DragProps = Pick<
   VirtualizedEntitiesProps<HostOrGroup>,

@@ -153,15 +153,15 @@ test("a selection connects to each of its hosts once", async (t) => {
     await select("c");
     const ofHosts = ["Quick Connect", "Connect", "Add to Workspace"];
     const cases = {
-      c: [...ofHosts, "Edit Host Details", "Duplicate", "Copy Link", "Remove"],
-      switch: [...ofHosts, "Edit Host Details", "Duplicate", "Remove"],
-      empty: ["(Quick Connect)", "(Connect)", "Edit Group Details", "Remove"],
+      c: [...ofHosts, "Edit Host Details", "Collaborate", "Duplicate", "Copy Link", "Remove"],
+      switch: [...ofHosts, "Edit Host Details", "Collaborate", "Duplicate", "Remove"],
+      empty: ["(Quick Connect)", "(Connect)", "Edit Group Details", "Collaborate", "Remove"],
     };
     for (const [label, entries] of Object.entries(cases)) {
       assert.deepEqual(await cardMenuEntries(page, label), entries);
     }
     await select("empty", "c");
-    assert.deepEqual(await cardMenuEntries(page, "c"), ["Quick Connect", "Connect", "Remove"]);
+    assert.deepEqual(await cardMenuEntries(page, "c"), ["Quick Connect", "Connect", "Collaborate", "Remove"]);
     await select("a", "c");
     await chooseInCardMenu(page, "c", "Duplicate");
     await card(page, "a (1)").waitFor();

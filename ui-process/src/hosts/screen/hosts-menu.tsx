@@ -3,7 +3,7 @@ import { useDispatch, useSelector } from "react-redux";
 import { loadFromBridge } from "#page-bridge/load-from-bridge.ts";
 import { analytics } from "#shared/actions/analytics.ts";
 import { WINDOWS_MODULE } from "#shared/channels.ts";
-import { Group } from "#shared/records/group.ts";
+import { Group, withoutChildren } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { workspaceTerminalTabs } from "#shared/state/terminals-selectors.ts";
@@ -18,10 +18,11 @@ import { windowId } from "../../base/window/window-identity.ts";
 import { type MenuItemRecord, PencilIcon, TrashIcon } from "../../kit/index.ts";
 import { EntitiesContextMenu, type useEntitiesMenu } from "../../lists/index.ts";
 import { DuplicateIcon } from "../../tabs/tab-icons.ts";
+import { useCollaborateItem } from "../../team/use-collaborate-item.tsx";
 import { getEditTitle, useVaultContextMenuItems } from "../../vaults/index.ts";
 import { pullFromCloudItem } from "../cloud/pull-from-cloud-item.tsx";
 import { removeHostsAndGroups, requestDuplicates } from "../host-commands.ts";
-import { type HostOrGroup, splitHostsAndGroups, withoutChildren } from "../hosts-and-groups.ts";
+import { type HostOrGroup, splitHostsAndGroups } from "../hosts-and-groups.ts";
 import { connectMenuItems } from "./connect-menu-items.tsx";
 import { LinkIcon } from "./hosts-icons.ts";
 
@@ -42,6 +43,7 @@ export function HostsMenu({ menu: { items, wizardID }, menuProps, onEdit }: Host
   const editableVaults = useSelector(editableVaultsSelector);
   const workspaceTabs = useSelector((state: RootState) => workspaceTerminalTabs(state, windowId()));
   const isCopyLinkInfoVisible = useSelector(isCopyLinkInfoVisibleSelector);
+  const collaborateItem = useCollaborateItem();
   const newWindow = useIsAltHeld();
   const closeMenu = menuProps.onClose;
 
@@ -66,6 +68,10 @@ export function HostsMenu({ menu: { items, wizardID }, menuProps, onEdit }: Host
       endAdornment: <KeyCaps keys={["E"]} />,
       handler: () => onEdit(single),
     },
+    collaborateItem({
+      entitiesToShare: { hosts: chosen.hosts, groups: chosen.groups.map(withoutChildren) },
+      entryPointForAnalytics: `Context ${host ? "Host" : single ? "Group" : "Multiselect Hosts"}`,
+    }),
     ...vaultItems,
     single instanceof Group
       ? pullFromCloudItem(dispatch, single, canUpdate(single, editableVaults))

@@ -4,6 +4,7 @@ import { getEnvironment } from "#shared/environment/environment.ts";
 import { createCloudConfig } from "#shared/records/cloud-config.ts";
 import { formattedCloudTypes } from "#shared/records/cloud-names.ts";
 import type { Group } from "#shared/records/group.ts";
+import { withoutChildren } from "#shared/records/group.ts";
 import {
   openCreateNewGroupForm,
   openHostForm,
@@ -16,7 +17,6 @@ import { windowId } from "../../base/window/window-identity.ts";
 import { openImportDialog } from "../../import/open-import-dialog.ts";
 import { Button, ImportIcon, PlusIcon, ToolbarButtonWithMenu } from "../../kit/index.ts";
 import { NewGroupIcon } from "../forms/form-icons.ts";
-import { withoutChildren } from "../hosts-and-groups.ts";
 import { AwsIcon, AzureIcon, DigitalOceanIcon, SerialIcon, TerminalIcon } from "./hosts-icons.ts";
 
 const origin = "Hosts Screen";

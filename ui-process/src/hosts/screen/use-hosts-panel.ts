@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useStore } from "react-redux";
-import { Group, type GroupFields } from "#shared/records/group.ts";
+import { Group, type GroupFields, withoutChildren } from "#shared/records/group.ts";
 import type { GroupWithChildren } from "#shared/records/group-with-children.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import { openCreateNewGroupForm, openHostForm } from "#shared/state/navigation.ts";
@@ -8,7 +8,7 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { usePageSliderFormController, usePreviewedEntity } from "../../forms/index.ts";
 import { listenToActions } from "../../kit/index.ts";
-import { type HostOrGroup, withoutChildren } from "../hosts-and-groups.ts";
+import type { HostOrGroup } from "../hosts-and-groups.ts";
 import { placeNewGroup, placeNewHost } from "../new-records.ts";
 
 const useEditedEntity = (stored: HostOrGroup) => usePreviewedEntity("host", stored);

@@ -3,6 +3,7 @@ import { analytics } from "#shared/actions/analytics.ts";
 import { canEditDefaultTeamVaultDataSelector, editableVaultsSelector } from "#shared/state/vaults.ts";
 import { canDelete, canUpdate } from "#shared/vaults/permissions.ts";
 import { EyeIcon, KeyExportIcon, type MenuItemRecord, PencilIcon, TrashIcon } from "../../kit/index.ts";
+import { useCollaborateItem } from "../../team/use-collaborate-item.tsx";
 import { useVaultMenuItemsBuilder } from "../../vaults/index.ts";
 import { type KeychainEntity, splitByKind } from "./keychain-entities.ts";
 import type { KeychainCommands } from "./use-keychain-commands.ts";
@@ -44,6 +45,15 @@ export function useKeychainMenus(commands: KeychainCommands, closeMenu: () => vo
     };
   }
 
+  const collaborateItem = useCollaborateItem();
+  function shareItem(entities: readonly KeychainEntity[]): MenuItemRecord {
+    const { sshKeys, identities } = splitByKind(entities);
+    return collaborateItem({
+      entitiesToShare: { sshKeys, identities },
+      entryPointForAnalytics: entities.length === 1 ? "Context Keychain" : "Context Multiselect Keychain",
+    });
+  }
+
   const vaultItems = useVaultMenuItemsBuilder(closeMenu);
   function transferItems(entities: readonly KeychainEntity[], wizardID: string): MenuItemRecord[] {
     const { sshKeys, identities } = splitByKind(entities);
@@ -57,7 +67,7 @@ export function useKeychainMenus(commands: KeychainCommands, closeMenu: () => vo
       const single = entities.length === 1 ? entities[0] : undefined;
       const own = single ? [editItem(single), ...exportItems(single, "Context Menu")] : [];
       if (single?.entityName === "multikey") return own.reverse();
-      return [...own, ...transferItems(entities, wizardID), removeItem(entities)];
+      return [...own, shareItem(entities), ...transferItems(entities, wizardID), removeItem(entities)];
     },
     /** What works on the stored record waits until the form's changes are stored. */
     ofPanel(entity: KeychainEntity, isUnsaved = false): MenuItemRecord[] {

@@ -1,6 +1,10 @@
 import {
   mdiAccountGroup,
+  mdiAccountMultiplePlus,
+  mdiAlert,
   mdiAlertCircleOutline,
+  mdiBadgeAccountHorizontal,
+  mdiBriefcaseVariant,
   mdiCellphoneMessage,
   mdiCheckBold,
   mdiCloudLock,
@@ -13,6 +17,8 @@ import {
   mdiKeyRemove,
   mdiLockReset,
   mdiLogoutVariant,
+  mdiMapMarker,
+  mdiSend,
   mdiShieldLock,
   mdiTrayArrowDown,
   mdiUpdate,
@@ -47,6 +53,12 @@ export const VaultEmblem = createEmblem("VaultEmblem", mdiCloudLock);
 export const SparklesEmblem = createEmblem("SparklesEmblem", mdiCreation, "magic");
 export const SharedTerminalEmblem = createEmblem("SharedTerminalEmblem", mdiConsole);
 export const TeamEmblem = createEmblem("TeamEmblem", mdiAccountGroup);
+export const InviteEmblem = createEmblem("InviteEmblem", mdiAccountMultiplePlus);
+export const NameEmblem = createEmblem("NameEmblem", mdiBadgeAccountHorizontal);
+export const RoleEmblem = createEmblem("RoleEmblem", mdiBriefcaseVariant);
+export const PlaceEmblem = createEmblem("PlaceEmblem", mdiMapMarker);
+export const PaperPlaneEmblem = createEmblem("PaperPlaneEmblem", mdiSend);
+export const WarningEmblem = createEmblem("WarningEmblem", mdiAlert, "danger");
 export const EnvelopeEmblem = createEmblem("EnvelopeEmblem", mdiEmailOutline);
 export const SentMailEmblem = createEmblem("SentMailEmblem", mdiEmailCheckOutline);
 export const PasswordEmblem = createEmblem("PasswordEmblem", mdiFormTextboxPassword);

@@ -12,6 +12,7 @@ export interface StartOptions {
   actionButtonText?: string;
   /** For reports only. */
   createAccountScreenType?: string;
+  teamWizardEntryType?: string;
 }
 
 export interface VariantProps extends SignInMachine {
@@ -28,10 +29,11 @@ export function StartPanel({
   actionDescription = "Don't have Vellmar vault yet?",
   actionButtonText = "Set up your vault",
   createAccountScreenType,
+  teamWizardEntryType,
 }: StartOptions & VariantProps) {
   useReportOpened(
     isSignUp ? "createAccountScreenOpened" : "logInScreenOpened",
-    isSignUp ? { createAccountScreenType } : { loginType: "login" },
+    isSignUp ? { createAccountScreenType, teamWizardEntryType } : { loginType: "login" },
   );
   return (
     <Step

@@ -3,6 +3,7 @@ import { useSelector } from "react-redux";
 import { editableVaultsSelector } from "#shared/state/vaults.ts";
 import { canDelete, canUpdate } from "#shared/vaults/permissions.ts";
 import { CopyIcon, type MenuItemRecord, PencilIcon, TrashIcon } from "../../kit/index.ts";
+import { useCollaborateItem } from "../../team/use-collaborate-item.tsx";
 import { getEditTitle, useVaultContextMenuItems } from "../../vaults/index.ts";
 import { RunIcon } from "../snippet-icons.ts";
 import { isSnippet, type SnippetCommands, type SnippetOrPackage } from "./use-snippet-commands.ts";
@@ -57,6 +58,13 @@ export function useFormMenuItems(
   commands: SnippetCommands,
 ): MenuItemRecord[] {
   const [wizardID] = useState(() => crypto.randomUUID());
-  const items = useSnippetMenuItems({ items: [form.baseEntity], wizardID }, commands, { isInForm: true });
+  const record = form.baseEntity;
+  const items = useSnippetMenuItems({ items: [record], wizardID }, commands, { isInForm: true });
+  const collaborateItem = useCollaborateItem();
+  if (isSnippet(record)) {
+    const hasSharingSelector = Boolean(record.targetHosts?.length);
+    const wish = { entitiesToShare: { snippets: [record] }, entryPointForAnalytics: "Edit Snippet" };
+    items.unshift(collaborateItem({ ...wish, hasSharingSelector }));
+  }
   return form.isSaved ? items : items.map((item) => ({ ...item, disabled: true }));
 }

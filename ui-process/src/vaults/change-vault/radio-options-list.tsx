@@ -7,7 +7,7 @@ export interface RadioOption<Value extends string> {
   value: Value;
   label: ReactNode;
   icon?: ReactNode;
-  description?: string;
+  description?: ReactNode;
   /** Draws a line above the card. */
   isSeparated?: boolean;
 }
@@ -15,7 +15,7 @@ export interface RadioOption<Value extends string> {
 interface RadioOptionsListProps<Value extends string> {
   "aria-label": string;
   options: readonly RadioOption<Value>[];
-  value: Value;
+  value: Value | null;
   onChange(value: Value): void;
   autoFocus?: boolean;
 }

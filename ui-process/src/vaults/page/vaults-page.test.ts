@@ -11,7 +11,7 @@ import { dispatchAll } from "#testing/forms.ts";
 import { curlProfile, runKeyloom, setUpKeyloom } from "#testing/keyloom.ts";
 import { card } from "#testing/lists.ts";
 import { startTeam, Teammate } from "#testing/team.ts";
-import { startProgramOf } from "#testing/team-program.ts";
+import { putOffGrant, startProgramOf } from "#testing/team-program.ts";
 import { startTestCloud } from "../../../../background-process/src/api/test-cloud.ts";
 
 /** The Vaults page of one settings window. */
@@ -72,6 +72,7 @@ test("the Vaults page, in the programs of an owner and a member", { timeout: 600
     await card(bobs.page, "team host").waitFor();
   });
 
+  await putOffGrant(adas.page);
   await adas.page.getByRole("button", { name: "Select vaults" }).click();
   await adas.page.getByRole("menu").getByText("Add vault").click();
   const ada = vaultsPage(await adas.program.window(settingsWindowId));

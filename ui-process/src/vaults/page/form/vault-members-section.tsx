@@ -5,17 +5,17 @@ import { teamMembersWithoutAccessSelector, teamOwnerIdSelector, userIdSelector }
 import type { VaultWithMembers } from "#shared/vaults/permissions.ts";
 import type { VaultMember } from "#shared/vaults/vault-record.ts";
 import { CrownIcon, Divider, defineStyles, MenuItem, Typography, UserListItem } from "../../../kit/index.ts";
-import { NO_ACCESS, type RoleChoice, roleLabels, SelectMemberRole } from "../../select-member-role.tsx";
+import {
+  NO_ACCESS,
+  type RoleChoice,
+  roleLabels,
+  rolesInAnalytics,
+  SelectMemberRole,
+} from "../../select-member-role.tsx";
 import type { VaultsController } from "../use-vaults-list.ts";
 import { vaultEvent } from "../vault-events.ts";
 import { OwnerAccessBanner } from "./vault-access-banner.tsx";
 import { VaultMembersPicker } from "./vault-members-picker.tsx";
-
-const rolesInAnalytics: Record<RoleChoice, string> = {
-  Editor: "Can edit",
-  Member: "Can view",
-  [NO_ACCESS]: "No access",
-};
 
 const useStyles = defineStyles()({
   row: { minHeight: 40, padding: 0, "&:hover": { background: "none" }, "& svg": { flexShrink: 0 } },
@@ -83,7 +83,7 @@ export function VaultMembersSection({ page, draft }: { page: VaultsController; d
         value={member.role}
         disabled={page.flow.isPending}
         renderLabel={(role) => roleLabels[role]}
-        additionalSelectElement={removeAccess(member)}
+        additionalSelectElement={() => removeAccess(member)}
         onChange={(role) => setRole(member, role)}
       />
     );

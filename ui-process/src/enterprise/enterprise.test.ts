@@ -1,0 +1,150 @@
+import assert from "node:assert/strict";
+import { execFile } from "node:child_process";
+import { join } from "node:path";
+import { test } from "node:test";
+import { promisify } from "node:util";
+import { updateUserFullName } from "#shared/actions/account.ts";
+import { getEnterpriseInfo } from "#shared/state/enterprise-plan.ts";
+import { card } from "#testing/lists.ts";
+import { untilEqual } from "#testing/tab-bar.ts";
+import { Teammate } from "#testing/team.ts";
+import { wizard } from "#testing/team-program.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { settled, startDevice } from "../../../background-process/src/account/test-program.ts";
+import { startTestCloud } from "../../../background-process/src/api/test-cloud.ts";
+
+const script = join(import.meta.dirname, "../../../cloud-service/main.ts");
+
+test("one user founds a department; another is declined, withdraws, and is let in", {
+  timeout: 600_000,
+}, async (t) => {
+  const folder = temporaryFolder(t);
+  const service = await startTestCloud(t, folder);
+  const acme = ["--name", "Acme", "--domain", "example.com", "--place", "Berlin"];
+  await promisify(execFile)(process.execPath, [
+    script,
+    "enterprise",
+    "--data",
+    join(folder, "cloud"),
+    ...acme,
+  ]);
+
+  async function startProgram(user: Teammate) {
+    const device = await startDevice(t, service);
+    await settled(device);
+    await device.ask("LOGIN", user.login);
+    return { ...device, ...wizard(device.page, "Join your organization") };
+  }
+  const adasOther = await Teammate.signUp(t, service, "ada");
+  const ada = await startProgram(adasOther);
+
+  await t.test(
+    "the first of an enterprise without a logo gets past the intro, and gives a name",
+    async () => {
+      await ada.press("Join your organization");
+      await ada.dialog.getByPlaceholder("First name").fill(" Ada ");
+      await ada.dialog.getByPlaceholder("Last name").fill(" L ");
+      await ada.button("Continue", { disabled: true }).waitFor();
+      await ada.dialog.getByPlaceholder("Last name").fill("L".repeat(101));
+      await ada.press("Continue");
+      await ada.dialog.locator("[name=lastName][aria-invalid=true]").waitFor();
+      await ada.dialog.getByPlaceholder("Last name").fill("Lovelace");
+      await ada.press("Continue");
+
+      await ada.dialog.getByRole("group", { name: "Roles" }).and(ada.page.locator(":focus")).waitFor();
+      for (const key of ["Enter", "Escape", "ArrowUp"]) await ada.page.keyboard.press(key);
+      await ada.button("External consultant").and(ada.page.locator(":focus")).waitFor();
+      await ada.page.keyboard.press("Enter");
+    },
+  );
+
+  await t.test("the place starts as the enterprise's, and changes only by a pick", async () => {
+    const place = ada.dialog.getByRole("combobox");
+    const map = ada.dialog.getByRole("img", { name: "map" });
+    await map.waitFor();
+    assert.equal(await place.inputValue(), "Berlin, Germany");
+    await place.fill("");
+    await ada.button("Confirm", { disabled: true }).waitFor();
+    await map.waitFor({ state: "detached" });
+    await place.fill("hambur");
+    await ada.page
+      .getByRole("listbox", { name: "Places" })
+      .getByRole("option", { name: /Germany/ })
+      .click();
+    await map.waitFor();
+    await ada.press("Confirm");
+  });
+
+  await t.test("a lost answer makes no second department", async () => {
+    const name = ada.dialog.getByPlaceholder("Department name");
+    service.answerNext("createEnterpriseDepartment", "lost");
+    await name.fill(" Ops ");
+    await ada.press("Continue");
+    await ada.press("Try again");
+    await name.fill("Ops");
+    await ada.press("Continue");
+    await ada.dialog.getByRole("textbox", { name: "Email" }).first().fill("carol@example.com");
+    await ada.press("Invite");
+    await ada.untilClosed();
+    const { departments } = await adasOther.ask(getEnterpriseInfo, "DE");
+    assert.deepEqual(
+      departments.map(({ name, owner_name, location }) => [name, owner_name, location.city]),
+      [["Ops", "Ada Lovelace", "Hamburg"]],
+    );
+    assert.equal(service.readMails()[0]!.to, "carol@example.com");
+  });
+
+  await adasOther.catchUp();
+  await ada.ask("SAVE_HOST", { host: { label: "of Ops", address: "a", ...adasOther.inVault("Team") } });
+  const bobsOther = await Teammate.signUp(t, service, "bob");
+  await bobsOther.ask(updateUserFullName, { firstName: "Bob", lastName: "Brown" });
+  const bob = await startProgram(bobsOther);
+  const grant = wizard(ada.page, "Grant vault access");
+
+  async function askToJoin(): Promise<void> {
+    await bob.press("Confirm");
+    await bob.dialog.getByPlaceholder("Department name").fill("Operations");
+    await bob.press("Continue");
+    await bob.shows("Managed by: Bob Brown (you)");
+    const readDialog = () => bob.page.evaluate(() => storeForUi.store.getState().dialogs[0]?.[0]);
+    const choosing = await readDialog();
+    await bob.press(/^Ops Managed by: Ada Lovelace/);
+    await grant.shows("New member has requested access");
+    // The flow ends with its welcome; the wait shows with the next profile.
+    await untilEqual(async () => (await readDialog()) === choosing, false);
+    await bob.ask("REFRESH_USER_PROFILE");
+    await bob.shows("Your access request has been sent!");
+  }
+
+  await t.test("a declined user is told so, and chooses again", async () => {
+    await askToJoin();
+    await grant.press("Review permissions");
+    await grant.press("Decline request");
+    await grant.untilClosed();
+    await bob.shows("Your request has been declined");
+    await bob.page.keyboard.press("Enter");
+  });
+
+  await t.test("a user who withdraws is not told that they were declined", async () => {
+    await askToJoin();
+    await bob.press("Join another department");
+    await bob.shows("Confirm your department location");
+    await grant.untilClosed();
+  });
+
+  await t.test("a granted user gets the department's records", async () => {
+    await askToJoin();
+    await grant.press("Review permissions");
+    await grant.press("Confirm access");
+    await grant.untilClosed();
+    await bob.untilClosed();
+    await card(bob.page, "of Ops").waitFor();
+  });
+
+  await t.test("the dialog does not outlast a log-out", async () => {
+    await bob.ask("LEAVE_TEAM");
+    await bob.shows("Confirm your department location");
+    await bob.ask("LOGOUT");
+    await bob.untilClosed();
+  });
+});

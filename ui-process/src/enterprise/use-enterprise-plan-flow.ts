@@ -1,0 +1,101 @@
+import { useState } from "react";
+import { useSelector } from "react-redux";
+import { refreshUserProfile } from "#shared/actions/account.ts";
+import { dispatchRequest } from "#shared/actions/requests.ts";
+import type { EnterpriseLocation } from "#shared/cloud/enterprise.ts";
+import {
+  enterpriseDepartmentsSelector,
+  enterpriseUserLocationSelector,
+} from "#shared/state/enterprise-plan.ts";
+import { useWorkflows } from "../base/window/common-providers.tsx";
+import { useReport } from "../sign-in/use-report.ts";
+import { foundDepartment } from "./departments/department-requests.ts";
+import type { AccessResult } from "./steps/pending-access.tsx";
+
+export type EnterpriseStep =
+  | "enterpriseIntro"
+  | "enterUserName"
+  | "selectRole"
+  | "confirmLocation"
+  | "enterDepartmentName"
+  | "joinOrCreateDepartment"
+  | "pendingAccess"
+  | "accessDenied"
+  | "inviteMembers"
+  | "enterpriseSuccess";
+
+const funnel = { funnelType: "Enterprise" };
+
+/** The step that the department flow is at, what the user has entered so far, and the ways on. */
+export function useEnterprisePlanFlow(initialStep: EnterpriseStep, onOk: (result: "sign-up") => void) {
+  const runner = useWorkflows();
+  const report = useReport();
+  const departments = useSelector(enterpriseDepartmentsSelector);
+  const reportedLocation = useSelector(enterpriseUserLocationSelector);
+  const [currentStep, setCurrentStep] = useState(initialStep);
+  const [enteredDepartment, setEnteredDepartment] = useState("");
+  const [confirmedLocation, setConfirmedLocation] = useState<EnterpriseLocation>();
+  const [error, setError] = useState<unknown>();
+  const userLocation = confirmedLocation ?? reportedLocation;
+
+  const open = (step: EnterpriseStep, event: string, properties?: Parameters<typeof report>[1]) => {
+    report(event, properties);
+    setCurrentStep(step);
+  };
+  const openConfirmLocation = () =>
+    open("confirmLocation", "confirmLocationScreenOpened", { eventDepartmentLocation: userLocation.text });
+
+  async function processSelfRejection(): Promise<void> {
+    const { enterprise } = await dispatchRequest(runner, refreshUserProfile, undefined);
+    if (enterprise) return openConfirmLocation();
+    report("joinAnotherDepartmentButtonPressed");
+    onOk("sign-up");
+  }
+
+  return {
+    currentStep,
+    setCurrentStep,
+    enteredDepartment,
+    userLocation,
+    error,
+    setError,
+    openEnterUserName: () => open("enterUserName", "enterNameScreenOpened", funnel),
+    openSelectRole: () => open("selectRole", "selectTitleScreenOpened", funnel),
+    openConfirmLocation,
+    // The import's step will stand before the success.
+    openImport: () => setCurrentStep("enterpriseSuccess"),
+    handleConfirmLocation(location: EnterpriseLocation) {
+      setConfirmedLocation(location);
+      open("enterDepartmentName", "enterDepartmentNameScreenOpened");
+    },
+    handleAddDepartment(name: string) {
+      setEnteredDepartment(name);
+      const nearby = departments.filter(
+        ({ location }) => location.country_code === userLocation.country_code,
+      );
+      if (nearby.length > 0) {
+        open("joinOrCreateDepartment", "selectDepartmentScreenOpened", {
+          nearbyDepartmentsCount: nearby.length,
+        });
+      } else {
+        foundDepartment(runner, { name, location: userLocation }).then(
+          () => setCurrentStep("inviteMembers"),
+          setError,
+        );
+      }
+    },
+    handleDepartmentAction(result: "join" | "create") {
+      if (result === "join") setCurrentStep("enterpriseSuccess");
+      else open("inviteMembers", "inviteScreenOpened", funnel);
+    },
+    handleAccessAction(result: AccessResult) {
+      if (result === "accessGranted") return setCurrentStep("enterpriseSuccess");
+      if (result === "rejectedByOwner") return open("accessDenied", "joinAnotherDepartmentScreenOpened");
+      processSelfRejection().catch((failure) => {
+        // The user has left: back on the waiting screen, they would be told that the manager has declined.
+        setCurrentStep("confirmLocation");
+        setError(failure);
+      });
+    },
+  };
+}
