@@ -2,6 +2,7 @@ import { chmodSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { keyloomTables } from "./keyloom/keyloom-tables.ts";
+import { hostIdsTable } from "./signalling/host-ids.ts";
 import { recordTables, takeOverOlderRecords } from "./sync/record-tables.ts";
 import { teamTables } from "./teams/team-tables.ts";
 
@@ -144,7 +145,8 @@ export class CloudDatabase {
     this.#connection = new DatabaseSync(path, { timeout: 5000 });
     chmodSync(path, 0o600);
     this.#connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON");
-    const createTables = () => this.#connection.exec(schema + teamTables + keyloomTables + recordTables);
+    const createTables = () =>
+      this.#connection.exec(schema + hostIdsTable + teamTables + keyloomTables + recordTables);
     try {
       this.transaction(() => takeOverOlderRecords(this.#connection, createTables));
     } catch (error) {

@@ -4,6 +4,8 @@ import { ApiEndpoints, GATEWAY_PATH, SYNC_SOCKET_PATH } from "#shared/cloud/api-
 import type { ServiceMessage } from "#shared/cloud/messages.ts";
 import type { CloudMail as Mail } from "#shared/cloud/service-process.ts";
 import { ACCOUNT_SITE_PATH } from "#shared/cloud/sign-on.ts";
+import { SIGNALLING_PATH } from "#shared/cloud/signalling.ts";
+import { INVITE_PAGE_PATH } from "#shared/sharing/invite-link.ts";
 import type { Account } from "./accounts/accounts.ts";
 import { KEYLOOM_PATH, servePublicProfile } from "./keyloom/public-profile.ts";
 import { MAIL_PATH, serveMailPage } from "./mail/mail-pages.ts";
@@ -18,6 +20,8 @@ import { sendPage } from "./server/site-page.ts";
 import { serveSyncSocket } from "./server/sync-socket-server.ts";
 import { openServiceParts } from "./service-parts.ts";
 import { accountSite } from "./sign-on/account-site.ts";
+import { invitePage } from "./signalling/invite-page.ts";
+import { SignallingServer } from "./signalling/signalling-server.ts";
 import { serveInvitationPage, serveTeamLinkPage } from "./teams/invitation-pages.ts";
 import { INVITATION_PATH, TEAM_LINK_PATH } from "./teams/invitations.ts";
 import { MANAGEMENT_PATH, serveManagementPage } from "./teams/management-page.ts";
@@ -31,6 +35,8 @@ export interface CloudServiceOptions {
   heldAddress?: string;
   /** Where others reach the service, when that is not its own address. */
   publicAddress?: string;
+  /** For tests: shared terminals connect over the loopback address, and send nothing to any other. */
+  loopbackCandidatesOnly?: boolean;
   onMail?: (mail: Mail) => void;
 }
 
@@ -66,6 +72,7 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
   const answer = requestServer(makeHandlers(parts), sessions, nextAnswers);
   const serveGateway = gatewayServer(parts, nextAnswers);
   const realtime = new RealtimeServer(parts);
+  const signalling = new SignallingServer(parts, { loopbackOnly: options.loopbackCandidatesOnly });
   const serveAccountSite = accountSite(parts);
 
   const door = frontDoor(
@@ -75,6 +82,7 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
         if (url.pathname.startsWith(INVITATION_PATH))
           return serveInvitationPage(invitations, request, response);
         if (url.pathname.startsWith(TEAM_LINK_PATH)) return serveTeamLinkPage(invitations, request, response);
+        if (url.pathname === INVITE_PAGE_PATH) return sendPage(response, 200, invitePage);
         if (url.pathname === HOST_SHARING_PAGE_PATH) return sendPage(response, 200, hostSharingPage);
         if (`${url.pathname}/`.startsWith(`${KEYLOOM_PATH}/`))
           return servePublicProfile(parts, request, response, url);
@@ -87,6 +95,7 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
       },
       socketAt(path) {
         if (path === ApiEndpoints.centrifugoWebsocket) return (client) => realtime.serve(client);
+        if (path === SIGNALLING_PATH) return (client) => signalling.serve(client);
         if (path === SYNC_SOCKET_PATH) return (client) => serveSyncSocket(client, parts, nextAnswers);
         if (!path.startsWith(GATEWAY_PATH)) return undefined;
         return (client) => serveGateway(client, path.slice(GATEWAY_PATH.length));

@@ -21,7 +21,7 @@ export const endpoints = {
   /** Empty if the gateway is below the cloud service's address. */
   signInGateway: address("VELLMAR_GATEWAY_URL", ""),
   realtime: address("VELLMAR_REALTIME_URL", ""),
-  signalling: address("VELLMAR_SIGNALLING_URL", cloudService),
+  signalling: address("VELLMAR_SIGNALLING_URL", ""),
   /** Where users manage their account and sign in by other services. Empty where it lies under the cloud service. */
   accountSite: address("VELLMAR_ACCOUNT_SITE", ""),
   /** The base address of public Keyloom profiles, for the cloud service. Empty where it lies under the service's own. */

@@ -41,6 +41,7 @@ import { serveMessageRequests } from "./messages/message-requests.ts";
 import { watchSurvey } from "./messages/watch-survey.ts";
 import { serveRuleRequests } from "./port-forwarding/rule-requests.ts";
 import { watchRealtime } from "./realtime/watch-realtime.ts";
+import { shareWithTeam, watchSharing } from "./sharing/watch-sharing.ts";
 import { serveShellAssistRequests } from "./shell-assist/shell-assist-requests.ts";
 import { serveSnippetRequests } from "./snippets/snippet-requests.ts";
 import { DatabaseError } from "./storage/database/database-error.ts";
@@ -103,11 +104,12 @@ export async function startServices(facts: StartFacts): Promise<void> {
     watchSurvey,
     serveSyncRequests,
     watchTeam,
-    watchRealtime,
+    watchSharing,
     serveVaultChanges,
   ])
     runner.run(keepRunning(serve), facade);
   runner.run(keepRunning(watchKeyloom), facade, sepKeys);
+  runner.run(keepRunning(watchRealtime), facade, [shareWithTeam]);
   // Neither analytics nor experiments have a service: events are discarded, and the user is in no experiment.
   const { dispatch } = store;
   const experiments = { dispatch, getDeviceToken, getStoredExperiments, setStoredExperiments };

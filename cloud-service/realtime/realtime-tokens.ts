@@ -13,8 +13,8 @@ export class RealtimeTokens {
     this.#sessions = sessions;
   }
 
-  issue({ deviceId }: Session, channel = ""): string {
-    return this.#sign(deviceId, Date.now() + LIFETIME_MS, channel);
+  issue({ deviceId }: Session, channel = "", lifetimeMs = LIFETIME_MS): string {
+    return this.#sign(deviceId, Date.now() + lifetimeMs, channel);
   }
 
   check(token: string, channel = ""): { session: Session; expiresAt: number } {

@@ -3,6 +3,7 @@ import type { Socket } from "node:net";
 import { WebSocketServer } from "ws";
 import { ApiEndpoints } from "#shared/cloud/api-endpoints.ts";
 import { MAX_FRAME_BYTES } from "#shared/cloud/realtime.ts";
+import { MAX_SIGNAL_BYTES, SIGNALLING_PATH } from "#shared/cloud/signalling.ts";
 import { isLoopback } from "#shared/loopback.ts";
 import { CALLBACK_PATH } from "../sign-on/account-site.ts";
 import { ClientSocket } from "./client-socket.ts";
@@ -24,7 +25,11 @@ export function frontDoor(
 ): { server: Server; close(): void } {
   const publicHost = publicAddress && new URL(publicAddress).host;
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGE_BODY_BYTES });
-  const realtimeSockets = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES });
+  /** By path: the sockets whose frames are smaller. */
+  const boundedSockets = new Map([
+    [ApiEndpoints.centrifugoWebsocket, new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES })],
+    [SIGNALLING_PATH, new WebSocketServer({ noServer: true, maxPayload: MAX_SIGNAL_BYTES })],
+  ]);
 
   const server = createServer(async (request, response) => {
     try {
@@ -44,7 +49,7 @@ export function frontDoor(
       const { pathname } = checkAddress(request, publicHost);
       const serve = routes.socketAt(pathname);
       if (!serve) throw new Refused(404, "Not found.");
-      const upgrader = pathname === ApiEndpoints.centrifugoWebsocket ? realtimeSockets : sockets;
+      const upgrader = boundedSockets.get(pathname) ?? sockets;
       upgrader.handleUpgrade(request, connection, head, (socket) =>
         serve(new ClientSocket(socket, connection)),
       );
@@ -56,7 +61,9 @@ export function frontDoor(
   return {
     server,
     close() {
-      for (const client of [...sockets.clients, ...realtimeSockets.clients]) client.terminate();
+      for (const { clients } of [sockets, ...boundedSockets.values()]) {
+        for (const client of clients) client.terminate();
+      }
       server.closeAllConnections();
       server.close();
     },

@@ -13,6 +13,7 @@ import { makeKeyloomHandlers } from "../keyloom/keyloom-handlers.ts";
 import { makeRealtimeHandlers } from "../realtime/realtime-handlers.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import { SIGN_ON_EXPIRED } from "../sign-on/tickets.ts";
+import { makeSignallingHandlers } from "../signalling/signalling-handlers.ts";
 import type { JsonText } from "../sync/records.ts";
 import { makeTeamHandlers } from "../teams/team-handlers.ts";
 import { Refused } from "./refused.ts";
@@ -47,6 +48,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     ...makeEnterpriseHandlers(parts),
     ...makeKeyloomHandlers(parts),
     ...makeRealtimeHandlers(parts),
+    ...makeSignallingHandlers(parts),
 
     bulkAccount: (_, { account }) => describeAccount(parts, account),
     getInAppMessages: (_, { account }) => ({

@@ -1,10 +1,11 @@
-import { call, put, takeEvery } from "typed-redux-saga";
+import { call, put, select, takeEvery } from "typed-redux-saga";
 import { logout } from "#shared/actions/account.ts";
 import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { windowTitleChanged } from "#shared/actions/windows.ts";
 import { endpoints } from "#shared/endpoints.ts";
 import { isFixedPage } from "#shared/fixed-pages.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
+import { jumpToTerminal } from "#shared/state/multiplayer.ts";
 import {
   redirectTo,
   requestPrimaryWindowForAnAction,
@@ -13,6 +14,7 @@ import {
   showPrimaryWindowForAnAction,
   wasAppOpenedWithDeeplink,
 } from "#shared/state/navigation.ts";
+import { getTerminal } from "#shared/state/terminals-selectors.ts";
 import { removeOpenedFilesAtLogout } from "../opened-files/remove-opened-files.ts";
 import { signInByBrowser } from "../sign-in/sign-in-by-browser.ts";
 import { openFixedPage } from "../windows/open-fixed-page.ts";
@@ -35,6 +37,13 @@ export const windowRequests: ((app: MainApplication) => Workflow)[] = [
       const window = await app.showPrimaryWindowForAnAction();
       if (!window) throw new Error("No window available");
       return window.id;
+    });
+  },
+
+  function* showWindowOfTerminal(app) {
+    yield* takeEvery(jumpToTerminal, function* ({ payload }): Workflow {
+      const terminal = yield* select(getTerminal, payload);
+      app.windows.find(({ id }) => id === terminal?.windowId)?.show();
     });
   },
 

@@ -176,10 +176,12 @@ export class DesktopShell extends EventEmitter<{
   /** Gives the browser what our pages need and subscribes to their events. */
   #take(browser: Browser): Browser {
     this.pages.admitFirstVisit(this.#giveKey(browser));
+    // Tests share terminals over the loopback address, which the browser offers only to a page with this permission.
+    const forTests = this.#launch.options.hasDebuggingPort ? ["audioCapture"] : [];
     browser
       .send("Browser.grantPermissions", {
         origin: this.pages.origin,
-        permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
+        permissions: ["clipboardReadWrite", "clipboardSanitizedWrite", ...forTests],
       })
       .catch(() => {});
     browser.on("pageClosed", (targetId) => {

@@ -1,5 +1,6 @@
 import type { LiveTerminalLink, SharedHostLink, SshLink } from "../links/deeplink.ts";
-import { createAction, createLocalAction } from "./create-action.ts";
+import { createAction } from "./create-action.ts";
+import { createRequest } from "./create-request.ts";
 
 /** Each of these names the window that should open the link's target. */
 export const openSharedHostFromDeepLink = createAction<{ windowId: number } & SharedHostLink>(
@@ -12,9 +13,12 @@ export const openMultiplayerTerminalFromDeepLink = createAction<
   { windowId: number; connectionOrigin: string } & LiveTerminalLink
 >("OPEN_MULTIPLAYER_TERMINAL_FROM_DEEP_LINK");
 
-/** Joins a shared terminal in the window that dispatches it. */
-export const openMultiplayerTerminal = createLocalAction<{ connectionOrigin: string } & LiveTerminalLink>(
-  "OPEN_MULTIPLAYER_TERMINAL",
-);
+/**
+ * Asks the background process to join a shared terminal in this window. As a request it is kept while that
+ * process is still starting.
+ */
+export const openMultiplayerTerminal = createRequest<
+  { windowId: number; connectionOrigin: string } & LiveTerminalLink
+>("OPEN_MULTIPLAYER_TERMINAL");
 
 export const openKeyloomFromDeepLink = createAction("OPEN_KEYLOOM_FROM_DEEP_LINK");

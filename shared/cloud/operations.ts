@@ -27,6 +27,7 @@ import {
   userSettings,
 } from "./records.ts";
 import { commandRequest, generatedCommand } from "./shell-assist.ts";
+import { signallingConfiguration } from "./signalling.ts";
 import * as team from "./team.ts";
 
 export interface Operation<Body extends z.ZodType = z.ZodType, Answer extends z.ZodType = z.ZodType> {
@@ -358,6 +359,16 @@ export const operations = {
   getRealtimeToken: operation("POST", ApiEndpoints.centrifugoToken, nothing, realtimeToken, {
     isQuiet: true,
   }),
+  getSignalingToken: operation("POST", ApiEndpoints.signalingToken, nothing, realtimeToken, {
+    isQuiet: true,
+  }),
+  getSignalingConfiguration: operation(
+    "GET",
+    ApiEndpoints.signalingConfiguration,
+    nothing,
+    signallingConfiguration,
+    { isOpen: true, isQuiet: true },
+  ),
   getSubscriptionToken: operation(
     "POST",
     ApiEndpoints.centrifugoPrivateSubscriptionToken,

@@ -1,4 +1,6 @@
+import type { SignallingConfiguration } from "../cloud/signalling.ts";
 import { getEnvironment } from "../environment/environment.ts";
+import type { LiveTerminalLink } from "../links/deeplink.ts";
 import type { Init } from "../records/base-entity.ts";
 import { getDefaultProtocol } from "../records/default-protocol.ts";
 import { Host, type HostFields } from "../records/host.ts";
@@ -18,11 +20,11 @@ export type ConnectionProtocol = "ssh" | "mosh" | "telnet" | "local" | "serial" 
 
 export type ConnectionFeature = "ShellIntegration" | "ExcludeUnstablePQCKex";
 
-/** A shared live terminal that is joined as a participant; the sharing adds what it needs. */
-export interface ConnectionStream {
-  terminalTitle?: string | null;
+/** A shared live terminal that is joined as a participant. */
+export interface ConnectionStream extends Partial<LiveTerminalLink> {
   color_scheme?: string | null;
-  [detail: string]: unknown;
+  currentUsername?: string;
+  config?: SignallingConfiguration;
 }
 
 /** Collects the analytics of one connection; clones share it. */

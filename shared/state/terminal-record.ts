@@ -30,6 +30,8 @@ export interface TerminalRecord {
   colorScheme: ColorSchemeRecord;
   /** The user shares this terminal live. */
   isMultiplayer: boolean;
+  /** The user has stopped sharing it, so teammates cannot start that again. */
+  isSharingStopped?: boolean;
   /** Whether the terminal has the focus; at most one in all windows does. */
   isActive: boolean;
   /** When the connection last dropped, in milliseconds. */
@@ -85,3 +87,9 @@ export function createTerminalObject(
     isEditingTitle: false,
   };
 }
+
+/** A connected terminal of the user's own: neither a replay nor somebody else's. */
+export const isShareable = ({ connectionProcess, connectionProtocol }: TerminalRecord): boolean =>
+  connectionProcess === "succeeded" &&
+  connectionProtocol !== "stream" &&
+  connectionProtocol !== "session-log";

@@ -34,6 +34,10 @@ export class CloudAddresses {
     return endpoints.realtime || (await this.getService());
   }
 
+  async getSignalling(): Promise<string> {
+    return endpoints.signalling || (await this.getService());
+  }
+
   /** After a lost connection: another service may have been named since. */
   forget(): void {
     this.#address = undefined;

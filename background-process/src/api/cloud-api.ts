@@ -146,6 +146,9 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
   getVaultKeyloomProfiles = (id: number) => this.#call("getVaultKeyloomProfiles", { id });
 
   getRealtimeToken = () => this.#call("getRealtimeToken");
+  getSignalingToken = (signal: AbortSignal) => this.#call("getSignalingToken", undefined, signal);
+  getSignalingConfiguration = (signal: AbortSignal) =>
+    this.#call("getSignalingConfiguration", undefined, signal);
   getSubscriptionToken = (channel: string) => this.#call("getSubscriptionToken", { channel });
 
   getShellAssistAnswer = (request: BodyOf<"getShellAssistAnswer">) =>

@@ -16,7 +16,7 @@ type Test = Pick<TestContext, "after">;
 
 /** Starts the real service in this process, on a temporary folder. */
 export async function startTestCloud(test: Test, folder = temporaryFolder(test)): Promise<CloudService> {
-  const service = await startCloudService({ folder: join(folder, "cloud") });
+  const service = await startCloudService({ folder: join(folder, "cloud"), loopbackCandidatesOnly: true });
   let isClosed = false;
   test.after(() => isClosed || service.close());
   return {

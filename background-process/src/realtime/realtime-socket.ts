@@ -12,8 +12,8 @@ import {
 } from "#shared/cloud/realtime.ts";
 import { HttpError } from "#shared/errors.ts";
 import { attempt } from "#shared/result.ts";
+import { keepPinging, PING_MS } from "../api/keep-pinging.ts";
 
-const PING_MS = 25_000;
 /** The service adds to a publication who has sent it. */
 const MAX_RECEIVED_BYTES = MAX_FRAME_BYTES + 1024;
 
@@ -40,10 +40,9 @@ export class RealtimeSocket extends EventEmitter<{ event: [RealtimeEvent] }> {
     // Every failure ends in "close".
     socket.on("error", () => {});
     socket.on("message", (data) => this.#take(String(data)));
-    const pings = this.#keepPinging();
+    keepPinging(socket);
     this.closed = new Promise((resolve) => {
       socket.on("close", () => {
-        clearInterval(pings);
         for (const { reject } of this.#waiting.values()) reject(HttpError.connectionAborted());
         this.#waiting.clear();
         resolve();
@@ -77,18 +76,5 @@ export class RealtimeSocket extends EventEmitter<{ event: [RealtimeEvent] }> {
     this.#waiting.delete(frame.id);
     if ("status" in frame) answer?.reject(new HttpError({ status: frame.status }));
     else answer?.resolve(frame.result);
-  }
-
-  /** A connection that has not answered one ping by the time of the next counts as lost. */
-  #keepPinging(): NodeJS.Timeout {
-    let isAnswered = true;
-    this.#socket.on("pong", () => {
-      isAnswered = true;
-    });
-    return setInterval(() => {
-      if (!isAnswered || this.#socket.readyState !== WebSocket.OPEN) return this.close();
-      isAnswered = false;
-      this.#socket.ping();
-    }, PING_MS).unref();
   }
 }

@@ -43,6 +43,8 @@ const flags = [
   "--disable-extensions",
   // Else the pages' key would go to whoever listens on another port of this machine. Only the last such list counts.
   "--enable-features=EnablePortBoundCookies",
+  // Our pages have no microphone permission, so a shared terminal would offer only a name that no other network resolves.
+  "--disable-features=WebRtcHideLocalIpsWithMdns",
   // The browser stores no secrets for us, and would otherwise ask the user to unlock their keyring.
   "--password-store=basic",
   // After a crash it would offer to restore windows that we open ourselves.
@@ -103,7 +105,7 @@ export class Browser extends EventEmitter<{
     makeProfileForgetful(profileFolder);
     this.#process = this.#run([
       ...flags,
-      ...(hasDebuggingPort ? ["--remote-debugging-port=0"] : []),
+      ...(hasDebuggingPort ? ["--remote-debugging-port=0", "--allow-loopback-in-peer-connection"] : []),
       `--window-size=${bounds.width},${bounds.height}`,
       ...(bounds.x === undefined ? [] : [`--window-position=${bounds.x},${bounds.y}`]),
       `--app=${address}`,

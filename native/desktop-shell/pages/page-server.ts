@@ -133,6 +133,7 @@ export class PageServer {
       if (!keyGiven) return refuse(response);
       await keyGiven;
     }
+    response.setHeader("permissions-policy", "microphone=()");
     if (path === `/${BLANK_PAGE}`) {
       response.writeHead(200, { "content-type": contentTypes[".html"] }).end("<!doctype html>");
       return;

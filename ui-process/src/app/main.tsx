@@ -19,6 +19,8 @@ import {
   type WindowSingletons,
   WindowSingletonsProvider,
 } from "../sessions/window-singletons.ts";
+import { MultiplayerApiRegistry } from "../sharing/multiplayer-api-registry.ts";
+import { watchSharing } from "../sharing/watch-sharing.ts";
 import { watchEnterHosts } from "../tabs/enter-hosts.ts";
 import { watchOpening } from "../tabs/open-connections.ts";
 import { watchTabs } from "../tabs/watch-tabs.ts";
@@ -56,8 +58,11 @@ const withSingletons = (singletons: WindowSingletons): Record<string, () => Work
   );
 
 offerKeychainForms();
-openWindow(({ store }) => {
-  const singletons = createWindowSingletons(store, (mediator) => followCommandHistory(mediator, store));
+openWindow(({ store, runner }) => {
+  const sharing = new MultiplayerApiRegistry({ store, runner });
+  const singletons = createWindowSingletons(store, sharing, (mediator) =>
+    followCommandHistory(mediator, store),
+  );
   flowForms.openKeyloomProfile = (name) => openKeyloomProfile(keyloomSiteSelector(store.getState()), name);
   return {
     view: (
@@ -72,6 +77,7 @@ openWindow(({ store }) => {
       watchCommandPalette,
       watchForwardings,
       offerGrantAccess,
+      watchSharing: () => watchSharing(sharing),
       ...withSingletons(singletons),
     },
   };

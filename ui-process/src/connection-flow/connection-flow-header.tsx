@@ -66,7 +66,8 @@ export function describeConnection(
   if (protocol === "serial") {
     return { icon: "serial", title: "Serial", subtitle: serialOptions?.path ?? "" };
   }
-  if (protocol === "local") return { icon: "local", title: displayLabel, subtitle: "" };
+  if (protocol === "local" || protocol === "stream")
+    return { icon: protocol, title: displayLabel, subtitle: "" };
   const isChain = protocol === "ssh" && hostChainCount > 0;
   const shown = (isChain && currentChainIndex === 0 && host.firstChain) || host;
   const port = protocol && shown.getMergedConfigFor(protocol)?.port;

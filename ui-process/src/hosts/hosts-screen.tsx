@@ -125,6 +125,7 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
           groups={groups}
           filters={filters}
           emptyScreen={emptyGroupScreen}
+          showMultiplayer
           layoutSourceProps={{
             onScreen,
             editingOnClickMode: isSliderOpened,

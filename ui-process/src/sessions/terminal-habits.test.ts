@@ -126,7 +126,7 @@ test("local terminals are the user's own", async (t) => {
         for (const [index, { multiplayerShellBridge: bridge }] of mediators.entries()) {
           const send = bridge.processTerminalData.bind(bridge);
           bridge.processTerminalData = (text) => {
-            sent[index] += text;
+            sent[index] += String(text);
             send(text);
           };
         }

@@ -2,8 +2,8 @@ import type { Terminal } from "@xterm/xterm";
 import { invariant } from "#shared/invariant.ts";
 import { windowClipboard } from "../base/desktop/clipboard.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
-import { type MultiplayerApiRegistry, MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
 import { type ResolveShellProvider, TerminalMediator } from "./terminal-mediator.ts";
+import type { TerminalSharing } from "./terminal-sharing.ts";
 
 interface WidgetModule {
   TerminalApi: typeof TerminalApi;
@@ -15,12 +15,12 @@ export class TerminalMediatorPool {
   #mediators = new Map<string, TerminalMediator>();
   #widgetLoading: Promise<void> | undefined;
   #widget: WidgetModule | undefined;
-  #sharing: MultiplayerApiRegistry;
+  #sharing: TerminalSharing;
   #getShellProvider: ResolveShellProvider;
   #onCreated: (mediator: TerminalMediator) => void;
 
   constructor(
-    sharing: MultiplayerApiRegistry,
+    sharing: TerminalSharing,
     getShellProvider: ResolveShellProvider,
     /** Called for every terminal as soon as it is created. */
     onCreated: (mediator: TerminalMediator) => void = () => {},
@@ -57,10 +57,11 @@ export class TerminalMediatorPool {
     if (existing) return existing;
     invariant(this.#widget);
     const { TerminalApi, emulator } = this.#widget;
+    const terminalApi = new TerminalApi({ id, clipboard: windowClipboard, emulator, osc52Enabled });
     const mediator = new TerminalMediator({
       id,
-      terminalApi: new TerminalApi({ id, clipboard: windowClipboard, emulator, osc52Enabled }),
-      multiplayerShellBridge: new MultiplayerShellBridge(this.#sharing.getOrCreateMultiplayerApi(id)),
+      terminalApi,
+      multiplayerShellBridge: this.#sharing.createBridge(terminalApi),
       getShellProvider: this.#getShellProvider,
     });
     this.#mediators.set(id, mediator);

@@ -3,25 +3,17 @@ import type { Connection } from "#shared/connecting/connection.ts";
 import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
 import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
 import { ConnectionError } from "#shared/connecting/connection-error.ts";
-import type {
-  ServiceProvider,
-  Shell,
-  ShellInformation,
-  ShellIntegrationStatus,
-} from "#shared/connecting/service-provider.ts";
+import type { Shell, ShellInformation, ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { Emitter } from "../base/events/emitter.ts";
 import { Subject } from "../base/events/event-stream.ts";
 import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
-import type { MultiplayerApi, MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
 import { prepareTerminalInput } from "./terminal-input.ts";
+import type { ShellBridge, ShellProvider } from "./terminal-sharing.ts";
 
-export type ResolveShellProvider = (context: {
-  connection: Connection;
-  multiplayerApi: MultiplayerApi | undefined;
-}) => Pick<ServiceProvider, "shell" | "exec">;
+export type ResolveShellProvider = (connection: Connection) => ShellProvider;
 
 interface StartOptions {
   /** The terminal type that is reported to the remote side. */
@@ -60,7 +52,7 @@ const SET_DEFAULT_FOREGROUND_COLOR = "\x1b[39m";
 export class TerminalMediator {
   readonly id: string;
   readonly terminalApi: TerminalApi;
-  readonly multiplayerShellBridge: MultiplayerShellBridge;
+  readonly multiplayerShellBridge: ShellBridge;
   readonly onShellReady = new Subject<[Shell, ShellInformation]>();
   readonly onShellIntegrationStatus = new Subject<ShellIntegrationStatus>();
   readonly onExit = new Subject<number>();
@@ -84,20 +76,23 @@ export class TerminalMediator {
   constructor(options: {
     id: string;
     terminalApi: TerminalApi;
-    multiplayerShellBridge: MultiplayerShellBridge;
+    multiplayerShellBridge: ShellBridge;
     getShellProvider: ResolveShellProvider;
   }) {
     const { id, terminalApi, multiplayerShellBridge, getShellProvider } = options;
     this.id = id;
     this.terminalApi = terminalApi;
     this.multiplayerShellBridge = multiplayerShellBridge;
-    this.#resolveShellProvider = getShellProvider;
+    this.#resolveShellProvider = (connection) =>
+      connection.protocol === "stream"
+        ? multiplayerShellBridge.participantShellProvider
+        : getShellProvider(connection);
     this.disposables
       .add(this.#shellOutput)
       .add(this.#failed)
       .add(this.#disconnected)
       .add(terminalApi.onData.subscribe((text) => multiplayerShellBridge.processTerminalData(text)))
-      .add(terminalApi.onBinary((bytes) => this.#shell?.sendBinary(bytes)))
+      .add(terminalApi.onBinary((bytes) => multiplayerShellBridge.processTerminalData(bytes)))
       .add(terminalApi.onResize(() => this.#sendSize()));
   }
 
@@ -118,10 +113,6 @@ export class TerminalMediator {
     return this.#connection;
   }
 
-  get multiplayerApi(): MultiplayerApi | undefined {
-    return this.multiplayerShellBridge.multiplayerApi;
-  }
-
   /** Returns the connection that is actually used, whose delegate notifies this mediator first. */
   startConnection(connection: Connection, options: StartOptions): Connection {
     if (this.#abortPendingConnection) throw new Error("Connection has been started already");
@@ -132,7 +123,7 @@ export class TerminalMediator {
     this.#shellIntegrationStatus = undefined;
 
     const { cols: columns, rows } = this.terminalApi.size;
-    const provider = this.#resolveShellProvider({ connection: attempt, multiplayerApi: this.multiplayerApi });
+    const provider = this.#resolveShellProvider(attempt);
     const isCurrent = () => this.#connection?.abortController === attempt.abortController;
     let hasPrinted = false;
     const callbacks = {
@@ -279,7 +270,7 @@ export class TerminalMediator {
   cleanUpAfterDisconnect(): void {
     this.#connection = undefined;
     this.#isRecorded = false;
-    this.stopMultiplayer();
+    this.multiplayerShellBridge.stopMultiplayer();
     this.#abortPendingConnection = undefined;
     this.#shell = undefined;
     this.#sessionInfo = undefined;
@@ -309,7 +300,7 @@ export class TerminalMediator {
   dispose(): void {
     // There is nobody left to report a failure to.
     this.disconnect().catch(() => {});
-    this.stopMultiplayer();
+    this.multiplayerShellBridge.stopMultiplayer();
     this.disposables.dispose();
   }
 
@@ -364,7 +355,7 @@ export class TerminalMediator {
       return { success: false, error: new Error("exec not supported for Multiplayer connections") };
     }
     try {
-      const provider = this.#resolveShellProvider({ connection, multiplayerApi: this.multiplayerApi });
+      const provider = this.#resolveShellProvider(connection);
       const { exitCode, data } = await provider.exec(connection, command);
       if (exitCode === 0) return { success: true, output: data };
       return { success: false, error: new ConnectionError(data, { code: exitCode }) };
@@ -420,17 +411,5 @@ export class TerminalMediator {
     // Typed into the active terminal, Enter would be broadcast: the others would get it without the script.
     if (this.terminalApi.isAttachedToDOM && !skipAutoFocus) this.terminalApi.type("\r");
     else this.multiplayerShellBridge.processTerminalData("\r");
-  }
-
-  // Sharing
-
-  startMultiplayerByHost(details: Record<string, unknown> = {}): void {
-    if (!this.#connection) throw new Error("There is no active shell connection");
-    if (!this.multiplayerApi) throw new Error("Multiplayer API is not provided");
-    this.multiplayerApi.startMultiplayerByHost({ ...details, connection: this.#connection });
-  }
-
-  stopMultiplayer(): void {
-    this.multiplayerApi?.stopMultiplayer();
   }
 }

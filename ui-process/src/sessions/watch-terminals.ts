@@ -128,7 +128,7 @@ function* handleDisposeTerminalsInSingletons(
   singletons: WindowSingletons,
   { payload: terminals }: ActionOf<typeof disposeTerminalsInSingletons>,
 ): Workflow {
-  const { connectionMap, controllerMap, mediatorPool, multiplayerAPI } = singletons;
+  const { connectionMap, controllerMap, mediatorPool } = singletons;
   for (const { id, connectionId } of terminals) {
     const connection = connectionMap.get(id);
     if (connection) yield* put(singleTerminalSessionFinished(connection));
@@ -138,7 +138,6 @@ function* handleDisposeTerminalsInSingletons(
     controllerMap.delete(id);
     connectionMap.delete(id);
     connectionMap.delete(connectionId);
-    multiplayerAPI.dispose(id);
     yield* put(clearConnectionSteps(connectionId));
   }
 }

@@ -9,9 +9,9 @@ import { sessionLogSignals } from "../services/session-log-signals.ts";
 import { followShell } from "../terminal/follow-shell.ts";
 import type { ConnectionController } from "./connection-controller.ts";
 import { ConnectionControllerMap } from "./connection-controller-map.ts";
-import type { MultiplayerApiRegistry } from "./multiplayer-shell-bridge.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 import { TerminalMediatorPool } from "./terminal-mediator-pool.ts";
+import type { TerminalSharing } from "./terminal-sharing.ts";
 
 /** The live objects of a window's terminals. The state refers to them by terminal id. */
 export interface WindowSingletons {
@@ -20,19 +20,12 @@ export interface WindowSingletons {
   connectionMap: Map<string, Connection>;
   mediatorPool: TerminalMediatorPool;
   serviceProviders: ServiceProviders;
-  multiplayerAPI: MultiplayerApiRegistry;
 }
 
 declare global {
   /** For debugging and testing a running window. */
   var singletonsForUi: WindowSingletons;
 }
-
-/** A placeholder registry that shares nothing. */
-const noSharing: MultiplayerApiRegistry = {
-  getOrCreateMultiplayerApi: () => undefined,
-  dispose() {},
-};
 
 export function createWindowSingletons(
   {
@@ -42,6 +35,7 @@ export function createWindowSingletons(
     getState: () => UiState;
     dispatch: WindowSingletons["dispatch"];
   },
+  sharing: TerminalSharing,
   /** Lets a feature follow each of the window's terminals for as long as it exists. */
   followTerminal?: (mediator: TerminalMediator) => Dispose,
 ): WindowSingletons {
@@ -55,15 +49,14 @@ export function createWindowSingletons(
     controllerMap: new ConnectionControllerMap(),
     connectionMap: new Map(),
     mediatorPool: new TerminalMediatorPool(
-      noSharing,
-      ({ connection }) => serviceProviders.select(connection),
+      sharing,
+      (connection) => serviceProviders.select(connection),
       (mediator) => {
         mediator.disposables.add(followShell(mediator.terminalApi, dispatch));
         if (followTerminal) mediator.disposables.add(followTerminal(mediator));
       },
     ),
     serviceProviders,
-    multiplayerAPI: noSharing,
   };
   globalThis.singletonsForUi = singletons;
   return singletons;

@@ -1,6 +1,7 @@
 import { call, put, select, take, takeEvery } from "typed-redux-saga";
 import { openSharedHostFromDeepLink, openSshAddressFromDeepLink } from "#shared/actions/deep-links.ts";
 import { callRequest, type Workflow } from "#shared/actions/requests.ts";
+import { closeTerminal } from "#shared/actions/terminal.ts";
 import { openConnectionsInExistedWindow } from "#shared/actions/windows.ts";
 import {
   Connection,
@@ -17,7 +18,9 @@ import { localTerminalPathSelector } from "#shared/state/local-terminal-path.ts"
 import { localhostSelector, refreshLocalhost, setLocalhost } from "#shared/state/localhost.ts";
 import { openLocalTerminal, openSerialConnection, openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { removeTerminal } from "#shared/state/terminals.ts";
 import {
+  getTerminal,
   getTerminalByConnectionIdSelector,
   selectTabByTerminalId,
 } from "#shared/state/terminals-selectors.ts";
@@ -64,9 +67,13 @@ export function* watchOpening({ dispatch }: Pick<WindowSingletons, "dispatch">):
     if (!isForThisWindow(payload)) return;
     yield* call(recordsAreLoaded);
     for (const { connection, tabTitle: title, ...origin } of payload.connections) {
-      const tabId = yield* select(findSharedSession, connection);
-      if (tabId) yield* put(openTab(tabId));
+      const joined = yield* select(findSharedSession, connection);
+      // A terminal that is shared again keeps its id, but the tab of a failed join holds the old link.
+      const isStale = joined?.connectionProtocol === "stream" && joined.connectionProcess === "error";
+      const tab = joined && !isStale && (yield* select(selectTabByTerminalId, joined.id));
+      if (tab) yield* put(openTab(tab.id));
       else {
+        if (isStale && isForThisWindow(joined)) yield* closeAndWait(joined.id);
         const { delegate: _, abortController: __, analyticsHelper: ___, ...fields } = connection;
         yield* open(fields, { title, ...origin });
       }
@@ -93,12 +100,15 @@ function quickConnectionTo(link: SshLink & Partial<SharedHostLink>): ConnectionI
   return { protocol: "ssh", host, quick: true };
 }
 
-/** The tab that shows another person's terminal already. */
-function findSharedSession(state: RootState, { protocol, id }: TransferableConnection): string | undefined {
-  if (protocol !== "stream") return undefined;
-  const terminal = getTerminalByConnectionIdSelector(state, id);
-  return terminal && selectTabByTerminalId(state, terminal.id)?.id;
+/** Its tab must be gone first, or the new one would get a number after its title. */
+function* closeAndWait(terminalId: string): Workflow {
+  yield* put(closeTerminal(terminalId));
+  while (yield* select(getTerminal, terminalId)) yield* take(removeTerminal.type);
 }
+
+/** The terminal that shows another person's terminal already. */
+const findSharedSession = (state: RootState, { protocol, id }: TransferableConnection) =>
+  protocol === "stream" ? getTerminalByConnectionIdSelector(state, id) : undefined;
 
 interface OpenOptions {
   title?: string;

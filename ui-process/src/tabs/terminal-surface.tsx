@@ -1,6 +1,8 @@
 import { useEffect } from "react";
 import { useSelector } from "react-redux";
 import type { Connection } from "#shared/connecting/connection.ts";
+import { getConnectionByTerminalId } from "#shared/state/multiplayer-selectors.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
 import { closeTerminalSidePanel } from "#shared/state/sidepanel.ts";
 import {
   bellSoundSelector,
@@ -13,6 +15,7 @@ import { useWorkflows } from "../base/window/common-providers.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
 import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
+import { MultiplayerTerminalOverlay } from "../sharing/lazy-views.ts";
 import { TerminalFloatingLayer } from "../terminal/floating/terminal-floating-layer.tsx";
 import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import { exitFromSearch } from "../terminal/search/search-actions.ts";
@@ -50,6 +53,7 @@ export function TerminalSurface({
   const isReplay = connection.protocol === "session-log";
   const bellSound = useSelector(bellSoundSelector);
   const scrollback = useSelector(scrollbackSizeSelector);
+  const session = useSelector((state: RootState) => getConnectionByTerminalId(state, terminalApi.id));
   useTerminalAutoFocus(terminalApi, onScreen && isFocused && !isCovered);
   return (
     <TerminalFloatingLayer id={terminalApi.id} className={classes.layer}>
@@ -62,6 +66,9 @@ export function TerminalSurface({
         bellSound={bellSound && !isReplay}
         scrollback={isReplay ? maxScrollbackSize : scrollback}
       />
+      {onScreen && session && (
+        <MultiplayerTerminalOverlay session={session} terminalApi={terminalApi} colorScheme={scheme} />
+      )}
     </TerminalFloatingLayer>
   );
 }

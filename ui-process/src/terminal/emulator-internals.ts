@@ -20,8 +20,9 @@ interface StoredLine {
 
 interface EmulatorCore {
   browser: { isMac: boolean };
-  buffer: { lines: { get(line: number): StoredLine | undefined } };
-  coreService: { onUserInput(listener: () => void): IDisposable };
+  buffer: { lines: { get(line: number): StoredLine | undefined }; scrollTop: number; scrollBottom: number };
+  coreMouseService: { activeEncoding: string };
+  coreService: { isCursorHidden: boolean; onUserInput(listener: () => void): IDisposable };
   optionsService: { onOptionChange(listener: (name: string) => void): IDisposable };
   _inputHandler: Record<"cursorUp" | "eraseInDisplay", (sequence: { params: number[] }) => void>;
   _renderService?: { dimensions: { css: { cell: { width: number; height: number } } } };
@@ -75,6 +76,23 @@ export function eraseFromRowsAbove(terminal: Terminal, count: number): void {
   const { _inputHandler: handler } = coreOf(terminal);
   handler.cursorUp({ params: [count] });
   handler.eraseInDisplay({ params: [0] });
+}
+
+const mouseEncodings: Record<string, string> = { SGR: "\x1b[?1006h", SGR_PIXELS: "\x1b[?1016h" };
+
+/** The escape sequences for what full-screen programs rely on, and a serialized screen leaves out. */
+export function serializeHiddenModes(terminal: Terminal): string {
+  const { buffer, coreService, coreMouseService } = coreOf(terminal);
+  const { scrollTop, scrollBottom } = buffer;
+  const { cursorX, cursorY } = terminal.buffer.active;
+  // Setting a scroll region moves the cursor.
+  const row = cursorY - (terminal.modes.originMode ? scrollTop : 0);
+  const region = `\x1b[${scrollTop + 1};${scrollBottom + 1}r\x1b[${row + 1};${cursorX + 1}H`;
+  return (
+    (scrollTop > 0 || scrollBottom < terminal.rows - 1 ? region : "") +
+    (coreService.isCursorHidden ? "\x1b[?25l" : "\x1b[?25h") +
+    (mouseEncodings[coreMouseService.activeEncoding] ?? "")
+  );
 }
 
 const COLOR_BITS = 0xff_ff_ff;

@@ -104,6 +104,7 @@ export class TerminalApi {
   /** What had the focus when it was asked for before the emulator was on the page. */
   #focusWantedFrom: Element | null = null;
   #isVisible = true;
+  #isSizeKept = false;
   #isDisposed = false;
   #fontFamily: string | undefined;
 
@@ -307,7 +308,9 @@ export class TerminalApi {
   #show(): void {
     if (this.#isVisible && this.terminal.element?.parentElement) {
       this.#renderer.start();
-      this.autoFitAddon.enable();
+      this.terminal.element.classList.toggle("vellmar-kept-size", this.#isSizeKept);
+      if (this.#isSizeKept) this.autoFitAddon.disable();
+      else this.autoFitAddon.enable();
     } else {
       this.autoFitAddon.disable();
       this.#renderer.stop();
@@ -412,6 +415,13 @@ export class TerminalApi {
 
   resize(cols: number, rows: number): void {
     this.terminal.resize(cols, rows);
+  }
+
+  /** From now on the terminal does not follow its container, which scrolls if it is too small. */
+  keepSize(cols: number, rows: number): void {
+    this.#isSizeKept = true;
+    this.#show();
+    this.resize(cols, rows);
   }
 
   copySelectionToClipboard(): void {

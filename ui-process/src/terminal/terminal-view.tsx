@@ -22,6 +22,7 @@ const useStyles = defineStyles()({
     // cursor was, and the browser would scroll all the text away to show it.
     overflow: "clip",
     transition: "opacity 0.2s",
+    "&:has(> .vellmar-kept-size)": { overflow: "auto", scrollbarWidth: "thin" },
   },
   inactive: { opacity: 0.6 },
   ordinaryPointer: { "& .xterm.xterm-cursor-pointer, & .xterm .xterm-cursor-pointer": { cursor: "text" } },

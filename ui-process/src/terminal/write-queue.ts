@@ -1,4 +1,5 @@
 import type { Terminal } from "@xterm/xterm";
+import { Subject } from "../base/events/event-stream.ts";
 
 /** The emulator discards text when too much is queued in it. */
 const AHEAD_LIMIT = 1_000_000;
@@ -14,6 +15,8 @@ interface Write {
 
 /** Passes text to the emulator in order, and no faster than it can process it. */
 export class WriteQueue {
+  /** Emits each piece right after the emulator has processed it, and before it takes the next. */
+  readonly onWritten = new Subject<string>();
   #terminal: Pick<Terminal, "write">;
   /** Writes that have not been passed to the emulator completely. */
   #waiting = new Set<Write>();
@@ -57,6 +60,7 @@ export class WriteQueue {
     this.#ahead += piece.length;
     this.#terminal.write(piece, () => {
       this.#ahead -= piece.length;
+      this.onWritten.emit(piece);
       if (isLast && this.#unsettled.delete(write.settle)) write.settle();
       this.#handOver();
     });

@@ -83,8 +83,7 @@ export function* watchAppNavigation(): Workflow {
     if (payload.windowId !== windowId()) return;
     // Following an invitation needs no account.
     if (!wasWelcomeFlowSeen()) onboarding.controller?.abort();
-    const { windowId: _, ...link } = payload;
-    yield* put(openMultiplayerTerminal(link));
+    yield* put(openMultiplayerTerminal.request(payload));
     yield* put(setAuthorized(true));
   });
   yield* takeEvery(openKeychainAndEditMultikeyForm.type, function* ({ meta }: Action): Workflow {

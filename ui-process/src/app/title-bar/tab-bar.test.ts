@@ -84,6 +84,7 @@ test("tabs are renamed, reordered, closed and duplicated from the bar and their 
     assert.deepEqual(await page.getByRole("menuitem").allInnerTexts(), [
       "Duplicate",
       "Duplicate in a new window",
+      "Start multiplayer",
       "Rename",
       "Close",
     ]);

@@ -13,6 +13,7 @@ import {
   VirtualizedEntitiesLayout,
   type VirtualizedEntitiesProps,
 } from "../../lists/index.ts";
+import { useLiveHostInjector } from "../../sharing/live/use-live-host-injector.tsx";
 import type { HostOrGroup } from "../hosts-and-groups.ts";
 import { useDragToGroup } from "./use-drag-to-group.ts";
 
@@ -42,6 +43,8 @@ export interface VirtualizedHostsProps
   layout?: GridProps["layout"];
   layoutSourceProps?: GridProps["layoutSourceProps"];
   layoutRef?: Ref<EntitiesLayoutHandle>;
+  /** Marks the hosts on which teammates have live terminals. */
+  showMultiplayer?: boolean;
   onGroupSelect?(group: GroupWithChildren, event?: KeyboardEvent): void;
   onHostSelect?(host: Host, event?: KeyboardEvent): void;
   onClearSelection?(): void;
@@ -64,6 +67,7 @@ export function VirtualizedHostsInternal({
   layout,
   layoutSourceProps = { onScreen: true },
   layoutRef,
+  showMultiplayer,
   onGroupSelect,
   onHostSelect,
   onClearSelection,
@@ -76,6 +80,8 @@ export function VirtualizedHostsInternal({
   const storedLayout = useSelector((state: RootState) => layoutSelector(state, "hosts"));
   const failedGroups = useSelector(failedSyncWithCloudGroupsSelector);
   const dragProps = useDragToGroup();
+  const markLiveHost = useLiveHostInjector();
+  const hostInjector = showMultiplayer ? markLiveHost : undefined;
 
   const entitiesLists = useMemo(() => {
     const placed = (where: "start" | "end") =>
@@ -94,9 +100,18 @@ export function VirtualizedHostsInternal({
         listName: "Hosts",
         entities: editableHostPreview ? [editableHostPreview, ...hosts] : hosts,
         presenter: HostPresenter,
+        injector: hostInjector,
       },
     ]);
-  }, [additionalElements, editableGroupPreview, groups, editableHostPreview, hosts, failedGroups]);
+  }, [
+    additionalElements,
+    editableGroupPreview,
+    groups,
+    editableHostPreview,
+    hosts,
+    failedGroups,
+    hostInjector,
+  ]);
 
   return (
     <VirtualizedEntitiesLayout

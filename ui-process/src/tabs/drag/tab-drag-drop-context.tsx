@@ -9,6 +9,7 @@ import {
 } from "@dnd-kit/core";
 import { createContext, type ReactNode, useContext, useEffect, useRef, useState } from "react";
 import { useStore } from "react-redux";
+import { closeOpenedMultiplayerWidgets } from "#shared/state/multiplayer.ts";
 import { currentPathSelector, openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { closestSiblingRight } from "#shared/state/terminals.ts";
@@ -40,6 +41,7 @@ export function TabDragDropContext({ children }: { children: ReactNode }) {
 
   const start = ({ active }: DragStartEvent) => {
     leftTabId.current = undefined;
+    store.dispatch(closeOpenedMultiplayerWidgets());
     if (isDragItem(active.data.current)) setDragged(active.data.current);
   };
 

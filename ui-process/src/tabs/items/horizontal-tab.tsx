@@ -4,6 +4,7 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTabWithTerminal, isWorkspaceTab, type TabRecord } from "#shared/state/tab-record.ts";
 import { selectTerminalsByTab } from "#shared/state/terminals-selectors.ts";
 import { defineStyles } from "../../kit/define-styles.ts";
+import { MultiplayerTabWidget } from "../../sharing/lazy-views.ts";
 import { SortableTab } from "../drag/sortable-tab.tsx";
 import { selectTabIconType } from "./connection-icon-type.ts";
 import { ConnectionIcon } from "./connection-status-icon.tsx";
@@ -62,6 +63,7 @@ export const HorizontalTab = memo(function HorizontalTab({
           hasMultiplayerNotification={tab.hasMultiplayerNotification}
           notice={isWorkspaceTab(tab) && <WorkspaceTabNotice tab={tab} isSelected={isSelected} />}
         >
+          <MultiplayerTabWidget terminals={terminals} isCurrentTabActive={isSelected} />
           {isWorkspaceTab(tab) && <span className={classes.count}>{terminals.length}</span>}
         </TerminalTabItem>
       ) : (

@@ -23,6 +23,7 @@ import { CloseIcon, PencilIcon, ReconnectIcon } from "../../kit/icons/interface-
 import { ContextMenu } from "../../kit/menus/context-menu.tsx";
 import type { MenuAnchor } from "../../kit/menus/menu-anchor.ts";
 import type { MenuItemRecord } from "../../kit/menus/menu-item-record.ts";
+import { useSharingMenuItem } from "../../sharing/use-sharing-menu-item.tsx";
 import { connectionProcessFromTerminals } from "../../terminal/tab-status/tab-connection-status.ts";
 import { duplicateTab, focusActiveTerminal } from "../tab-actions.ts";
 import { DuplicateIcon, NewWindowIcon, SplitViewIcon } from "../tab-icons.ts";
@@ -71,9 +72,16 @@ function TabMenu({
   }, [subject, onClose]);
   // The tab on screen may have changed while the menu held the keyboard.
   useEffect(() => () => void queueMicrotask(() => dispatch(focusActiveTerminal())), [dispatch]);
+  const sharingItem = useSharingMenuItem(subject?.isInList ? undefined : subject?.terminal);
   if (!subject) return null;
   return (
-    <ContextMenu {...anchor} open autoClose menuItems={getMenuItems(subject, dispatch)} onClose={onClose} />
+    <ContextMenu
+      {...anchor}
+      open
+      autoClose
+      menuItems={getMenuItems(subject, sharingItem, dispatch)}
+      onClose={onClose}
+    />
   );
 }
 
@@ -107,6 +115,7 @@ function selectSubject(
 
 function getMenuItems(
   { tab, terminal, isInList, hasFailed, isShared }: Subject,
+  sharingItem: MenuItemRecord,
   dispatch: Dispatch,
 ): MenuItemRecord[] {
   const tabId = tab.id;
@@ -146,6 +155,7 @@ function getMenuItems(
       visible: terminal !== undefined,
       handler: duplicate(true),
     },
+    sharingItem,
     {
       name: "Rename",
       icon: <PencilIcon />,

@@ -17,6 +17,7 @@ import { CloseIcon } from "../../../kit/icons/interface-icons.tsx";
 import { Tooltip } from "../../../kit/popups/tooltip.tsx";
 import { ellipsis } from "../../../kit/shared-rules.ts";
 import type { ConnectionController } from "../../../sessions/connection-controller.ts";
+import { MultiplayerTabWidget } from "../../../sharing/lazy-views.ts";
 import { type DragItem, getOnlyTerminal, getPaneDragId } from "../../drag/drag-data.ts";
 import { useDraggedItem } from "../../drag/tab-drag-drop-context.tsx";
 import { getConnectionIconType } from "../../items/connection-icon-type.ts";
@@ -160,7 +161,7 @@ function Tile(props: TileProps) {
   );
 }
 
-function TileHeader({ terminal, workspaceId, controls, onFocusRequest }: TileProps) {
+function TileHeader({ terminal, workspaceId, controls, onScreen, onFocusRequest }: TileProps) {
   const { classes } = useStyles();
   const dispatch = useDispatch();
   const { id, title } = terminal;
@@ -209,6 +210,7 @@ function TileHeader({ terminal, workspaceId, controls, onFocusRequest }: TilePro
       </div>
       {/* While it is on, every pane that it reaches shows it, also without the pointer. */}
       {isBroadcastOn && broadcastButton}
+      <MultiplayerTabWidget terminals={[terminal]} isCurrentTabActive={onScreen} />
       <div className={classes.actions}>
         {!isBroadcastOn && broadcastButton}
         <TabControl

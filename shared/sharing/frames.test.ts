@@ -1,0 +1,77 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { parseDeeplink, parseLiveTerminalLink } from "../links/deeplink.ts";
+import { cutContent, decodeFrame, encodeFrame, MAX_CONTENT_LENGTH } from "./frames.ts";
+import { buildInviteLink, LIVE_TERMINAL_DEEPLINK, readInviteLink } from "./invite-link.ts";
+import type { MultiplayerMessage } from "./messages.ts";
+import { generatePassword, isSamePassword } from "./password.ts";
+
+const id = crypto.randomUUID();
+const timestamp = "2024-05-01T12:00:00.000Z";
+const metadata = {
+  timestamp,
+  senderId: id,
+  peerId: id,
+  sessionId: id,
+  messageId: id,
+  version: "2.0.0",
+} as const;
+const output: MultiplayerMessage = { type: "terminal-output", content: "é😀\x1b[m", metadata };
+const frameOf = (value: unknown) => Buffer.from(JSON.stringify(value)).toString("base64");
+
+test("a frame is base64 of JSON, and only a valid message comes out of one", () => {
+  assert.equal(encodeFrame(output), frameOf(output));
+  assert.deepEqual(decodeFrame(frameOf({ ...output, extra: 1 })), output);
+  const ping = { type: "ping", id, pingId: id, timestamp };
+  assert.deepEqual(decodeFrame(frameOf(ping)), ping);
+
+  const settings = { os: "linux", terminalSize: [80, 24] };
+  assert.ok(decodeFrame(frameOf({ type: "host-settings", settings, metadata })));
+  const invalid = [
+    null,
+    { ...output, type: "other" },
+    { ...output, metadata: undefined },
+    { ...output, metadata: { ...metadata, version: "1.0.0" } },
+    { ...output, metadata: { ...metadata, senderId: "me" } },
+    { ...output, metadata: { ...metadata, timestamp: "2024-05-01T12:00:00+02:00" } },
+    { type: "terminal-input", content: { base64: "%" }, metadata },
+    { type: "peer-connected", userId: "7", username: "", metadata },
+    { type: "host-settings", settings: { ...settings, terminalSize: [80] }, metadata },
+    { type: "host-settings", settings: { ...settings, colorScheme: "none" }, metadata },
+  ];
+  for (const frame of [...invalid.map(frameOf), "%", btoa("{"), new ArrayBuffer(1)]) {
+    assert.equal(decodeFrame(frame), undefined);
+  }
+});
+
+test("content is cut into frames that a data channel takes, and never inside a character", () => {
+  for (const text of ["\x1b".repeat(3 * MAX_CONTENT_LENGTH), `a${"😀".repeat(MAX_CONTENT_LENGTH)}`]) {
+    const pieces = [...cutContent(text)];
+    assert.equal(pieces.join(""), text);
+    for (const content of pieces) {
+      assert.ok(content.isWellFormed() && content.length <= MAX_CONTENT_LENGTH);
+      assert.ok(encodeFrame({ ...output, content }).length <= 262_144);
+    }
+  }
+});
+
+test("a link keeps its title and password, on the service's page and as a deep link", async () => {
+  const password = await generatePassword();
+  assert.match(password, /^[0-9a-f]{64}$/);
+  const others = [await generatePassword(), "", password.slice(0, -1), `${password}0`];
+  assert.deepEqual(
+    [password, ...others].filter((each) => isSamePassword(each, password)),
+    [password],
+  );
+
+  for (const terminalTitle of ["", "a b", "100% #1 & a+b=é"]) {
+    const fields = { peerId: id, terminalTitle, connectionId: id, version: "2.0.0", password };
+    const link = buildInviteLink("https://example.com", fields);
+    assert.deepEqual(readInviteLink(link), fields);
+    assert.deepEqual(
+      parseLiveTerminalLink(parseDeeplink(LIVE_TERMINAL_DEEPLINK + new URL(link).hash).url),
+      fields,
+    );
+  }
+  assert.throws(() => readInviteLink("#peerId=1"));
+});

@@ -1,0 +1,51 @@
+import { attempt } from "../result.ts";
+import {
+  type HealthCheckMessage,
+  isHealthCheckMessage,
+  type MultiplayerMessage,
+  multiplayerMessage,
+} from "./messages.ts";
+
+/** Even if JSON escapes every character, a frame stays below the 262,144 bytes that a data channel takes. */
+export const MAX_CONTENT_LENGTH = 16_000;
+
+/** Newer browsers convert base64 natively, many times faster; a flood of output depends on that. */
+type NativeBase64 = { toBase64?(): string; fromBase64?(text: string): Uint8Array };
+
+export function toBase64(bytes: Uint8Array): string {
+  return (
+    (bytes as NativeBase64).toBase64?.() ??
+    btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(""))
+  );
+}
+
+export function fromBase64(text: string): Uint8Array {
+  return (
+    (Uint8Array as NativeBase64).fromBase64?.(text) ??
+    Uint8Array.from(atob(text), (character) => character.charCodeAt(0))
+  );
+}
+
+const encoder = new TextEncoder();
+const decoder = new TextDecoder();
+
+export const encodeFrame = (message: MultiplayerMessage | HealthCheckMessage): string =>
+  toBase64(encoder.encode(JSON.stringify(message)));
+
+/** Undefined for anything but a valid message. */
+export function decodeFrame(frame: unknown): MultiplayerMessage | HealthCheckMessage | undefined {
+  if (typeof frame !== "string") return undefined;
+  const decoded = attempt((): unknown => JSON.parse(decoder.decode(fromBase64(frame))));
+  if (!decoded.ok) return undefined;
+  const { value } = decoded;
+  return multiplayerMessage.safeParse(value).data ?? (isHealthCheckMessage(value) ? value : undefined);
+}
+
+/** Cuts terminal data into the contents of several messages, never inside a surrogate pair. */
+export function* cutContent<Content extends string | Uint8Array>(content: Content): Generator<Content> {
+  for (let start = 0, end = 0; start < content.length; start = end) {
+    end = start + MAX_CONTENT_LENGTH;
+    if (typeof content === "string" && content.codePointAt(end - 1)! > 0xffff) end--;
+    yield content.slice(start, end) as Content;
+  }
+}

@@ -1,0 +1,59 @@
+import { fromBase64 } from "#shared/sharing/frames.ts";
+import type { MultiplayerMessage } from "#shared/sharing/messages.ts";
+import type { DataConnection } from "../transport/data-connection.ts";
+import { takeBackControl } from "./control.ts";
+import type { MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
+
+/** Each request changes every window's state. Nobody asks and withdraws this often by hand. */
+const MAX_REQUESTS_A_MINUTE = 60;
+const requestTimes = new WeakMap<DataConnection, number[]>();
+
+function isFlooding(guest: DataConnection): boolean {
+  const times = [...(requestTimes.get(guest) ?? []).filter((time) => time > Date.now() - 60_000), Date.now()];
+  requestTimes.set(guest, times);
+  return times.length > MAX_REQUESTS_A_MINUTE;
+}
+
+/** The host takes from a guest only what that guest may do, and relays only what it has taken. */
+export function takeGuestMessage(
+  bridge: Pick<MultiplayerShellBridge, "multiplayerApi" | "writeToShell">,
+  message: MultiplayerMessage,
+  guest: DataConnection,
+): void {
+  const api = bridge.multiplayerApi;
+  const { sender, controlOwnerId } = api;
+  const { participantId } = guest.metadata;
+  // Everybody knows everybody's ids; only the connection tells who has really sent a message.
+  if (!sender || message.metadata.senderId !== participantId || message.metadata.peerId !== guest.peer)
+    return;
+
+  if (message.type === "request" || message.type === "request-cancel") {
+    if (message.type === "request" && isFlooding(guest)) return void guest.close();
+    const request = { participantId, requestId: message.requestId };
+    const isTaken = message.type === "request" ? api.addRequest(request) : api.cancelRequest(request);
+    if (isTaken) sender.relay(message, sender.connectionsTo(controlOwnerId));
+    return;
+  }
+  if (participantId !== controlOwnerId) return;
+
+  switch (message.type) {
+    case "terminal-input": {
+      const { content } = message;
+      return void bridge.writeToShell(typeof content === "string" ? content : fromBase64(content.base64));
+    }
+    case "response":
+      return void sender.relay(message, sender.connectionsTo(api.findRequester(message.requestId)));
+    case "access-control": {
+      const { action, controlOwner } = message;
+      // The guest has given control away, perhaps to somebody who has just left: it must not stay with nobody.
+      const isGrant =
+        action === "grant" && controlOwner !== participantId && api.participants.has(controlOwner);
+      if (isGrant) api.grantControl(controlOwner);
+      else if (action !== "refuse") return void takeBackControl(api);
+      else if (api.controlRequests.size > 0) api.rejectRequests();
+      else return;
+      const others = sender.everyone.filter((each) => each !== guest);
+      return void sender.relay(message, others);
+    }
+  }
+}

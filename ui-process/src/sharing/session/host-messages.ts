@@ -1,0 +1,49 @@
+import type { MultiplayerMessage } from "#shared/sharing/messages.ts";
+import type { MultiplayerApi } from "./multiplayer-api.ts";
+
+/** A guest takes the host's word on who is there and who holds control. */
+export function takeHostMessage(api: MultiplayerApi, message: MultiplayerMessage): void {
+  const { senderId: participantId, peerId } = message.metadata;
+  switch (message.type) {
+    case "request":
+      return void api.addRequest({ participantId, requestId: message.requestId });
+    case "request-cancel":
+      return void api.cancelRequest({ participantId, requestId: message.requestId });
+    case "response":
+      // An accepted request ends with the grant that follows.
+      if (message.status === "rejected") api.rejectRequests(participantId);
+      return;
+    case "access-control":
+      if (message.action === "grant") api.grantControl(message.controlOwner);
+      else if (message.action === "take") api.takeControl(message.controlOwner);
+      else api.rejectRequests();
+      return;
+    case "peer-connected": {
+      const { userId, username } = message;
+      const isHost = peerId === api.hostPeerId;
+      return void api.addParticipant({
+        participantId,
+        peerId,
+        userId,
+        username,
+        isHost,
+        isControlOwner: false,
+      });
+    }
+    case "peer-disconnected":
+      return void api.removeParticipant(participantId);
+    case "session-state": {
+      const peers = message.peers.map((each) => ({ ...each, isHost: each.peerId === api.hostPeerId }));
+      const controlOwnerId = peers.find(({ isControlOwner }) => isControlOwner)?.participantId;
+      if (!controlOwnerId) return;
+      api.controlOwnerId = controlOwnerId;
+      const find = (id: string) => peers.find((each) => each.participantId === id);
+      for (const id of api.participants.keys()) if (!find(id)) api.removeParticipant(id);
+      for (const each of peers) api.addParticipant(each);
+      return void api.connectionEvents.onSessionStateUpdate.emit({
+        peers,
+        controlOwnerId,
+      });
+    }
+  }
+}

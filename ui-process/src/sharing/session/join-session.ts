@@ -1,0 +1,102 @@
+import type { Connection } from "#shared/connecting/connection.ts";
+import { FORCED_TO_CLOSE_BY_USER } from "#shared/connecting/connection-error.ts";
+import type { Shell, ShellCallbacks } from "#shared/connecting/service-provider.ts";
+import { buildInviteLink } from "#shared/sharing/invite-link.ts";
+import { MultiplayerError, PROTOCOL_VERSION, SESSION_ENDED } from "#shared/sharing/multiplayer-error.ts";
+import { addLocalSnackNotification } from "#shared/state/snacks.ts";
+import { userIdSelector } from "#shared/state/user.ts";
+import { Peer } from "../transport/peer.ts";
+import { followSession } from "./follow-session.ts";
+import { takeHostMessage } from "./host-messages.ts";
+import { MultiplayerMessageSender } from "./message-sender.ts";
+import { MirrorScreen } from "./mirror-screen.ts";
+import type { MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
+
+const NOTICE_MS = 10_000;
+const MAX_NAME_LENGTH = 200;
+
+/** Opens the shell of a "stream" connection: somebody else's terminal. Resolves when the session is over. */
+export async function joinSession(
+  bridge: MultiplayerShellBridge,
+  { id: connectionId, stream, delegate, signal, displayLabel: title }: Connection,
+  callbacks: ShellCallbacks,
+): Promise<void> {
+  const { multiplayerApi: api, context, terminalApi } = bridge;
+  const { lifetime, participantId } = api;
+  const { peerId: hostPeerId, password, config, currentUsername = "" } = stream ?? {};
+  if (!hostPeerId || !password || !config) throw new MultiplayerError(SESSION_ENDED);
+  if (signal.aborted) return delegate.onDisconnect(FORCED_TO_CLOSE_BY_USER);
+
+  const ended = new Promise((resolve) => lifetime.addEventListener("abort", resolve));
+  const end = (report: () => void) => {
+    if (lifetime.aborted) return;
+    api.dispose();
+    report();
+  };
+  const leave = () => end(() => delegate.onDisconnect(FORCED_TO_CLOSE_BY_USER));
+  const fail = ({ message }: Error) => end(() => delegate.onError({ message, title }));
+  const endByHost = () =>
+    end(() => {
+      // The tab closes, like that of any session that has ended.
+      const message = `The shared session "${title}" has ended.`;
+      const notice = { id: crypto.randomUUID(), createdAt: new Date(), timer: NOTICE_MS, message };
+      context.store.dispatch(addLocalSnackNotification({ ...notice, variant: "message", type: "info" }));
+      delegate.onDisconnect();
+    });
+  signal.addEventListener("abort", leave, { signal: lifetime });
+
+  const screen = new MirrorScreen(terminalApi, callbacks.onOutput, lifetime);
+  const username = currentUsername.slice(0, MAX_NAME_LENGTH);
+  let peerId = "";
+  const peer: Peer = new Peer(context, {
+    role: "participant",
+    iceServers: config.iceServers,
+    lifetime,
+    onOpen() {
+      const sender = new MultiplayerMessageSender(peer, { participantId, peerId, hostPeerId });
+      api.sender = sender;
+      const link = {
+        peerId: hostPeerId,
+        terminalTitle: title,
+        connectionId,
+        version: PROTOCOL_VERSION,
+        password,
+      };
+      followSession(bridge, {
+        inviteLink: buildInviteLink(config.address, link),
+        terminalConnectionId: connectionId,
+        hostId: undefined,
+        userId: userIdSelector(context.store.getState()),
+        username,
+      });
+      callbacks.onReady(createShell(sender, leave), { status: "unknown" });
+      callbacks.onShellIntegrationStatus({ type: "skipped" });
+    },
+    onData(message) {
+      if (message.type === "terminal-output" || message.type === "terminal-init-data")
+        screen.push(message.content);
+      else if (message.type === "host-settings") screen.push(message.settings.terminalSize);
+      else if (message.type === "close-connection") endByHost();
+      else takeHostMessage(api, message);
+    },
+    onClose: endByHost,
+    onError: fail,
+  });
+  try {
+    peerId = await peer.register();
+    peer.connectToHost(hostPeerId, { participantId, username, password });
+  } catch (error) {
+    fail(error as Error);
+  }
+  await ended;
+}
+
+const createShell = (sender: MultiplayerMessageSender, close: () => void): Shell => ({
+  getType: async () => null,
+  sendData: (text) => sender.sendInput(text),
+  sendBinary: (bytes) => sender.sendInput(bytes),
+  // The size is the host's.
+  sendSize() {},
+  close,
+  setupShellIntegration: async () => false,
+});

@@ -1,0 +1,64 @@
+import { getEnvironment } from "#shared/environment/environment.ts";
+import { DisposableStore } from "../../base/events/disposable-store.ts";
+import { serializeHiddenModes } from "../../terminal/emulator-internals.ts";
+import type { TerminalApi } from "../../terminal/terminal-api.ts";
+import type { DataConnection } from "../transport/data-connection.ts";
+import type { MultiplayerMessageSender } from "./message-sender.ts";
+import { unfinishedSequenceOf } from "./unfinished-sequence.ts";
+
+/** Half of what a data channel holds, which leaves room for the messages about control. */
+const MAX_UNSENT_BYTES = 8 * 1024 * 1024;
+const RESET = "\x1bc";
+
+/**
+ * Keeps the guests' screens equal to the host's. Output is passed on at the moment when the host's emulator has taken
+ * it, so a copy of the screen, a resize and the output around them are always in the order in which the host saw them.
+ */
+export class ScreenFeed {
+  readonly #terminalApi: TerminalApi;
+  readonly #sender: MultiplayerMessageSender;
+  readonly #listeners = new DisposableStore();
+  /** The guests that are not too far behind. */
+  readonly #following = new Set<DataConnection>();
+  /** The start of an escape sequence whose rest is still to come. */
+  #unfinished = "";
+
+  constructor(terminalApi: TerminalApi, sender: MultiplayerMessageSender) {
+    this.#terminalApi = terminalApi;
+    this.#sender = sender;
+    this.#listeners
+      .add(terminalApi.flowControl.onWritten.subscribe((text) => this.#passOn(text)))
+      .add(terminalApi.onResize(() => this.#sendSettings([...this.#following])));
+  }
+
+  add(guest: DataConnection): void {
+    this.#sendScreen(guest);
+    guest.onDrain.subscribe(() => this.#following.has(guest) || this.#sendScreen(guest));
+    guest.onClose.subscribe(() => this.#following.delete(guest));
+  }
+
+  dispose(): void {
+    this.#listeners.dispose();
+  }
+
+  /** The host never waits: a guest that is too far behind misses output, and gets the screen once it has caught up. */
+  #passOn(text: string): void {
+    this.#unfinished = unfinishedSequenceOf(this.#unfinished + text);
+    for (const guest of this.#following) if (guest.unsent > MAX_UNSENT_BYTES) this.#following.delete(guest);
+    if (this.#following.size > 0) this.#sender.sendOutput("terminal-output", text, [...this.#following]);
+  }
+
+  #sendScreen(guest: DataConnection): void {
+    if (!guest.isOpen) return;
+    const screen = this.#terminalApi.serialize(0) + serializeHiddenModes(this.#terminalApi.terminal);
+    this.#sendSettings([guest]);
+    this.#sender.sendOutput("terminal-init-data", RESET + screen + this.#unfinished, [guest]);
+    this.#following.add(guest);
+  }
+
+  #sendSettings(guests: DataConnection[]): void {
+    const { cols, rows } = this.#terminalApi.size;
+    const { platform: os } = getEnvironment();
+    this.#sender.sendMessage({ type: "host-settings", settings: { os, terminalSize: [cols, rows] } }, guests);
+  }
+}

@@ -1,0 +1,246 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { SESSION_ENDED } from "#shared/sharing/multiplayer-error.ts";
+import { openPage } from "#testing/browser-page.ts";
+import { openHosts } from "#testing/connection-flow.ts";
+import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
+import {
+  browserProcessesOf,
+  closeSharingMenu,
+  followLink,
+  joinByLink,
+  openSharingMenu,
+  overlayOf,
+  peopleIn,
+  pressInSharingMenu,
+  shareTerminal,
+  sharingMenuOf,
+  signalAll,
+  startGuest,
+  startRestartableCloud,
+  startSharer,
+  untilJoined,
+  untilPeopleAre,
+  untilScreensAreEqual,
+} from "#testing/sharing.ts";
+import { chooseInTabMenu, runOnce, tabOf, untilEqual, untilTabsAre } from "#testing/tab-bar.ts";
+import {
+  terminalText,
+  untilConnected,
+  untilTerminalHasFocus,
+  untilTerminalSays,
+} from "#testing/terminal-tabs.ts";
+
+const ADA = "ada@example.com";
+const TITLE = "<b>web</b> & db";
+
+const choice = (page: Page, name: string) => overlayOf(page).getByRole("button", { name, exact: true });
+const untilOverlaySays = (page: Page, text: string) => overlayOf(page).getByText(text).waitFor();
+
+/** Opens a viewer's panel by a click on the pointer, which no timer folds back. */
+async function askByOverlay(page: Page, owner: string): Promise<void> {
+  await choice(page, `${owner} has control`).click();
+  await choice(page, "Request remote control").click();
+  await choice(page, "Cancel request").waitFor();
+}
+
+async function run(page: Page, word: string): Promise<void> {
+  await untilTerminalHasFocus(page);
+  assert.equal(await runOnce(page, `echo ${word}`), word);
+}
+
+test("a terminal is shared by a link, and control moves among three people", {
+  timeout: 600_000,
+}, async (t) => {
+  const cloud = await startRestartableCloud(t);
+  const [ada, bob, eve] = await Promise.all([
+    startSharer(t, cloud),
+    startGuest(t, cloud),
+    startGuest(t, cloud),
+  ]);
+  const [host, first, second] = [ada.page, bob.page, eve.page];
+  const { sshd, saveHost } = await startServerWithKey(t, host);
+  await trustServer(host, sshd);
+  await openHosts(host, await saveHost(TITLE));
+  await untilConnected(host);
+  await run(host, "before");
+  let link = await shareTerminal(host);
+
+  await t.test("the link's page leads a guest without an account to the host's screen", async (t) => {
+    await untilEqual(() => host.evaluate(() => navigator.clipboard.readText()), link);
+    const browser = await openPage(t);
+    await browser.goto(link);
+    await browser.getByRole("heading", { name: TITLE }).waitFor();
+    const deepLink = await browser.getByRole("link", { name: "Open in Vellmar" }).getAttribute("href");
+    await bob.program.startAgain([deepLink!]);
+    await untilJoined(first);
+    await untilTabsAre(first, [TITLE]);
+    await untilPeopleAre([host, first], `${ADA}*`, "Guest 1");
+    await untilTerminalSays(first, "=before=");
+    await untilScreensAreEqual(host, first);
+  });
+
+  await t.test("only the control owner types, and the service carries none of it", async () => {
+    await first.keyboard.type("refused");
+    await pressInSharingMenu(first, "Request remote control");
+    await untilPeopleAre([host, first], `${ADA}*`, "Guest 1?");
+    await pressInSharingMenu(host, "Accept");
+    await untilOverlaySays(first, "You've got remote control. Start typing.");
+    await closeSharingMenu(host);
+    await untilTerminalHasFocus(host);
+    await host.keyboard.type("refused");
+    await run(first, "guest");
+    await overlayOf(first).waitFor({ state: "detached" });
+
+    const carried = cloud.countBytes();
+    await first.keyboard.type("seq 200000; echo end$?\n");
+    await untilTerminalSays(first, "end0");
+    assert.ok(cloud.countBytes() - carried < 100_000, "1.4 MB of output must not pass the service");
+
+    await pressInSharingMenu(host, "Take back remote control");
+    await untilPeopleAre([host, first], `${ADA}*`, "Guest 1");
+    await untilOverlaySays(host, "You've got remote control. Start typing.");
+    await run(host, "host");
+    await untilScreensAreEqual(host, first);
+  });
+
+  await t.test("a guest's terminal has the host's size, and scrolls where that does not fit", async () => {
+    await first.setViewportSize({ width: 700, height: 450 });
+    const columns = await runOnce(host, "tput cols");
+    await host.setViewportSize({ width: 900, height: 600 });
+    await untilEqual(async () => (await runOnce(host, "tput cols")) !== columns, true);
+    await untilScreensAreEqual(host, first);
+    const scrolled = await first.locator(".xterm").evaluate(({ parentElement }) => {
+      parentElement!.scrollTo(50, 50);
+      return [parentElement!.scrollLeft, parentElement!.scrollTop];
+    });
+    assert.deepEqual(scrolled, [50, 50]);
+    await first.setViewportSize({ width: 1000, height: 700 });
+  });
+
+  await t.test(
+    "stopping ends the guest's session and kills the link; sharing again gives a new one",
+    async () => {
+      await pressInSharingMenu(host, "Stop multiplayer");
+      await untilTabsAre(first, []);
+      await followLink(bob, link);
+      await first.getByRole("main").getByText(SESSION_ENDED).first().waitFor();
+
+      const deadLink = link;
+      await chooseInTabMenu(tabOf(host, TITLE), "Start multiplayer");
+      await untilPeopleAre([host], `${ADA}*`);
+      link = await host.evaluate(
+        () => Object.values(storeForUi.store.getState().multiplayer.connections)[0]!.inviteLink,
+      );
+      assert.notEqual(link, deadLink);
+      await joinByLink(bob, link);
+      await untilTabsAre(first, [TITLE]);
+      await joinByLink(eve, link);
+      await untilPeopleAre([host, first, second], `${ADA}*`, "Guest 1", "Guest 2");
+    },
+  );
+
+  await t.test("the overlay asks, withdraws, rejects, accepts and takes back by keyboard alone", async () => {
+    const ask = async (page: Page) => {
+      await page.keyboard.press("Shift+Enter");
+      await choice(page, "Cancel request").waitFor();
+    };
+    for (const page of [first, second]) {
+      await choice(page, `${ADA} has control`).waitFor();
+      await page.keyboard.press("Escape");
+      await overlayOf(page).waitFor({ state: "detached" });
+      await page.keyboard.press("Escape");
+      await choice(page, "Request remote control").waitFor();
+    }
+    await ask(first);
+    await choice(host, "Guest 1").waitFor();
+    await first.keyboard.press("Shift+Enter");
+    await overlayOf(host).waitFor({ state: "detached" });
+
+    await askByOverlay(first, ADA);
+    await choice(host, "Guest 1").waitFor();
+    await ask(second);
+    await choice(host, "Guest 2").waitFor();
+    await untilTerminalHasFocus(host);
+    for (let step = 0; step < 3; step++) await host.keyboard.press("ArrowDown");
+    await choice(host, "Reject all").and(host.locator("[aria-current=true]")).waitFor();
+    await host.keyboard.press("Shift+Enter");
+    await untilPeopleAre([host, first, second], `${ADA}*`, "Guest 1", "Guest 2");
+
+    await askByOverlay(second, ADA);
+    await choice(host, "Guest 2").waitFor();
+    await host.keyboard.press("Shift+Enter");
+    await untilPeopleAre([host, first, second], ADA, "Guest 1", "Guest 2*");
+    await choice(host, "Guest 2 has control").waitFor();
+    // Typing opens the panel, and it folds back by itself.
+    await host.evaluate(() => {
+      const types: string[] = [];
+      storeForUi.store.subscribe(() => {
+        const [session] = Object.values(storeForUi.store.getState().multiplayer.connections);
+        if (session && types.at(-1) !== session.multiplayerTerminalMenuType)
+          types.push(session.multiplayerTerminalMenuType);
+        document.body.dataset.overlayTypes = types.join();
+      });
+    });
+    await host.keyboard.type("x");
+    await host.locator('body[data-overlay-types$="host-viewing-expanded,viewing-collapsed"]').waitFor();
+    await host.keyboard.press("Escape");
+    await overlayOf(host).waitFor({ state: "detached" });
+    await host.keyboard.press("Escape");
+    await choice(host, "Take back remote control").waitFor();
+    await host.keyboard.press("Shift+Enter");
+    await untilPeopleAre([host, first, second], `${ADA}*`, "Guest 1", "Guest 2");
+    await run(host, "unharmed");
+    assert.doesNotMatch(await terminalText(host), /not found/);
+  });
+
+  await t.test("the overlay makes way for a full-screen program", async () => {
+    await host.keyboard.type("tput smcup; read; tput rmcup\n");
+    await overlayOf(first).waitFor({ state: "detached" });
+    await host.keyboard.press("Enter");
+    await choice(first, `${ADA} has control`).waitFor();
+  });
+
+  await t.test("control is given and given up in the widget", async () => {
+    await (await openSharingMenu(host)).getByRole("listitem", { name: "Guest 1" }).click();
+    await untilPeopleAre([host, first, second], ADA, "Guest 1*", "Guest 2");
+    await untilOverlaySays(first, "You've got remote control. Start typing.");
+    await pressInSharingMenu(first, "Give up remote control");
+    await untilPeopleAre([host, first, second], `${ADA}*`, "Guest 1", "Guest 2");
+    await sharingMenuOf(host).waitFor({ state: "detached" });
+    await closeSharingMenu(first);
+  });
+
+  await t.test(
+    "a guest hands control to another, and it returns to the host when that one is killed",
+    async () => {
+      await askByOverlay(first, ADA);
+      await choice(host, "Guest 1").click();
+      await untilOverlaySays(first, "You've got remote control. Start typing.");
+      await askByOverlay(second, "Guest 1");
+      await untilPeopleAre([host, first, second], ADA, "Guest 1*", "Guest 2?");
+      await choice(first, "Guest 2").click();
+      await untilPeopleAre([host, first, second], ADA, "Guest 1", "Guest 2*");
+      await run(second, "second");
+
+      signalAll([...browserProcessesOf(eve.program), eve.program.process.pid!], "SIGKILL");
+      // Three pings must go unanswered.
+      await host.waitForFunction(
+        () =>
+          Object.values(storeForUi.store.getState().multiplayer.connections)[0]!.participants.length === 2,
+        undefined,
+        { timeout: 120_000 },
+      );
+      await untilPeopleAre([host, first], `${ADA}*`, "Guest 1");
+      await run(host, "back");
+      await untilScreensAreEqual(host, first);
+    },
+  );
+
+  await t.test("the end of the shell ends the session", async () => {
+    await host.keyboard.type("exit\n");
+    await untilTabsAre(first, []);
+    await untilEqual(() => Promise.all([host, first].map(peopleIn)), [[], []]);
+  });
+});
