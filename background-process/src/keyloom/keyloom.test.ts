@@ -13,7 +13,7 @@ import * as requests from "#shared/actions/keyloom.ts";
 import { windowCreated, windowFocused } from "#shared/actions/windows.ts";
 import { noKeyloomData } from "#shared/records/keyloom-data.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
-import { curlProfile, noEnclave, runKeyloom, setUpKeyloom, wizard } from "#testing/keyloom.ts";
+import { curlProfile, runKeyloom, setUpKeyloom, wizard } from "#testing/keyloom.ts";
 import { ownUserName } from "#testing/ssh-connection.ts";
 import { startSshd } from "#testing/sshd.ts";
 import { Teammate } from "#testing/team.ts";
@@ -194,8 +194,8 @@ test("the Secure Enclave holds exactly the key of the stored passkey", async (t)
   assert.equal(held.size, 0);
 });
 
-test("Windows Hello adds a passkey if it can, and a lost CA key is made anew for a security key", async (t) => {
-  const { service, ada, stored, regenerate } = await start(t, noEnclave);
+test("Windows Hello adds a passkey if it can, and its failure costs no other", async (t) => {
+  const { ada, stored, regenerate } = await start(t);
   const credentialIds = ["credential", " "];
   t.mock.method(windowsHello, "isAvailable", async () => true);
   t.mock.method(windowsHello, "createKey", async () => ({
@@ -216,15 +216,34 @@ test("Windows Hello adds a passkey if it can, and a lost CA key is made anew for
     removal.mock.calls.map((call) => call.arguments),
     [["credential"]],
   );
+});
 
-  const { api } = ada.facade;
-  await api.sendVerificationCode();
-  const [verificationCode] = /\d{8}/.exec(service.readMails()[0]!.text)!;
-  const { data } = await ada.facade.auth.getDataFromNewPassword(ada.login.password, true);
-  const personal_keyset = { public_key: "", encrypted_private_key: "" };
-  await api.accountRecovery({ ...data, personal_keyset, objects: [], security_token: verificationCode });
-  await ada.device.signIn({ username: ada.email });
-  assert.deepEqual(await ada.ask(requests.fetchKeyloom, undefined), { needToGenerateCA: true });
+test("a CA key that a recovery has lost is made anew, and a good one is kept", async (t) => {
+  const { service, ada } = await start(t);
+  const { api, auth } = ada.facade;
+  await ada.ask(requests.setupKeyloom, { username: "ada", ...wizard });
+  const needsCA = async () => (await ada.ask(requests.fetchKeyloom, undefined)).needToGenerateCA;
+  const loseKeyPair = async () => {
+    await api.sendVerificationCode();
+    const [security_token] = /\d{8}/.exec(service.readMails()[0]!.text)!;
+    const { data } = await auth.getDataFromNewPassword(ada.login.password, true);
+    const personal_keyset = { public_key: "", encrypted_private_key: "" };
+    await api.accountRecovery({ ...data, personal_keyset, objects: [], security_token });
+    await ada.device.signIn({ username: ada.email });
+    assert.equal(await needsCA(), true);
+  };
+  const renew = async () => {
+    const key = await ada.ask(requests.generateKeyloomCAKey, undefined);
+    const ca_key = await ada.ask(requests.encryptKeyloomCAKey, key);
+    await ada.ask(requests.updateKeyloomCAKey, { ca_key, ...wizard });
+    return key.ca_public_key;
+  };
+
+  await loseKeyPair();
+  const [renewed] = [await renew(), await renew()];
+  assert.equal((await api.getKeyloom())?.ca_public_key, renewed);
+
+  await loseKeyPair();
   await ada.ask(requests.generateKeyloomPasskeyCertificate, { publicKey: await makePublicKey() });
-  assert.deepEqual(await ada.ask(requests.fetchKeyloom, undefined), { needToGenerateCA: false });
+  assert.equal(await needsCA(), false);
 });
