@@ -6,6 +6,7 @@ import { buildPerHostKeyloomContexts } from "#shared/connecting/keyloom-contexts
 import { Host } from "#shared/records/host.ts";
 import { keyloomConnectionDataSelector } from "#shared/state/keyloom.ts";
 import { curlProfile, noEnclave, runKeyloom, setUpKeyloom, wizard } from "#testing/keyloom.ts";
+import { keyloomScreen, press } from "#testing/keyloom-screens.ts";
 import { startServiceHost } from "#testing/service-host.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { makeSshKey, startSshd } from "#testing/sshd.ts";
@@ -87,8 +88,8 @@ async function measureAnswers(): Promise<[number, number]> {
   const device = await startDevice(bench, service);
   await settled(device);
   await device.ask("LOGIN", ada.login);
-  await device.page.getByRole("button", { name: "Continue", disabled: false }).click();
-  await device.page.getByRole("button", { name: "Done" }).click();
+  await press(keyloomScreen(device.page, "Passkeys generation"), "Continue");
+  await press(keyloomScreen(device.page, "This device has been added to your Keyloom"), "Done");
   const timeAnswer = () => timeOf(() => device.ask("SECURITY_TOKEN_CACHE_STATUS"));
 
   const [busy, idle]: [number[], number[]] = [[], []];
