@@ -2,7 +2,9 @@ import { chmodSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { keyloomTables } from "./keyloom/keyloom-tables.ts";
+import { logTables } from "./logs/log-tables.ts";
 import { hostIdsTable } from "./signalling/host-ids.ts";
+import { createHistoryTables } from "./sync/history-tables.ts";
 import { recordTables, takeOverOlderRecords } from "./sync/record-tables.ts";
 import { teamTables } from "./teams/team-tables.ts";
 
@@ -30,8 +32,7 @@ const schema = `
     totp_secret TEXT,
     new_totp_secret TEXT,
     deleted_at INTEGER,
-    clock INTEGER NOT NULL DEFAULT 0,
-    history_revision INTEGER NOT NULL DEFAULT 0
+    clock INTEGER NOT NULL DEFAULT 0
   ) STRICT;
   CREATE TABLE IF NOT EXISTS devices (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -120,19 +121,6 @@ const schema = `
     email TEXT NOT NULL,
     sent_at INTEGER NOT NULL
   ) STRICT;
-  CREATE TABLE IF NOT EXISTS history (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
-    device_id INTEGER NOT NULL,
-    local_id INTEGER,
-    timestamp TEXT NOT NULL,
-    host INTEGER,
-    revision INTEGER NOT NULL,
-    body TEXT,
-    UNIQUE (device_id, local_id, timestamp)
-  ) STRICT;
-  CREATE INDEX IF NOT EXISTS history_by_revision ON history (account_id, revision);
-  CREATE INDEX IF NOT EXISTS history_by_host ON history (account_id, host, timestamp);
 `;
 
 /** The service's database file. A transaction's writes are on disk when it returns. */
@@ -145,8 +133,11 @@ export class CloudDatabase {
     this.#connection = new DatabaseSync(path, { timeout: 5000 });
     chmodSync(path, 0o600);
     this.#connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON");
-    const createTables = () =>
+    const createTables = () => {
       this.#connection.exec(schema + hostIdsTable + teamTables + keyloomTables + recordTables);
+      createHistoryTables(this.#connection);
+      this.#connection.exec(logTables);
+    };
     try {
       this.transaction(() => takeOverOlderRecords(this.#connection, createTables));
     } catch (error) {

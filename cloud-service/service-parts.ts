@@ -8,6 +8,9 @@ import { Sessions } from "./accounts/sessions.ts";
 import { openDatabaseIn } from "./database.ts";
 import { Enterprises } from "./enterprises/enterprises.ts";
 import { Keylooms } from "./keyloom/keylooms.ts";
+import { LogParts } from "./logs/log-parts.ts";
+import { Logs } from "./logs/logs.ts";
+import { PresignedAddresses } from "./logs/presigned-addresses.ts";
 import { Mailbox } from "./mail/mailbox.ts";
 import { MailedCodes } from "./mail/mailed-codes.ts";
 import { MailedLinks } from "./mail/mailed-links.ts";
@@ -39,7 +42,10 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
   const sessions = new Sessions(database, accounts, notices);
   const clocks = new Clocks(database);
   const participants = new Participants(database, clocks);
-  const vaults = new Vaults(database, rights, participants, notices);
+  const logParts = new LogParts(database, join(folder, "logs"));
+  const presignedAddresses = new PresignedAddresses(database);
+  const logs = new Logs({ database, rights, notices, logParts, presignedAddresses });
+  const vaults = new Vaults(database, rights, participants, notices, logs);
   const teams = new Teams({ database, rights, clocks, participants, vaults, notices });
   const links = new MailedLinks(database, mailbox, accounts, sessions, teams);
   const teammates = new Teammates(database, accounts, rights);
@@ -68,6 +74,9 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
     enterprises: new Enterprises({ database, rights, teams, vaults, mailbox }),
     notices,
     realtimeTokens: new RealtimeTokens(sessions),
-    history: new History(database, sessions),
+    history: new History({ database, sessions, rights, notices }),
+    logs,
+    logParts,
+    presignedAddresses,
   };
 }

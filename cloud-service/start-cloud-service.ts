@@ -5,9 +5,12 @@ import type { ServiceMessage } from "#shared/cloud/messages.ts";
 import type { CloudMail as Mail } from "#shared/cloud/service-process.ts";
 import { ACCOUNT_SITE_PATH } from "#shared/cloud/sign-on.ts";
 import { SIGNALLING_PATH } from "#shared/cloud/signalling.ts";
+import { attempt } from "#shared/result.ts";
 import { INVITE_PAGE_PATH } from "#shared/sharing/invite-link.ts";
 import type { Account } from "./accounts/accounts.ts";
 import { KEYLOOM_PATH, servePublicProfile } from "./keyloom/public-profile.ts";
+import { serveLogStore } from "./logs/log-store-server.ts";
+import { LOG_STORE_PATH } from "./logs/presigned-addresses.ts";
 import { MAIL_PATH, serveMailPage } from "./mail/mail-pages.ts";
 import { RealtimeServer } from "./realtime/realtime-server.ts";
 import { frontDoor } from "./server/front-door.ts";
@@ -69,15 +72,25 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
   const parts = openServiceParts(options.folder, options.onMail);
   const { accounts, sessions, links, invitations, teammates, notices, mailbox, database } = parts;
   const nextAnswers = new NextAnswers();
-  const answer = requestServer(makeHandlers(parts), sessions, nextAnswers);
+  const answer = requestServer(makeHandlers(parts), sessions, nextAnswers, Boolean(options.publicAddress));
   const serveGateway = gatewayServer(parts, nextAnswers);
   const realtime = new RealtimeServer(parts);
   const signalling = new SignallingServer(parts, { loopbackOnly: options.loopbackCandidatesOnly });
   const serveAccountSite = accountSite(parts);
 
+  parts.logParts.removeStrays();
+  let isClosed = false;
+  const removeDiscardedLogs = () => {
+    const removal = attempt(() => isClosed || parts.logParts.removeDiscarded());
+    if (!removal.ok) console.error("Files of deleted logs could not be removed:", removal.error);
+  };
+
   const door = frontDoor(
     {
       answer(request, response, url) {
+        // Many requests delete logs: with a history item, a vault or an account, or by a vault's setting.
+        response.once("close", removeDiscardedLogs);
+        if (url.pathname.startsWith(LOG_STORE_PATH)) return serveLogStore(parts, request, response, url);
         if (url.pathname.startsWith(MAIL_PATH)) return serveMailPage(links, request, response);
         if (url.pathname.startsWith(INVITATION_PATH))
           return serveInvitationPage(invitations, request, response);
@@ -109,9 +122,15 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
   else await once(server.listen(options.port ?? 0, "127.0.0.1"), "listening");
   const address = options.heldAddress ?? `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   links.address = options.publicAddress ?? address;
+  parts.presignedAddresses.address = links.address;
   parts.messages.asksForSurvey = !options.heldAddress;
-  accounts.removeExpired();
-  const cleaning = setInterval(() => accounts.removeExpired(), CLEANING_MS).unref();
+  const removeExpired = () => {
+    accounts.removeExpired();
+    parts.logs.removeUnfinished();
+    removeDiscardedLogs();
+  };
+  removeExpired();
+  const cleaning = setInterval(removeExpired, CLEANING_MS).unref();
 
   return {
     address,
@@ -138,6 +157,7 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
     answerNext: (operation, ...answers) => nextAnswers.set(operation, ...answers),
     countWaiting: (operation) => nextAnswers.count(operation),
     async close() {
+      isClosed = true;
       clearInterval(cleaning);
       door.close();
       await once(server, "close");

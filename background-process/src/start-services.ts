@@ -41,6 +41,7 @@ import { serveMessageRequests } from "./messages/message-requests.ts";
 import { watchSurvey } from "./messages/watch-survey.ts";
 import { serveRuleRequests } from "./port-forwarding/rule-requests.ts";
 import { watchRealtime } from "./realtime/watch-realtime.ts";
+import { watchSessionLogs } from "./session-logs/watch-session-logs.ts";
 import { shareWithTeam, watchSharing } from "./sharing/watch-sharing.ts";
 import { serveShellAssistRequests } from "./shell-assist/shell-assist-requests.ts";
 import { serveSnippetRequests } from "./snippets/snippet-requests.ts";
@@ -103,6 +104,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
     watchFullScreenMessages,
     watchSurvey,
     serveSyncRequests,
+    watchSessionLogs,
     watchTeam,
     watchSharing,
     serveVaultChanges,

@@ -27,7 +27,6 @@ export interface Account {
   /** When the owner asked for the account's deletion; the data is removed later. */
   deleted_at: number | null;
   clock: number;
-  history_revision: number;
 }
 
 type Changes = Partial<Omit<Account, "id">>;

@@ -69,6 +69,16 @@ export class Sessions {
     this.#database.run("UPDATE devices SET active_at = ? WHERE id = ?", Date.now(), deviceId);
   }
 
+  /** The history shows from where a device was last seen. */
+  noteAddress(deviceId: number, address: string): void {
+    if (this.addressOf(deviceId) === address) return;
+    this.#database.run("INSERT OR REPLACE INTO device_addresses VALUES (?, ?)", deviceId, address);
+  }
+
+  addressOf(deviceId: number): string | undefined {
+    return this.#database.get("SELECT address FROM device_addresses WHERE device_id = ?", deviceId)?.address;
+  }
+
   end(deviceId: number): void {
     this.#database.run("DELETE FROM sessions WHERE device_id = ?", deviceId);
     this.#tellOf(deviceId);

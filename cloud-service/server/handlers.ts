@@ -10,6 +10,7 @@ import type { Session } from "../accounts/sessions.ts";
 import { describeKeys, identify, signIn } from "../accounts/sign-in.ts";
 import { makeEnterpriseHandlers } from "../enterprises/enterprise-handlers.ts";
 import { makeKeyloomHandlers } from "../keyloom/keyloom-handlers.ts";
+import { makeLogHandlers } from "../logs/log-handlers.ts";
 import { makeRealtimeHandlers } from "../realtime/realtime-handlers.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import { SIGN_ON_EXPIRED } from "../sign-on/tickets.ts";
@@ -49,6 +50,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     ...makeKeyloomHandlers(parts),
     ...makeRealtimeHandlers(parts),
     ...makeSignallingHandlers(parts),
+    ...makeLogHandlers(parts),
 
     bulkAccount: (_, { account }) => describeAccount(parts, account),
     getInAppMessages: (_, { account }) => ({
@@ -219,7 +221,5 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       parts.rights.requireSecondFactor(session.account);
       return history.sync(session, body);
     },
-    // Comments belong to uploaded session logs, and this service has none.
-    updateLogBookmarks: () => ({}),
   };
 }

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { isIP } from "node:net";
 import type { OperationName } from "#shared/cloud/operations.ts";
 import { type Operation, operations } from "#shared/cloud/operations.ts";
 import type { Session, Sessions } from "../accounts/sessions.ts";
@@ -31,7 +32,12 @@ function findOperation(method: string | undefined, path: string) {
 }
 
 /** Handles the requests below `/api/`. */
-export function requestServer(handlers: Handlers, sessions: Sessions, nextAnswers: NextAnswers) {
+export function requestServer(
+  handlers: Handlers,
+  sessions: Sessions,
+  nextAnswers: NextAnswers,
+  isBehindProxy: boolean,
+) {
   return async (request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> => {
     const { operation, id } = findOperation(request.method, url.pathname);
     const next = nextAnswers.take(operation.name);
@@ -39,7 +45,10 @@ export function requestServer(handlers: Handlers, sessions: Sessions, nextAnswer
     if (typeof next === "number") throw new Refused(next, "Refused.");
     const findSession = () =>
       operation.isOpen ? undefined : requireSession(sessions, request.headers.authorization);
-    const limit = findSession() ? limitOf(operation.name) : ANONYMOUS_BYTES;
+    const session = findSession();
+    const address = clientAddress(request, isBehindProxy);
+    if (session && address) sessions.noteAddress(session.deviceId, address);
+    const limit = session ? limitOf(operation.name) : ANONYMOUS_BYTES;
     const body =
       operation.method === "GET" ? Object.fromEntries(url.searchParams) : await readBody(request, limit);
     const handler = handlers[operation.name] as (body: unknown, session?: Session) => unknown;
@@ -51,6 +60,12 @@ export function requestServer(handlers: Handlers, sessions: Sessions, nextAnswer
     if (next === "lost") return void request.socket.destroy();
     send(response, answer === undefined ? 204 : 200, answer);
   };
+}
+
+/** A proxy appends the address that it sees to the header; whatever stands before that is the client's own claim. */
+function clientAddress({ headers, socket }: IncomingMessage, isBehindProxy: boolean): string | undefined {
+  const forwarded = String(headers["x-forwarded-for"]).split(",").at(-1)!.trim();
+  return isBehindProxy && isIP(forwarded) ? forwarded : socket.remoteAddress;
 }
 
 const limitOf = (name: string) => (largeOperations.has(name) ? LARGE_BODY_BYTES : SMALL_BODY_BYTES);

@@ -101,6 +101,11 @@ export class Rights {
     if (this.lacksSecondFactor(account)) throw new Refused(403, "Your team requires two-factor sign-in.");
   }
 
+  keepsPersonalLogs({ id }: Account): boolean {
+    const found = this.#database.get("SELECT keeps_logs FROM personal_vaults WHERE account_id = ?", id);
+    return Boolean(found?.keeps_logs ?? true);
+  }
+
   /** The accounts of everybody in the team, waiting or not. */
   membersOf(teamId: number): number[] {
     return this.#database

@@ -9,6 +9,7 @@ import type { VaultPermission } from "#shared/vaults/permissions.ts";
 import { FORBIDDEN_VAULT_NAMES, type VaultRole } from "#shared/vaults/vault-record.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { CloudDatabase } from "../database.ts";
+import type { Logs } from "../logs/logs.ts";
 import type { Notices } from "../realtime/notices.ts";
 import { Refused } from "../server/refused.ts";
 import { drawId } from "../sync/record-ids.ts";
@@ -23,12 +24,20 @@ export class Vaults {
   readonly #rights: Rights;
   readonly #participants: Participants;
   readonly #notices: Notices;
+  readonly #logs: Logs;
 
-  constructor(database: CloudDatabase, rights: Rights, participants: Participants, notices: Notices) {
+  constructor(
+    database: CloudDatabase,
+    rights: Rights,
+    participants: Participants,
+    notices: Notices,
+    logs: Logs,
+  ) {
     this.#database = database;
     this.#rights = rights;
     this.#participants = participants;
     this.#notices = notices;
+    this.#logs = logs;
   }
 
   list(account: Account): VaultList {
@@ -57,13 +66,15 @@ export class Vaults {
     };
   }
 
-  personalLogSetting({ id }: Account): { vault_id: null; enabled: boolean } {
-    const found = this.#database.get("SELECT keeps_logs FROM personal_vaults WHERE account_id = ?", id);
-    return { vault_id: null, enabled: Boolean(found?.keeps_logs ?? true) };
+  personalLogSetting(account: Account): { vault_id: null; enabled: boolean } {
+    return { vault_id: null, enabled: this.#rights.keepsPersonalLogs(account) };
   }
 
   setPersonalLogSetting({ id }: Account, enabled: boolean): void {
-    this.#database.run("INSERT OR REPLACE INTO personal_vaults VALUES (?, ?)", id, Number(enabled));
+    this.#database.transaction(() => {
+      this.#database.run("INSERT OR REPLACE INTO personal_vaults VALUES (?, ?)", id, Number(enabled));
+      if (!enabled) this.#logs.deleteAllAt({ account_id: id, vault_id: null });
+    });
     this.#notices.tell([id], "account");
   }
 
@@ -101,6 +112,7 @@ export class Vaults {
       if (logs && logs.enabled !== Boolean(vault.keeps_logs)) {
         need(own, "editVaultSettings");
         this.#database.run("UPDATE vaults SET keeps_logs = ? WHERE id = ?", Number(logs.enabled), id);
+        if (!logs.enabled) this.#logs.deleteAllAt({ account_id: null, vault_id: id });
       }
       this.#updateParticipants(asker, team, own, changes);
     });

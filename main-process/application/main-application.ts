@@ -3,7 +3,12 @@ import { take } from "typed-redux-saga";
 import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { analytics } from "#shared/actions/analytics.ts";
-import { type ConnectionInNewWindow, openConnectionsInExistedWindow } from "#shared/actions/windows.ts";
+import { deactivateHistoryByWindowId } from "#shared/actions/entities.ts";
+import {
+  type ConnectionInNewWindow,
+  openConnectionsInExistedWindow,
+  serviceHostsEnded,
+} from "#shared/actions/windows.ts";
 import type { BootData } from "#shared/boot-data.ts";
 import type { CrashReports } from "#shared/bridge-modules.ts";
 import {
@@ -107,7 +112,11 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
   }
 
   getBootData(windowId: number, link: Link): Omit<BootData, "state"> {
-    this.nodeProcessOrchestrator.serve(link);
+    // A page's sessions end with it, also when it crashes or reloads; their logs are complete a moment later.
+    void link.closed.then(() => this.store.dispatch(deactivateHistoryByWindowId(windowId)));
+    void this.nodeProcessOrchestrator
+      .serve(link)
+      .then(() => this.store.dispatch(serviceHostsEnded(windowId)));
     link.provide(CRASH_REPORTS_MODULE, {
       keep: (report) => crashReporting.keep(report),
     } satisfies CrashReports);

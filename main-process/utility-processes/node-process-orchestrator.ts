@@ -57,15 +57,27 @@ export class NodeProcessOrchestrator {
     });
   }
 
-  /** Lets a page or a process request utility processes, and receives its reports. */
-  serve(link: Link): void {
+  /**
+   * Lets a page or a process request utility processes, and receives its reports. Resolves when that client is gone,
+   * and so are the service hosts that it has used.
+   */
+  async serve(link: Link): Promise<void> {
+    const serviceHosts = new Set<Promise<unknown>>();
     link.provide(UTILITY_PROCESSES_MODULE, {
-      requestServiceProcess: () => this.#allocate("service"),
+      requestServiceProcess: () => {
+        const ipcId = this.#allocate("service");
+        const exited = ipcId.then((id) => this.#reachable.get(id)?.exited).catch(() => {});
+        serviceHosts.add(exited);
+        void exited.then(() => serviceHosts.delete(exited));
+        return ipcId;
+      },
       requestFidoProcess: () => this.#allocate("fido"),
     } satisfies UtilityProcesses);
     link.on<ExecReport>(EXEC_ANALYTICS_CHANNEL, ({ softwareVersion, comment }) => {
       this.#services.dispatch(analytics("execChannelOpenFailed", { softwareVersion, comment }));
     });
+    await link.closed;
+    await Promise.all(serviceHosts);
   }
 
   /** Hands the connections that pages open to `/ipc/<id>` to the process with that id. */
@@ -99,7 +111,7 @@ export class NodeProcessOrchestrator {
     const name = `${kind}-process.ts`;
     const script = scriptFolder ? join(scriptFolder, name) : processScript(`utilities-process/${name}`);
     const process = new UtilityProcess(script, (link): UtilityBootData => {
-      this.serve(link);
+      void this.serve(link);
       link.provide(SECURE_ENCLAVE_MODULE, secureEnclave);
       const deviceSettings = this.#services.settingsFile.share(link, false);
       return { deviceSettings, userId: crashReporting.user?.id ?? "" };

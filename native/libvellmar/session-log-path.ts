@@ -7,7 +7,7 @@ export function isSessionLogName(name: unknown): name is string {
 }
 
 /** The path of the log with this name. Names come from synced records, so anything but a bare name is refused. */
-export function sessionLogPath(name: string): string {
+export function sessionLogPath(name: string, folder?: string): string {
   if (!isSessionLogName(name)) throw new Error("A session log needs a plain file name.");
-  return join(getEnvironment().sessionLogsPath, name);
+  return join(folder ?? getEnvironment().sessionLogsPath, name);
 }

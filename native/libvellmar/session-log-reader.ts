@@ -11,9 +11,12 @@ const READ_BYTES = 1024 * 1024;
 export async function* readSessionLog({
   path,
   key,
+  separator,
 }: {
   path: string;
   key: Uint8Array;
+  /** Is yielded between two recordings. */
+  separator?: Uint8Array;
 }): AsyncGenerator<Uint8Array, void> {
   await sodium.ready;
   const file = await open(path);
@@ -30,6 +33,7 @@ export async function* readSessionLog({
           if (bytes.length < end) break;
           if (bytes[start + LENGTH_BYTES] !== VERSION)
             throw new Error("The session log has an unknown format.");
+          if (state !== undefined && separator) yield separator;
           const header = bytes.subarray(start + LENGTH_BYTES + 1, end);
           state = sodium.crypto_secretstream_xchacha20poly1305_init_pull(header, key);
         } else {

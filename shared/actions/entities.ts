@@ -151,7 +151,7 @@ export const deactivateHistory = changeRecords<{ localIds: number[]; prepareLog:
 );
 /** The payload is the id of a window that closes. */
 export const deactivateHistoryByWindowId = createAction<number>("DEACTIVATE_HISTORY_BY_WINDOW_ID");
-export const startSessionLogWriting = changeRecords<unknown>("START_SESSION_LOG_WRITING");
+export const startSessionLogWriting = changeRecords<number[]>("START_SESSION_LOG_WRITING");
 export const prepareSessionLogsUpload = changeRecords<number[]>("PREPARE_SESSION_LOGS_UPLOAD");
 export const saveHistoryCommands = changeRecords<HistoryCommandFields[]>("SAVE_HISTORY_COMMANDS");
 export const deleteHistoryCommands = changeRecords<void>("DELETE_HISTORY_COMMANDS");

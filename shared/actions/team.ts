@@ -103,3 +103,8 @@ export interface VaultUpdate {
 
 export const updateVault = vaultRequest<VaultUpdate, ChangedVaults>("UPDATE_VAULT");
 export const deleteVault = vaultRequest<number, ChangedVaults>("DELETE_VAULT");
+
+/** Turning a vault's session logs off deletes its recordings. */
+export const updateVaultLogSettings = createRequest<{ vaultId: number | null; enabled: boolean }, void>(
+  "UPDATE_VAULT_LOG_SETTINGS",
+);

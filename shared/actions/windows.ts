@@ -13,6 +13,8 @@ export const windowBlurred = createAction<number>("WINDOW_BLURRED");
 
 export const windowCreated = createAction<number>("WINDOW_CREATED");
 export const windowDestroyed = createAction<number>("WINDOW_DESTROYED");
+/** A page of this window has gone, and so have all service hosts that it used. */
+export const serviceHostsEnded = createAction<number>("SERVICE_HOSTS_ENDED");
 
 export const windowTitleChanged = createAction<{ title: string; windowId: number }>("WINDOW_TITLE_CHANGED");
 

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { ApiEndpoints } from "./api-endpoints.ts";
 import * as enterprise from "./enterprise.ts";
 import * as keyloom from "./keyloom.ts";
+import * as logs from "./logs.ts";
 import { messageList, surveyAnswer } from "./messages.ts";
 import { channelName } from "./realtime.ts";
 import {
@@ -262,6 +263,20 @@ export const operations = {
   sync: operation("POST", ApiEndpoints.sync, pushBody, syncAnswer),
   syncHistory: operation("POST", ApiEndpoints.historySync, historyBody, historyAnswer),
   updateLogBookmarks: operation("POST", ApiEndpoints.logBookmarks, bookmarksBody, bookmarksAnswer),
+  startLogUpload: operation("POST", ApiEndpoints.logUpload, logs.uploadStart, logs.logRecord, {
+    isQuiet: true,
+  }),
+  presignLogParts: operation("POST", ApiEndpoints.presignParts, logs.partsToPresign, logs.presignedParts, {
+    isQuiet: true,
+  }),
+  completeLogUpload: operation(
+    "POST",
+    ApiEndpoints.logUploadComplete,
+    logs.uploadCompletion,
+    logs.completedUpload,
+    { isQuiet: true },
+  ),
+  getLogDownloadUrl: operation("POST", ApiEndpoints.getUrlForDownload, logs.logId, logs.downloadAddress),
 
   createTeam: operation("POST", ApiEndpoints.team, team.newTeam, team.byId),
   modifyTeam: operation("PUT", ApiEndpoints.modifyTeam, team.teamSettings, nothing),

@@ -179,7 +179,10 @@ export const historyAnswer = z.object({
   revision: z.unknown(),
 });
 
-const bookmark = z.object({ log_id: serverId, bookmark_comment: z.string() });
+/** The encrypted comment of a bookmark. */
+export const sealedComment = z.string().max(20_000);
+
+const bookmark = z.object({ log_id: serverId, bookmark_comment: sealedComment });
 
 export const bookmarksBody = z.object({
   create_and_update_bookmarks: listOf(bookmark),

@@ -18,7 +18,8 @@ export interface ConnectionDelegate {
   /** The attempt failed, or the session ended unexpectedly. */
   onError(failure: ConnectionFailure): void;
   /** Called after the session has ended. */
-  onSessionLogFinishedWriting(): void;
+  /** With the reason if the recording had to end early. The session itself goes on then. */
+  onSessionLogFinishedWriting(failure?: string): void;
   hostVerifier(
     server: ServerAddress,
     checkResult: HostKeyCheckResult,

@@ -144,7 +144,7 @@ export class DetachableConnectionDelegate extends ForwardingConnectionDelegate {
     this.setDelegate({
       ...silentDelegate,
       // The log is complete only after the session has ended.
-      onSessionLogFinishedWriting: () => delegate.onSessionLogFinishedWriting(),
+      onSessionLogFinishedWriting: (...args) => delegate.onSessionLogFinishedWriting(...args),
     });
     return delegate;
   }

@@ -20,6 +20,11 @@ export interface SessionLogSetting {
 
 const KEY_BYTES = 32;
 
+export const NO_SESSION_LOGS = {
+  title: "No Session Logs",
+  message: "Connection doesn't contain session logs",
+};
+
 export function hasSessionLogData(
   connection: Connection,
 ): connection is Connection & { sessionLogData: SessionLogData } {
@@ -31,7 +36,7 @@ export function createSessionLogData({ id }: { id: string }): SessionLogData {
   return { name: `${id}.log`, secretKey: btoa(String.fromCharCode(...key)) };
 }
 
-export function isSessionLogEnabledForVault(
+export function areSessionLogsEnabled(
   keyId: number | string | null,
   settings: readonly SessionLogSetting[],
 ): boolean {
@@ -46,15 +51,18 @@ export function setupSessionLog(
     sessionLogsSettings,
   }: { canWriteSessionLogs: boolean; sessionLogsSettings: readonly SessionLogSetting[] },
 ): void {
+  // The data of a replay names the recording to show.
+  if (connection.protocol === "session-log") return;
   const isRecorded =
     supportsSessionLogs(connection.protocol) &&
     canWriteSessionLogs &&
-    isSessionLogEnabledForVault(vaultKeyOf(connection.host), sessionLogsSettings);
+    areSessionLogsEnabled(vaultKeyOf(connection.host), sessionLogsSettings);
   if (!isRecorded) {
     connection.sessionLogData = null;
     return;
   }
-  const fresh = createSessionLogData(connection);
   // After starting over, the log continues in the same file, so it must keep its key.
-  if (connection.sessionLogData?.name !== fresh.name) connection.sessionLogData = fresh;
+  if (!connection.sessionLogData?.name.startsWith(`${connection.id}.`)) {
+    connection.sessionLogData = createSessionLogData(connection);
+  }
 }

@@ -24,3 +24,7 @@ export const SessionLogStatus = {
   DELETED: "DELETED",
 } as const;
 export type SessionLogStatus = keyof typeof SessionLogStatus;
+
+/** Whether a log in this state can be replayed. That of another device is unknown until its upload is complete. */
+export const isRecordingStatus = (status: SessionLogStatus = "UNKNOWN"): boolean =>
+  status !== "UNKNOWN" && status !== "DELETED";

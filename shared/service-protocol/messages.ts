@@ -105,7 +105,7 @@ export const delegateMessages: Record<
     isAwaited: true,
   },
   onDisconnect: { values: ["reason"] },
-  onSessionLogFinishedWriting: { values: [] },
+  onSessionLogFinishedWriting: { values: ["failure"] },
   onClosed: { values: ["msg"] },
   onError: { values: [], isSpread: true },
   onLogMessage: { values: ["message"] },

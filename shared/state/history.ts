@@ -2,7 +2,7 @@ import { createSlice, type PayloadAction } from "@reduxjs/toolkit";
 import { logout } from "../actions/account.ts";
 import { createRequest } from "../actions/create-request.ts";
 
-/** By the local id of the history record: whether its session log is on this device. */
+/** By the local id of the history record: whether it has a session log, here or in the cloud. */
 export type LogFileStatuses = Record<string, "available" | "not available">;
 
 export interface HistoryState {
@@ -16,13 +16,14 @@ export interface HistoryState {
   bookmarksMap: Record<string, string>;
 }
 
-export const canDownloadSessionLogFile = createRequest<unknown, unknown>("CAN_DOWNLOAD_SESSION_LOG_FILE");
+/** Like the download, it takes the local id of the history record. */
+export const canDownloadSessionLogFile = createRequest<number, void>("CAN_DOWNLOAD_SESSION_LOG_FILE");
 export const getLogFileStatuses = createRequest<void, LogFileStatuses>("GET_LOG_FILE_STATUSES");
 export const getBookmarksMap = createRequest<void, HistoryState["bookmarksMap"]>("GET_BOOKMARKS_MAP");
-export const setBookmark = createRequest<unknown, unknown>("SET_BOOKMARK");
-export const removeBookmark = createRequest<unknown, unknown>("REMOVE_BOOKMARK");
-export const validateSessionLogFileExists = createRequest<string, unknown>("VALIDATE_SESSION_LOG_FILE_EXIST");
-export const downloadSessionLog = createRequest<unknown, unknown, true>("DOWNLOAD_SESSION_LOG_FILE");
+export const setBookmark = createRequest<{ historyLocalId: number; comment: string }, void>("SET_BOOKMARK");
+export const removeBookmark = createRequest<{ historyLocalId: number }, void>("REMOVE_BOOKMARK");
+export const validateSessionLogFileExists = createRequest<string, void>("VALIDATE_SESSION_LOG_FILE_EXIST");
+export const downloadSessionLog = createRequest<number, void, true>("DOWNLOAD_SESSION_LOG_FILE");
 export const syncHistory = createRequest<void, unknown>("SYNC_HISTORY");
 
 const initialState: HistoryState = {

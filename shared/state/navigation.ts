@@ -19,6 +19,7 @@ export const SFTP_TAB_ID = "/sftp";
 export const SNIPPETS_TAB_ID = "/snippets";
 export const KEYCHAIN_TAB_ID = "/keychain";
 export const KNOWN_HOSTS_TAB_ID = "/knownhosts";
+export const LOGS_TAB_ID = "/logs";
 export const TABS_PATH = "/tabs";
 export const TERMINAL_TABS_PATH = "/tabs/terminals/";
 
@@ -31,6 +32,7 @@ const screenNames: Record<string, string> = {
   [SNIPPETS_TAB_ID]: "Snippets",
   [KEYCHAIN_TAB_ID]: "Keychain",
   [KNOWN_HOSTS_TAB_ID]: "Known Hosts",
+  [LOGS_TAB_ID]: "Logs",
 };
 
 /** A screen's name in analytics events. */

@@ -177,3 +177,19 @@ export const teamOwnerFullNameSelector = (state: RootState): string =>
   teamOwnerSelector(state)?.full_name ?? "";
 export const teamOwnerActivitySelector = (state: RootState): string | undefined =>
   teamOwnerSelector(state)?.latest_activity;
+
+/** The user themselves or one of their teammates. */
+export const userByUserIdSelector = createSelector(
+  [
+    userAccountSelector,
+    usernameSelector,
+    teamMembersListSelector,
+    (_: RootState, id: number | undefined) => id,
+  ],
+  ({ user_id, full_name = "" }, email, members, id) => {
+    if (id === undefined) return undefined;
+    return id === user_id
+      ? { user_id: id, email, full_name }
+      : members.find((member) => member.user_id === id);
+  },
+);

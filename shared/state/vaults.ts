@@ -163,6 +163,12 @@ export const logSettingsSelector = createSelector(
     }),
 );
 
+/** What `setupSessionLog` needs to know of the account. */
+export const sessionLogRulesSelector = (state: RootState) => ({
+  canWriteSessionLogs: userIdSelector(state) !== undefined,
+  sessionLogsSettings: logSettingsSelector(state),
+});
+
 // Rights
 
 export const editableVaultsSelector = vaultsWhere(canEditVaultData);

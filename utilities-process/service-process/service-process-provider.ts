@@ -17,6 +17,7 @@ import { NativeLocalShellProvider } from "./local-shells/native-local-shell-prov
 import { MoshShellProvider } from "./mosh-shell-provider.ts";
 import { SerialShellProvider } from "./serial-shell-provider.ts";
 import type { SessionLogRegistry } from "./session-log/session-log-registry.ts";
+import { SessionLogShellProvider } from "./session-log/session-log-shell-provider.ts";
 import type { SshServiceProvider } from "./ssh/ssh-service-provider.ts";
 import { TelnetShellProvider } from "./telnet-shell-provider.ts";
 
@@ -42,6 +43,7 @@ export class ServiceProcessProvider implements ServiceProvider, RecordingProvide
       ["telnet", new TelnetShellProvider(sessionLogs)],
       ["local", this.#local],
       ["serial", new SerialShellProvider(sessionLogs)],
+      ["session-log", new SessionLogShellProvider()],
     ]);
   }
 

@@ -247,13 +247,18 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     return this.synchronization.sync(profile, changes, startedAt);
   }
 
-  /** Runs one at a time, because two runs would upload the same connections. */
   syncHistory(profile: UserProfile): Promise<void> {
-    const run = async () => {
-      await this.#accountChange;
-      await this.synchronization.syncHistory(profile);
-    };
-    const running = this.#historySync.then(run);
+    return this.#inHistoryTurn(() => this.synchronization.syncHistory(profile));
+  }
+
+  /** Sends the changed bookmarks. What cannot be sent now goes with the next history sync. */
+  async syncBookmarks(profile: UserProfile): Promise<void> {
+    if (!this.isLoggedOut()) await this.#inHistoryTurn(() => this.synchronization.syncBookmarks(profile));
+  }
+
+  /** One at a time, because two runs would upload the same connections, or store an older comment over a newer one. */
+  #inHistoryTurn(work: () => Promise<void>): Promise<void> {
+    const running = this.#historySync.then(() => this.#accountChange).then(work);
     this.#historySync = running.catch(() => {});
     return running;
   }

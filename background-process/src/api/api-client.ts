@@ -1,9 +1,16 @@
 import { EventEmitter } from "node:events";
+import type { IncomingMessage } from "node:http";
 import { HttpError, SSLVerificationError } from "#shared/errors.ts";
 import { invariant } from "#shared/invariant.ts";
 import { attempt } from "#shared/result.ts";
 import type { CloudAddresses } from "./cloud-addresses.ts";
-import { type CloudResponse, sendRequest } from "./send-request.ts";
+import {
+  type CloudRequest,
+  type CloudResponse,
+  isSuccess,
+  openRequest,
+  sendRequest,
+} from "./send-request.ts";
 
 export const TokenKind = { token: "Token", temp: "TempToken", device: "DeviceToken" } as const;
 export type TokenKind = keyof typeof TokenKind;
@@ -99,6 +106,23 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     return this.http(path, options, ({ body }) => new Blob([new Uint8Array(body)]));
   }
 
+  /** A presigned address may belong to somebody else's store, so the session's token is not sent to it. */
+  async openPresigned(
+    request: Pick<CloudRequest, "url" | "method" | "headers" | "body">,
+  ): Promise<IncomingMessage> {
+    const { sessionSignal: signal, silenceMs } = this;
+    try {
+      return await openRequest({
+        ...request,
+        agent: this.addresses.agentFor(request.url),
+        signal,
+        silenceMs,
+      });
+    } catch {
+      throw HttpError.connectionAborted();
+    }
+  }
+
   updateApiToken(token: string): void {
     this.api_token = token;
   }
@@ -169,7 +193,7 @@ export class ApiClient extends EventEmitter<ApiEvents> {
       const response = await this.#reach(send, method === "GET");
       const { status, statusText } = response;
       const parsed = attempt(() => (expectsBody(status) ? parse(response) : (undefined as Answer)));
-      if (status < 200 || status > 299) {
+      if (!isSuccess(status)) {
         const event = eventsByStatus[status];
         // An error for an earlier session's token says nothing about the current session.
         if (event && shouldEmitErrorEvents && usedToken === this.api_token) this.emit(event, path);

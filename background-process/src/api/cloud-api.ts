@@ -72,6 +72,12 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
     this.#call("getDataSync", query, signal);
   sync = (body: PushBody, signal?: AbortSignal) => this.#call("sync", body, signal);
   updateLogBookmarks = (body: BodyOf<"updateLogBookmarks">) => this.#call("updateLogBookmarks", body);
+  startLogUpload = (body: BodyOf<"startLogUpload">) => this.#call("startLogUpload", body);
+  presignLogParts = (id: number, presign_parts: BodyOf<"presignLogParts">["presign_parts"]) =>
+    this.#call("presignLogParts", { id, presign_parts });
+  completeLogUpload = (id: number, parts: BodyOf<"completeLogUpload">["parts"]) =>
+    this.#call("completeLogUpload", { id, parts });
+  getLogDownloadUrl = (id: number) => this.#call("getLogDownloadUrl", { id });
 
   syncHistory(request: HistorySyncRequest): Promise<HistorySyncResponse> {
     return this.#call("syncHistory", request as unknown as BodyOf<"syncHistory">);

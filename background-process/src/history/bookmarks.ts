@@ -74,6 +74,16 @@ export class Bookmarks {
     );
   }
 
+  /** Drops the bookmarks of logs and entries that are gone, whatever the user has changed. */
+  forget(logIds: readonly number[], historyLocalIds: readonly number[] = []): void {
+    const { bookmarks } = this.#tables;
+    const stored = [
+      ...bookmarks.where("log_id", logIds),
+      ...bookmarks.where("history_local_id", historyLocalIds),
+    ];
+    bookmarks.delete(stored.map(({ local_id }) => local_id!));
+  }
+
   /** Fills in the server's log ids, so that comments which were waiting for them can be sent. */
   nameLogs(): void {
     const { bookmarks } = this.#tables;

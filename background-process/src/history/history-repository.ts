@@ -1,5 +1,5 @@
 import { invariant } from "#shared/invariant.ts";
-import type { SessionLogStatus } from "#shared/records/statuses.ts";
+import { isRecordingStatus, type SessionLogStatus } from "#shared/records/statuses.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import type { Database } from "../storage/database/database.ts";
 import type { Reference } from "../storage/reference.ts";
@@ -186,16 +186,30 @@ export class HistoryRepository {
     return new Set(rows.filter(sessionLogOf).map(({ local_id }) => local_id!));
   }
 
-  /** Ended connections whose recording the server does not have yet. */
+  /** The local ids of all rows, and whether each has a recording that can be replayed. */
+  async getRecordedLocalIds(): Promise<Map<number, boolean>> {
+    const isRecorded = (row: StoredHistoryRow) =>
+      isRecordingStatus(row.log_status) &&
+      // Only the rows of other devices have to be decrypted to tell.
+      Boolean(row.session_log_data ?? this.#rows.decrypt(row)?.command.session_log_data);
+    return new Map(this.#tables.activities.getAll().map((row) => [row.local_id!, isRecorded(row)]));
+  }
+
+  /** Ended connections whose recording the server does not have yet, also those that a killed process was sending. */
   async getLogsToUpload(): Promise<HistoryRow[]> {
-    const waiting = this.#tables.activities.where("log_status", ["UPLOAD_FAILED"]);
+    const waiting = this.#tables.activities.where("log_status", ["UPLOAD_FAILED", "UPLOADING"]);
     return this.#rows.decryptAll(waiting.filter(({ active, id }) => !active && id)).filter(sessionLogOf);
   }
 
-  /** Ended connections whose recording is on the server, with the server's log records. */
-  async getSyncedLogs(): Promise<{ histories: HistoryRow[]; logMap: Map<number, LogSetRecord> }> {
+  /** Ended connections whose recording is on the server, all or those given, with the server's log records. */
+  async getSyncedLogs(
+    localIds?: readonly number[],
+  ): Promise<{ histories: HistoryRow[]; logMap: Map<number, LogSetRecord> }> {
     const { activities, logSet } = this.#tables;
-    const uploaded = activities.where("log_status", ["LOG_SYNCHRONIZED", "UPLOAD_COMPLETE"]);
+    const statuses: (SessionLogStatus | undefined)[] = ["LOG_SYNCHRONIZED", "UPLOAD_COMPLETE"];
+    const uploaded = localIds
+      ? activities.getMany(localIds).filter(({ log_status }) => statuses.includes(log_status))
+      : activities.where("log_status", statuses as string[]);
     const histories = this.#rows.decryptAll(uploaded.filter(({ active }) => !active));
     const logs = logSet.where("history_connection", idsOf(histories));
     return { histories, logMap: new Map(logs.map((log) => [log.history_connection, log])) };
@@ -291,6 +305,10 @@ export class HistoryRepository {
     this.#bookmarks.deleteByLogIds(logIds);
   }
 
+  async forgetBookmarks(logIds: readonly number[]): Promise<void> {
+    this.#bookmarks.forget(logIds);
+  }
+
   async getUnsyncedBookmarks(): Promise<UnsyncedBookmarks> {
     return this.#bookmarks.getUnsynced();
   }
@@ -366,7 +384,9 @@ export class HistoryRepository {
         const { session_log_data: __, ...details } = command;
         activities.put(this.#rows.encrypt({ ...row, command: details }));
       }
-      logSet.delete(logSet.where("history_connection", idsOf(changed)).map(({ id }) => id));
+      const logIds = logSet.where("history_connection", idsOf(changed)).map(({ id }) => id);
+      logSet.delete(logIds);
+      this.#bookmarks.forget(logIds);
     });
   }
 

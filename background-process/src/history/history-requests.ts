@@ -4,9 +4,10 @@ import {
   deactivateHistoryByWindowId,
   prepareSessionLogsUpload,
   pushHistory,
+  startSessionLogWriting,
 } from "#shared/actions/entities.ts";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
-import { windowDestroyed } from "#shared/actions/windows.ts";
+import { serviceHostsEnded, windowDestroyed } from "#shared/actions/windows.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { History } from "#shared/records/history.ts";
 import { upsertHistoryEntities } from "#shared/state/entities.ts";
@@ -18,8 +19,10 @@ import type { Store } from "../storage/store.ts";
 /** Serves the connection history, and closes the entries of windows that are gone. */
 export function* serveHistoryRequests(store: Store): Workflow {
   const { historyService, historyRepository } = store;
-  /** The open history entries of each window. */
-  const openByWindow = new Map<number | undefined, Set<number>>();
+  /** The entries that each window's page has made. */
+  const byWindow = new Map<number | undefined, number[]>();
+  /** Those of pages that are gone, while their service hosts may still be writing logs. */
+  const closingByWindow = new Map<number, number[]>();
 
   function* showChanged(localIds: readonly number[]): Workflow<History[]> {
     const changed = yield* call(() => historyService.getHistoryEntitiesByLocalIds(localIds));
@@ -29,7 +32,6 @@ export function* serveHistoryRequests(store: Store): Workflow {
 
   function* end(localIds: readonly number[], prepareLog: boolean): Workflow {
     yield* call(() => historyRepository.deactivateHistoryElement({ localIds, prepareLog }));
-    for (const open of openByWindow.values()) for (const id of localIds) open.delete(id);
     const changed = yield* showChanged(localIds);
     if (changed.length === 0) return;
     const statuses: LogFileStatuses = Object.fromEntries(
@@ -46,8 +48,7 @@ export function* serveHistoryRequests(store: Store): Workflow {
     pushHistory,
     function* (history, { meta }): Workflow<number> {
       const { local_id } = yield* call(() => historyService.setHistory(history));
-      const open = openByWindow.get(meta?.windowId) ?? new Set();
-      openByWindow.set(meta?.windowId, open.add(local_id!));
+      byWindow.set(meta?.windowId, [...(byWindow.get(meta?.windowId) ?? []), local_id!]);
       yield* showChanged([local_id!]);
       yield* put(syncHistory.request());
       return local_id!;
@@ -61,23 +62,49 @@ export function* serveHistoryRequests(store: Store): Workflow {
     toPlainFailure,
   );
 
+  function* markFinished(localIds: readonly number[]): Workflow {
+    yield* call(() => historyRepository.sessionLogFinishedWriting(localIds));
+    yield* showChanged(localIds);
+  }
+
+  yield* serveRequests(
+    startSessionLogWriting,
+    function* (localIds): Workflow {
+      yield* call(() => historyRepository.startSessionLogWriting(localIds));
+      yield* showChanged(localIds);
+    },
+    toPlainFailure,
+  );
+
   yield* serveRequests(
     prepareSessionLogsUpload,
-    (localIds) => historyRepository.sessionLogFinishedWriting(localIds),
+    markFinished,
     toPlainFailure,
   );
 
   yield* takeEvery(
     [windowDestroyed, deactivateHistoryByWindowId],
     function* ({ payload: windowId }: { payload: number }): Workflow {
-      const open = openByWindow.get(windowId);
-      openByWindow.delete(windowId);
-      if (!open?.size) return;
+      const localIds = byWindow.get(windowId);
+      byWindow.delete(windowId);
+      if (!localIds) return;
+      closingByWindow.set(windowId, [...(closingByWindow.get(windowId) ?? []), ...localIds]);
       try {
-        yield* end([...open], true);
+        const rows = yield* call(() => historyRepository.getByLocalIds(localIds));
+        const open = rows.filter(({ active }) => active).map(({ local_id }) => local_id!);
+        yield* end(open, false);
       } catch (error) {
         logger.exception("The history of a closed window could not be ended", error);
       }
     },
   );
+
+  // No page is left to pass on that a writer has finished, but one whose process is gone has.
+  yield* takeEvery(serviceHostsEnded, function* ({ payload: windowId }): Workflow {
+    const localIds = closingByWindow.get(windowId);
+    closingByWindow.delete(windowId);
+    if (!localIds) return;
+    yield* markFinished(localIds);
+    yield* put(syncHistory.request());
+  });
 }

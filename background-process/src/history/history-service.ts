@@ -1,5 +1,7 @@
+import { sessionLogPath } from "#native/libvellmar/session-log-path.ts";
 import type { SessionLogData } from "#shared/connecting/session-log-data.ts";
 import { History, type HistoryFields } from "#shared/records/history.ts";
+import type { LogFileStatuses } from "#shared/state/history.ts";
 import type { UnsyncedBookmarks } from "./bookmarks.ts";
 import { dbToEntity, entityToDB, type HistoryRecords } from "./history-converter.ts";
 import type { HistoryRepository, UnsyncedHistory } from "./history-repository.ts";
@@ -65,14 +67,21 @@ export class HistoryService {
     }
   }
 
-  async getSyncedLogs(): Promise<SyncedLog[]> {
-    const { histories, logMap } = await this.#repository.getSyncedLogs();
+  async getSyncedLogs(localIds?: readonly number[]): Promise<SyncedLog[]> {
+    const { histories, logMap } = await this.#repository.getSyncedLogs(localIds);
     return histories.flatMap((row) => {
       const { local_id, id } = row;
       const session_log_data = sessionLogOf(row);
       const logSet = id && logMap.get(id);
       return local_id && id && session_log_data && logSet ? [{ local_id, id, session_log_data, logSet }] : [];
     });
+  }
+
+  async getLogFileStatuses(): Promise<LogFileStatuses> {
+    const recorded = [...(await this.#repository.getRecordedLocalIds())];
+    return Object.fromEntries(
+      recorded.map(([localId, isRecorded]) => [localId, isRecorded ? "available" : "not available"]),
+    );
   }
 
   async removeSessionLogsAfterSync(logIds: readonly number[], historyIds: readonly number[]): Promise<void> {
@@ -127,6 +136,11 @@ export class HistoryService {
 
   async getSessionLogsFolderSize(): Promise<number> {
     return this.#cleaner.getSessionLogsFolderSize();
+  }
+
+  /** Throws for a name that points outside the folder. */
+  sessionLogPath(name: string): string {
+    return sessionLogPath(name, this.#cleaner.logsDirectory);
   }
 
   async validateSessionLogFileExists(name: string): Promise<void> {

@@ -1,3 +1,4 @@
+import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import type { Bookmarks, ReadableBookmark } from "./bookmarks.ts";
 import type { HistoryRow, StoredHistoryRow } from "./history-row.ts";
 import type { HistoryTables, HostInteraction, LogSetRecord } from "./history-tables.ts";
@@ -35,8 +36,14 @@ export function saveSyncResult(
 ): void {
   // The server resends everything. Unsent and open rows are kept, because they have no other copy.
   if (result.syncVersionUpgrade) deleteRows(activities.getAll().filter(({ id, active }) => id && !active));
-  deleteRows(activities.where("id", result.deleted));
-  logSet.delete(logSet.where("history_connection", result.deleted).map(({ id }) => id));
+  const deletedRows = activities.where("id", result.deleted);
+  const theirLogIds = logSet.where("history_connection", result.deleted).map(({ id }) => id);
+  deleteRows(deletedRows);
+  logSet.delete(theirLogIds);
+  bookmarks.forget(
+    theirLogIds,
+    deletedRows.map(({ local_id }) => local_id!),
+  );
 
   const formerLogs = logSet.getMany(result.deletedLogSet);
   removeLogData(
@@ -53,9 +60,13 @@ export function saveSyncResult(
     ...result.logSet.map((log) => log.history_connection),
     ...result.created.map(({ id }) => id!),
   ]);
-  const logged = new Set(logSet.where("history_connection", named).map((log) => log.history_connection));
+  const logs = new Map(logSet.where("history_connection", named).map((log) => [log.history_connection, log]));
   activities.putAll(
-    activities.where("id", logged).map((row) => ({ ...row, log_status: syncedLogStatus(row) })),
+    activities.where("id", new Set(logs.keys())).map((row) => ({
+      ...row,
+      log_status: syncedLogStatus(row),
+      disconnected_at: row.disconnected_at ?? endOf(logs.get(row.id!)!),
+    })),
   );
 
   hostInteractions.putAll(result.hostInteractions);
@@ -79,10 +90,24 @@ export function saveSyncResult(
     const own = local_id ? activities.get(local_id) : undefined;
     // Local ids are not unique: they may come from another device or from an erased database.
     if (own && !own.id && own.timestamp === received.timestamp) {
-      const { id, updated_at, created_at, encrypted_with, device } = received;
-      activities.put({ ...own, id, updated_at, created_at, encrypted_with, device, status: "SYNCHRONIZED" });
+      const { id, updated_at, created_at, encrypted_with, device, actor_id } = received;
+      activities.put({
+        ...own,
+        id,
+        updated_at,
+        created_at,
+        encrypted_with,
+        device,
+        actor_id,
+        status: "SYNCHRONIZED",
+      });
     } else if (activities.where("id", [received.id!]).length === 0) {
       activities.put(encrypt({ ...received, active: false, log_status: "UNKNOWN", status: "SYNCHRONIZED" }));
     }
   }
+}
+
+/** Only its log tells when a session of another device has ended. */
+function endOf({ disconnected_at }: LogSetRecord): number | null {
+  return (typeof disconnected_at === "string" && parseBackendTimeFormat(disconnected_at).getTime()) || null;
 }

@@ -13,6 +13,7 @@ import { historyCommandSchema } from "./history-command-schema.ts";
 import type { HistoryRepository, UnsyncedHistory } from "./history-repository.ts";
 import type { HistoryRow } from "./history-row.ts";
 import type { HistorySyncResult } from "./history-sync-result.ts";
+import type { LogSetRecord } from "./history-tables.ts";
 import type { HistoryApi, HistoryItem, ReceivedHistoryItem } from "./history-wire.ts";
 
 type Operation = "encrypt" | "decrypt";
@@ -50,7 +51,11 @@ export class HistorySynchronizer {
       revision: unsynced.revision ?? null,
     });
     const created = this.#readable(this.decryptFromSync(options, answer.historyconnection_set));
-    const commented = answer.log_set.filter(({ bookmark_comment }) => bookmark_comment);
+    const commented = answer.log_set.filter(isBookmarked);
+    // The vault was granted after its keys were read. Its items must come again, so the revision stays.
+    const lacksKey = answer.historyconnection_set.some(
+      ({ encrypted_with }) => encrypted_with && !options.vaultRoles?.has(encrypted_with),
+    );
     return {
       created,
       deleted: answer.deleted_historyconnection_set,
@@ -61,7 +66,7 @@ export class HistorySynchronizer {
       logSet: answer.log_set,
       deletedLogSet: answer.deleted_log_set,
       deviceSet: answer.device_set,
-      revision: answer.revision,
+      revision: lacksKey ? undefined : answer.revision,
       bookmarks: await this.decryptBookmarksFromSync(
         options,
         commented.map(({ id, bookmark_comment, history_connection }) => ({
@@ -71,7 +76,7 @@ export class HistorySynchronizer {
         })),
         answer.historyconnection_set,
       ),
-      deletedBookmarks: answer.log_set.flatMap(({ id, bookmark_comment }) => (bookmark_comment ? [] : id)),
+      deletedBookmarks: answer.log_set.flatMap((log) => (isBookmarked(log) ? [] : log.id)),
     };
   }
 
@@ -172,6 +177,9 @@ export class HistorySynchronizer {
   }
 }
 
+/** An empty comment is a bookmark too. */
+const isBookmarked = ({ bookmark_comment }: LogSetRecord) => typeof bookmark_comment === "string";
+
 const timeOf = ({ timestamp }: HistoryRow) => parseBackendTimeFormat(timestamp).getTime();
 
 const vaultOf = (encrypted_with: number | null | undefined): VaultConfig => ({
@@ -233,7 +241,11 @@ function convertBookmarks(
   });
 }
 
-function toRow({ session_log_data: _, ...item }: ReceivedHistoryItem, commandText: string): HistoryRow {
+/** A teammate can put any field into an item, so those that only this device or a log may set are left out. */
+function toRow(received: ReceivedHistoryItem, commandText: string): HistoryRow {
+  const { session_log_data: _, disconnected_at: __, ...item } = received;
+  const connected_at = parseBackendTimeFormat(item.timestamp).getTime();
+  if (Number.isNaN(connected_at)) throw new Error("The item has no valid time.");
   const command = historyCommandSchema.parse(JSON.parse(commandText));
   const refer = (id: number | undefined) => (id ? { id, local_id: null } : null);
   return {
@@ -245,7 +257,7 @@ function toRow({ session_log_data: _, ...item }: ReceivedHistoryItem, commandTex
     host: refer(command.host_id),
     ssh_key: refer(command.key_id),
     identity: refer(command.visible_identity_id),
-    connected_at: parseBackendTimeFormat(item.timestamp).getTime(),
+    connected_at,
   };
 }
 

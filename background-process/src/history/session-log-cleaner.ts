@@ -1,8 +1,12 @@
 import { access, readdir, rm, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
+import { sessionLogPath } from "#native/libvellmar/session-log-path.ts";
 import { logger } from "#shared/logger/logger.ts";
 
 const DEFAULT_LIMIT = 100;
+
+/** A log that is still being downloaded has this after its name. */
+export const UNFINISHED_DOWNLOAD_SUFFIX = ".download";
 
 interface FileNames {
   toRemove?: ReadonlySet<string>;
@@ -35,7 +39,7 @@ export class SessionLogCleaner {
   async cleanSessionLogs({ toRemove = new Set(), toSkip = new Set() }: FileNames, limit = 0): Promise<void> {
     try {
       const names = await readdir(this.logsDirectory);
-      await this.#remove(names.filter((name) => toRemove.has(name)));
+      await this.#remove(names.filter((name) => toRemove.has(basename(name, UNFINISHED_DOWNLOAD_SUFFIX))));
       if (limit === 0) return;
       const surplus = await this.getFilesOverLimit(limit);
       await this.#remove(surplus.filter((name) => !toSkip.has(name)));
@@ -51,7 +55,7 @@ export class SessionLogCleaner {
 
   /** Fails when the file cannot be reached. */
   async validateSessionLogFileExists(name: string): Promise<void> {
-    await access(join(this.logsDirectory, name));
+    await access(sessionLogPath(name, this.logsDirectory));
   }
 
   /** The size in bytes. */

@@ -131,12 +131,17 @@ export class SyncService {
     if (!unsynced) return;
     const hosts = unsynced.created.flatMap(({ host }) => (host && this.#store.getHost(host)) || []);
     const result = await this.#history.sync(options, unsynced, hosts);
-    await this.#bookmarks.sync(options);
     signal.throwIfAborted();
     await historyService.removeSessionLogsAfterSync(result.deletedLogSet, result.deleted);
     // Clearing files takes a moment, in which the user may have logged out.
     signal.throwIfAborted();
     await historyRepository.gotSynced({ ...result, syncVersionUpgrade: unsynced.syncVersionUpgrade });
+    // After the answer is stored, whose comments are older than those that go out now.
+    await this.#bookmarks.sync(async () => options);
+  }
+
+  syncBookmarks(profile: UserProfile): Promise<void> {
+    return this.#bookmarks.sync(() => this.getSyncOptions(profile));
   }
 
   /** Returns an error while the service cannot be asked. */

@@ -9,7 +9,7 @@ import { PERSONAL_VAULT } from "#shared/records/vault.ts";
 import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { detectOSSelector } from "#shared/state/terminal-settings.ts";
-import { userIdSelector } from "#shared/state/user.ts";
+import { sessionLogRulesSelector } from "#shared/state/vaults.ts";
 
 /** Completes a connection with this window's records and settings. */
 export function setUpConnection(
@@ -26,11 +26,7 @@ export function setUpConnection(
     keepaliveInterval: connection.keepaliveInterval ?? keepaliveInterval,
     isDetectOSEnabled: detectOSSelector(state),
   });
-  // Which vaults are recorded is a setting of the account.
-  setupSessionLog(complete, {
-    canWriteSessionLogs: userIdSelector(state) !== undefined,
-    sessionLogsSettings: [],
-  });
+  setupSessionLog(complete, sessionLogRulesSelector(state));
   const { team } = state.user;
   complete.analyticsHelper = new AnalyticsConnectionHelper(
     {

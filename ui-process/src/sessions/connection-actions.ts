@@ -43,8 +43,10 @@ export const preCreateHistory = createLocalAction<{
   errorMessage?: string;
 }>("PRE_CREATE_HISTORY");
 
-/** The recording of a terminal's session is complete. */
-export const finishSessionLogWriting = createLocalAction<string>("FINISH_SESSION_LOG_WRITING");
+/** The recording of a terminal's session is complete, or had to end early for this reason. */
+export const finishSessionLogWriting = createLocalAction<{ terminalId: string; failure?: string }>(
+  "FINISH_SESSION_LOG_WRITING",
+);
 
 interface TerminalSession {
   terminal: Omit<TerminalRecord, "connectionFlow">;

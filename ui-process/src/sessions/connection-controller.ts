@@ -2,6 +2,7 @@ import { protocolToType } from "#shared/analytics/connection-properties.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { KnownHostFields } from "#shared/records/known-host.ts";
+import { HIDE_CURSOR } from "#shared/terminal/control-sequences.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import {
   ConnectionFlowRequests,
@@ -20,10 +21,8 @@ interface ControllerInit {
   /** The window's connections, by terminal. */
   connectionMap: Map<string, Connection>;
   /** Called when the recording of a session is complete. */
-  onSessionLogFinishedWriting?: () => void;
+  onSessionLogFinishedWriting?: (failure?: string) => void;
 }
-
-const HIDE_CURSOR = "\x1b[?25l";
 
 /** Starts, retries and ends the connection of one terminal, and collects its questions. */
 export class ConnectionController {

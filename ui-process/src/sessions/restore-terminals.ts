@@ -1,7 +1,7 @@
 import { put, select } from "typed-redux-saga";
-import { deactivateHistoryByWindowId } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { Connection } from "#shared/connecting/connection.ts";
+import { createSessionLogData } from "#shared/connecting/session-log-data.ts";
 import { Host } from "#shared/records/host.ts";
 import { openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -16,12 +16,12 @@ import type { WindowSingletons } from "./window-singletons.ts";
 export function* restoreTerminals({ connectionMap, dispatch }: WindowSingletons): Workflow {
   const state: RootState = yield* select();
   const terminals = Object.values(windowTerminalsSelector(state, windowId()));
-  // Their sessions have gone with the old page.
-  if (terminals.length > 0) yield* put(deactivateHistoryByWindowId(windowId()));
   for (const terminal of terminals) {
     const { id, connectionId, connectionProtocol: protocol } = terminal;
     const host = new Host(terminal.host);
     const connection = setUpConnection(new Connection({ id: connectionId, protocol, host }), state, dispatch);
+    // The old page's log has this connection's name, and another key and history entry.
+    connection.sessionLogData &&= createSessionLogData({ id: `${connectionId}.${Date.now()}` });
     // The tabs look the connection up when they first render.
     connectionMap.set(id, connection);
     if (terminal.disconnectTimestamp !== null) {

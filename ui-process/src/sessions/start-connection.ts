@@ -27,7 +27,8 @@ export function createStartConnection(
 
     const state = store.getState();
     const delegate = extendDelegate(new ConnectionFlowDelegate(origin), {
-      onSessionLogFinishedWriting: () => void store.dispatch(finishSessionLogWriting(id)),
+      onSessionLogFinishedWriting: (failure) =>
+        void store.dispatch(finishSessionLogWriting({ terminalId: id, failure })),
       onHostOSDetected: (os) => {
         const { currentConnection } = mediator;
         if (!os || !currentConnection) return;

@@ -5,6 +5,12 @@ import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
 import { ConnectionError } from "#shared/connecting/connection-error.ts";
 import type { Shell, ShellInformation, ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
 import { logger } from "#shared/logger/logger.ts";
+import {
+  DISABLE_ALT_BUFFER,
+  DISABLE_MOUSE_EVENTS,
+  HIDE_CURSOR,
+  SHOW_CURSOR,
+} from "#shared/terminal/control-sequences.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { Emitter } from "../base/events/emitter.ts";
 import { Subject } from "../base/events/event-stream.ts";
@@ -35,11 +41,6 @@ interface BackgroundTask {
 /** Maps an attempt's delegate to the caller's original one, which the connection's next attempt wraps again. */
 const callersDelegates = new WeakMap<ConnectionDelegate, ConnectionDelegate>();
 
-const HIDE_CURSOR = "\x1b[?25l";
-const SHOW_CURSOR = "\x1b[?25h";
-/** Resets for modes that programs switch on and cannot switch off once their connection is gone. */
-const DISABLE_ALT_BUFFER = "\x1b[?1049l";
-const DISABLE_MOUSE_EVENTS = "\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?1005l\x1b[?1006l\x1b[?1015l";
 /** The next session would get these as if they were typed, in a password, too. */
 const DISABLE_FOCUS_REPORTS = "\x1b[?1004l";
 const DISABLE_BRACKETED_PASTE = "\x1b[?2004l";
@@ -72,6 +73,7 @@ export class TerminalMediator {
   #tasks: BackgroundTask[] = [];
   #isWorking = false;
   #outputSize = 0;
+  #sessionsOver: Promise<void> = Promise.resolve();
 
   constructor(options: {
     id: string;
@@ -145,10 +147,18 @@ export class TerminalMediator {
       onExit: (status: number) => this.onExit.emit(status),
       onFinished() {},
     };
-    Promise.try(() => provider.shell(attempt, { rows, columns, term: options.termString }, callbacks)).catch(
-      (error: Error) => attempt.delegate.onError({ message: error.message, title: attempt.displayLabel }),
+    const session = Promise.try(() =>
+      provider.shell(attempt, { rows, columns, term: options.termString }, callbacks),
+    ).catch((error: Error) =>
+      attempt.delegate.onError({ message: error.message, title: attempt.displayLabel }),
     );
+    this.#sessionsOver = Promise.allSettled([this.#sessionsOver, session]).then(() => {});
     return attempt;
+  }
+
+  /** Resolves when every session started so far has ended and its log is on disk, or its process is gone. */
+  untilSessionsAreOver(): Promise<void> {
+    return this.#sessionsOver;
   }
 
   /** Wraps the connection's delegate so that it keeps this mediator's state up to date. */

@@ -1,11 +1,11 @@
-import { call, select, take, takeEvery } from "typed-redux-saga";
+import { call, put, select, take, takeEvery } from "typed-redux-saga";
 import {
   deactivateHistory,
-  deactivateHistoryByWindowId,
   prepareSessionLogsUpload,
   pushHistory,
+  startSessionLogWriting,
 } from "#shared/actions/entities.ts";
-import { callRequest, type Workflow } from "#shared/actions/requests.ts";
+import { attemptRequest, callRequest, type Workflow } from "#shared/actions/requests.ts";
 import {
   closeTerminal,
   decreaseTerminalFontSize,
@@ -22,7 +22,8 @@ import { withoutSecrets } from "#shared/connecting/without-secrets.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { History } from "#shared/records/history.ts";
 import { isAuthorizedSelector, setAuthorized } from "#shared/state/authorized.ts";
-import { windowId } from "../base/window/window-identity.ts";
+import { syncHistory } from "#shared/state/history.ts";
+import { failureNotice } from "../base/snacks/failure-notice.ts";
 import { sessionLogSignals } from "../services/session-log-signals.ts";
 import {
   handleOpenTerminalSearch,
@@ -34,19 +35,19 @@ import {
   stepTerminalFontSize,
 } from "../terminal/terminal-look.ts";
 import { finishSessionLogWriting, preCreateHistory } from "./connection-actions.ts";
+import type { TerminalMediator } from "./terminal-mediator.ts";
+import type { WindowSingletons } from "./window-singletons.ts";
 
 /** These are not sessions of this user, or have no end of their own. */
 const unrecordedProtocols = new Set<string | null>(["stream", "session-log"]);
 
 /** Gives each of the window's sessions a history entry, and handles menu commands for its terminals. */
-export function* watchHistories(): Workflow {
-  /** By terminal: the local id of its entry, once the background has stored it. */
-  const histories = new Map<string, Promise<number | undefined>>();
+export function* watchHistories({ mediatorPool }: WindowSingletons): Workflow {
+  const histories: Histories = new Map();
 
-  yield* takeEvery(preCreateHistory, preCreateHistoryImpl, histories);
-  yield* takeEvery(closeTerminal, ({ payload }) => tryDeactivateHistories(histories, [payload]));
+  yield* takeEvery(preCreateHistory, preCreateHistoryImpl, histories, mediatorPool);
+  yield* takeEvery(closeTerminal, tryDeactivateHistoryImpl, histories);
   yield* takeEvery(finishSessionLogWriting, finishSessionLogWritingImpl, histories);
-  yield* takeEvery(deactivateHistoryByWindowId, tryDeactivateHistoryByWindowIdImpl, histories);
 
   yield* takeEvery(increaseTerminalFontSize, ({ payload }) => stepTerminalFontSize(payload, 1));
   yield* takeEvery(decreaseTerminalFontSize, ({ payload }) => stepTerminalFontSize(payload, -1));
@@ -58,26 +59,39 @@ export function* watchHistories(): Workflow {
   yield* takeEvery(openTerminalSearch, handleOpenTerminalSearch);
 }
 
-type Histories = Map<string, Promise<number | undefined>>;
+/** A terminal's entry in the history. */
+interface Entry {
+  /** Known once the background has stored the entry. */
+  localId: Promise<number | undefined>;
+  /** The terminal's mediator, which the window has let go of by the time its log is complete. */
+  mediator: TerminalMediator | undefined;
+  isRecorded: boolean;
+}
+
+type Histories = Map<string, Entry>;
 
 function* preCreateHistoryImpl(
   histories: Histories,
+  mediatorPool: WindowSingletons["mediatorPool"],
   { payload }: ReturnType<typeof preCreateHistory>,
 ): Workflow {
   const { connection, terminalId, errorMessage } = payload;
   if (errorMessage || unrecordedProtocols.has(connection.protocol))
     return decideSessionLog(connection, false);
   const known = histories.get(terminalId);
-  if (known) return decideSessionLog(connection, (yield* call(() => known)) !== undefined);
+  if (known) return yield* continueHistory(known, connection);
 
   const { promise, resolve } = Promise.withResolvers<number | undefined>();
-  histories.set(terminalId, promise);
+  const { sessionLogData } = connection;
+  const mediator = mediatorPool.find(terminalId);
+  histories.set(terminalId, { localId: promise, mediator, isRecorded: sessionLogData !== null });
   let localId: number | undefined;
   try {
-    const history = History.createFromConnection(connection, new Date());
+    const history = withoutSecrets(History.createFromConnection(connection, new Date()));
     // A terminal can open before the records are loaded.
     while (!(yield* select(isAuthorizedSelector))) yield* take(setAuthorized.type);
-    localId = yield* callRequest(pushHistory, { ...withoutSecrets(history), password: "" });
+    // The entry is the only place that keeps the log's key.
+    localId = yield* callRequest(pushHistory, { ...history, password: "", session_log_data: sessionLogData });
   } catch (error) {
     // The session goes on without its entry.
     logger.exception("A connection could not be put into the history", error);
@@ -88,46 +102,48 @@ function* preCreateHistoryImpl(
   }
 }
 
+/** A reconnect goes on in the entry's log. If the entry has none, nobody could ever open a recording. */
+function* continueHistory(entry: Entry, connection: Connection): Workflow {
+  const localId = yield* call(() => entry.localId);
+  const isRecorded = localId !== undefined && entry.isRecorded;
+  decideSessionLog(connection, isRecorded);
+  if (isRecorded) yield* attemptRequest(startSessionLogWriting, [localId]);
+}
+
 function decideSessionLog({ id, sessionLogData }: Connection, isRecorded: boolean): void {
   sessionLogSignals.settle(id, isRecorded && sessionLogData ? "keep" : "discard");
 }
 
 /** A failure here is harmless: the background process closes leftover entries when the window is gone. */
-function* tryDeactivateHistories(histories: Histories, terminalIds: readonly string[]): Workflow<number[]> {
-  const pending = terminalIds.flatMap((id) => histories.get(id) ?? []);
-  for (const id of terminalIds) histories.delete(id);
-  const ids = yield* call(() => Promise.all(pending));
-  const localIds = ids.filter((id) => id !== undefined);
+function* tryDeactivateHistoryImpl(
+  histories: Histories,
+  { payload: terminalId }: ReturnType<typeof closeTerminal>,
+): Workflow {
+  const entry = histories.get(terminalId);
+  histories.delete(terminalId);
+  const localId = yield* call(async () => entry?.localId);
+  if (!entry || localId === undefined) return;
   try {
-    if (localIds.length > 0) yield* callRequest(deactivateHistory, { localIds, prepareLog: true });
+    yield* callRequest(deactivateHistory, { localIds: [localId], prepareLog: false });
+    if (!entry.isRecorded) return;
+    // The last bytes may still be on their way to the disk.
+    yield* call(async () => entry.mediator?.untilSessionsAreOver());
+    yield* callRequest(prepareSessionLogsUpload, [localId]);
+    yield* put(syncHistory.request());
   } catch (error) {
     logger.info("The history of a closed terminal could not be ended", { error: String(error) });
   }
-  return localIds;
-}
-
-function* tryDeactivateHistoryByWindowIdImpl(
-  histories: Histories,
-  { payload }: ReturnType<typeof deactivateHistoryByWindowId>,
-): Workflow {
-  if (payload !== windowId()) return;
-  const localIds = yield* tryDeactivateHistories(histories, [...histories.keys()]);
-  yield* tryPrepareUpload(localIds);
 }
 
 function* finishSessionLogWritingImpl(
   histories: Histories,
-  { payload: terminalId }: ReturnType<typeof finishSessionLogWriting>,
+  { payload: { terminalId, failure } }: ReturnType<typeof finishSessionLogWriting>,
 ): Workflow {
-  const localId = yield* call(async () => histories.get(terminalId));
-  if (localId !== undefined) yield* tryPrepareUpload([localId]);
-}
-
-function* tryPrepareUpload(localIds: number[]): Workflow {
-  if (localIds.length === 0) return;
-  try {
-    yield* callRequest(prepareSessionLogsUpload, localIds);
-  } catch (error) {
-    logger.info("Session logs could not be prepared for their upload", { error: String(error) });
-  }
+  if (failure)
+    yield* put(failureNotice("Recording stopped", `${failure} The session goes on without its log.`));
+  const entry = histories.get(terminalId);
+  const localId = yield* call(async () => entry?.localId);
+  // With a shell open, the terminal has reconnected and writes to the same log again.
+  if (localId === undefined || entry?.mediator?.isShellReady) return;
+  yield* attemptRequest(prepareSessionLogsUpload, [localId]);
 }

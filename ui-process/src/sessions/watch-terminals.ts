@@ -109,7 +109,8 @@ function* handleAddConnectionController(
     isTerminalConnection,
     connectionOrigin,
     connectionMap,
-    onSessionLogFinishedWriting: () => void dispatch(finishSessionLogWriting(id)),
+    onSessionLogFinishedWriting: (failure) =>
+      void dispatch(finishSessionLogWriting({ terminalId: id, failure })),
   });
   if (!connectionMap.has(id)) connectionMap.set(id, connection);
   controllerMap.set(id, controller);

@@ -7,7 +7,7 @@ import {
   isTeamSelector,
   isUserAuthorizedSelector,
 } from "#shared/state/user.ts";
-import { FolderIcon, PersonIcon, VaultsIcon } from "../app/navigation/navigation-icons.tsx";
+import { FolderIcon, LogsIcon, PersonIcon, VaultsIcon } from "../app/navigation/navigation-icons.tsx";
 import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import type { Icon } from "../kit/icons/create-icon.tsx";
 import { KeyloomIcon } from "../kit/icons/interface-icons.tsx";
@@ -52,6 +52,12 @@ const descriptions: ScreenDescription[] = [
     path: "/sftp",
     tab: { title: "SFTP", icon: FolderIcon },
     load: async () => (await import("../sftp/settings/sftp-settings.tsx")).SftpSettings,
+  },
+  {
+    path: "/logs",
+    tab: { title: "Logs", icon: LogsIcon },
+    isOffered: isUserAuthorizedSelector,
+    load: async () => (await import("./logs/logs-settings.tsx")).LogsSettings,
   },
 
   {

@@ -8,6 +8,7 @@ import { useWorkflows } from "../base/window/common-providers.tsx";
 import { useThemeColors } from "../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
+import { SessionLogFetchingStatus } from "../logs/session-log-fetching-status.tsx";
 import { ReconnectHotkey } from "../sessions/reconnect/reconnect-hotkey.tsx";
 import { TerminalConnection } from "../sessions/terminal-connection.tsx";
 import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
@@ -44,7 +45,7 @@ export function SingleTerminalView({
   const { classes, cx } = useStyles();
   const dispatch = useDispatch();
   const { id } = mediator;
-  const flowState = useConnectionFlowState(mediator, connection);
+  const [flowState, setFlowState] = useConnectionFlowState(mediator, connection);
   const { terminalColors } = useThemeColors(scheme);
   useEffect(() => {
     if (onScreen) dispatch(activateTerminal(id));
@@ -56,6 +57,21 @@ export function SingleTerminalView({
     isClosing.current = true;
     onCloseRequest(tabId);
   };
+  if (flowState === "downloading") {
+    const { localId, name } = connection.sessionLogData!;
+    return (
+      <div
+        className={classes.view}
+        style={{ background: scheme.backgroundColor, color: scheme.foregroundColor }}
+      >
+        <SessionLogFetchingStatus
+          historyLocalId={localId!}
+          fileName={name}
+          onFetchingComplete={() => setFlowState("connecting")}
+        />
+      </div>
+    );
+  }
   return (
     <div className={cx(terminalColors, classes.view)} style={{ background: scheme.backgroundColor }}>
       <WithSidePanel
@@ -96,12 +112,22 @@ export function SingleTerminalView({
   );
 }
 
-/** "connecting" until a shell is ready, and again while a dropped one reconnects. */
-function useConnectionFlowState(mediator: TerminalMediator, connection: Connection): "connecting" | "closed" {
+type FlowState = "downloading" | "connecting" | "closed";
+
+function getInitialConnectionFlowState(
+  { isShellReady }: TerminalMediator,
+  connection: Connection,
+): FlowState {
+  if (isShellReady) return "closed";
+  return connection.protocol === "session-log" && connection.sessionLogData?.localId
+    ? "downloading"
+    : "connecting";
+}
+
+/** "connecting" until a shell is ready, and again while a dropped one reconnects. A replay first needs its file. */
+function useConnectionFlowState(mediator: TerminalMediator, connection: Connection) {
   const runner = useWorkflows();
-  const [state, setState] = useState<"connecting" | "closed">(
-    mediator.isShellReady ? "closed" : "connecting",
-  );
+  const [state, setState] = useState(() => getInitialConnectionFlowState(mediator, connection));
   useEffect(() => {
     const listeners = new DisposableStore()
       .add(mediator.onShellReady.subscribe(() => setState("closed")))
@@ -118,5 +144,5 @@ function useConnectionFlowState(mediator: TerminalMediator, connection: Connecti
       );
     return () => listeners.dispose();
   }, [mediator, runner, connection]);
-  return state;
+  return [state, setState] as const;
 }

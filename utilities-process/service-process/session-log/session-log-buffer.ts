@@ -58,6 +58,8 @@ export class SessionLogBuffer {
       path: sessionLogPath(name),
       key: Buffer.from(secretKey, "base64"),
     });
+    // A full disk ends the recording at once, while the session goes on.
+    this.#writer.finished.catch(() => this.end());
     for (const chunk of this.#bufferedChunks) void this.#writer.append(chunk);
     this.#clearBuffer();
   }
@@ -73,13 +75,16 @@ export class SessionLogBuffer {
     const writer = this.#writer;
     this.#writer = undefined;
     if (!writer) return;
+    let failure: string | undefined;
     try {
       await writer.end();
     } catch (error) {
       logger.exception("Failed to write a session log", error, this.logContext);
+      const isDiskFull = ["ENOSPC", "EDQUOT"].includes(Object(error).code);
+      failure = isDiskFull ? "The disk is full." : "The log could not be written.";
     }
     // Also after a failure, since what has reached the disk can be read.
-    this.#connection.delegate.onSessionLogFinishedWriting();
+    this.#connection.delegate.onSessionLogFinishedWriting(failure);
   }
 
   discard(): Promise<void> {

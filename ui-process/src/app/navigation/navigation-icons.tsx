@@ -62,6 +62,14 @@ export const KnownIcon = createLineIcon(
   <path d="M8 1.75l5.5 2V8c0 3.1-2.2 5.2-5.5 6.25C4.7 13.2 2.5 11.1 2.5 8V3.75zM5.5 8l1.75 1.75 3.25-3.5" />,
 );
 
+export const LogsIcon = createLineIcon(
+  "LogsIcon",
+  <>
+    <circle cx={8} cy={8} r={6.25} />
+    <path d="M8 4.5V8l2.25 1.75" />
+  </>,
+);
+
 export const FolderIcon = createLineIcon(
   "FolderIcon",
   <path d="M1.75 4.25v7.5a1.5 1.5 0 0 0 1.5 1.5h9.5a1.5 1.5 0 0 0 1.5-1.5v-6a1.5 1.5 0 0 0-1.5-1.5H8L6.25 2.75h-3a1.5 1.5 0 0 0-1.5 1.5z" />,

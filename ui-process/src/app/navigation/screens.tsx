@@ -3,6 +3,7 @@ import {
   HOSTS_TAB_ID,
   KEYCHAIN_TAB_ID,
   KNOWN_HOSTS_TAB_ID,
+  LOGS_TAB_ID,
   PF_TAB_ID,
   SFTP_TAB_ID,
   SNIPPETS_TAB_ID,
@@ -16,6 +17,7 @@ import {
   ForwardingIcon,
   KeyIcon,
   KnownIcon,
+  LogsIcon,
   ServersIcon,
 } from "./navigation-icons.tsx";
 
@@ -77,6 +79,12 @@ export const vaultScreens = [
     title: "Known Hosts",
     icon: KnownIcon,
     load: async () => (await import("../../known-hosts/known-hosts-screen.tsx")).KnownHostsScreen,
+  },
+  {
+    path: LOGS_TAB_ID,
+    title: "Logs",
+    icon: LogsIcon,
+    load: async () => (await import("../../logs/logs-screen.tsx")).LogsScreen,
   },
 ].map(describe);
 

@@ -9,7 +9,7 @@ import type { Host } from "#shared/records/host.ts";
 import { SshConfig } from "#shared/records/ssh-config.ts";
 import { TelnetConfig } from "#shared/records/telnet-config.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { userIdSelector } from "#shared/state/user.ts";
+import { sessionLogRulesSelector } from "#shared/state/vaults.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { InputField } from "../../kit/forms/input-field.tsx";
@@ -93,10 +93,7 @@ export function ProtocolStep({
       );
     }
     const next = connection.clone({ host: withProtocolSettings(host, values), protocol: selectedProtocol });
-    setupSessionLog(next, {
-      canWriteSessionLogs: userIdSelector(store.getState()) !== undefined,
-      sessionLogsSettings: [],
-    });
+    setupSessionLog(next, sessionLogRulesSelector(store.getState()));
     setConnection(next);
     onSubmit(next);
   };

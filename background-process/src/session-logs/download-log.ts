@@ -1,0 +1,50 @@
+import { mkdir, open, rename, rm } from "node:fs/promises";
+import { dirname } from "node:path";
+import { measure } from "#shared/node/read-in-pieces.ts";
+import type { ApiFacade } from "../account/api-facade.ts";
+import { isSuccess } from "../api/send-request.ts";
+import type { HistoryService, SyncedLog } from "../history/history-service.ts";
+import { UNFINISHED_DOWNLOAD_SUFFIX } from "../history/session-log-cleaner.ts";
+
+/** The download address was given, but the store has not answered it with the log. */
+export class DownloadRefusedError extends Error {
+  override name = "DownloadRefusedError";
+}
+
+export async function requireSyncedLog(history: HistoryService, localId: number): Promise<SyncedLog> {
+  const [log] = await history.getSyncedLogs([localId]);
+  if (!log) throw new Error("Log not available for download");
+  return log;
+}
+
+/** Fetches the log of a history entry and resolves to its file name. Only the whole, checked log gets that name. */
+export async function downloadLog({ api, store }: ApiFacade, localId: number): Promise<string> {
+  const { session_log_data, logSet } = await requireSyncedLog(store.historyService, localId);
+  const path = store.historyService.sessionLogPath(session_log_data.name);
+  const unfinished = path + UNFINISHED_DOWNLOAD_SUFFIX;
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+
+  const { url } = await api.getLogDownloadUrl(logSet.id);
+  const response = await api.openPresigned({ url, method: "GET", headers: {} });
+  try {
+    if (!isSuccess(response.statusCode)) throw new DownloadRefusedError(response.statusMessage);
+    const { size, checksum } = await save(response, unfinished);
+    if (size !== logSet.size_in_bytes || checksum !== logSet.checksum) {
+      throw new Error("The downloaded log does not fit its size and checksum.");
+    }
+    // The log may have been deleted meanwhile, and nothing would remove the file then.
+    await requireSyncedLog(store.historyService, localId);
+    await rename(unfinished, path);
+    return session_log_data.name;
+  } finally {
+    response.destroy();
+    await rm(unfinished, { force: true });
+  }
+}
+
+async function save(pieces: AsyncIterable<Buffer>, path: string) {
+  await using file = await open(path, "w", 0o600);
+  const measured = await measure(pieces, (piece) => file.writeFile(piece));
+  await file.datasync();
+  return measured;
+}

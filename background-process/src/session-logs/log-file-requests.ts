@@ -1,0 +1,108 @@
+import { call, put, select } from "typed-redux-saga";
+import {
+  deleteAllSessionLogs,
+  deleteSessionLogsByVault,
+  updateHistoryEntities,
+} from "#shared/actions/entities.ts";
+import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
+import { logger } from "#shared/logger/logger.ts";
+import {
+  canDownloadSessionLogFile,
+  downloadSessionLog,
+  getBookmarksMap,
+  getLogFileStatuses,
+  type LogFileStatuses,
+  setLogFileStatusForItems,
+  setSessionLogsStorageSize,
+  validateSessionLogFileExists,
+} from "#shared/state/history.ts";
+import { sync } from "#shared/state/sync.ts";
+import { selectVaultWithMembersMap } from "#shared/state/vaults.ts";
+import type { ApiFacade } from "../account/api-facade.ts";
+import { toPlainFailure } from "../records/serve-record-requests.ts";
+import { DownloadRefusedError, downloadLog, requireSyncedLog } from "./download-log.ts";
+
+/** The answer "no" is no fault, so it is not reported. */
+const toSilentFailure = () => ({});
+
+/** Serves the requests about the files of session logs on this device. */
+export function* serveLogFileRequests(facade: ApiFacade): Workflow {
+  const { historyService, historyRepository } = facade.store;
+  /** By the entry's local id. Two tabs of one log must not write the same file. */
+  const downloads = new Map<number, Promise<string>>();
+
+  function* publishFolderSize(): Workflow {
+    yield* put(setSessionLogsStorageSize(yield* call(() => historyService.getSessionLogsFolderSize())));
+  }
+
+  yield* serveRequests(
+    getLogFileStatuses,
+    function* (): Workflow<LogFileStatuses> {
+      const statuses = yield* call(() => historyService.getLogFileStatuses());
+      yield* publishFolderSize();
+      yield* put(getBookmarksMap.request());
+      return statuses;
+    },
+    toPlainFailure,
+  );
+
+  yield* serveRequests(
+    validateSessionLogFileExists,
+    (name) => historyService.validateSessionLogFileExists(name),
+    toSilentFailure,
+  );
+
+  yield* serveRequests(
+    canDownloadSessionLogFile,
+    async (localId) => void (await requireSyncedLog(historyService, localId)),
+    toSilentFailure,
+  );
+
+  yield* serveRequests(downloadSessionLog, function* (localId): Workflow {
+    const download =
+      downloads.get(localId) ?? downloadLog(facade, localId).finally(() => downloads.delete(localId));
+    downloads.set(localId, download);
+    let name: string;
+    try {
+      name = yield* call(() => download);
+    } catch (error) {
+      if (error instanceof DownloadRefusedError) {
+        logger.exception("Failed to download session log file, no response from S3", error);
+      } else {
+        logger.exception("Failed to download session log file", error);
+        yield* put(sync.request("does-not-block-ui"));
+      }
+      throw true;
+    }
+    yield* put(canDownloadSessionLogFile.failure(undefined, crypto.randomUUID()));
+    yield* put(validateSessionLogFileExists.request(name));
+    yield* publishFolderSize();
+    yield* put(setLogFileStatusForItems({ [localId]: "available" }));
+  });
+
+  yield* serveRequests(
+    deleteSessionLogsByVault,
+    function* ({ vaultId, statuses }): Workflow {
+      const keyId = (yield* select(selectVaultWithMembersMap)).get(vaultId)?.encryptionKeyId;
+      // A team's vault whose key is unknown must not be taken for the personal one.
+      if (keyId === undefined || (keyId === null && vaultId !== null)) return;
+      const rows = yield* call(() => historyRepository.getHistoriesByVaultId(keyId));
+      const localIds = rows
+        .filter(({ log_status = "UNKNOWN" }) => !statuses || statuses.includes(log_status))
+        .map(({ local_id }) => local_id!);
+      yield* call(() => historyService.removeSessionLogsByLocalIds(localIds));
+      yield* put(getLogFileStatuses.request());
+      yield* put(updateHistoryEntities.request());
+    },
+    toPlainFailure,
+  );
+
+  yield* serveRequests(
+    deleteAllSessionLogs,
+    function* (): Workflow {
+      yield* call(() => historyService.cleanUpAllSessionLogs());
+      yield* put(getLogFileStatuses.request());
+    },
+    toPlainFailure,
+  );
+}

@@ -1,0 +1,190 @@
+import assert from "node:assert/strict";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { test } from "node:test";
+import { take, takeEvery } from "typed-redux-saga";
+import { deleteAllSessionLogs, updateHistoryEntities } from "#shared/actions/entities.ts";
+import { LOG_PART_BYTES } from "#shared/cloud/logs.ts";
+import { crashReporting } from "#shared/logger/logger.ts";
+import {
+  canDownloadSessionLogFile,
+  downloadSessionLog,
+  getLogFileStatuses,
+  removeBookmark,
+  setBookmark,
+  syncHistory,
+  validateSessionLogFileExists,
+} from "#shared/state/history.ts";
+import { sync } from "#shared/state/sync.ts";
+import { entryOf, filesIn, megabytes, runLogWorkflows, storeSession, upload } from "#testing/session-logs.ts";
+import { startTeam, type Teammate } from "#testing/team.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { startTestCloud } from "../api/test-cloud.ts";
+
+const output = [Buffer.from("output")];
+
+/** Resolves when so many upload passes that had work to do have ended. */
+const passes = ({ device }: Teammate, count: number) =>
+  device.runner
+    .run(function* () {
+      for (let pass = 0; pass < count; pass++) yield* take(updateHistoryEntities.success.type);
+    })
+    .toPromise();
+
+const untilComment = (teammate: Teammate, label: string, comment: string | undefined) =>
+  teammate.until((state) => state.history.bookmarksMap[entryOf({ state }, label)!.local_id!] === comment);
+
+test("session logs between the devices of a team", async (t) => {
+  const folder = temporaryFolder(t);
+  const service = await startTestCloud(t, folder);
+  const { owner: ada, add } = await startTeam(t, service);
+  const bob = await add("bob");
+  for (const teammate of [ada, bob]) {
+    // The cases count upload passes, so no sync from making the team may still be on its way.
+    await teammate.sync();
+    await teammate.ask(syncHistory, undefined);
+    runLogWorkflows(t, teammate);
+  }
+  const reports: string[] = [];
+  t.after(crashReporting.start(({ message }) => void reports.push(message)));
+  const team = { vault: "Team" };
+  const pathAtBob = (label: string) => bob.store.historyService.sessionLogPath(`${label}.log`);
+  const fetchAtBob = async (label: string) => {
+    await bob.ask(syncHistory, undefined);
+    return entryOf(bob, label)!.local_id!;
+  };
+
+  await t.test(
+    "a log of exactly two parts arrives whole, although the completion's answer is lost",
+    async () => {
+      const { path } = await storeSession(ada, "two", undefined, team);
+      await storeSession(ada, "personal", output);
+      writeFileSync(path, Buffer.concat(megabytes((2 * LOG_PART_BYTES) / 2 ** 20)));
+      service.answerNext("completeLogUpload", "lost");
+      await Promise.all([passes(ada, 1), ada.ask(syncHistory, undefined)]);
+      assert.equal(entryOf(ada, "two")!.log_status, "UPLOAD_FAILED");
+      const { disconnectedAt } = await upload(ada, "two");
+
+      const localId = await fetchAtBob("two");
+      const { actorId, disconnectedAt: seenEnd } = entryOf(bob, "two")!;
+      assert.deepEqual([actorId, seenEnd], [ada.userId, new Date(disconnectedAt!).setMilliseconds(0)]);
+      assert.equal(entryOf(bob, "personal"), undefined);
+      await bob.ask(canDownloadSessionLogFile, localId);
+      await Promise.all([bob.ask(downloadSessionLog, localId), bob.ask(downloadSessionLog, localId)]);
+      assert.ok(readFileSync(pathAtBob("two")).equals(readFileSync(path)));
+      assert.equal(filesIn(join(folder, "cloud/logs")).length, 3);
+      assert.deepEqual(reports, []);
+    },
+  );
+
+  await t.test("an entry without a file loses its log, unreported", async () => {
+    const { localId } = await storeSession(ada, "missing");
+    await Promise.all([passes(ada, 1), ada.ask(syncHistory, undefined)]);
+    assert.equal(entryOf(ada, "missing")!.session_log_data, null);
+    assert.equal((await ada.ask(getLogFileStatuses, undefined))[localId], "not available");
+    await assert.rejects(ada.ask(canDownloadSessionLogFile, localId));
+    assert.deepEqual(reports, []);
+  });
+
+  await t.test("a log that is always refused asks for one more sync, and for no further one", async () => {
+    await storeSession(ada, "refused", output);
+    service.answerNext("startLogUpload", ...Array(10).fill(403));
+    let syncCount = 0;
+    const counting = ada.device.runner.run(function* () {
+      yield* takeEvery(sync.request.type, () => syncCount++);
+    });
+    await Promise.all([passes(ada, 2), ada.ask(syncHistory, undefined)]);
+    await Promise.all([passes(ada, 1), ada.ask(syncHistory, undefined)]);
+    counting.cancel();
+    assert.deepEqual([syncCount, service.countWaiting("startLogUpload")], [1, 7]);
+    service.answerNext("startLogUpload");
+    await upload(ada, "refused");
+  });
+
+  await t.test("a download that does not fit its checksum leaves no file", async () => {
+    const known = filesIn(join(folder, "cloud/logs"));
+    await storeSession(ada, "spoilt", output, team);
+    await upload(ada, "spoilt");
+    const part = join(
+      folder,
+      "cloud/logs",
+      filesIn(join(folder, "cloud/logs")).find((name) => !known.includes(name))!,
+    );
+    writeFileSync(part, readFileSync(part).fill(0));
+    await assert.rejects(
+      bob.ask(downloadSessionLog, await fetchAtBob("spoilt")),
+      (failure) => failure === true,
+    );
+    assert.deepEqual(filesIn(dirname(pathAtBob("spoilt"))), ["two.log"]);
+  });
+
+  await t.test("a teammate's entry named ../x.log reaches nothing outside the folder", async () => {
+    const outside = join(dirname(pathAtBob("x")), "../x.log");
+    writeFileSync(outside, "not a log");
+    const sessionLogData = { name: "../x.log", secretKey: "key" };
+    const { localId: own } = await storeSession(ada, "hostile", undefined, { ...team, sessionLogData });
+    await Promise.all([passes(ada, 1), ada.ask(syncHistory, undefined)]);
+    await ada.store.historyService.removeSessionLogsByLocalIds([own]);
+    const localId = await fetchAtBob("hostile");
+    await assert.rejects(bob.ask(validateSessionLogFileExists, "../x.log"));
+    await assert.rejects(bob.ask(downloadSessionLog, localId));
+    await bob.ask(deleteAllSessionLogs, undefined);
+    assert.deepEqual([readFileSync(outside, "utf8"), existsSync(pathAtBob("two"))], ["not a log", false]);
+  });
+
+  await t.test("a comment that is refused goes back to the stored one, and holds up no other", async () => {
+    const { localId } = await storeSession(ada, "of ada", output, team);
+    await ada.ask(setBookmark, { historyLocalId: localId, comment: "first" });
+    await upload(ada, "of ada");
+    const { localId: own } = await storeSession(bob, "of bob", output, team);
+    await upload(bob, "of bob");
+    await untilComment(bob, "of ada", "first");
+
+    await ada.setRole("Team", bob, "Member");
+    await bob.store.historyRepository.setBookmarkByHistoryLocalId(
+      entryOf(bob, "of ada")!.local_id!,
+      "second",
+    );
+    await bob.ask(setBookmark, { historyLocalId: own, comment: "mine" });
+    await bob.ask(syncHistory, undefined);
+    await untilComment(bob, "of ada", "first");
+    await ada.ask(syncHistory, undefined);
+    await untilComment(ada, "of bob", "mine");
+
+    await ada.ask(removeBookmark, { historyLocalId: entryOf(ada, "of bob")!.local_id! });
+    await ada.ask(syncHistory, undefined);
+    await bob.ask(syncHistory, undefined);
+    await untilComment(bob, "of bob", undefined);
+  });
+
+  await t.test("items that come before their vault's key come again, and go with the vault", async () => {
+    await ada.createVault("Ops", [ada, "Editor"]);
+    await ada.catchUp();
+    const { localId } = await storeSession(ada, "secret", output, { vault: "Ops" });
+    await ada.ask(setBookmark, { historyLocalId: localId, comment: "of ops" });
+    await upload(ada, "secret");
+    await bob.sync();
+    await bob.ask(syncHistory, undefined);
+
+    const { api } = bob.facade;
+    const granting = t.mock.method(
+      api,
+      "syncHistory",
+      async (request: Parameters<typeof api.syncHistory>[0]) => {
+        granting.mock.restore();
+        await ada.setRole("Ops", bob, "Member");
+        return api.syncHistory(request);
+      },
+    );
+    await bob.ask(syncHistory, undefined);
+    assert.equal(entryOf(bob, "secret"), undefined);
+    await bob.catchUp();
+    await bob.ask(downloadSessionLog, await fetchAtBob("secret"));
+    await untilComment(bob, "secret", "of ops");
+
+    await ada.setRole("Ops", bob, null);
+    await bob.ask(syncHistory, undefined);
+    assert.deepEqual([entryOf(bob, "secret"), existsSync(pathAtBob("secret"))], [undefined, false]);
+    assert.ok(![...(await bob.store.historyRepository.getBookmarksMap()).values()].includes("of ops"));
+  });
+});

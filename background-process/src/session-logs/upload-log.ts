@@ -1,0 +1,72 @@
+import type { UserProfile } from "#shared/actions/account.ts";
+import type { LogRecord } from "#shared/cloud/logs.ts";
+import { measure, readInPieces } from "#shared/node/read-in-pieces.ts";
+import type { History } from "#shared/records/history.ts";
+import { toBackendTimeFormat } from "#shared/records/server-time.ts";
+import type { ApiFacade } from "../account/api-facade.ts";
+import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
+import { SyncOptionsCryptor } from "../sync/sync-options-cryptor.ts";
+import { uploadParts } from "./upload-parts.ts";
+
+/** Uploads the finished recording of a history entry, with its bookmark. An entry without a file loses its log data. */
+export async function uploadLog(facade: ApiFacade, profile: UserProfile, history: History): Promise<void> {
+  const { api, store } = facade;
+  const { historyRepository, historyService } = store;
+  const { id, local_id: localId, session_log_data, disconnectedAt } = history;
+  if (!id || !localId || !session_log_data) return;
+  const path = historyService.sessionLogPath(session_log_data.name);
+  const file = disconnectedAt && (await measure(readInPieces([path])).catch(ignoreMissingFile));
+  if (!disconnectedAt || !file) return historyService.removeSessionLogsByLocalIds([localId]);
+
+  const log = await startUpload(facade, profile, history, {
+    history_connection: id,
+    size_in_bytes: file.size,
+    checksum: file.checksum,
+    disconnected_at: toBackendTimeFormat(new Date(disconnectedAt)),
+  });
+  const parts = await uploadParts(api, log.id, path, file.size);
+  const { completed_log, deleted_logs } = await api.completeLogUpload(log.id, parts);
+  await historyRepository.bulkSetLogStatus({ localIds: [localId], status: "UPLOAD_COMPLETE" });
+  await historyRepository.updateLogSet(completed_log);
+  if (deleted_logs.length === 0) return;
+  const deletedIds = deleted_logs.map((deleted) => deleted.id);
+  await historyService.removeSessionLogsAfterSync(deletedIds, []);
+  await historyRepository.bulkDeleteLogSet(deletedIds);
+}
+
+/** A session that ended before its recording was kept has no file. */
+function ignoreMissingFile(error: NodeJS.ErrnoException): undefined {
+  if (error.code !== "ENOENT" && error.code !== "ENOTDIR") throw error;
+}
+
+/** A bookmark that was set before the service knew the log travels with the start. */
+async function startUpload(
+  { api, store: { historyRepository }, synchronization }: ApiFacade,
+  profile: UserProfile,
+  { local_id, encrypted_with }: History,
+  body: Omit<LogRecord, "id" | "bookmark_comment">,
+): Promise<LogRecord> {
+  const localId = local_id!;
+  const options = await synchronization.getSyncOptions(profile);
+  const cryptor = options && new SyncOptionsCryptor(options, { encrypted_with, is_shared: !!encrypted_with });
+  const findWaiting = async () =>
+    (await historyRepository.getUnsyncedBookmarks()).created.find(
+      ({ history_local_id, log_id }) => history_local_id === localId && !log_id,
+    );
+
+  const waiting = await findWaiting();
+  const bookmark_comment = waiting && cryptor && orRaise(cryptor.encrypt(waiting.bookmark_comment));
+  const log = await api.startLogUpload({ ...body, bookmark_comment });
+  const wasRemovedMeanwhile = waiting && !(await findWaiting());
+  await historyRepository.updateLogSet(log);
+
+  if (typeof log.bookmark_comment !== "string") {
+    await historyRepository.deleteBookmarksByLogIds([log.id]);
+    return log;
+  }
+  const comment = cryptor?.decrypt(log.bookmark_comment);
+  if (comment === undefined || CryptoError.is(comment)) return log;
+  await historyRepository.setBookmarkByHistoryLocalId(localId, comment, "SYNCHRONIZED");
+  if (wasRemovedMeanwhile) await historyRepository.removeBookmarkByHistoryLocalId(localId);
+  return log;
+}
