@@ -11,6 +11,7 @@ import { syncHistory } from "#shared/state/history.ts";
 import { watchSessionLogs } from "../background-process/src/session-logs/watch-session-logs.ts";
 import type { Program } from "./program.ts";
 import type { Teammate } from "./team.ts";
+import { untilTerminalHasFocus, untilTerminalSays } from "./terminal-tabs.ts";
 
 /** Generous, for an upload on a busy machine. */
 const PATIENCE_MS = 120_000;
@@ -116,4 +117,10 @@ export async function upload(teammate: Teammate, label: string): Promise<History
     /UPLOAD_COMPLETE|SYNCHRONIZED/.test(entryOf({ state }, label)?.log_status ?? ""),
   );
   return entryOf(teammate, label)!;
+}
+
+/** Waits until the visible terminal shows a shell's prompt and takes keys. */
+export async function untilPrompt(page: Page): Promise<void> {
+  await untilTerminalSays(page, /[#$]$/);
+  await untilTerminalHasFocus(page);
 }

@@ -20,6 +20,7 @@ import {
   megabytes,
   runLogWorkflows,
   untilEntry,
+  untilPrompt,
   untilUploaded,
 } from "#testing/session-logs.ts";
 import { openSecondWindow } from "#testing/settings.ts";
@@ -28,7 +29,7 @@ import { runOnce, untilEqual } from "#testing/tab-bar.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { Teammate } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
+import { untilTerminalSays } from "#testing/terminal-tabs.ts";
 import { Mailbox } from "../../../cloud-service/mail/mailbox.ts";
 import { startCloudService } from "../../../cloud-service/start-cloud-service.ts";
 import { settled, startDevice } from "../account/test-program.ts";
@@ -75,10 +76,10 @@ test("logs arrive once and whole, whatever ends in the middle", async (t) => {
     const second = await openSecondWindow(device.program);
     await second.waitForFunction(() => storeForUi.store.getState().authorized);
     await second.keyboard.press("Control+L");
-    await untilConnected(second);
-    await runOnce(second, "echo ready");
+    await untilPrompt(second);
     await second.keyboard.type("seq 1 100000000\n");
-    await untilTerminalSays(second, /\n\d{6}\n/);
+    await untilTerminalSays(second, /\n\d{5}\n/);
+    await untilEqual(() => filesIn(here).length, 1);
     await second.close();
     await assertArrived("Local Terminal");
     await device.page.bringToFront();
@@ -87,11 +88,14 @@ test("logs arrive once and whole, whatever ends in the middle", async (t) => {
   await t.test("a page that reloads goes on in a log of its own", async () => {
     const { page } = device;
     await openHosts(page, await saveHost("reloaded"));
-    await untilConnected(page);
+    await untilPrompt(page);
     await runOnce(page, "echo before$((1 + 1))");
+    const { name } = (await untilEntry(page, "reloaded")).session_log_data!;
+    await untilEqual(() => filesIn(here).includes(name), true);
     await page.reload();
+    await device.program.window(3);
     await assertArrived("reloaded");
-    await untilConnected(page);
+    await untilPrompt(page);
     await runOnce(page, "echo after$((1 + 1))");
     const [before, after] = [await untilUploaded(page, "reloaded"), await untilEntry(page, "reloaded", "WRITING")];
     assert.match(await readText(here, before.session_log_data!), /before2/);

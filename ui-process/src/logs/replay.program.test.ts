@@ -1,0 +1,154 @@
+import assert from "node:assert/strict";
+import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import {
+  filesIn,
+  filesWith,
+  logRow,
+  openLog,
+  showLogs,
+  untilEntry,
+  untilPrompt,
+  untilUploaded,
+} from "#testing/session-logs.ts";
+import { dropSessions } from "#testing/sshd.ts";
+import { runOnce, tabsOf, untilEqual } from "#testing/tab-bar.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import {
+  terminalText,
+  untilConnected,
+  untilDropped,
+  untilTerminalHasFocus,
+  untilTerminalSays,
+} from "#testing/terminal-tabs.ts";
+
+import { closeTab, markOf, startTwoDevices } from "./test-devices.ts";
+const shot = async (page: Page, name: string) => {
+  if (process.env.SHOTS) await page.screenshot({ path: `/tmp/logs-shots/${name}.png` });
+}; // SHOT
+const PLANTED = "planted42word";
+const WIDE_LINE = "漢字かな🙂".repeat(6);
+
+test("sessions are recorded, listed and replayed on two devices", async (t) => {
+  const { folder, storeLine, first, second, page, here, there, nameOf, signIn, connect } =
+    await startTwoDevices(t);
+  const type = (command: string) => page.keyboard.type(`${command}\n`);
+
+  await t.test("without an account a session is listed, but neither recorded nor bookmarked", async () => {
+    await showLogs(page);
+    await page.getByText("Logs will appear here").waitFor();
+    await shot(page, "empty"); // SHOT
+    await page.keyboard.press("Control+L");
+    await untilConnected(page);
+    await untilEntry(page, "Local Terminal", "UNKNOWN");
+    await closeTab(page);
+    await showLogs(page);
+    await logRow(page, "Local Terminal").getByText("No account").waitFor();
+    assert.ok(await markOf(page, "Local Terminal").isDisabled());
+    await openLog(page, "Local Terminal");
+    await page.getByText("No Session Logs").waitFor();
+    await shot(page, "noaccount"); // SHOT
+    assert.deepEqual([await tabsOf(page).count(), filesIn(here)], [0, []]);
+  });
+
+  const { sshd, saveHost } = await signIn();
+
+  await t.test("a replay shows what the session showed, across a reconnect, and takes no input", async () => {
+    const script = join(temporaryFolder(t), "show");
+    writeFileSync(
+      script,
+      `printf '\\033[31m${PLANTED}\\033[0m\\n'
+       yes ${WIDE_LINE} | head -n 900
+       printf '\\033[?1049h\\033[2J\\033[H\\033[?1000hfull screen'`,
+    );
+    await connect(await saveHost("colours"));
+    await type(`sh ${script}`);
+    await untilTerminalSays(page, "full screen");
+    await dropSessions(sshd);
+    await untilDropped(page);
+    await page.keyboard.press("Enter");
+    await untilConnected(page);
+    await untilPrompt(page);
+    await runOnce(page, "echo again$((1 + 1))");
+    await untilTerminalSays(page, /=again2=end\n.+/);
+    // A replay always begins a new line at a reconnect, which may leave an empty one.
+    const linesOf = async (page: Page) => (await terminalText(page)).replaceAll("\n\n", "\n");
+    const shown = await linesOf(page);
+    await closeTab(page);
+    await untilUploaded(page, "colours");
+
+    for (const { page: viewer } of [first, second]) {
+      await untilUploaded(viewer, "colours");
+      await showLogs(viewer);
+      await logRow(viewer, "colours")
+        .getByText(/^127\.0\.0\.1・./)
+        .waitFor();
+      await logRow(viewer, "colours")
+        .getByText(/^\d\d:\d\d - \d\d:\d\d/)
+        .waitFor();
+      await openLog(viewer, "colours");
+      await untilEqual(() => linesOf(viewer), shown);
+      assert.match(await tabsOf(viewer).ariaSnapshot(), /Log: colours, /);
+      await untilTerminalHasFocus(viewer);
+      await viewer.keyboard.type("typed\n");
+      await viewer.keyboard.press("Control+Shift+F");
+      await viewer.getByLabel("Search terminal").fill(PLANTED);
+      await viewer.waitForFunction(
+        (word) => [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.terminal.getSelection() === word,
+        PLANTED,
+      );
+      await shot(viewer, "replay"); // SHOT
+      assert.equal(await linesOf(viewer), shown);
+      await closeTab(viewer);
+    }
+    for (const place of [folder, first.program.userDataPath, second.program.userDataPath]) {
+      assert.deepEqual(filesWith(PLANTED, place), []);
+    }
+  });
+
+  await t.test(
+    "a tab closed in a flood uploads its whole log, and a cut download leaves nothing",
+    async () => {
+      await connect(await saveHost("flood"));
+      await type("seq 1 100000000");
+      await untilTerminalSays(page, /\n\d{6}\n/);
+      await closeTab(page);
+      await untilUploaded(second.page, "flood");
+      const name = await nameOf("flood");
+
+      await showLogs(second.page);
+      const halfway = storeLine.holdAfter(200_000);
+      await openLog(second.page, "flood");
+      await halfway;
+      const status = second.page.getByRole("status", { name: "Session log fetching" });
+      await status.getByText("fetching").waitFor();
+      storeLine.cut();
+      await status.getByText("The log could not be downloaded.").waitFor();
+      await shot(second.page, "cut"); // SHOT
+      assert.deepEqual(
+        filesIn(there).filter((each) => each.startsWith(name)),
+        [],
+      );
+      await closeTab(second.page);
+
+      await showLogs(second.page);
+      await openLog(second.page, "flood");
+      await untilTerminalSays(second.page, /\n\d{5,}\n/);
+      await closeTab(second.page);
+      assert.ok(readFileSync(join(there, name)).equals(readFileSync(join(here, name))));
+    },
+  );
+
+  await t.test("a recording that cannot be written ends with a notice, and the session goes on", async () => {
+    renameSync(here, `${here}.away`);
+    writeFileSync(here, "");
+    await connect(await saveHost("unwritable"));
+    await page.getByText("Recording stopped").waitFor();
+    assert.equal(await runOnce(page, "echo alive"), "alive");
+    rmSync(here);
+    renameSync(`${here}.away`, here);
+    await closeTab(page);
+  });
+});
