@@ -8,6 +8,10 @@ import { createSessionLogData, type SessionLogData } from "#shared/connecting/se
 import { History, type HistoryFields } from "#shared/records/history.ts";
 import { Host } from "#shared/records/host.ts";
 import { syncHistory } from "#shared/state/history.ts";
+import {
+  AUTOCOMPLETE_ACTIVATION_STATE,
+  setAutocompleteDisabledUntilTimestamp,
+} from "#shared/state/terminal-settings.ts";
 import { watchSessionLogs } from "../background-process/src/session-logs/watch-session-logs.ts";
 import type { Program } from "./program.ts";
 import type { Teammate } from "./team.ts";
@@ -123,4 +127,14 @@ export async function upload(teammate: Teammate, label: string): Promise<History
 export async function untilPrompt(page: Page): Promise<void> {
   await untilTerminalSays(page, /[#$]$/);
   await untilTerminalHasFocus(page);
+}
+
+/** Without autocomplete nothing is typed into a remote shell at its start, where it could mix with a test's keys. */
+export async function turnAutocompleteOff(page: Page): Promise<void> {
+  const action = setAutocompleteDisabledUntilTimestamp(AUTOCOMPLETE_ACTIVATION_STATE.DISABLED);
+  await page.evaluate((action) => storeForUi.store.dispatch(action), action);
+  await page.waitForFunction(
+    (off) => storeForUi.store.getState().globalTerminalSettings.autocompleteDisabledUntilTimestamp === off,
+    action.payload,
+  );
 }

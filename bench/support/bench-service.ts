@@ -32,11 +32,15 @@ export class BenchService {
     });
   }
 
+  get pid(): number {
+    return this.#process.pid!;
+  }
+
   readMails(): CloudMail[] {
     return new Mailbox(join(this.#folder, "mail")).read();
   }
 
   inspect(): Promise<Inspector> {
-    return Inspector.attach({ output: () => this.#output }, this.#process.pid!);
+    return Inspector.attach({ output: () => this.#output }, this.pid);
   }
 }

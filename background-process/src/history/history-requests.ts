@@ -76,11 +76,7 @@ export function* serveHistoryRequests(store: Store): Workflow {
     toPlainFailure,
   );
 
-  yield* serveRequests(
-    prepareSessionLogsUpload,
-    markFinished,
-    toPlainFailure,
-  );
+  yield* serveRequests(prepareSessionLogsUpload, markFinished, toPlainFailure);
 
   yield* takeEvery(
     [windowDestroyed, deactivateHistoryByWindowId],

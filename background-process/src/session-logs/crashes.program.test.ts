@@ -19,6 +19,7 @@ import {
   logsFolderOf,
   megabytes,
   runLogWorkflows,
+  turnAutocompleteOff,
   untilEntry,
   untilPrompt,
   untilUploaded,
@@ -51,7 +52,10 @@ test("logs arrive once and whole, whatever ends in the middle", async (t) => {
   );
   t.after(() => serviceProcess.kill());
   await once(serviceProcess, "message");
-  const service = { address: `http://127.0.0.1:${port}`, readMails: () => new Mailbox(join(folder, "mail")).read() };
+  const service = {
+    address: `http://127.0.0.1:${port}`,
+    readMails: () => new Mailbox(join(folder, "mail")).read(),
+  };
   const other = await Teammate.signUp(t, service, "ada");
   runLogWorkflows(t, other);
 
@@ -60,6 +64,7 @@ test("logs arrive once and whole, whatever ends in the middle", async (t) => {
   const here = logsFolderOf(device.program);
   await settled(device);
   await device.ask("LOGIN", other.login);
+  await turnAutocompleteOff(device.page);
   const { sshd, saveHost } = await startServerWithKey(t, device.page);
   await trustServer(device.page, sshd);
 
@@ -97,48 +102,57 @@ test("logs arrive once and whole, whatever ends in the middle", async (t) => {
     await assertArrived("reloaded");
     await untilPrompt(page);
     await runOnce(page, "echo after$((1 + 1))");
-    const [before, after] = [await untilUploaded(page, "reloaded"), await untilEntry(page, "reloaded", "WRITING")];
+    const [before, after] = [
+      await untilUploaded(page, "reloaded"),
+      await untilEntry(page, "reloaded", "WRITING"),
+    ];
     assert.match(await readText(here, before.session_log_data!), /before2/);
     await untilEqual(async () => /after2/.test(await readText(here, after.session_log_data!)), true);
   });
 
-  await t.test("the program in a session, the service between two parts, and the completion's answer", async () => {
-    const { session_log_data } = await untilEntry(device.page, "reloaded", "WRITING");
-    const { process: program } = device.program;
-    const children = childrenOf(program.pid!);
-    program.kill("SIGKILL");
-    await Promise.all(children.map(processEnd));
-    // Four parts, of which the last only sets out when another has arrived.
-    await appendRecording(here, session_log_data!, megabytes(30));
-    const storedBefore = filesIn(join(folder, "logs")).length;
+  await t.test(
+    "the program in a session, the service between two parts, and the completion's answer",
+    async () => {
+      const { session_log_data } = await untilEntry(device.page, "reloaded", "WRITING");
+      const { process: program } = device.program;
+      const children = childrenOf(program.pid!);
+      program.kill("SIGKILL");
+      await Promise.all(children.map(processEnd));
+      // Four parts, of which the last only sets out when another has arrived.
+      await appendRecording(here, session_log_data!, megabytes(30));
+      const storedBefore = filesIn(join(folder, "logs")).length;
 
-    const inLastPart = storeLine.holdAfter(25 * 1024 * 1024);
-    device = await startDevice(t, service, { userDataPath });
-    await inLastPart;
-    serviceProcess.kill("SIGKILL");
-    await once(serviceProcess, "exit");
-    storeLine.cut();
-    await untilEntry(device.page, "reloaded", "UPLOAD_FAILED");
+      const inLastPart = storeLine.holdAfter(25 * 1024 * 1024);
+      device = await startDevice(t, service, { userDataPath });
+      await inLastPart;
+      serviceProcess.kill("SIGKILL");
+      await once(serviceProcess, "exit");
+      storeLine.cut();
+      await untilEntry(device.page, "reloaded", "UPLOAD_FAILED");
 
-    const restarted = await startCloudService({ folder, port, publicAddress });
-    t.after(() => restarted.close());
-    restarted.answerNext("completeLogUpload", "lost");
-    await untilEqual(async () => {
-      await device.ask("SYNC_HISTORY").catch(() => {});
-      const statuses = await device.page.evaluate(() =>
-        storeForUi.store.getState().entities.histories.map(({ log_status }) => log_status),
+      const restarted = await startCloudService({ folder, port, publicAddress });
+      t.after(() => restarted.close());
+      restarted.answerNext("completeLogUpload", "lost");
+      await untilEqual(async () => {
+        await device.ask("SYNC_HISTORY").catch(() => {});
+        const statuses = await device.page.evaluate(() =>
+          storeForUi.store.getState().entities.histories.map(({ log_status }) => log_status),
+        );
+        return statuses;
+      }, Array(3).fill("LOG_SYNCHRONIZED"));
+      assert.equal(restarted.countWaiting("completeLogUpload"), 0);
+
+      await other.ask(syncHistory, undefined);
+      const { histories, logSet } = other.state.entities;
+      assert.deepEqual([histories.length, logSet.length], [3, 3]);
+      const { name } = session_log_data!;
+      await other.ask(
+        downloadSessionLog,
+        histories.find((each) => each.session_log_data?.name === name)!.local_id!,
       );
-      return statuses;
-    }, Array(3).fill("LOG_SYNCHRONIZED"));
-    assert.equal(restarted.countWaiting("completeLogUpload"), 0);
-
-    await other.ask(syncHistory, undefined);
-    const { histories, logSet } = other.state.entities;
-    assert.deepEqual([histories.length, logSet.length], [3, 3]);
-    const { name } = session_log_data!;
-    await other.ask(downloadSessionLog, histories.find((each) => each.session_log_data?.name === name)!.local_id!);
-    const downloaded = readFileSync(other.store.historyService.sessionLogPath(name));
-    assert.ok(downloaded.equals(readFileSync(join(here, name))));
-    await untilEqual(() => filesIn(join(folder, "logs")).length, storedBefore + 4);
-  });
+      const downloaded = readFileSync(other.store.historyService.sessionLogPath(name));
+      assert.ok(downloaded.equals(readFileSync(join(here, name))));
+      await untilEqual(() => filesIn(join(folder, "logs")).length, storedBefore + 4);
+    },
+  );
 });

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { Host, type HostFields } from "#shared/records/host.ts";
+import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
 import { saveRecord } from "#testing/connection-flow.ts";
 import {
   filesIn,
@@ -19,9 +20,7 @@ import { ownUserName } from "#testing/ssh-connection.ts";
 import { runOnce, tabsOf, untilEqual } from "#testing/tab-bar.ts";
 
 import { closeTab, markOf, startTwoDevices } from "./test-devices.ts";
-const shot = async (page: Page, name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `/tmp/logs-shots/${name}.png` });
-}; // SHOT
+
 const PLANTED = "planted42word";
 
 const editorOf = (page: Page) => page.getByRole("dialog", { name: "Bookmark comment" });
@@ -57,7 +56,6 @@ test("bookmarks and the vault's setting on two devices", async (t) => {
       const comment = editorOf(page).getByRole("textbox", { name: "Comment" });
       await comment.fill("x".repeat(3000));
       assert.equal((await comment.inputValue()).length, 2000);
-      await shot(page, "editor"); // SHOT
       await comment.press("Escape");
       await editorOf(page).waitFor({ state: "detached" });
       await untilMarked(page, "finished", false);
@@ -96,18 +94,6 @@ test("bookmarks and the vault's setting on two devices", async (t) => {
       assert.equal(await cell.textContent(), `${PLANTED}: see https://example.com/a, not file:///etc/passwd`);
       assert.deepEqual(await cell.getByRole("link").allTextContents(), ["https://example.com/a"]);
       assert.deepEqual(filesWith(PLANTED, folder), []);
-      await shot(second.page, "list"); // SHOT
-      if (process.env.SHOTS) {
-        await second.page.evaluate(() =>
-          storeForUi.store.dispatch({
-            type: "CHANGE_THEME",
-            payload: { theme: storeForUi.store.getState().ui.theme === "dark" ? "light" : "dark" },
-          }),
-        );
-        await second.page.waitForTimeout(800);
-        await logRow(second.page, "plain").getByRole("cell").last().hover();
-        await shot(second.page, "list2");
-      } // SHOT
 
       const order = () => logRows(second.page).locator("td:nth-child(3) span[title]").allTextContents();
       assert.deepEqual(await order(), ["running", "plain", "finished"]);
@@ -124,8 +110,13 @@ test("bookmarks and the vault's setting on two devices", async (t) => {
   );
 
   await t.test("turning a vault's logs off deletes its recordings everywhere, and no others", async () => {
-    const identity = { is_visible: false, username: ownUserName, ssh_key: { private_key: key.privateKey } };
-    const ssh_config = { port: sshd.port, identity };
+    const entity = new SshKey({
+      label: "of the team",
+      private_key: key.privateKey,
+      ...owner.inVault("Team"),
+    });
+    const ssh_key = await saveRecord<SshKeyFields>(page, "SET_SSHKEY", { entity });
+    const ssh_config = { port: sshd.port, identity: { is_visible: false, username: ownUserName, ssh_key } };
     const host = new Host({ label: "shared", address: "127.0.0.1", ssh_config, ...owner.inVault("Team") });
     await connect(await saveRecord<HostFields>(page, "SAVE_HOST", { host }));
     await untilEqual(async () => existsSync(join(here, await nameOf("shared"))), true);
@@ -145,18 +136,13 @@ test("bookmarks and the vault's setting on two devices", async (t) => {
     const turnOff = async (answer: string) => {
       await row.getByRole("button", { name: "Enabled" }).click();
       await settings.getByRole("menuitemradio", { name: "Disabled" }).click();
-      await dialog.waitFor();
-      if (process.env.SHOTS) await settings.waitForTimeout(600);
-      await shot(settings, "confirm"); // SHOT
       await dialog.getByRole("button", { name: answer }).click();
       await dialog.waitFor({ state: "detached" });
     };
     await turnOff("Cancel");
     service.answerNext("updatePersonalVault", 500);
-    await turnOff("Disable Logs");
-    await settings.getByRole("alert").getByText("Couldn't disable logs in Personal").waitFor();
-    if (process.env.SHOTS) await settings.waitForTimeout(600);
-    await shot(settings, "settings"); // SHOT
+    const failure = settings.getByRole("alert").getByText("Couldn't disable logs in Personal");
+    await Promise.all([failure.waitFor(), turnOff("Disable Logs")]);
     assert.ok(existsSync(join(here, await nameOf("finished"))));
     await turnOff("Disable Logs");
     await row.getByRole("button", { name: "Disabled" }).waitFor();

@@ -25,9 +25,7 @@ import {
 } from "#testing/terminal-tabs.ts";
 
 import { closeTab, markOf, startTwoDevices } from "./test-devices.ts";
-const shot = async (page: Page, name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `/tmp/logs-shots/${name}.png` });
-}; // SHOT
+
 const PLANTED = "planted42word";
 const WIDE_LINE = "漢字かな🙂".repeat(6);
 
@@ -39,7 +37,6 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
   await t.test("without an account a session is listed, but neither recorded nor bookmarked", async () => {
     await showLogs(page);
     await page.getByText("Logs will appear here").waitFor();
-    await shot(page, "empty"); // SHOT
     await page.keyboard.press("Control+L");
     await untilConnected(page);
     await untilEntry(page, "Local Terminal", "UNKNOWN");
@@ -49,7 +46,6 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
     assert.ok(await markOf(page, "Local Terminal").isDisabled());
     await openLog(page, "Local Terminal");
     await page.getByText("No Session Logs").waitFor();
-    await shot(page, "noaccount"); // SHOT
     assert.deepEqual([await tabsOf(page).count(), filesIn(here)], [0, []]);
   });
 
@@ -99,7 +95,6 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
         (word) => [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.terminal.getSelection() === word,
         PLANTED,
       );
-      await shot(viewer, "replay"); // SHOT
       assert.equal(await linesOf(viewer), shown);
       await closeTab(viewer);
     }
@@ -126,7 +121,6 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
       await status.getByText("fetching").waitFor();
       storeLine.cut();
       await status.getByText("The log could not be downloaded.").waitFor();
-      await shot(second.page, "cut"); // SHOT
       assert.deepEqual(
         filesIn(there).filter((each) => each.startsWith(name)),
         [],
@@ -144,8 +138,8 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
   await t.test("a recording that cannot be written ends with a notice, and the session goes on", async () => {
     renameSync(here, `${here}.away`);
     writeFileSync(here, "");
-    await connect(await saveHost("unwritable"));
-    await page.getByText("Recording stopped").waitFor();
+    const host = await saveHost("unwritable");
+    await Promise.all([page.getByText("Recording stopped").waitFor(), connect(host)]);
     assert.equal(await runOnce(page, "echo alive"), "alive");
     rmSync(here);
     renameSync(`${here}.away`, here);

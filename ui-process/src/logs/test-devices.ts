@@ -4,7 +4,7 @@ import type { HostFields } from "#shared/records/host.ts";
 import { openHosts } from "#testing/connection-flow.ts";
 import { freePort } from "#testing/free-port.ts";
 import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
-import { logRow, logsFolderOf, untilEntry, untilPrompt } from "#testing/session-logs.ts";
+import { logRow, logsFolderOf, turnAutocompleteOff, untilEntry, untilPrompt } from "#testing/session-logs.ts";
 import { closeTabByButton, tabsOf, untilTabsAre } from "#testing/tab-bar.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { startTeam } from "#testing/team.ts";
@@ -19,14 +19,19 @@ export async function closeTab(page: Page): Promise<void> {
   await untilTabsAre(page, []);
 }
 
-export const markOf = (page: Page, label: string) => logRow(page, label).getByRole("button", { name: "Bookmark" });
+export const markOf = (page: Page, label: string) =>
+  logRow(page, label).getByRole("button", { name: "Bookmark" });
 
 /** Two real programs for the owner of a team. `line` leads from the first to the service, `storeLine` to its log store. */
 export async function startTwoDevices(t: TestContext) {
   const folder = temporaryFolder(t);
   const port = await freePort();
   const [line, storeLine] = [await startTcpRelay(t, port), await startTcpRelay(t, port)];
-  const service = await startCloudService({ folder, port, publicAddress: `http://127.0.0.1:${storeLine.port}` });
+  const service = await startCloudService({
+    folder,
+    port,
+    publicAddress: `http://127.0.0.1:${storeLine.port}`,
+  });
   t.after(() => service.close());
   const [first, second, { owner }] = await Promise.all([
     startDevice(t, { address: `http://127.0.0.1:${line.port}` }),
@@ -48,6 +53,7 @@ export async function startTwoDevices(t: TestContext) {
           await device.page.waitForFunction(() => storeForUi.store.getState().vault.logs.length === 2);
         }),
       );
+      await turnAutocompleteOff(page);
       const server = await startServerWithKey(t, page);
       await trustServer(page, server.sshd);
       return server;

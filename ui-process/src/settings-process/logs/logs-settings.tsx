@@ -34,7 +34,7 @@ const useStyles = defineStyles()({
     borderTop: "1px solid var(--border-light)",
     listStyle: "none",
   },
-  error: { "& [role=alert]": { marginTop: 16 } },
+  error: { "& [role=alert]": { marginTop: 16 }, "& [role=alert] *": { color: "var(--text-error)" } },
 });
 
 const labelOf = (enabled: boolean) => (enabled ? "Enabled" : "Disabled");
