@@ -29,13 +29,14 @@ export async function putOffGrant(page: Page): Promise<void> {
 /** A dialog of several screens, of which those that are fading out do not count. */
 export function wizard(page: Page, name: string) {
   const dialog = page.getByRole("dialog", { name, exact: true });
+  const active = page.locator(":not([inert] *)");
   const button = (name: string | RegExp, options?: { disabled: boolean }) =>
-    dialog.getByRole("button", { name, exact: true, ...options });
+    dialog.getByRole("button", { name, exact: true, ...options }).and(active);
   return {
     dialog,
     button,
     press: (name: string | RegExp) => button(name).click(),
-    shows: (text: string | RegExp) => dialog.getByText(text).and(page.locator(":not([inert] *)")).waitFor(),
+    shows: (text: string | RegExp) => dialog.getByText(text).and(active).waitFor(),
     untilClosed: () => dialog.waitFor({ state: "detached" }),
   };
 }
