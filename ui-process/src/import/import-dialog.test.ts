@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import type { Locator } from "playwright-core";
 import { dropFile } from "#testing/drop-file.ts";
-import { storedHosts } from "#testing/forms.ts";
+import { backgroundPid, storedHosts } from "#testing/forms.ts";
 import { showHosts } from "#testing/hosts-screen.ts";
 import { importDialog, importFace, pressInFace, startImportFrom } from "#testing/import-dialog.ts";
 import {
@@ -227,6 +227,22 @@ test("the import dialog", async (t) => {
       .dblclick();
     await importAndSee("Imported 2 hosts and 2 groups.");
     assert.deepEqual((await storedHost("Web server")).tags.sort(), ["eu", "web"]);
+  });
+
+  await t.test("a save that breaks off says so, and cannot be repeated", async () => {
+    await startImportFrom(page, "CSV");
+    await pressInFace(page, "Import template", "Skip download");
+    await dropFile(dropArea("Import file"), join(home, "vellmar_import.csv"));
+    await importFace(page, SELECTION).waitFor();
+    const background = backgroundPid(program);
+    process.kill(background, "SIGSTOP");
+    await pressInFace(page, SELECTION, "Import");
+    await importDialog(page).getByText("Saving entities").waitFor();
+    process.kill(background, "SIGKILL");
+    const failure = importFace(page, "Import failure");
+    await failure.getByText("Some of your data may have been saved.").waitFor();
+    await keepPicture(page, "import-failure");
+    assert.deepEqual(await failure.getByRole("button").allInnerTexts(), ["Close"]);
   });
 
   await t.test("no password stands in the clear in a log or a file", async () => {
