@@ -27,7 +27,7 @@ export class CloudsController {
   readonly #dispatch: (action: Action) => unknown;
   /** The signal is aborted when the user logs out. */
   readonly #getSession: () => AbortSignal;
-  /** The latest pull of each group, by local id. Two at once would each make every new host. */
+  /** The latest pull of each group, by local id. Of two at once, the older answer could be stored last. */
   readonly #pulls = new Map<number | null, Pull>();
   readonly #waiting = new Map<number | null, Group>();
   readonly #syncWaiting = throttle(() => void this.#syncWaitingNow(), SYNC_WINDOW_MS);

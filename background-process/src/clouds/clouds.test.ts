@@ -149,6 +149,22 @@ test("a group follows the machines of its account", async (t) => {
     assert.deepEqual([second.store.getHosts().length, second.store.getGroups()[0]?.cloud_config], [2, null]);
   });
 
+  await t.test("a second pull of a group waits for the first", async () => {
+    const [asked, held] = [Promise.withResolvers<void>(), Promise.withResolvers<undefined>()];
+    let requestCount = 0;
+    cloud.intercept = () => {
+      asked.resolve();
+      return ++requestCount === 1 ? held.promise : undefined;
+    };
+    const pulls = user.facade.cloudsController.syncNow([group, group]);
+    await asked.promise;
+    await user.ask(checkCloudCredentials, cloudConfigOf("azure"));
+    const countWhileHeld = requestCount;
+    held.resolve(undefined);
+    await pulls;
+    assert.deepEqual([countWhileHeld, requestCount], [2, 3]);
+  });
+
   const interruptions: Record<string, (interrupted: Group) => unknown> = {
     "is deleted": (interrupted) => user.store.deleteGroup(interrupted),
     "gets another account": (interrupted) =>
