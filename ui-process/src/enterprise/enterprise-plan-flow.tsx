@@ -1,4 +1,5 @@
 import { HttpError } from "#shared/errors.ts";
+import { ImportFlowDialog } from "../import/dialog/import-flow-dialog.tsx";
 import { useUuid } from "../kit/index.ts";
 import { GenericError, NetworkError } from "../sign-in/flow-errors.tsx";
 import { InviteMembersWelcomeFlow } from "../team/invites/invite-members-welcome-flow.tsx";
@@ -29,6 +30,7 @@ export function EnterprisePlanFlow({
   const ownFunnelID = useUuid();
   const flow = useEnterprisePlanFlow(initialStep, onOk);
   const { error, setError, userLocation } = flow;
+  const openSuccess = () => flow.setCurrentStep("enterpriseSuccess");
 
   if (error) {
     const clear = () => setError(undefined);
@@ -79,6 +81,7 @@ export function EnterprisePlanFlow({
             onSkip={flow.openImport}
           />
         ),
+        import: <ImportFlowDialog onOk={openSuccess} onClose={openSuccess} />,
         enterpriseSuccess: <EnterpriseSuccess onOk={() => onOk("sign-up")} />,
       }}
     />

@@ -5,6 +5,7 @@ import { test } from "node:test";
 import { promisify } from "node:util";
 import { updateUserFullName } from "#shared/actions/account.ts";
 import { getEnterpriseInfo } from "#shared/state/enterprise-plan.ts";
+import { pressInFace } from "#testing/import-dialog.ts";
 import { card } from "#testing/lists.ts";
 import { untilEqual } from "#testing/tab-bar.ts";
 import { Teammate } from "#testing/team.ts";
@@ -85,6 +86,7 @@ test("one user founds a department; another is declined, withdraws, and is let i
     await ada.press("Continue");
     await ada.dialog.getByRole("textbox", { name: "Email" }).first().fill("carol@example.com");
     await ada.press("Invite");
+    await pressInFace(ada.page, "Import sources", "Later");
     await ada.untilClosed();
     const { departments } = await adasOther.ask(getEnterpriseInfo, "DE");
     assert.deepEqual(

@@ -22,6 +22,7 @@ export type EnterpriseStep =
   | "pendingAccess"
   | "accessDenied"
   | "inviteMembers"
+  | "import"
   | "enterpriseSuccess";
 
 const funnel = { funnelType: "Enterprise" };
@@ -62,8 +63,7 @@ export function useEnterprisePlanFlow(initialStep: EnterpriseStep, onOk: (result
     openEnterUserName: () => open("enterUserName", "enterNameScreenOpened", funnel),
     openSelectRole: () => open("selectRole", "selectTitleScreenOpened", funnel),
     openConfirmLocation,
-    // The import's step will stand before the success.
-    openImport: () => setCurrentStep("enterpriseSuccess"),
+    openImport: () => setCurrentStep("import"),
     handleConfirmLocation(location: EnterpriseLocation) {
       setConfirmedLocation(location);
       open("enterDepartmentName", "enterDepartmentNameScreenOpened");

@@ -1,3 +1,4 @@
+import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import type { TransitionScreenChildProps } from "../kit/dialogs/transition-screen.tsx";
 import { useUuid } from "../kit/hooks/small-hooks.ts";
@@ -12,10 +13,15 @@ import {
 } from "./machine/welcome-flow-provider.tsx";
 import {
   showAuthorizationFlowSelector,
+  showEssoFlowSelector,
   showTransitionContainerSelector,
 } from "./machine/welcome-selectors.ts";
 
 type WelcomeFlowProps = TransitionScreenChildProps<"login" | "sign-up">;
+
+const EnterprisePlanFlow = loadOnFirstUse(
+  async () => (await import("../enterprise/enterprise-plan-flow.tsx")).EnterprisePlanFlow,
+);
 
 const useStyles = defineStyles()({
   container: {
@@ -27,6 +33,15 @@ const useStyles = defineStyles()({
     transition: "opacity 300ms",
   },
   intro: { background: "var(--blue-gradient-fill)" },
+  box: {
+    maxWidth: 720,
+    maxHeight: 540,
+    margin: "auto",
+    borderRadius: "var(--corner-radius-large)",
+    background: "var(--card-a)",
+    color: "var(--text-primary)",
+    "@media (max-width: 720px)": { borderRadius: 0 },
+  },
   lingering: { transitionDelay: "500ms" },
   hidden: { opacity: 0 },
 });
@@ -50,15 +65,18 @@ export function FullScreenWelcomeFlow(props: WelcomeFlowProps) {
 function WelcomeFlowContainer({ onOk, opacity, containerRef, onTransitionEndContainer }: WelcomeFlowProps) {
   const { classes, cx } = useStyles();
   const send = useWelcomeFlowSend();
-  const isPastIntro = useWelcomeFlowSelector(showAuthorizationFlowSelector);
+  const showAuthorizationFlow = useWelcomeFlowSelector(showAuthorizationFlowSelector);
+  const showEssoFlow = useWelcomeFlowSelector(showEssoFlowSelector);
+  const isPastIntro = showAuthorizationFlow || showEssoFlow;
+  const funnelId = useWelcomeFlowSelector(({ context }) => context.funnelId);
   const isLingering = useWelcomeFlowSelector(showTransitionContainerSelector);
   return (
     <div
       ref={containerRef}
       tabIndex={-1}
       className={cx(
-        "vellmar-dark-theme",
         classes.container,
+        showEssoFlow ? classes.box : "vellmar-dark-theme",
         !isPastIntro && classes.intro,
         isLingering && classes.lingering,
         !opacity && classes.hidden,
@@ -68,8 +86,11 @@ function WelcomeFlowContainer({ onOk, opacity, containerRef, onTransitionEndCont
       <FullSizeFade in={!isPastIntro} inert={isPastIntro}>
         <IntroScreen onClick={() => send({ type: "GO_TO_AUTHORIZATION_FLOW" })} />
       </FullSizeFade>
-      <FullSizeFade in={isPastIntro} enter={200} exit={200}>
-        <AuthorizationFlow onComplete={() => onOk("sign-up")} />
+      <FullSizeFade in={showAuthorizationFlow} enter={200} exit={200}>
+        {showAuthorizationFlow && <AuthorizationFlow onComplete={() => onOk("sign-up")} />}
+      </FullSizeFade>
+      <FullSizeFade in={showEssoFlow}>
+        <EnterprisePlanFlow funnelID={funnelId} onOk={onOk} />
       </FullSizeFade>
     </div>
   );

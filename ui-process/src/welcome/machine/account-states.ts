@@ -251,8 +251,12 @@ export function accountRequests({ createStateConfig: state }: WelcomeSetup) {
         ],
       },
     }),
-    // An account that belongs to an enterprise will branch off to its own flow here.
-    signedUp: state({ entry: ["tellSignedUp", "forgetSecrets", "clearOutcome"], always: "#getPersonal" }),
+    signedUp: state({
+      entry: ["tellSignedUp", "forgetSecrets", "clearOutcome"],
+      always: [{ guard: "isOfEnterprise", target: "enterpriseFlow" }, { target: "#getPersonal" }],
+    }),
+    // The enterprise's own steps take the place of all that remain, and end the flow.
+    enterpriseFlow: state({}),
     loggingInWithEmail: state({
       id: "loggingIn",
       invoke: {

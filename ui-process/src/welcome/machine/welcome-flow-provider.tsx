@@ -1,6 +1,8 @@
 import { useActorRef, useSelector } from "@xstate/react";
 import { createContext, type ReactNode, useContext, useRef, useState } from "react";
+import { useStore } from "react-redux";
 import type { ActorRefFrom } from "xstate";
+import type { RootState } from "#shared/state/root-reducer.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { useAuthFormContext } from "../../sign-in/form/use-authorization-form.ts";
 import type { WelcomeEvent } from "./welcome-context.ts";
@@ -11,10 +13,11 @@ const WelcomeFlowContext = createContext<ActorRefFrom<typeof welcomeMachine> | u
 /** Runs one welcome machine for the screens below, working with the form logic above. */
 export function WelcomeFlowProvider({ funnelId, children }: { funnelId: string; children: ReactNode }) {
   const runner = useWorkflows();
+  const { getState } = useStore<RootState>();
   const { actions } = useAuthFormContext();
   const latestActions = useRef(actions);
   latestActions.current = actions;
-  const [machine] = useState(() => welcomeMachine(runner, () => latestActions.current));
+  const [machine] = useState(() => welcomeMachine(runner, () => latestActions.current, getState));
   return (
     <WelcomeFlowContext value={useActorRef(machine, { input: { funnelId } })}>{children}</WelcomeFlowContext>
   );

@@ -1,5 +1,6 @@
 import { assign, type SnapshotFrom, stateIn } from "xstate";
 import type { WorkflowRunner } from "#shared/actions/requests.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
 import type { FormCallbacks } from "../../sign-in/account-steps.ts";
 import { accountRequests, accountScreens } from "./account-states.ts";
 import { completingFlow, firstSteps } from "./first-step-states.ts";
@@ -7,8 +8,8 @@ import { startingContext } from "./welcome-context.ts";
 import { welcomeSetup } from "./welcome-setup.ts";
 
 /** Leads from the intro to an account, and a new user on through the first steps. */
-export function welcomeMachine(runner: WorkflowRunner, form: () => FormCallbacks) {
-  const setup = welcomeSetup(runner, form);
+export function welcomeMachine(runner: WorkflowRunner, form: () => FormCallbacks, getState: () => RootState) {
+  const setup = welcomeSetup(runner, form, getState);
   return setup.createMachine({
     context: ({ input }) => startingContext(input.funnelId),
     initial: "screens",

@@ -10,7 +10,10 @@ export const isIn =
 export const matchWelcomeFlowScreen = (screen: WelcomeFlowScreen, state: WelcomeState) =>
   state.context.screen === screen;
 
-export const showAuthorizationFlowSelector = (state: WelcomeState) => !matchWelcomeFlowScreen("intro", state);
+/** The enterprise's steps follow the welcome flow proper: they stand in a box, in the window's own theme. */
+export const showEssoFlowSelector = isIn("enterpriseFlow");
+export const showAuthorizationFlowSelector = (state: WelcomeState) =>
+  !matchWelcomeFlowScreen("intro", state) && !showEssoFlowSelector(state);
 /** The flow lingers a moment after a log-in, so that the user sees that it has worked. */
 export const showTransitionContainerSelector = isIn("loggedInWithEmail", "loginOtpSuccess");
 export const isSsoSigningProcessSelector = isIn("screens.waitingForSso");

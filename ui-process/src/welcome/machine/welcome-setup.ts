@@ -1,6 +1,8 @@
 import { createNextState } from "@reduxjs/toolkit";
 import { assertEvent, assign, fromPromise, setup } from "xstate";
 import type { WorkflowRunner } from "#shared/actions/requests.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { isEnterprisePlanSelector } from "#shared/state/user.ts";
 import { accountActors, type FormCallbacks, toLoginParams } from "../../sign-in/account-steps.ts";
 import { readFailure } from "../../sign-in/captcha/captcha-refusal.ts";
 import { finalRequests } from "./final-requests.ts";
@@ -51,7 +53,7 @@ function imageOf({ screen, password, onboardingData }: WelcomeContext): ScreenIm
 }
 
 /** What the states of the welcome machine may invoke, do and ask. */
-export function welcomeSetup(runner: WorkflowRunner, form: () => FormCallbacks) {
+export function welcomeSetup(runner: WorkflowRunner, form: () => FormCallbacks, getState: () => RootState) {
   return setup({
     types: { context: {} as WelcomeContext, events: {} as WelcomeEvent, input: {} as { funnelId: string } },
     actors: {
@@ -63,6 +65,7 @@ export function welcomeSetup(runner: WorkflowRunner, form: () => FormCallbacks) 
     },
     guards: {
       isSignUpFlow: ({ context }) => context.uiState.isSignUpFlow,
+      isOfEnterprise: () => isEnterprisePlanSelector(getState()),
       isInTeam: ({ context }) => context.onboardingData.collaborationMode !== "individual",
     },
     actions: {
