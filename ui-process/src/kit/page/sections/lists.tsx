@@ -1,7 +1,9 @@
 import {
+  ActionRow,
   Button,
   ButtonRow,
   Card,
+  CodeLine,
   Divider,
   EmptyScreenCard,
   EmptyScreenIcon,
@@ -23,6 +25,7 @@ import {
   PresenceEffectIconAction,
   PresenceEffectIconWithEmail,
   Row,
+  RowButton,
   ScrollableList,
   ScrollableListItem,
   TimeIcon,
@@ -121,6 +124,14 @@ export const lists: SectionContent = {
           <PresenceEffectIconAction teamMembersCount={12} />
           <PresenceEffectIconAction isPlusIcon />
         </div>
+      </Examples>
+      <Examples title="Rows of a narrow list, with actions" top>
+        <Stage width={320} height={160}>
+          <ActionRow actions={<RowButton>Run</RowButton>}>
+            <CodeLine>{longText}</CodeLine>
+          </ActionRow>
+          <ActionRow actions={<RowButton>Run</RowButton>} expandedText="df -h | sort -k5" />
+        </Stage>
       </Examples>
     </>
   ),
