@@ -28,7 +28,7 @@ const useStyles = defineStyles<void, "buttons">()((_theme, _parameters, classes)
   row: {
     display: "flex",
     alignItems: "center",
-    gap: 8,
+    gap: 11,
     minWidth: 0,
     height: 36,
     margin: 0,
