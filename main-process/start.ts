@@ -6,7 +6,9 @@ import { allowAllToggles } from "#shared/feature-toggles.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { collectInfoAboutEnvironment } from "#shared/node/collect-environment.ts";
 import { startCrashReporting } from "#shared/node/start-crash-reporting.ts";
+import { COMPLETIONS_PATH } from "#shared/terminal/completion-spec.ts";
 import { getAppFacts } from "./app-facts.ts";
+import { getCompletionFolder } from "./completion-data/completion-folder.ts";
 import { DiskSpaceGuard } from "./guards/disk-space-guard.ts";
 import { getPagesFolder } from "./pages-folder.ts";
 import { startApplication } from "./start-application.ts";
@@ -24,6 +26,7 @@ export async function start(launched: Launch): Promise<void> {
 
   const shell = new DesktopShell(launched, getPagesFolder);
   shell.pages.getFrameOrigins = getFrameOrigins;
+  shell.pages.mount(COMPLETIONS_PATH, getCompletionFolder);
   shell.beforeExit(() => logger.flush(REPORTS_PATIENCE_MS));
   shell.on("browserGone", (lastWords) => {
     console.error(`The browser that shows the windows has ended, so Vellmar ends, too.\n${lastWords}`);

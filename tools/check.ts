@@ -4,6 +4,7 @@ import { spawnSync } from "node:child_process";
 import { globSync, mkdtempSync, rmSync } from "node:fs";
 import { availableParallelism, tmpdir } from "node:os";
 import { join } from "node:path";
+import { getCompletionFolder } from "../main-process/completion-data/completion-folder.ts";
 import { getPagesFolder } from "../main-process/pages-folder.ts";
 
 const root = join(import.meta.dirname, "..");
@@ -31,7 +32,7 @@ const typesHold = run(packageFile("typescript/bin/tsc"), "-p", root);
 const styleHolds = run(packageFile("@biomejs/biome/bin/biome"), "check", "--error-on-warnings", ".");
 // Build the pages first, or every test that starts the program would build them at once. The tests report any
 // failure.
-await getPagesFolder().catch(() => {});
+await Promise.allSettled([getPagesFolder(), getCompletionFolder()]);
 // A test of the program runs a dozen processes, so one file for each core would only make all of them slow.
 const concurrency = `--test-concurrency=${Math.ceil(availableParallelism() / 2)}`;
 // A file that hangs costs five minutes, not the whole run.

@@ -38,6 +38,7 @@ export interface ClientPayloads {
   "portForwarding.close": { portForwardingId: string };
   fs: { fsId: string; connectionId: string; connection: TransferableConnection };
   "fs.end": { fsId: string };
+  "folder.list": { path: string; promiseId: string };
   "serial.list": { promiseId: string };
   /** Answers a question of a delegate. */
   "callback.call": { callbackId: string; args: unknown[] };

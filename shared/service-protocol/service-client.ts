@@ -19,6 +19,7 @@ import { ConnectionAborted } from "../errors.ts";
 import { FilesClient } from "../files/files-client.ts";
 import type { Link } from "../link/link.ts";
 import { CallbackRegistry } from "./callback-registry.ts";
+import type { ListedEntry } from "./listed-entry.ts";
 import {
   ABORT_EVENT,
   type ClientPayloads,
@@ -150,6 +151,10 @@ export class OutOfProcessServiceClient implements ServiceProvider {
   /** Paths of this machine's serial ports. */
   listSerialPorts(): Promise<string[]> {
     return this.withPromise((promiseId) => this.#send("serial.list", { promiseId }));
+  }
+
+  listLocalFolder(path: string): Promise<ListedEntry[]> {
+    return this.withPromise((promiseId) => this.#send("folder.list", { path, promiseId }));
   }
 
   /** A promise that the host settles by the id that `register` receives. */

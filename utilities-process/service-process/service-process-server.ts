@@ -18,6 +18,7 @@ import {
 } from "#shared/service-protocol/messages.ts";
 import { reviveRecords } from "#shared/service-protocol/revive-records.ts";
 import { FilesServer } from "./files/files-server.ts";
+import { listLocalFolder } from "./list-local-folder.ts";
 import { listSerialPorts } from "./list-serial-ports.ts";
 import { PacedOutput } from "./paced-output.ts";
 import type { ServiceProcessProvider } from "./service-process-provider.ts";
@@ -88,6 +89,7 @@ export class ServiceProcessServer {
     "portForwarding.close": ({ portForwardingId }) => this.#portForwardings.get(portForwardingId)?.close(),
     fs: (request) => this.#fs(request),
     "fs.end": ({ fsId }) => this.#fileSystems.get(fsId)?.end(),
+    "folder.list": ({ path, promiseId }) => this.#answer(promiseId, () => listLocalFolder(path)),
     "serial.list": ({ promiseId }) => this.#answer(promiseId, listSerialPorts),
     "callback.call": ({ callbackId, args }) => this.#callbacks.take(callbackId)?.(...args.map(reviveRecords)),
     closeAllServices: () => this.#provider.closeAllServices(),

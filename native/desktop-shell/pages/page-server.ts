@@ -2,7 +2,7 @@ import { randomBytes, timingSafeEqual } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
-import { extname, join, normalize } from "node:path";
+import { extname, join, normalize, sep } from "node:path";
 import { WebSocketServer } from "ws";
 import type { Channel } from "#shared/link/channel.ts";
 import { webSocketChannel } from "#shared/link/web-socket-channel.ts";
@@ -63,6 +63,7 @@ export class PageServer {
   readonly #held: HeldServer;
   readonly #server = createServer();
   readonly #pagesFolder: () => Promise<string>;
+  readonly #mounts = new Map<string, () => Promise<string>>();
   #firstVisit: Promise<void> | undefined;
   readonly #upgrades = new Map<string, UpgradeHandler>();
   readonly #webSockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 31 - 1 });
@@ -103,6 +104,11 @@ export class PageServer {
     this.#firstVisit = keyGiven;
   }
 
+  /** Files below `/<name>/` come from a folder of their own, which is not asked for until one of them is. */
+  mount(name: string, folder: () => Promise<string>): void {
+    this.#mounts.set(name, folder);
+  }
+
   /** Connections to `/<kind>/<name>` go to the handler. */
   onUpgrade(kind: string, handler: UpgradeHandler): void {
     this.#upgrades.set(kind, handler);
@@ -139,7 +145,7 @@ export class PageServer {
       return;
     }
     const type = contentTypes[extname(path)];
-    const content = type && (await readFile(join(await this.#pagesFolder(), path)).catch(() => undefined));
+    const content = type && (await readFile(await this.#locate(path)).catch(() => undefined));
     if (!content) {
       response.writeHead(404).end();
       return;
@@ -152,6 +158,12 @@ export class PageServer {
     response.setHeader("content-security-policy", contentPolicy(nonce, this.getFrameOrigins(path)));
     response.setHeader("cache-control", "no-store");
     response.end(content.toString().replaceAll(NONCE_PLACEHOLDER, nonce));
+  }
+
+  async #locate(path: string): Promise<string> {
+    const [, first = "", ...rest] = path.split(sep);
+    const mounted = this.#mounts.get(first);
+    return mounted ? join(await mounted(), ...rest) : join(await this.#pagesFolder(), path);
   }
 
   #upgrade(request: IncomingMessage, socket: Socket, head: Buffer): void {

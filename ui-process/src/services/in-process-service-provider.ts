@@ -13,6 +13,7 @@ import type {
 } from "#shared/connecting/service-provider.ts";
 import type { FilesClient } from "#shared/files/files-client.ts";
 import type { Link } from "#shared/link/link.ts";
+import type { ListedEntry } from "#shared/service-protocol/listed-entry.ts";
 import {
   OutOfProcessServiceClient,
   type SessionLogDecisions,
@@ -73,6 +74,10 @@ export class InProcessServiceProvider implements ServiceProvider {
   /** Paths of this machine's serial ports. */
   async listSerialPorts(): Promise<string[]> {
     return (await this.#getClient()).listSerialPorts();
+  }
+
+  async listLocalFolder(path: string): Promise<ListedEntry[]> {
+    return (await this.#getClient()).listLocalFolder(path);
   }
 
   async getFiles(): Promise<FilesClient> {

@@ -3,6 +3,7 @@ import type { ServiceProvider } from "#shared/connecting/service-provider.ts";
 import type { FilesClient } from "#shared/files/files-client.ts";
 import type { Link } from "#shared/link/link.ts";
 import type { HostFields } from "#shared/records/host.ts";
+import type { ListedEntry } from "#shared/service-protocol/listed-entry.ts";
 import type { SessionLogDecisions } from "#shared/service-protocol/service-client.ts";
 import { InProcessServiceProvider } from "./in-process-service-provider.ts";
 import { OutOfProcessServiceProvider } from "./out-of-process-service-provider.ts";
@@ -17,6 +18,8 @@ export interface ServiceProviders {
   select(connection: Connection): ServiceProvider;
   /** Paths of this machine's serial ports. */
   listSerialPorts(): Promise<string[]>;
+  /** The entries of a folder of this machine, whose path is absolute or begins with "~". */
+  listLocalFolder(path: string): Promise<ListedEntry[]>;
   /** Files and copies in the window's own service host; a host that has died is replaced by a new one. */
   getFiles(): Promise<FilesClient>;
 }
@@ -44,6 +47,7 @@ export function createServiceProviders({
     outOfProcess,
     select: ({ protocol }) => (protocol === "local" ? outOfProcess : inProcess),
     listSerialPorts: () => ownHost.listSerialPorts(),
+    listLocalFolder: (path) => ownHost.listLocalFolder(path),
     getFiles: () => ownHost.getFiles(),
   };
 }

@@ -6,7 +6,7 @@ import type { Connection } from "#shared/connecting/connection.ts";
 import type { SnippetFields } from "#shared/records/snippet.ts";
 
 interface SnippetRun {
-  source: "Startup" | "Snippets Screen" | "Snippets Panel";
+  source: "Startup" | "Snippets Screen" | "Snippets Panel" | "Autocomplete";
   /** Where the snippet ran; nothing when it ran in several terminals. */
   connection?: Connection;
   isInSplitView?: boolean;

@@ -333,6 +333,11 @@ export class TerminalMediator {
     this.onShellIntegrationStatus.emit(status);
   }
 
+  /** Undefined until the current connection has reported one. */
+  get shellIntegrationStatus(): ShellIntegrationStatus | undefined {
+    return this.#shellIntegrationStatus;
+  }
+
   isShellIntegrationSucceeded(): boolean {
     return this.#shellIntegrationStatus?.type === "succeeded";
   }

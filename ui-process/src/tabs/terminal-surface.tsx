@@ -9,9 +9,11 @@ import {
   maxScrollbackSize,
   scrollbackSizeSelector,
 } from "#shared/state/terminal-settings.ts";
+import { selectIsAutocompleteEnabledForTerminal } from "#shared/state/terminals-selectors.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
+import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
 import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
@@ -33,7 +35,12 @@ interface TerminalSurfaceProps {
   /** A connection flow lies over it. */
   isCovered: boolean;
   terminalIsActive?: boolean;
+  isInSplitView?: boolean;
 }
+
+const TerminalAutocompletePopup = loadOnFirstUse(
+  async () => (await import("../autocomplete/terminal-autocomplete-popup.tsx")).TerminalAutocompletePopup,
+);
 
 const useStyles = defineStyles()({
   layer: { position: "absolute", inset: 0 },
@@ -41,19 +48,24 @@ const useStyles = defineStyles()({
 
 /** A terminal as a tab, a pane and a focus view show it. */
 export function TerminalSurface({
-  mediator: { terminalApi },
+  mediator,
   connection,
   scheme,
   onScreen,
   isFocused = true,
   isCovered,
   terminalIsActive,
+  isInSplitView = false,
 }: TerminalSurfaceProps) {
+  const { terminalApi } = mediator;
   const { classes } = useStyles();
   const isReplay = connection.protocol === "session-log";
   const bellSound = useSelector(bellSoundSelector);
   const scrollback = useSelector(scrollbackSizeSelector);
   const session = useSelector((state: RootState) => getConnectionByTerminalId(state, terminalApi.id));
+  const hasAutocomplete = useSelector((state: RootState) =>
+    selectIsAutocompleteEnabledForTerminal(state, terminalApi.id, connection.protocol),
+  );
   useTerminalAutoFocus(terminalApi, onScreen && isFocused && !isCovered);
   return (
     <TerminalFloatingLayer id={terminalApi.id} className={classes.layer}>
@@ -68,6 +80,14 @@ export function TerminalSurface({
       />
       {onScreen && session && (
         <MultiplayerTerminalOverlay session={session} terminalApi={terminalApi} colorScheme={scheme} />
+      )}
+      {hasAutocomplete && (
+        <TerminalAutocompletePopup
+          key={terminalApi.id}
+          mediator={mediator}
+          colorScheme={scheme}
+          isInSplitView={isInSplitView}
+        />
       )}
     </TerminalFloatingLayer>
   );

@@ -9,6 +9,7 @@ import { ConnectionAborted } from "#shared/errors.ts";
 import { isUtf8 } from "../charsets.ts";
 import type { SessionLogRegistry } from "../session-log/session-log-registry.ts";
 import { getShellIntegrationLines } from "../shell-integration/shell-integration-lines.ts";
+import { runLocalShellIntegrationSetup } from "../shell-integration/shell-integration-setup.ts";
 import { finishShell, ShellOutput } from "../shell-output.ts";
 import { type CommandLine, runCommand } from "./run-command.ts";
 
@@ -68,7 +69,7 @@ export abstract class LocalShellProvider {
     this.#handles.add(kill);
     const forgetAbort = onAbortSignal(signal, kill);
     if (!signal.aborted) {
-      callbacks.onReady(shellHandle(terminal, shellPath), { status: "unknown" });
+      callbacks.onReady(shellHandle(terminal, shellPath, output, callbacks), { status: "unknown" });
       reportShellIntegration(shellPath, prepared.shellIntegrationInjected, callbacks);
     }
 
@@ -103,15 +104,23 @@ export abstract class LocalShellProvider {
   }
 }
 
-function shellHandle(terminal: PseudoTerminal, shellPath: string): Shell {
-  return {
-    getType: async () => ({ echoSupported: true, name: basename(shellPath.trim()).toLowerCase() }),
+function shellHandle(
+  terminal: PseudoTerminal,
+  shellPath: string,
+  output: ShellOutput,
+  callbacks: ShellCallbacks,
+): Shell {
+  const name = basename(shellPath.trim()).toLowerCase();
+  const shell: Shell = {
+    getType: async () => ({ echoSupported: true, name }),
     sendData: (text) => terminal.write(text),
     sendBinary: (bytes) => terminal.write(bytes),
     sendSize: (columns, rows) => terminal.resize(columns, rows),
     close: () => terminal.kill(),
-    setupShellIntegration: async () => false,
+    setupShellIntegration: () =>
+      runLocalShellIntegrationSetup(name, { shell, output, onStatus: callbacks.onShellIntegrationStatus }),
   };
+  return shell;
 }
 
 /** For shells with injected start-up files, the set-up is already done. */

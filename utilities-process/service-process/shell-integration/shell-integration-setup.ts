@@ -3,8 +3,13 @@ import type {
   ShellIntegrationFailure,
   ShellIntegrationStatus,
 } from "#shared/connecting/service-provider.ts";
+import { logger } from "#shared/logger/logger.ts";
 import type { ShellOutput } from "../shell-output.ts";
-import { getShellIntegrationScriptLines, typedForm } from "./shell-integration-lines.ts";
+import {
+  getShellIntegrationLines,
+  getShellIntegrationScriptLines,
+  typedForm,
+} from "./shell-integration-lines.ts";
 import type { TypedInput } from "./typed-input.ts";
 
 interface SetupOptions {
@@ -19,6 +24,8 @@ const QUIET_MS = 1000;
 const JUDGED_CHARACTERS = 100_000;
 const FIRST_OUTPUT_LIMIT_MS = 4000;
 const RESPONSE_LIMIT_MS = 3000;
+/** No line is lost on the way to a local shell, so only a busy machine keeps it from answering. */
+const LOCAL_RESPONSE_LIMIT_MS = 15_000;
 const SAMPLING_MS = 500;
 /** How long output is held back after a failed set-up, so that what was typed does not flood the screen. */
 export const FAILED_SETUP_OUTPUT_PAUSE = 3000;
@@ -70,6 +77,25 @@ export async function runShellIntegrationSetup({
   return false;
 }
 
+/** Has a local shell that is in use read its script, if it is one that got none at its start. */
+export async function runLocalShellIntegrationSetup(
+  shellName: string,
+  { shell, output, onStatus }: Omit<SetupOptions, "typed">,
+): Promise<false> {
+  onStatus({ type: "started" });
+  const script = getShellIntegrationLines(shellName);
+  if (!script.success) {
+    logger.info(`Shell integration is not supported for ${shellName}`);
+    onStatus(failed("unsupported shell"));
+    return false;
+  }
+  const answer = waitForAcknowledgement(output, isPromptReport, LOCAL_RESPONSE_LIMIT_MS);
+  shell.sendData(CLEAR_LINE + typedForm(script.lines));
+  const failure = await answer;
+  onStatus(failure ? failed(failure) : { type: "succeeded" });
+  return false;
+}
+
 async function install(
   shellName: string,
   { sendData }: Pick<Shell, "sendData">,
@@ -111,7 +137,11 @@ export function waitForFirstOutput(
   });
 }
 
-function waitForAcknowledgement(output: ShellOutput): Promise<ShellIntegrationFailure | null> {
+function waitForAcknowledgement(
+  output: ShellOutput,
+  acknowledgement = isAcknowledgement,
+  limitMs = RESPONSE_LIMIT_MS,
+): Promise<ShellIntegrationFailure | null> {
   return new Promise((resolve) => {
     let text = "";
     const settle = (failure: ShellIntegrationFailure | null) => {
@@ -119,11 +149,11 @@ function waitForAcknowledgement(output: ShellOutput): Promise<ShellIntegrationFa
       stop();
       resolve(failure);
     };
-    const limit = setTimeout(() => settle("response timeout"), RESPONSE_LIMIT_MS);
+    const limit = setTimeout(() => settle("response timeout"), limitMs);
     const stop = output.watch({
       next(piece) {
         text += piece;
-        if (isAcknowledgement.test(text)) settle(null);
+        if (acknowledgement.test(text)) settle(null);
         // A sequence may be split between two pieces.
         text = text.slice(-LONGEST_START);
       },
@@ -139,6 +169,8 @@ function waitForAcknowledgement(output: ShellOutput): Promise<ShellIntegrationFa
  */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
 const isAcknowledgement = /\x1b\]4545;(B\x07|CommandStarted;)/;
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
+const isPromptReport = /\x1b\]4545;SetCwd;/;
 const LONGEST_START = "\x1b]4545;CommandStarted;".length;
 
 /**

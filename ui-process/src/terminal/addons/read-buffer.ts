@@ -26,7 +26,7 @@ export function getContent(buffer: IBuffer, { start, end }: BufferRange): string
   return lines;
 }
 
-/** What the user has typed after a prompt that ends here, including wrapped lines. */
+/** What the user has typed after a prompt that ends here, up to the cursor and including wrapped lines. */
 export function getUserInput({ buffer }: Pick<Terminal, "buffer">, promptEnd: BufferPosition): string {
   const { active } = buffer;
   const cursorLine = active.baseY + active.cursorY;
@@ -35,8 +35,10 @@ export function getUserInput({ buffer }: Pick<Terminal, "buffer">, promptEnd: Bu
     const line = active.getLine(y);
     if (!line) return "";
     const isCursorLine = y === cursorLine;
-    text = line.translateToString(!isCursorLine, 0, isCursorLine ? active.cursorX : undefined) + text;
-    if (y === promptEnd.y) return text.slice(promptEnd.x).trimEnd();
+    // Cut by cells, not by characters: a prompt may hold wide ones.
+    const from = y === promptEnd.y ? promptEnd.x : 0;
+    text = line.translateToString(!isCursorLine, from, isCursorLine ? active.cursorX : undefined) + text;
+    if (y === promptEnd.y) return text;
     if (!line.isWrapped) return "";
   }
   return "";

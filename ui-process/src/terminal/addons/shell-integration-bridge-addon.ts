@@ -38,6 +38,11 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     this.#disposables.dispose();
   }
 
+  /** Whether the shell waits at its prompt, as opposed to running a program. */
+  get isAtPrompt(): boolean {
+    return this.#interpreter.isEditing;
+  }
+
   /** Removes the echo of the typed integration from the screen, once it has run. */
   cleanUpShellIntegrationOutput(terminal: Terminal): Dispose {
     const unsubscribe = this.onCommandExited.subscribe(({ cmd }) => {

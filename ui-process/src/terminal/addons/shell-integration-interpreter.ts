@@ -105,6 +105,10 @@ export class ShellIntegrationInterpreter {
     return this.#lastPrompt?.content ?? [""];
   }
 
+  get isEditing(): boolean {
+    return this.#isEditing && this.#isNormalScreen;
+  }
+
   get #activeTerminal(): Terminal {
     if (!this.#terminal) throw new Error("Please, activate the interpreter first.");
     return this.#terminal;

@@ -153,6 +153,7 @@ function Tile(props: TileProps) {
             onScreen={onScreen}
             isFocused={isFocused}
             isCovered={isCovered}
+            isInSplitView
             terminalIsActive={connectionProcess === "succeeded"}
           />
         )}
