@@ -55,8 +55,8 @@ export async function connectByHand(
     participantId: metadata.participantId,
     sendRaw,
     /** `forged` replaces fields of the message's metadata. */
-    send: (body: object, forged: object = {}) =>
-      sendRaw(btoa(JSON.stringify({ ...body, metadata: { ...stamp(), ...forged } }))),
+    send: (body: object, forged: object = {}, times = 1) =>
+      sendRaw(...Array(times).fill(btoa(JSON.stringify({ ...body, metadata: { ...stamp(), ...forged } })))),
     receivedTypes: () => end.evaluate(({ received }) => received.map(({ type }) => type)),
     close: () => end.evaluate(({ connection }) => connection.close()),
   };

@@ -1,0 +1,284 @@
+import assert from "node:assert/strict";
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { readInviteLink } from "#shared/sharing/invite-link.ts";
+import { SERVICE_UNREACHABLE } from "#shared/sharing/multiplayer-error.ts";
+import { connectByHand } from "#testing/hand-written-peer.ts";
+import { requestInPage } from "#testing/request-in-page.ts";
+import {
+  browserProcessesOf,
+  closeSharingMenu,
+  followLink,
+  joinByLink,
+  pressInSharingMenu,
+  shareTerminal,
+  sharingMenuOf,
+  signalAll,
+  startGuest,
+  startRestartableCloud,
+  startSharer,
+  untilPeopleAre,
+  untilScreensAreEqual,
+} from "#testing/sharing.ts";
+import { registerAt } from "#testing/signalling-client.ts";
+import { closeTabByButton, openShells, runOnce, tabsOf, untilEqual, untilTabsAre } from "#testing/tab-bar.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { terminalText, untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
+
+const ADA = "ada@example.com";
+
+test("a shared terminal withstands floods, bad guests and a lost service", {
+  timeout: 600_000,
+}, async (t) => {
+  const folder = temporaryFolder(t);
+  const cloud = await startRestartableCloud(t);
+  const [ada, bob] = await Promise.all([startSharer(t, cloud), startGuest(t, cloud)]);
+  const [host, guest] = [ada.page, bob.page];
+  await openShells(host, "work");
+  let link = "";
+
+  async function type(line: string): Promise<void> {
+    await untilTerminalHasFocus(host);
+    await host.keyboard.type(`${line}\n`);
+  }
+  async function leave(): Promise<void> {
+    await closeTabByButton(tabsOf(guest));
+    await untilTabsAre(guest, []);
+    await untilPeopleAre([host], `${ADA}*`);
+  }
+  const ownerOf = () =>
+    host.evaluate(
+      () => Object.values(storeForUi.store.getState().multiplayer.connections)[0]!.currentControlOwner!,
+    );
+
+  await t.test("without the service a start and a join say why, and work as soon as it is back", async () => {
+    await cloud.stop();
+    await pressInSharingMenu(host, "Copy link");
+    await host.getByText(SERVICE_UNREACHABLE).waitFor();
+    await closeSharingMenu(host);
+    await cloud.start();
+    link = await shareTerminal(host);
+
+    await cloud.stop();
+    await followLink(bob, link);
+    await guest.getByText(SERVICE_UNREACHABLE).waitFor();
+    await cloud.start();
+  });
+
+  /** A host that is not registered has its offers refused by the service itself, before any answer of the host. */
+  async function untilHostIsRegistered(): Promise<void> {
+    await untilEqual(async () => {
+      const probe = await registerAt(t, cloud, { role: "participant" });
+      const { peerId: to, password } = readInviteLink(link);
+      const sdp = await guest.evaluate(async () => {
+        const connection = new RTCPeerConnection();
+        connection.createDataChannel("probe");
+        const offer = await connection.createOffer();
+        connection.close();
+        return offer.sdp;
+      });
+      const metadata = { participantId: crypto.randomUUID(), username: "", password };
+      probe.send({ to, signal: { type: "offer", connectionId: crypto.randomUUID(), sdp, metadata } });
+      return (await probe.next()).signal.type;
+    }, "answer");
+  }
+
+  await t.test("who joins during a stream of numbered lines misses none and sees none twice", async () => {
+    await untilHostIsRegistered();
+    // It stops a few lines after the join, so that the seam is still in the guest's scrollback.
+    const script = join(folder, "count.mjs");
+    writeFileSync(
+      script,
+      `let [line, last] = [0, Infinity];
+       process.stdin.once("data", () => (last = line + 50));
+       // Every write ends in the middle of an escape sequence.
+       process.stdout.write("\\x1b[3");
+       setInterval(() => {
+         process.stdout.write("2mline " + ++line + "\\n\\x1b[3");
+         if (line === last) process.stdout.write("9mcounted\\n", () => process.exit());
+       }, 10);`,
+    );
+    await type(`clear; stty -echo; ${process.execPath} ${script}; stty echo`);
+    await untilTerminalSays(host, "line 60");
+    await guest.evaluate(() => {
+      const keepAll = setInterval(() => {
+        for (const { terminalApi } of singletonsForUi.mediatorPool.values())
+          terminalApi.setScrollback(50_000);
+      }, 100);
+      addEventListener("counted", () => clearInterval(keepAll));
+    });
+    await joinByLink(bob, link);
+    await host.keyboard.press("Enter");
+    const lines = (await untilTerminalSays(guest, "counted")).split("\ncounted")[0]!.split("\n");
+    await guest.evaluate(() => dispatchEvent(new Event("counted")));
+    const start = Number(lines[0]!.split(" ")[1]);
+    assert.ok(start > 1, "The host's scrollback is not shared");
+    assert.deepEqual(
+      lines,
+      lines.map((_, index) => `line ${start + index}`),
+    );
+    await untilScreensAreEqual(host, guest);
+    await leave();
+  });
+
+  await t.test("who joins a full-screen program gets its colours and its scroll region", async () => {
+    const script = join(folder, "paint.mjs");
+    writeFileSync(
+      script,
+      `const { columns, rows } = process.stdout;
+       let text = "\\x1b[?1049h\\x1b[H";
+       for (let cell = 0; cell < columns * (rows - 1); cell++) {
+         const color = [cell % 256, (cell * 7) % 256, (cell * 13) % 256].join(";");
+         text += "\\x1b[38;2;" + color + ";48;2;" + color + "m#";
+       }
+       process.stdout.write(text + "\\x1b[m\\x1b[3;8r\\x1b[8Hpainted");
+       process.stdin.once("data", () => {
+         process.stdout.write("\\n\\nscrolled");
+         process.stdin.once("data", () => process.stdout.write("\\x1b[r\\x1b[?1049l", () => process.exit()));
+       });`,
+    );
+    await type(`${process.execPath} ${script}`);
+    await untilTerminalSays(host, "painted");
+    const size = await host.evaluate(
+      () => [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.serialize(0).length,
+    );
+    assert.ok(size > 3 * 16_000, "The screen takes several frames");
+    await joinByLink(bob, link);
+    await untilScreensAreEqual(host, guest);
+    await host.keyboard.press("Enter");
+    await untilTerminalSays(host, "scrolled");
+    await untilScreensAreEqual(host, guest);
+    await host.keyboard.press("Enter");
+    await untilTerminalSays(host, "paint.mjs");
+    await untilScreensAreEqual(host, guest);
+  });
+
+  await t.test("nothing that a hostile peer sends reaches the shell or the other guest", async (t) => {
+    const owner = await ownerOf();
+    assert.equal(await connectByHand(t, guest, link, { password: "0".repeat(64) }), undefined);
+    assert.equal(await connectByHand(t, guest, link, { participantId: owner.participantId }), undefined);
+    const witness = (await connectByHand(t, guest, link))!;
+    assert.equal(await connectByHand(t, guest, link, { participantId: witness.participantId }), undefined);
+    const mallory = (await connectByHand(t, guest, link, { userId: owner.userId, username: ADA }))!;
+    const people = [`${ADA}*`, "Guest 2", "Guest 3"];
+    await untilPeopleAre([host, guest], ...people, "Guest 4");
+
+    const asHost = { senderId: owner.participantId, peerId: owner.peerId };
+    for (const forged of [{}, asHost, { senderId: owner.participantId }]) {
+      for (const type of ["terminal-input", "terminal-output", "terminal-init-data"]) {
+        await mallory.send({ type, content: "echo planted\r" }, forged);
+      }
+      for (const action of ["grant", "take"]) {
+        await mallory.send({ type: "access-control", action, controlOwner: mallory.participantId }, forged);
+      }
+      await mallory.send({ type: "close-connection" }, forged);
+      await mallory.send({ type: "peer-disconnected" }, forged);
+      await mallory.send({ type: "session-state", peers: [] }, forged);
+    }
+    const request = () => ({ type: "request", requestType: "edit-access", requestId: crypto.randomUUID() });
+    await mallory.send(request(), { senderId: witness.participantId });
+    await mallory.sendRaw(
+      "",
+      "%%%",
+      btoa("{"),
+      btoa("null"),
+      btoa('{"type":"request"}'),
+      "A".repeat(200_000),
+    );
+    // The channel keeps its order: once this request shows, all of the above has had its chance.
+    const last = request();
+    await mallory.send(last);
+    await untilPeopleAre([host], ...people, "Guest 4?");
+    assert.equal(await runOnce(host, "echo clean"), "clean");
+    await untilScreensAreEqual(host, guest);
+    assert.doesNotMatch(await terminalText(host), /planted/);
+    await untilPeopleAre([guest], ...people, "Guest 4");
+    const expected = [
+      "host-settings",
+      "terminal-init-data",
+      "peer-connected",
+      "session-state",
+      "terminal-output",
+      "ping",
+    ];
+    assert.deepEqual(
+      (await witness.receivedTypes()).filter((type) => !expected.includes(type)),
+      [],
+    );
+
+    // With control, bytes that are no text arrive as they are; the rest stays forbidden.
+    const file = join(folder, "bytes");
+    await type(`stty raw; echo ready$?; head -c 3 > ${file}; stty sane; echo taken$?`);
+    await untilTerminalSays(host, "ready0");
+    await pressInSharingMenu(host, "Accept");
+    await untilPeopleAre([host, guest], ADA, "Guest 2", "Guest 3", "Guest 4*");
+    await closeSharingMenu(host);
+    await witness.send({ type: "terminal-input", content: "abc" }, { senderId: mallory.participantId });
+    await witness.send(request());
+    await untilPeopleAre([host], ADA, "Guest 2", "Guest 3?", "Guest 4*");
+    await mallory.send({ type: "terminal-output", content: "def" });
+    await mallory.send({ type: "close-connection" });
+    await mallory.send({ type: "terminal-input", content: { base64: "/wCA" } });
+    await untilTerminalSays(host, "taken0");
+    assert.deepEqual([...readFileSync(file)], [0xff, 0x00, 0x80]);
+    await mallory.send({ type: "access-control", action: "grant", controlOwner: crypto.randomUUID() });
+    await untilPeopleAre([host, guest], ...people, "Guest 4");
+
+    await witness.close();
+    await untilPeopleAre([host, guest], `${ADA}*`, "Guest 2", "Guest 4");
+    // One who does not stop asking is thrown out.
+    await mallory.send(request(), {}, 61);
+    await untilPeopleAre([host, guest], `${ADA}*`, "Guest 2");
+  });
+
+  await t.test(
+    "a guest that stands still does not hold the host up, and gets the screen afterwards",
+    async (t) => {
+      const browser = browserProcessesOf(bob.program);
+      t.after(() => signalAll(browser, "SIGCONT"));
+      await untilTerminalHasFocus(host);
+      // More than the channel holds, as each of these takes eight bytes of a frame, and drawn in no time.
+      const file = join(folder, "flood");
+      writeFileSync(file, "\x01".repeat(2_300_000));
+      await host.keyboard.type(`clear; cat ${file}; seq 30; echo flooded$?`);
+      await untilTerminalSays(host, "flooded$?");
+      signalAll(browser, "SIGSTOP");
+      await host.keyboard.press("Enter");
+      await untilTerminalSays(host, "flooded0");
+      signalAll(browser, "SIGCONT");
+      await untilScreensAreEqual(host, guest);
+      assert.equal(await runOnce(host, "echo follows"), "follows");
+      await untilTerminalSays(guest, "=follows=");
+    },
+  );
+
+  await t.test("a session outlives a restart of the service, and its link still works", async () => {
+    await cloud.stop();
+    assert.equal(await runOnce(host, "echo away"), "away");
+    await untilTerminalSays(guest, "=away=");
+    await cloud.start();
+    await untilHostIsRegistered();
+    await leave();
+    await joinByLink(bob, link);
+    await untilScreensAreEqual(host, guest);
+  });
+
+  await t.test("closing the host's window ends the session", async () => {
+    await ada.program.startAgain(["--new-window"]);
+    const other = await ada.program.window(4);
+    await host.close({ runBeforeUnload: true });
+    await untilTabsAre(guest, []);
+    await untilPeopleAre([other]);
+
+    await openShells(other, "next");
+    await joinByLink(bob, await shareTerminal(other));
+    await sharingMenuOf(other).waitFor({ state: "detached" });
+  });
+
+  await t.test("logging out stops all sharing", async () => {
+    const other = await ada.program.window(4);
+    await requestInPage(other, "LOGOUT");
+    await untilTabsAre(guest, []);
+  });
+});
