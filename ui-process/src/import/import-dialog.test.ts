@@ -236,9 +236,12 @@ test("the import dialog", async (t) => {
     await importFace(page, SELECTION).waitFor();
     const background = backgroundPid(program);
     process.kill(background, "SIGSTOP");
-    await pressInFace(page, SELECTION, "Import");
-    await importDialog(page).getByText("Saving entities").waitFor();
-    process.kill(background, "SIGKILL");
+    try {
+      await pressInFace(page, SELECTION, "Import");
+      await importDialog(page).getByText("Saving entities").waitFor();
+    } finally {
+      process.kill(background, "SIGKILL");
+    }
     const failure = importFace(page, "Import failure");
     await failure.getByText("Some of your data may have been saved.").waitFor();
     await keepPicture(page, "import-failure");
