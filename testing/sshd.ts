@@ -96,8 +96,12 @@ function withoutTerminalGroup(folder: string): string[] {
   return ["unshare", "--map-root-user", "--mount", "sh", "-c", script, groups];
 }
 
-export const childrenOf = (pid: number): number[] =>
-  (spawnSync("pgrep", ["-P", String(pid)], { encoding: "utf8" }).stdout.match(/\d+/g) ?? []).map(Number);
+export const childrenOf = (pid: number, commandPattern?: string): number[] =>
+  (
+    spawnSync("pgrep", ["-P", String(pid), ...(commandPattern ? ["-f", commandPattern] : [])], {
+      encoding: "utf8",
+    }).stdout.match(/\d+/g) ?? []
+  ).map(Number);
 
 /** Kills a server's sessions without notice, and leaves the server running. */
 export async function dropSessions({ pid }: { pid: number }): Promise<void> {

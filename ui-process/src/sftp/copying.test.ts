@@ -44,11 +44,13 @@ test("a user copies files between the panels", async (t) => {
       const back = await showNewFolder(right);
       await left.act("tree", "Copy to target directory");
       await right.row("tree").waitFor();
+      await untilCopiesEnd(page);
       assert.deepEqual(readTree(back), tree);
 
       const dropped = await showNewFolder(left);
       await left.dropFromDesktop(join(source, "tree"));
       await left.row("tree").waitFor();
+      await untilCopiesEnd(page);
       assert.deepEqual(readTree(dropped), tree);
     },
   );
@@ -65,6 +67,7 @@ test("a user copies files between the panels", async (t) => {
     await right.dragTo(left, "only");
     await answer('"only"', "Duplicate");
     await left.row("Copy of only").waitFor();
+    await untilCopiesEnd(page);
     assert.deepEqual(readTree(folder), { only: "precious", "Copy of only": "precious" });
   });
 
@@ -135,7 +138,7 @@ test("a user copies files between the panels", async (t) => {
       for (const name of ["locked 1", "locked 2"]) chmodSync(join(source, name), 0o644);
       await answer(`${target}/locked 2`, "Retry");
       await untilCopiesEnd(page);
-      assert.deepEqual(readTree(target), { ...arrived, rest: "not copied again", "locked 2": "600: two" });
+      assert.deepEqual(readTree(target), { ...arrived, rest: "not copied again", "locked 2": "two" });
       await left.choose("Local");
     },
   );

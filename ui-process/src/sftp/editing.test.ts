@@ -124,8 +124,10 @@ test("a user edits remote files in local applications", async (t) => {
     await showNewFolder(right, { "site.CONF": "" });
     await right.act("site.CONF", "Open with...");
     await chooseApplication("touch");
-    await page.getByRole("button", { name: "Always" }).click();
+    // The offer outlasts this click only if it does not cover the button.
     await right.button("Discard").click();
+    await untilNothingIsChanged();
+    await page.getByRole("region", { name: "Notices" }).getByRole("button", { name: "Always" }).click();
 
     await dispatch(openSettingsWindow("/sftp"));
     const settings = await program.window(2);

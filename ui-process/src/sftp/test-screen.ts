@@ -1,4 +1,3 @@
-import { readFileSync } from "node:fs";
 import type { TestContext } from "node:test";
 import { type FileTree, writeTree } from "#testing/file-trees.ts";
 import { type ProgramOptions, startProgram } from "#testing/program.ts";
@@ -37,9 +36,7 @@ export async function startOnSftpScreen(test: TestContext, options?: ProgramOpti
         .getByRole("button", { name: button, exact: true })
         .click(),
     killServiceHosts() {
-      const isServiceHost = (pid: number) =>
-        readFileSync(`/proc/${pid}/cmdline`, "utf8").includes("service-process");
-      for (const pid of childrenOf(program.process.pid!).filter(isServiceHost)) process.kill(pid, "SIGKILL");
+      for (const pid of childrenOf(program.process.pid!, "service-process")) process.kill(pid, "SIGKILL");
     },
     /** Leads a panel into a new folder with this content. */
     async showNewFolder(panel: SftpPanelSteps, tree: FileTree = {}) {

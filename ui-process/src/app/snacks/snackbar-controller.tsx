@@ -4,7 +4,7 @@ import { useRef } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { removeSnackNotification, type SnackNotification } from "#shared/state/snacks.ts";
-import type { SnackColorMode } from "../../base/snacks/snack.tsx";
+import { NOTICES_ANCHOR, type SnackColorMode } from "../../base/snacks/snack.tsx";
 import { lastFocusedWindowSelector } from "../../base/window/window-focus-selectors.ts";
 import { windowId } from "../../base/window/window-identity.ts";
 import { useTerminalThemeColorsContext } from "../../kit/colors/terminal-theme-colors.tsx";
@@ -22,7 +22,8 @@ const useStyles = defineStyles()({
   area: {
     position: "fixed",
     right: 20,
-    bottom: 10,
+    // The first value is for a browser without anchor positioning.
+    bottom: ["10px", `calc(anchor(${NOTICES_ANCHOR} top, 0px) + 10px)`],
     zIndex: 2100,
     display: "flex",
     flexDirection: "column",

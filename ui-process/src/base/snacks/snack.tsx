@@ -3,6 +3,9 @@ import { CloseButton } from "../../kit/buttons/close-button.tsx";
 import { themeColors } from "../../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 
+/** A screen that has buttons in the notices' corner gives them this `anchor-name`, and the notices stand above them. */
+export const NOTICES_ANCHOR = "--below-notices";
+
 /** "adaptive" takes the colours of the terminal that the window shows. */
 export type SnackColorMode = "main" | "adaptive";
 

@@ -1,5 +1,6 @@
 import { useDroppable } from "@dnd-kit/core";
 import { type DragEvent, useSyncExternalStore } from "react";
+import { NOTICES_ANCHOR } from "../../base/snacks/snack.tsx";
 import { loadOnFirstUse } from "../../base/window/load-on-first-use.tsx";
 import { HostConnectionFlow } from "../../connection-flow/host-connection-flow.tsx";
 import { Button, defineStyles, MessageDialog } from "../../kit/index.ts";
@@ -37,6 +38,7 @@ const useStyles = defineStyles()({
     "&:first-of-type": { borderRight: "1px solid var(--border-basic)" },
   },
   content: { position: "absolute", inset: 0, display: "flex", flexDirection: "column", isolation: "isolate" },
+  belowNotices: { anchorName: NOTICES_ANCHOR },
   unconnected: { background: "var(--entity-grid-background)" },
 });
 
@@ -85,8 +87,10 @@ export function SftpPanelContainer({
         ) : (
           <ConnectToHostCard isLoading={isConnecting} onSelectHost={() => panel.pickHost()} />
         )}
-        <OpeningFilesList panel={panel} transfers={manager.transfers} />
-        <ChangedFilesPanel panel={panel} transfers={manager.transfers} />
+        <div className={cx(onScreen && panel === manager.right && classes.belowNotices)}>
+          <OpeningFilesList panel={panel} transfers={manager.transfers} />
+          <ChangedFilesPanel panel={panel} transfers={manager.transfers} />
+        </div>
       </div>
       {takesDrops && isDragging && <DropFilesZone isOver={isOver || isUnderSystemDrag} />}
       {showsFlow && (

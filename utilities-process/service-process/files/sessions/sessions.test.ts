@@ -65,6 +65,7 @@ test("a host and the local disk list, rename and delete alike", async (t) => {
     await session.editPermissions("notes.txt", 0o100646);
     await session.newFolder("new");
     for (const name of ["a\\b", "tree", "link"]) await session.delete(name);
+    await assert.rejects(session.delete("link"), /No such file/);
     assert.deepEqual(readTree(folder), { ...stays, "notes.txt": "646: 12345", new: "folder" });
     assert.deepEqual(readTree(outside), { kept: "safe" });
   }

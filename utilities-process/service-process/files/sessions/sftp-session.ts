@@ -113,8 +113,8 @@ export class SftpSession {
    * Removes whatever has that name now, a folder with all in it. An earlier listing is not trusted: a folder that
    * has become a link since would be emptied at its target.
    */
-  async delete(name: string): Promise<void> {
-    const entry = await this.findEntry(name);
+  async delete(name: string, { mayBeMissing = false } = {}): Promise<void> {
+    const entry = await (mayBeMissing ? this.findEntry(name) : this.getEntry(name));
     if (!entry?.isDirectory) return entry && this.deleteFile(name);
     const [{ dirs, files, links }] = (await this.getDirectoryData([entry])) as [DirectoryData];
     const refused = files.find(({ refusal }) => refusal);

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { chmodSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { SftpUserError } from "#shared/files/errors.ts";
@@ -116,6 +116,40 @@ test("each clash is settled as the user answers", async (t) => {
   }
 });
 
+test("a duplicate never takes the name of another item of its copy", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const source = await open("local", { "Copy of a": "1", a: "2", b: "3", "Copy of b": "4" });
+  const destination = await open("local", { a: "old", b: "old" });
+  const ask = async () => ({ behavior: "duplicate", forAll: true }) as const;
+  await run(await prepare(source, ["Copy of a", "a", "b", "Copy of b"], destination, ask));
+  assert.deepEqual(readTree(destination.currentPath), {
+    a: "old",
+    b: "old",
+    "Copy of a": "1",
+    "Copy of Copy of a": "2",
+    "Copy of b": "3",
+    "Copy of Copy of b": "4",
+  });
+});
+
+test("items are copied as they are now, not as the panel has listed them", async (t) => {
+  const { open, files } = await startFiles(t);
+  const source = await open("local", { grown: "1", changed: "a file", moved: "last copy" });
+  const destination = await open("local", { moved: "last copy" });
+  const listed = await source.changeDirectory(".");
+  for (const { filename } of listed) rmSync(join(source.currentPath, filename));
+  const now = { grown: "#!/bin/sh", "changed/inner": "" };
+  writeTree(source.currentPath, now);
+  const copy = (moved: TransferBehavior) =>
+    files.copy(source.folder, listed, destination.folder, answering({ moved }));
+
+  await assert.rejects(copy("replace"), /No such file: ".*\/moved"/);
+  const transfer = (await copy("skip"))!;
+  assert.equal(transfer.description.length, now.grown.length);
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual(readTree(destination.currentPath), { ...now, moved: "last copy" });
+});
+
 test("failed items wait for the user, who retries or skips them", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t);
@@ -140,6 +174,8 @@ test("failed items wait for the user, who retries or skips them", async (t) => {
   assert.deepEqual(readTree(destination.currentPath), { "t/a": "first", "t/gone": "old", "t/z": "last" });
 
   writeTree(source.currentPath, { "t/gone": "back", "t/a": "not copied again" });
+  rmSync(join(destination.currentPath, "t/gone"));
+  chmodSync(join(source.currentPath, "t/gone"), 0o640);
   const events: TransferEvent[] = [];
   transfer.skipItems(["t/full", "t/g"]);
   assert.deepEqual(await run(transfer, events), [pipeFailure]);
@@ -149,7 +185,11 @@ test("failed items wait for the user, who retries or skips them", async (t) => {
   );
   transfer.skipAllFilesWithError();
   assert.deepEqual(await run(transfer), []);
-  assert.deepEqual(readTree(destination.currentPath), { "t/a": "first", "t/gone": "back", "t/z": "last" });
+  assert.deepEqual(readTree(destination.currentPath), {
+    "t/a": "first",
+    "t/gone": "640: back",
+    "t/z": "last",
+  });
 });
 
 test("a folder or link that cannot be made ends the run, and nothing is written through what stands there", async (t) => {
@@ -204,6 +244,13 @@ test("a copy never destroys its own source, also when one folder has two names",
   assert.deepEqual(await copy("", "file", "", "duplicate"), []);
   assert.deepEqual(await copy("x", "x", "", "merge"), []);
   assert.deepEqual(readTree(folder), { ...tree, "Copy of file": "precious", "x/f": "inner" });
+
+  // As in a folder of links to the user's own configuration files.
+  const linked = await open(host, { "x/f": `-> ${folder}/x/f` });
+  await local.changeDirectory(folder);
+  const failures = await run(await prepare(local, ["x"], linked, answering({ x: "merge" })));
+  assert.match(failures.join(), /a link to the file that is being copied/);
+  assert.equal(readTree(folder)["x/f"], "inner");
 });
 
 test("a copy that is closed halfway, or whose window goes, leaves no partial file", async (t) => {
@@ -239,6 +286,49 @@ test("a copy that is closed halfway, or whose window goes, leaves no partial fil
   });
   assert.deepEqual(readdirSync(destination.currentPath), ["small"]);
   await untilNobodyIsLoggedIn(sshd);
+});
+
+test("discarding a copy that lost its connection removes the cut-off file, but not one that was written since", async (t) => {
+  const { open, prepare, client } = await startFiles(t);
+  const { host, relay, sshd } = await startBehindRelay(t);
+  const [local, remote] = [await open("local"), await open(host)];
+  writeFileSync(join(local.currentPath, "large"), LARGE);
+  const arrived = join(remote.currentPath, "large");
+  const copyHalfway = async () => {
+    const transfer = await prepare(local, ["large"], remote, answering({ large: "replace" }));
+    const halfway = relay.holdAfter(12_000_000);
+    const failures = run(transfer);
+    await halfway;
+    return { transfer, failures };
+  };
+  const failedCopy = async () => {
+    const { transfer, failures } = await copyHalfway();
+    relay.cut();
+    await Promise.all([failures, remote.finished]);
+    // The server would go on writing what it has received.
+    await untilNobodyIsLoggedIn(sshd);
+    await remote.reconnect(testConnection(t, host).connection, client);
+    assert.ok(statSync(arrived).size < LARGE.length);
+    return transfer;
+  };
+
+  await (await failedCopy()).close();
+  assert.ok(!existsSync(arrived));
+
+  const completedElsewhere = await failedCopy();
+  writeFileSync(arrived, LARGE);
+  await completedElsewhere.close();
+  assert.ok(existsSync(arrived));
+
+  const overtaken = await failedCopy();
+  const second = await copyHalfway();
+  const closed = overtaken.close();
+  // The service host takes its messages in order, so it has the request to close once it has answered this.
+  await local.changeDirectory(".");
+  relay.release();
+  await closed;
+  assert.deepEqual(await second.failures, []);
+  assert.ok(readFileSync(arrived).equals(LARGE));
 });
 
 test("a copy outlasts its panel's session, and goes on over a new connection when the old one is lost", async (t) => {

@@ -1,5 +1,6 @@
 import type { TransferEntry } from "#shared/files/file-entry.ts";
 import type { RequestTransfer } from "#shared/files/transfer.ts";
+import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { DuplicateNameResolver, type ResolvedName } from "./duplicate-name-resolver.ts";
 import { refuseOverlap } from "./refuse-overlap.ts";
@@ -19,9 +20,26 @@ export async function createTransferStream(
     if (resolved.behavior !== "skip") chosen.set(entry, resolved);
   }
   if (chosen.size === 0) return null;
-  const trees = await source.getDirectoryData([...chosen.keys()], destination);
-  const items = trees.map((data) => ({ data, ...chosen.get(data.top.origin)! }));
+  const answers = [...chosen.values()];
+  const trees = await source.getDirectoryData(await readAgain(source, chosen), destination);
+  const items = trees.map((data, index) => ({ data, ...answers[index]! }));
   const overwriting = items.filter(({ clashes, behavior }) => clashes && behavior !== "duplicate");
   if (overwriting.length > 0) await refuseOverlap(source, destination, items, overwriting);
-  return new TransferStream(source, destination, items);
+  const isMerging = overwriting.some(({ behavior }) => behavior === "merge");
+  return new TransferStream(source, destination, items, { isMerging });
+}
+
+/**
+ * The panel's listing may be hours old. An item that is gone fails later, like any other that cannot be read, unless
+ * it is to replace something: that may be the last copy of it.
+ */
+function readAgain(source: SftpSession, chosen: Map<TransferEntry, ResolvedName>): Promise<TransferEntry[]> {
+  const limit = limitConcurrency();
+  const entries = [...chosen].map(([listed, { behavior }]) =>
+    limit(() => source.getEntry(listed.filename)).catch((error) => {
+      if (behavior === "replace") throw error;
+      return listed;
+    }),
+  );
+  return Promise.all(entries);
 }

@@ -1,7 +1,8 @@
-import { isDirectory, isSpecialFile, isSymbolicLink } from "#shared/files/file-entry.ts";
+import { type FileAttributes, isDirectory, isSpecialFile, isSymbolicLink } from "#shared/files/file-entry.ts";
 import type { TransferNode } from "#shared/files/transfer.ts";
 import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
+import { PartialFiles } from "./partial-files.ts";
 
 /** A file above this size is copied alone, and is given up when its copy is closed. */
 export const LARGE_FILE_BYTES = 1024 * 1024;
@@ -9,12 +10,15 @@ export const LARGE_FILE_BYTES = 1024 * 1024;
 /** Not the set-user-id bit and its kin, which a server could plant. */
 const PERMISSION_BITS = 0o777;
 const DEFAULT_MODE = 0o644;
+const FOLLOWING = { followsLinks: true };
 
 export interface WritingOptions {
   /** For new files, in place of their source's. */
   mode?: number;
   /** The destination is the user's own file, which a begun copy has cut: it is finished, and never removed. */
   isOnlyCopy?: boolean;
+  /** The copy writes over what the destination already holds. */
+  isMerging?: boolean;
 }
 
 /** A node of the source, and its path relative to the destination folder. */
@@ -30,14 +34,15 @@ export class DestinationWriter {
   #options: WritingOptions;
   #closed: AbortSignal;
   #linkTargets = new Set<string>();
-  /** Cut-off files that could not be removed yet, as the connection was lost. */
-  #partlyWritten = new Set<Placed>();
+  #attempted = new WeakSet<Placed>();
+  #partialFiles: PartialFiles;
 
   constructor(source: SftpSession, destination: SftpSession, options: WritingOptions, closed: AbortSignal) {
     this.#source = source;
     this.#destination = destination;
     this.#options = options;
     this.#closed = closed;
+    this.#partialFiles = new PartialFiles(destination);
   }
 
   /** Servers answer most refusals with the same "Failure", so only a look tells whether the folder is there. */
@@ -64,45 +69,60 @@ export class DestinationWriter {
   async copyFile(file: Placed, onBlock: (bytes: number) => void): Promise<void> {
     const { origin, path, refusal } = file.source;
     if (refusal) throw new Error(refusal);
-    if (isSpecialFile(origin.attrs)) throw new Error("Pipes, sockets and devices cannot be copied");
+    const sourcePath = this.#source.fullPath(path);
+    const { client } = this.#source;
+    // Before a retry the user may have changed the file, above all its mode.
+    const attrs =
+      (this.#attempted.has(file) && (await client.getAttrs(sourcePath, FOLLOWING))) || origin.attrs;
+    this.#attempted.add(file);
+    if (isSpecialFile(attrs)) throw new Error("Pipes, sockets and devices cannot be copied");
     // First, so that a source that cannot be read costs the destination nothing.
-    const reader = await this.#source.client.createReadStream(this.#source.fullPath(path), origin.attrs.size);
+    const reader = await client.createReadStream(sourcePath, attrs.size);
     try {
-      const writer = await this.#openDestination(file);
-      await this.#pipe(reader, writer, origin.attrs.size, onBlock).catch(async (error) => {
-        await writer.close().catch(() => {});
-        throw error;
-      });
-      await writer.close();
-      this.#partlyWritten.delete(file);
+      await this.#write(reader, attrs, file.destination, onBlock);
     } finally {
-      await Promise.all([reader.close().catch(() => {}), this.#removeIfPartlyWritten(file)]);
+      await reader.close().catch(() => {});
     }
   }
 
   /** Tries again to remove what failed copies have left. Called when no file is being written. */
-  async removeLeftovers(): Promise<void> {
-    await Promise.all([...this.#partlyWritten].map((file) => this.#removeIfPartlyWritten(file)));
+  removeLeftovers(): Promise<void> {
+    return this.#partialFiles.removeLeftovers();
   }
 
-  async #openDestination(file: Placed): Promise<FileWriter> {
-    const path = this.#destination.fullPath(file.destination);
-    await this.#refuseOwnLink(path);
+  async #write(reader: FileReader, source: FileAttributes, path: string, onBlock: (bytes: number) => void) {
+    const fullPath = this.#destination.fullPath(path);
+    await this.#refuseHarmfulLink(fullPath, source);
     this.#closed.throwIfAborted();
-    const { mode: sourceMode } = file.source.origin.attrs;
-    const mode = this.#options.mode ?? (sourceMode === 0 ? DEFAULT_MODE : sourceMode & PERMISSION_BITS);
-    const writer = await this.#destination.client.createWriteStream(path, { mode });
-    if (!this.#options.isOnlyCopy) this.#partlyWritten.add(file);
-    return writer;
+    const mode = this.#options.mode ?? (source.mode === 0 ? DEFAULT_MODE : source.mode & PERMISSION_BITS);
+    const writer = await this.#destination.client.createWriteStream(fullPath, { mode });
+    if (!this.#options.isOnlyCopy) this.#partialFiles.begin(path, source.size);
+    try {
+      await this.#pipe(reader, writer, source.size, onBlock).catch(async (error) => {
+        await writer.close().catch(() => {});
+        throw error;
+      });
+      await writer.close();
+    } catch (error) {
+      await this.#partialFiles.remove(path);
+      throw error;
+    }
+    this.#partialFiles.forget(path);
   }
 
-  /** The destination may take two names for one, as where case is ignored: then a link of this copy stands here. */
-  async #refuseOwnLink(path: string): Promise<void> {
-    if (this.#linkTargets.size === 0) return;
+  /** Opening a link for writing empties the file that it leads to. */
+  async #refuseHarmfulLink(path: string, source: FileAttributes): Promise<void> {
+    if (this.#linkTargets.size === 0 && !this.#options.isMerging) return;
     const { client } = this.#destination;
     const attrs = await client.getAttrs(path);
-    if (attrs && isSymbolicLink(attrs) && this.#linkTargets.has(await client.readlink(path))) {
+    if (!attrs || !isSymbolicLink(attrs)) return;
+    // The destination may take two names for one, as where case is ignored.
+    if (this.#linkTargets.has(await client.readlink(path))) {
       throw new Error("A link of this copy has the same name");
+    }
+    const target = await client.getAttrs(path, FOLLOWING);
+    if (target && looksLikeOneFile(target, source)) {
+      throw new Error("The destination is a link to the file that is being copied");
     }
   }
 
@@ -121,12 +141,12 @@ export class DestinationWriter {
       block = await next;
     }
   }
+}
 
-  async #removeIfPartlyWritten(file: Placed): Promise<void> {
-    if (!this.#partlyWritten.has(file)) return;
-    await this.#destination.deleteFile(file.destination).then(
-      () => this.#partlyWritten.delete(file),
-      () => {},
-    );
-  }
+/** SFTP gives no file numbers, and its times are whole seconds. A copy does not keep its source's time. */
+function looksLikeOneFile(one: FileAttributes, other: FileAttributes): boolean {
+  return (
+    (["size", "mode", "uid", "gid"] as const).every((field) => one[field] === other[field]) &&
+    Math.floor(one.mtime) === Math.floor(other.mtime)
+  );
 }

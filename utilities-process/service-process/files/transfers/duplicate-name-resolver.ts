@@ -17,6 +17,8 @@ export class DuplicateNameResolver {
   #requestTransfer: RequestTransfer;
   #itemFilenames: Set<string>;
   #destinationFilenames: Set<string>;
+  /** The items that have been checked, and will arrive under their own names without a question. */
+  #arrivingFilenames = new Set<string>();
   #remainingClashes: number;
   #answer: TransferAnswer = { behavior: "merge", forAll: false };
 
@@ -29,7 +31,10 @@ export class DuplicateNameResolver {
 
   /** Called once for each item, in order. */
   async checkTransfer({ filename, isDirectory }: TransferEntry): Promise<ResolvedName> {
-    if (!this.#destinationFilenames.has(filename.toLowerCase())) return { behavior: "merge", clashes: false };
+    if (!this.#destinationFilenames.has(filename.toLowerCase())) {
+      this.#arrivingFilenames.add(filename.toLowerCase());
+      return { behavior: "merge", clashes: false };
+    }
     if (!this.#answer.forAll) {
       const isSingle = this.#remainingClashes === 1;
       this.#answer = await this.#requestTransfer({ text: filename, isSingle, isDirectory });
@@ -46,6 +51,9 @@ export class DuplicateNameResolver {
   /** A hidden name stays hidden. */
   generateNewName(name: string): string {
     const newName = name.replace(/^\.?/, "$&Copy of ");
-    return this.#destinationFilenames.has(newName.toLowerCase()) ? this.generateNewName(newName) : newName;
+    const isTaken = [this.#destinationFilenames, this.#arrivingFilenames].some((names) =>
+      names.has(newName.toLowerCase()),
+    );
+    return isTaken ? this.generateNewName(newName) : newName;
   }
 }

@@ -152,7 +152,9 @@ export class TransferStream {
 
     // Removals destroy, so they run strictly one after the other.
     for (const node of removals) {
-      await this.#attempt(removals, node, () => this.destination.delete(node.destination));
+      await this.#attempt(removals, node, () =>
+        this.destination.delete(node.destination, { mayBeMissing: true }),
+      );
       if (!this.#failures.has(node)) continue;
       if (!this.#isSkipAllFilesWithError) return [this.#defer(node, "")];
       removals.delete(node);
