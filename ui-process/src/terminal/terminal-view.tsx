@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { themeColors } from "../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { premeasureWhenIdle } from "./fonts/terminal-font.ts";
 import { LinkOpenHint, useLinkHoverState } from "./link-open-hint.tsx";
@@ -22,7 +23,11 @@ const useStyles = defineStyles()({
     // cursor was, and the browser would scroll all the text away to show it.
     overflow: "clip",
     transition: "opacity 0.2s",
-    "&:has(> .vellmar-kept-size)": { overflow: "auto", scrollbarWidth: "thin" },
+    "&:has(> .vellmar-kept-size)": {
+      overflow: "auto",
+      scrollbarWidth: "thin",
+      scrollbarColor: `${themeColors.uiColorA50} transparent`,
+    },
   },
   inactive: { opacity: 0.6 },
   ordinaryPointer: { "& .xterm.xterm-cursor-pointer, & .xterm .xterm-cursor-pointer": { cursor: "text" } },

@@ -211,7 +211,6 @@ function TileHeader({ terminal, workspaceId, controls, onScreen, onFocusRequest 
       </div>
       {/* While it is on, every pane that it reaches shows it, also without the pointer. */}
       {isBroadcastOn && broadcastButton}
-      <MultiplayerTabWidget terminals={[terminal]} isCurrentTabActive={onScreen} />
       <div className={classes.actions}>
         {!isBroadcastOn && broadcastButton}
         <TabControl
@@ -230,6 +229,8 @@ function TileHeader({ terminal, workspaceId, controls, onScreen, onFocusRequest 
           <CloseIcon />
         </TabControl>
       </div>
+      {/* Last, so that it and its menu stay in place when the pointer unfolds the other buttons. */}
+      <MultiplayerTabWidget terminals={[terminal]} isCurrentTabActive={onScreen} />
     </header>
   );
 }
