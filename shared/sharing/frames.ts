@@ -29,8 +29,15 @@ export function fromBase64(text: string): Uint8Array {
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
-export const encodeFrame = (message: MultiplayerMessage | HealthCheckMessage): string =>
-  toBase64(encoder.encode(JSON.stringify(message)));
+/** Used again for every frame: in a flood, allocating the bytes anew costs more than encoding them. */
+let room = new Uint8Array();
+
+export function encodeFrame(message: MultiplayerMessage | HealthCheckMessage): string {
+  const text = JSON.stringify(message);
+  // UTF-8 takes at most three bytes for each unit of a string.
+  if (room.length < 3 * text.length) room = new Uint8Array(3 * text.length);
+  return toBase64(room.subarray(0, encoder.encodeInto(text, room).written));
+}
 
 /** Undefined for anything but a valid message. */
 export function decodeFrame(frame: unknown): MultiplayerMessage | HealthCheckMessage | undefined {
