@@ -5,14 +5,21 @@ import { once } from "node:events";
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { SftpUserError } from "#shared/files/errors.ts";
+import { emptyAttributes, makeTransferEntry } from "#shared/files/file-entry.ts";
 import type { TransferBehavior, TransferEvent, TransferQuestion } from "#shared/files/transfer.ts";
 import { type FileTree, readTree, writeTree } from "#testing/file-trees.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestHost, untilNobodyIsLoggedIn } from "../../ssh/test-host.ts";
+import { LocalFileSystem } from "../file-systems/local-file-system.ts";
+import { SessionPath } from "../sessions/session-path.ts";
+import { SftpSession } from "../sessions/sftp-session.ts";
 import { answering, run, startFiles } from "../test-files.ts";
+import { createTransferStream } from "./create-transfer-stream.ts";
+import { runTogether } from "./run-together.ts";
 
 const LARGE = randomBytes(30_000_000);
 
@@ -253,17 +260,58 @@ test("a copy never destroys its own source, also when one folder has two names",
   assert.equal(readTree(folder)["x/f"], "inner");
 });
 
+test("a folder in which no file can be made is still recognised as the source's own", async (t) => {
+  const folder = temporaryFolder(t);
+  writeTree(folder, { "real/file": "precious", alias: "-> real" });
+  const client = new LocalFileSystem();
+  t.mock.method(client, "createWriteStream", () => Promise.reject(new Error("Permission denied")));
+  const [source, destination] = ["real", "alias"].map(
+    (name) => new SftpSession(client, new SessionPath(join(folder, name)), name),
+  );
+  await assert.rejects(
+    createTransferStream(
+      source!,
+      await source!.readDirTransfer(),
+      destination!,
+      answering({ file: "merge" }),
+    ),
+    /cannot be overwritten/,
+  );
+});
+
+test("small files are copied 32 at once, but large ones and names that differ only in case take turns", async () => {
+  const node = (path: string, size = 1) => ({
+    source: { path, origin: makeTransferEntry({ ...emptyAttributes, size }, path) },
+    destination: path,
+  });
+  const small = Array.from({ length: 40 }, (_, n) => node(`${n}`));
+  const gate = Promise.withResolvers<void>();
+  const begun: string[] = [];
+  const all = runTogether(
+    [node("large", 2e6), node("larger", 3e6), node("a"), node("A"), ...small],
+    ({ destination }) => {
+      begun.push(destination);
+      return gate.promise;
+    },
+  );
+  await setImmediate();
+  assert.deepEqual(begun, ["large", "a", ...small.slice(0, 31).map(({ destination }) => destination)]);
+  gate.resolve();
+  await all;
+  assert.equal(begun.length, 44);
+});
+
 test("a copy that is closed halfway, or whose window goes, leaves no partial file", async (t) => {
   const { open, prepare, link, serviceHost } = await startFiles(t);
   const { host, relay, sshd } = await startBehindRelay(t);
   const small = Object.fromEntries(
-    Array.from({ length: 200 }, (_, n) => [`small/${n}`, `${n}`.padEnd(200_000)]),
+    Array.from({ length: 60 }, (_, n) => [`small/${n}`, `${n}`.padEnd(900_000)]),
   );
   const source = await open("local", small);
   writeFileSync(join(source.currentPath, "large"), LARGE);
-  const destination = await open(host);
+  const destination = await open(host, Object.fromEntries(Object.keys(small).map((name) => [name, "old"])));
   const interrupt = async (name: string, close: (transfer: { close(): unknown }) => unknown) => {
-    const transfer = await prepare(source, [name], destination);
+    const transfer = await prepare(source, [name], destination, answering({ small: "merge" }));
     const halfway = relay.holdAfter(3_000_000);
     transfer.start();
     await halfway;
@@ -275,8 +323,10 @@ test("a copy that is closed halfway, or whose window goes, leaves no partial fil
   };
 
   await interrupt("small", (transfer) => transfer.close());
-  const arrived = Object.entries(readTree(destination.currentPath));
-  assert.ok(arrived.length > 0 && arrived.length < 200, `${arrived.length} files`);
+  const standing = Object.entries(readTree(destination.currentPath));
+  assert.equal(standing.length, 60, "the small files under way are finished, not removed");
+  const arrived = standing.filter(([, text]) => text !== "old");
+  assert.ok(arrived.length > 0 && arrived.length < 60, `${arrived.length} files`);
   assert.ok(arrived.every(([name, text]) => text === small[name]));
   await interrupt("large", (transfer) => transfer.close());
   assert.deepEqual(readdirSync(destination.currentPath), ["small"]);
