@@ -144,7 +144,7 @@ export const saveWorkspaceTemplate = changeRecords<
 export const deleteWorkspaceTemplate = changeRecords<number>("DELETE_WORKSPACE_TEMPLATE");
 
 // History and session logs
-export const updateHistoryEntities = changeRecords<void>("UPDATE_HISTORY_ENTITIES");
+export const updateHistoryEntities = changeRecords<"all" | "changes">("UPDATE_HISTORY_ENTITIES");
 export const pushHistory = changeRecords<HistoryFields, number>("PUSH_HISTORY");
 export const deactivateHistory = changeRecords<{ localIds: number[]; prepareLog: boolean }>(
   "DEACTIVATE_HISTORY",

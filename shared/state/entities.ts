@@ -54,9 +54,9 @@ export type RecordListName = Exclude<
   "workspaceTemplates" | "histories" | "historyCommands" | "deviceSet" | "logSet"
 >;
 
-interface ListPatch<Kind> {
+export interface ListPatch<Kind> {
   changed: Kind[];
-  /** Local ids. */
+  /** Local ids, or server ids for a kind that has none. */
   removed: number[];
 }
 
@@ -68,6 +68,14 @@ export type EntitiesPatch = {
 export const patchEntities = createAction<EntitiesPatch>("PATCH_ENTITIES");
 /** History entries that are new or changed. */
 export const upsertHistoryEntities = createAction<HistoryFields[]>("UPSERT_HISTORY_ENTITIES");
+
+export interface HistoryPatch extends Pick<EntitiesState, "deviceSet"> {
+  histories: ListPatch<HistoryFields>;
+  logSet: ListPatch<EntitiesState["logSet"][number]>;
+}
+
+/** What a sync or an upload has changed in the history. */
+export const patchHistory = createAction<HistoryPatch>("PATCH_HISTORY");
 
 const initialState: EntitiesState = {
   groups: [],
@@ -96,18 +104,20 @@ const initialState: EntitiesState = {
 type Stored = { local_id: number | null };
 
 /** A changed record keeps its place, and a new one comes last. */
-function applyPatch<Kind extends Stored>(records: Kind[], { changed, removed }: ListPatch<Kind>): Kind[] {
-  const unplaced = new Map(changed.map((record) => [record.local_id, record]));
-  const gone = new Set<number | null>(removed);
-  const kept = (gone.size > 0 ? records.filter(({ local_id }) => !gone.has(local_id)) : records).map(
+function applyPatch<Kind>(records: Kind[], { changed, removed }: ListPatch<Kind>, key: keyof Kind): Kind[] {
+  const unplaced = new Map(changed.map((record) => [record[key], record]));
+  const gone = new Set<unknown>(removed);
+  const kept = (gone.size > 0 ? records.filter((record) => !gone.has(record[key])) : records).map(
     (record) => {
-      const next = unplaced.get(record.local_id);
-      if (next) unplaced.delete(record.local_id);
+      const next = unplaced.get(record[key]);
+      if (next) unplaced.delete(record[key]);
       return next ?? record;
     },
   );
   return kept.concat([...unplaced.values()]);
 }
+
+const isEmpty = ({ changed, removed }: ListPatch<unknown>) => changed.length + removed.length === 0;
 
 /** A plain reducer, because `createReducer` would traverse and freeze every record of a long list. */
 export function entities(state = initialState, action: { type: string }): EntitiesState {
@@ -115,12 +125,24 @@ export function entities(state = initialState, action: { type: string }): Entiti
   if (patchEntities.match(action)) {
     const lists = Object.entries(action.payload).map(([name, patch]) => [
       name,
-      Array.isArray(patch) ? patch : applyPatch<Stored>(state[name as RecordListName], patch),
+      Array.isArray(patch) ? patch : applyPatch<Stored>(state[name as RecordListName], patch, "local_id"),
     ]);
     return { ...state, ...Object.fromEntries(lists) };
   }
   if (upsertHistoryEntities.match(action)) {
-    return { ...state, histories: applyPatch(state.histories, { changed: action.payload, removed: [] }) };
+    return {
+      ...state,
+      histories: applyPatch(state.histories, { changed: action.payload, removed: [] }, "local_id"),
+    };
+  }
+  if (patchHistory.match(action)) {
+    const { histories, logSet, deviceSet } = action.payload;
+    return {
+      ...state,
+      histories: isEmpty(histories) ? state.histories : applyPatch(state.histories, histories, "local_id"),
+      logSet: isEmpty(logSet) ? state.logSet : applyPatch(state.logSet, logSet, "id"),
+      deviceSet,
+    };
   }
   return state;
 }

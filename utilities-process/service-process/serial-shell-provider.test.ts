@@ -1,10 +1,9 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { createReadStream, existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { createReadStream, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { type TestContext, test } from "node:test";
-import { setTimeout as delay } from "node:timers/promises";
+import { test } from "node:test";
+import { layCable } from "#testing/serial-cable.ts";
 import { startServiceHost } from "#testing/service-host.ts";
 import { testConnection } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -12,16 +11,6 @@ import { openShell } from "#testing/test-shell.ts";
 import { listLinuxPorts } from "./list-serial-ports.ts";
 import { serialBinding } from "./serial-binding.ts";
 import { toSerialPortOptions } from "./serial-shell-provider.ts";
-
-/** Two serial ports that are connected until the returned process is killed. */
-async function layCable(t: TestContext) {
-  const folder = temporaryFolder(t);
-  const [ours, theirs] = [join(folder, "ours"), join(folder, "theirs")];
-  const cable = spawn("socat", [`pty,raw,echo=0,link=${ours}`, `pty,raw,echo=0,link=${theirs}`]);
-  t.after(() => cable.kill());
-  while (!existsSync(ours) || !existsSync(theirs)) await delay(10);
-  return { ours, theirs, cable };
-}
 
 test("a serial line carries text both ways and tells when it is cut", async (t) => {
   const { ours, theirs, cable } = await layCable(t);

@@ -42,7 +42,7 @@ export function* refreshStoreFromDatabase({ store }: ApiFacade): Workflow {
     logger.exception("Updating the entries of the state has failed", error);
     throw error;
   }
-  yield* put(updateHistoryEntities.request());
+  yield* put(updateHistoryEntities.request("all"));
   yield* put(initInAppMessages.request());
   yield* put(initPresenceEffect.request());
 }

@@ -1,9 +1,10 @@
 import { invariant } from "#shared/invariant.ts";
-import { isRecordingStatus, type SessionLogStatus } from "#shared/records/statuses.ts";
+import type { SessionLogStatus } from "#shared/records/statuses.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import type { Database } from "../storage/database/database.ts";
 import type { Reference } from "../storage/reference.ts";
 import { Bookmarks, type ReadableBookmark, type UnsyncedBookmarks } from "./bookmarks.ts";
+import { HistoryChanges } from "./history-changes.ts";
 import { type HistoryRow, type StoredHistoryRow, sessionLogOf } from "./history-row.ts";
 import { HistoryRowCryptor } from "./history-row-cryptor.ts";
 import { type HistorySyncResult, SYNC_VERSION, saveSyncResult } from "./history-sync-result.ts";
@@ -25,7 +26,7 @@ export interface UnsyncedHistory {
 export class HistoryRepository {
   #database: Database;
   #rows = new HistoryRowCryptor();
-  #opened: { tables: HistoryTables; bookmarks: Bookmarks } | undefined;
+  #opened: { tables: HistoryTables; bookmarks: Bookmarks; changes: HistoryChanges } | undefined;
   /** Loaded on first use, then kept up to date. */
   #dates: InteractionDates | undefined;
   #pfInteractionsMap = new Map<number, Date>();
@@ -44,9 +45,18 @@ export class HistoryRepository {
     return this.#opened.bookmarks;
   }
 
+  get changes(): HistoryChanges {
+    invariant(this.#opened);
+    return this.#opened.changes;
+  }
+
   async init(): Promise<void> {
     const tables = openHistoryTables(this.#database);
-    this.#opened = { tables, bookmarks: new Bookmarks(tables) };
+    this.#opened = {
+      tables,
+      bookmarks: new Bookmarks(tables),
+      changes: new HistoryChanges(tables, this.#rows),
+    };
     this.#dates = undefined;
   }
 
@@ -65,6 +75,7 @@ export class HistoryRepository {
       this.#rows.cryptor = former;
     });
     this.#rows.cryptor = cryptor;
+    this.#opened?.changes.reset();
   }
 
   /** The new row's local id. */
@@ -184,15 +195,6 @@ export class HistoryRepository {
   async getLocalIdsWithSessionLogs(localIds: readonly number[]): Promise<Set<number>> {
     const rows = await this.getByLocalIds(localIds);
     return new Set(rows.filter(sessionLogOf).map(({ local_id }) => local_id!));
-  }
-
-  /** The local ids of all rows, and whether each has a recording that can be replayed. */
-  async getRecordedLocalIds(): Promise<Map<number, boolean>> {
-    const isRecorded = (row: StoredHistoryRow) =>
-      isRecordingStatus(row.log_status) &&
-      // Only the rows of other devices have to be decrypted to tell.
-      Boolean(row.session_log_data ?? this.#rows.decrypt(row)?.command.session_log_data);
-    return new Map(this.#tables.activities.getAll().map((row) => [row.local_id!, isRecorded(row)]));
   }
 
   /** Ended connections whose recording the server does not have yet, also those that a killed process was sending. */
@@ -390,8 +392,15 @@ export class HistoryRepository {
     });
   }
 
+  /** A teammate can give their own entry the file name of a recording that this device has yet to upload. */
   #logNames(rows: readonly StoredHistoryRow[]): string[] {
-    return this.#rows.decryptAll(rows).flatMap((row) => sessionLogOf(row)?.name ?? []);
+    if (rows.length === 0) return [];
+    const asked = new Set(rows.map(({ local_id }) => local_id));
+    const namesOf = (rows: readonly StoredHistoryRow[]) =>
+      this.#rows.decryptAll(rows).flatMap((row) => sessionLogOf(row)?.name ?? []);
+    const unsent = this.#tables.activities.where("log_status", ["WRITING", "UPLOAD_FAILED", "UPLOADING"]);
+    const taken = new Set(namesOf(unsent.filter(({ local_id }) => !asked.has(local_id))));
+    return namesOf(rows).filter((name) => !taken.has(name));
   }
 
   /** Maps each log id to a value from its connection's row. Logs of unknown connections are left out. */

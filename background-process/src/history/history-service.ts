@@ -1,6 +1,7 @@
 import { sessionLogPath } from "#native/libvellmar/session-log-path.ts";
 import type { SessionLogData } from "#shared/connecting/session-log-data.ts";
 import { History, type HistoryFields } from "#shared/records/history.ts";
+import type { HistoryPatch } from "#shared/state/entities.ts";
 import type { LogFileStatuses } from "#shared/state/history.ts";
 import type { UnsyncedBookmarks } from "./bookmarks.ts";
 import { dbToEntity, entityToDB, type HistoryRecords } from "./history-converter.ts";
@@ -26,6 +27,8 @@ export class HistoryService {
   #repository: HistoryRepository;
   #cleaner: SessionLogCleaner;
   #records: HistoryRecords;
+  /** By the entry's local id: the host that it names, and the local id that the windows were given for that host. */
+  #publishedHosts = new Map<number, { host: HistoryRow["host"]; localId: number | null | undefined }>();
 
   constructor(repository: HistoryRepository, cleaner: SessionLogCleaner, records: HistoryRecords) {
     this.#repository = repository;
@@ -40,6 +43,21 @@ export class HistoryService {
 
   async getHistoryEntities(): Promise<History[]> {
     return this.#toEntities(await this.#repository.getAll());
+  }
+
+  /** What the windows have not been given yet. That includes an entry whose host has come or gone since. */
+  takeChanges(what: "all" | "changes"): Omit<HistoryPatch, "deviceSet"> & { isWhole: boolean } {
+    const findLocalId = (host: HistoryRow["host"]) => this.#records.host.getAsRepositoryID(host)?.local_id;
+    const outdated = [...this.#publishedHosts].flatMap(([entry, { host, localId }]) =>
+      findLocalId(host) === localId ? [] : entry,
+    );
+    const { rows, ...others } = this.#repository.changes.take(what === "all" ? what : outdated);
+    if (others.isWhole) this.#publishedHosts.clear();
+    for (const localId of rows.removed) this.#publishedHosts.delete(localId);
+    for (const { local_id, host } of rows.changed) {
+      if (host) this.#publishedHosts.set(local_id!, { host, localId: findLocalId(host) });
+    }
+    return { ...others, histories: { changed: this.#toEntities(rows.changed), removed: rows.removed } };
   }
 
   async getHistoryEntitiesByLocalIds(localIds: readonly number[]): Promise<History[]> {
@@ -78,7 +96,7 @@ export class HistoryService {
   }
 
   async getLogFileStatuses(): Promise<LogFileStatuses> {
-    const recorded = [...(await this.#repository.getRecordedLocalIds())];
+    const recorded = [...this.#repository.changes.getRecorded()];
     return Object.fromEntries(
       recorded.map(([localId, isRecorded]) => [localId, isRecorded ? "available" : "not available"]),
     );
@@ -95,7 +113,8 @@ export class HistoryService {
   /** Logs that are still being recorded are kept. */
   async removeSessionLogsByLocalIds(localIds: readonly number[]): Promise<void> {
     const ended = (await this.#repository.getByLocalIds(localIds)).filter(({ active }) => !active);
-    await this.#cleaner.cleanSessionLogs({ toRemove: logNamesOf(ended) });
+    const names = await this.#repository.getSessionLogsByLocalIds(ended.map(({ local_id }) => local_id!));
+    await this.#cleaner.cleanSessionLogs({ toRemove: new Set(names) });
     await this.#repository.removeSessionLogDataFromHistory({ localIds });
   }
 

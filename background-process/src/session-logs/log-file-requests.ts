@@ -92,7 +92,7 @@ export function* serveLogFileRequests(facade: ApiFacade): Workflow {
         .map(({ local_id }) => local_id!);
       yield* call(() => historyService.removeSessionLogsByLocalIds(localIds));
       yield* put(getLogFileStatuses.request());
-      yield* put(updateHistoryEntities.request());
+      yield* put(updateHistoryEntities.request("changes"));
     },
     toPlainFailure,
   );

@@ -6,6 +6,8 @@ import { take, takeEvery } from "typed-redux-saga";
 import { deleteAllSessionLogs, updateHistoryEntities } from "#shared/actions/entities.ts";
 import { LOG_PART_BYTES } from "#shared/cloud/logs.ts";
 import { crashReporting } from "#shared/logger/logger.ts";
+import { History } from "#shared/records/history.ts";
+import { Host } from "#shared/records/host.ts";
 import {
   canDownloadSessionLogFile,
   downloadSessionLog,
@@ -130,6 +132,66 @@ test("session logs between the devices of a team", async (t) => {
     await assert.rejects(bob.ask(downloadSessionLog, localId));
     await bob.ask(deleteAllSessionLogs, undefined);
     assert.deepEqual([readFileSync(outside, "utf8"), existsSync(pathAtBob("two"))], ["not a log", false]);
+  });
+
+  await t.test("a teammate's entry with the name of an unsent recording does not take it along", async () => {
+    const { localId, path } = await storeSession(ada, "unsent", output, team);
+    await ada.store.historyRepository.startSessionLogWriting([localId]);
+    await ada.ask(syncHistory, undefined);
+    await fetchAtBob("unsent");
+    const sessionLogData = entryOf(bob, "unsent")!.session_log_data!;
+    await storeSession(bob, "namesake", output, { ...team, sessionLogData });
+    const { id } = await upload(bob, "namesake");
+    await ada.ask(syncHistory, undefined);
+    assert.ok(entryOf(ada, "namesake"));
+
+    await bob.facade.api.syncHistory({
+      historyconnection_set: [],
+      delete_historyconnection_set: [id!],
+      history_last_id: null,
+      revision: null,
+    });
+    await ada.ask(syncHistory, undefined);
+    assert.deepEqual([entryOf(ada, "namesake"), existsSync(path)], [undefined, true]);
+    await ada.store.historyRepository.sessionLogFinishedWriting([localId]);
+    await upload(ada, "unsent");
+  });
+
+  await t.test("a sync publishes only the entries that have changed, or whose host has come", async () => {
+    await bob.sync();
+    await ada.store.setHost(new Host({ label: "early", ssh_config: {}, ...ada.inVault("Team") }));
+    await ada.sync();
+    const hostAt = ({ store }: Teammate) => store.getHosts().find(({ label }) => label === "early")!;
+    const entry = History.createFromConnection({ host: hostAt(ada), protocol: "ssh" }, new Date());
+    await ada.store.historyService.setHistory(entry);
+    await ada.ask(syncHistory, undefined);
+    const unchanged = entryOf(bob, "spoilt");
+    await fetchAtBob("early");
+    assert.equal(entryOf(bob, "early")!.host!.local_id, null);
+
+    await bob.sync();
+    await fetchAtBob("early");
+    assert.equal(entryOf(bob, "early")!.host!.local_id, hostAt(bob).local_id);
+    assert.equal(entryOf(bob, "spoilt"), unchanged);
+  });
+
+  await t.test("a part that is answered without an ETag is reported, and goes up again", async (t) => {
+    const { api } = ada.facade;
+    const openPresigned = api.openPresigned.bind(api);
+    const stripping = t.mock.method(
+      api,
+      "openPresigned",
+      async (request: Parameters<typeof openPresigned>[0]) => {
+        stripping.mock.restore();
+        const response = await openPresigned(request);
+        delete response.headers.etag;
+        return response;
+      },
+    );
+    reports.length = 0;
+    await storeSession(ada, "untagged", output);
+    await upload(ada, "untagged");
+    assert.equal(reports.length, 1, reports.join());
   });
 
   await t.test("a comment that is refused goes back to the stored one, and holds up no other", async () => {

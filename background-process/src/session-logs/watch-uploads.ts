@@ -31,7 +31,7 @@ export function* watchUploads(facade: ApiFacade): Workflow {
     const profile = yield* select(userSelector);
     const outdated = yield* call(() => uploadLogs(facade, profile, logs));
     yield* put(getLogFileStatuses.request());
-    yield* put(updateHistoryEntities.request());
+    yield* put(updateHistoryEntities.request("changes"));
     if (outdated.some((localId) => !haveAskedForSync.has(localId))) {
       yield* put(sync.request("does-not-block-ui"));
     }

@@ -7,7 +7,6 @@ import { callRequest, handleRequest, serveRequests, type Workflow } from "#share
 import { FailedToFetchUser, HttpError } from "#shared/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { attemptAsync } from "#shared/result.ts";
-import { updateEntities } from "#shared/state/entities.ts";
 import { syncHistory } from "#shared/state/history.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import {
@@ -22,6 +21,7 @@ import { isTeamSelector, userSelector } from "#shared/state/user.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { LoggedOutError } from "../account/password-changes.ts";
 import { syncErrorReportContext } from "../api/sync-object-error.ts";
+import { publishHistory } from "../history/publish-history.ts";
 import { publishRecords } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 import { applySettings, pendingSettings } from "./settings-changes.ts";
@@ -45,7 +45,7 @@ export function* serveSyncRequests(facade: ApiFacade): Workflow {
   yield* serveRequests(toggleSyncKeysAndIdentities, (isOn) => toggleKeySync(facade, isOn));
 
   yield* serveRequests(hasSyncableEntities, () => facade.store.syncApiService.hasSyncableEntities());
-  yield* serveRequests(updateHistoryEntities, () => publishHistory(facade));
+  yield* serveRequests(updateHistoryEntities, (what) => publishHistory(facade.store, what));
 }
 
 function* serveSync(facade: ApiFacade, turns: SyncTurns): Workflow {
@@ -117,19 +117,7 @@ function* exchangeHistory(facade: ApiFacade): Workflow {
   if (facade.isLoggedOut()) throw toFailure(new LoggedOutError(), LoggedOutError.name);
   const profile = yield* select(userSelector);
   yield* call(() => facade.syncHistory(profile));
-  yield* publishHistory(facade);
-}
-
-function* publishHistory({ store }: ApiFacade): Workflow {
-  const { historyService, historyRepository } = store;
-  const [histories, deviceSet, logSet] = yield* call(() =>
-    Promise.all([
-      historyService.getHistoryEntities(),
-      historyRepository.getDeviceSet(),
-      historyRepository.getLogSet(),
-    ]),
-  );
-  yield* put(updateEntities({ histories, deviceSet, logSet }));
+  yield* publishHistory(facade.store, "changes");
 }
 
 function* toggleKeySync(facade: ApiFacade, isOn: boolean): Workflow {

@@ -1,8 +1,11 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
+import { layCable } from "#testing/serial-cable.ts";
 import {
   filesIn,
   filesWith,
@@ -134,6 +137,45 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
       assert.ok(readFileSync(join(there, name)).equals(readFileSync(join(here, name))));
     },
   );
+
+  await t.test("Telnet and serial sessions are recorded from their first byte", async (t) => {
+    const server = createServer((socket) =>
+      socket
+        .on("error", () => {})
+        .resume()
+        .write("over Telnet"),
+    );
+    await once(server.listen(0, "127.0.0.1"), "listening");
+    t.after(() => server.close());
+    const { ours, theirs } = await layCable(t);
+    const telnet_config = { port: (server.address() as AddressInfo).port };
+    const sessions: [label: string, text: string, connection: object][] = [
+      [
+        "switch",
+        "over Telnet",
+        { protocol: "telnet", host: { label: "switch", address: "127.0.0.1", telnet_config } },
+      ],
+      ["Serial", "over a cable", { protocol: "serial", serialOptions: { path: ours, baudRate: 9600 } }],
+    ];
+    for (const [label, text, connection] of sessions) {
+      await page.evaluate(
+        (payload) =>
+          storeForUi.store.dispatch({ type: "OPEN_CONNECTIONS_IN_EXISTED_WINDOW", payload } as never),
+        { windowId: 3, connections: [{ connection, connectionOrigin: "Test" }] },
+      );
+      await untilConnected(page);
+      if (label === "Serial") writeFileSync(theirs, text);
+      await untilTerminalSays(page, text);
+      const name = await nameOf(label);
+      await untilEqual(() => filesIn(here).includes(name), true);
+      await closeTab(page);
+      await untilUploaded(page, label);
+      await showLogs(page);
+      await openLog(page, label);
+      await untilTerminalSays(page, text);
+      await closeTab(page);
+    }
+  });
 
   await t.test("a recording that cannot be written ends with a notice, and the session goes on", async () => {
     renameSync(here, `${here}.away`);

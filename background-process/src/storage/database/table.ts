@@ -3,6 +3,7 @@ import { decode, encode } from "#shared/codec/codec.ts";
 import type { Database } from "./database.ts";
 import { DatabaseError } from "./database-error.ts";
 import type { Index, Indexes } from "./indexes.ts";
+import { WrittenKeys } from "./written-keys.ts";
 
 export type Key = number | string;
 export type Row = Record<string, unknown>;
@@ -16,6 +17,7 @@ export class Table<Kind extends object = Row> {
   /** The SQL of `put`, built only once. */
   #putText: string;
   #lastKey: number | undefined;
+  #followers: WrittenKeys<Key>[] = [];
 
   constructor(database: Database, name: string, indexes: Indexes) {
     this.#database = database;
@@ -68,6 +70,7 @@ export class Table<Kind extends object = Row> {
     const values = others.map(({ name }) => toColumn((row as Row)[name]));
     this.#database.transaction(() => this.#prepare(this.#putText).run(key, encode(stored), ...values));
     if (typeof key === "number" && this.#lastKey !== undefined && key > this.#lastKey) this.#lastKey = key;
+    for (const follower of this.#followers) follower.add(key);
     return stored;
   }
 
@@ -75,12 +78,21 @@ export class Table<Kind extends object = Row> {
     return this.#database.transaction(() => Array.from(rows, (row) => this.put(row)));
   }
 
-  delete(keys: Iterable<Key>): void {
+  delete([...keys]: Iterable<Key>): void {
     this.#write('WHERE "$key" IN (SELECT value FROM json_each(?))', toJson(keys));
+    for (const follower of this.#followers) for (const key of keys) follower.add(key);
   }
 
   clear(): void {
     this.#write("");
+    for (const follower of this.#followers) follower.addAll();
+  }
+
+  /** Collects the keys of all later writes, also of those that are rolled back. */
+  followWrites<Own extends Key>(): WrittenKeys<Own> {
+    const follower = new WrittenKeys<Own>();
+    this.#followers.push(follower);
+    return follower;
   }
 
   create(): void {
