@@ -17,11 +17,18 @@ export interface StoredRecord extends Place {
   set_name: SyncSetName;
   moved_at: number | null;
   moved_by: number | null;
-  body: string | null;
+  is_deleted: number;
 }
 
+/** Without its body, which SQLite would load even for `IS NULL`: a push may name one huge record a million times. */
 export const findRecord = (database: CloudDatabase, id: number) =>
-  database.get("SELECT * FROM records WHERE id = ?", id) as StoredRecord | undefined;
+  database.get(
+    "SELECT id, set_name, account_id, vault_id, moved_at, moved_by, typeof(body) = 'null' AS is_deleted FROM records WHERE id = ?",
+    id,
+  ) as StoredRecord | undefined;
+
+export const readBody = (database: CloudDatabase, id: number): string | null =>
+  database.get("SELECT body FROM records WHERE id = ?", id)?.body ?? null;
 
 interface Sender {
   reach: Reach;
@@ -36,7 +43,7 @@ export class RecordPush {
   /** The local ids of the new records, by the ids that they have got. */
   readonly localIds = new Map<number, number>();
   /** What the sender could not change: the response carries its stored state. */
-  readonly leftOut: { set: SyncSetName; id: number }[] = [];
+  readonly leftOut = new Map<string, { set: SyncSetName; id: number }>();
   /** Everybody who may read, or just could, what has changed. */
   readonly readers = new Set<number>();
   readonly #database: CloudDatabase;
@@ -97,10 +104,9 @@ export class RecordPush {
     const id = record.id ?? this.#created.get(relationText(set, local_id!))!;
     const stored = record.id ? this.#findNamed(set, id) : findRecord(this.#database, id);
     const place = reach.editablePlaceOf(record);
-    if (!place || (stored && !this.#mayChange(set, stored, place)))
-      return void this.leftOut.push({ set, id });
+    if (!place || (stored && !this.#mayChange(set, stored, place))) return void this.#leaveOut(set, id);
 
-    const relations = this.#resolveRelations(set, record, stored);
+    const relations = this.#resolveRelations(set, record, id);
     if (!relations) throw unknownRecord(set, local_id);
     const keyId = reach.keyIdAt(place);
     const fields = keyId ? { ...plainFieldsOf(record), is_shared: true, encrypted_with: keyId } : record;
@@ -112,8 +118,12 @@ export class RecordPush {
   #delete(set: SyncSetName, id: number): void {
     const { reach } = this.#sender;
     const stored = this.#findNamed(set, id);
-    if (stored && !this.#mayChange(set, stored, stored)) this.leftOut.push({ set, id });
+    if (stored && !this.#mayChange(set, stored, stored)) this.#leaveOut(set, id);
     else this.#write(set, id, stored ?? reach.personal, null);
+  }
+
+  #leaveOut(set: SyncSetName, id: number): void {
+    this.leftOut.set(relationText(set, id), { set, id });
   }
 
   /** A record that is not here can be one of a later state of the service, but only with an id from the past. */
@@ -126,14 +136,14 @@ export class RecordPush {
   /** A deleted record stays deleted, and a device that has not heard of a move yet cannot undo it. */
   #mayChange(set: SyncSetName, stored: StoredRecord, place: Place): boolean {
     const { reach, deviceId, since } = this.#sender;
-    if (stored.set_name !== set || stored.body === null || !reach.canEdit(stored)) return false;
+    if (stored.set_name !== set || stored.is_deleted || !reach.canEdit(stored)) return false;
     const isMoveUnheard =
       stored.moved_at !== null && stored.moved_at >= since && stored.moved_by !== deviceId;
     return samePlace(stored, place) || !isMoveUnheard;
   }
 
   /** The relations that the record has, with the ids of their targets; nothing when one leads nowhere. */
-  #resolveRelations(set: SyncSetName, record: PushedRecord, stored: StoredRecord | undefined) {
+  #resolveRelations(set: SyncSetName, record: PushedRecord, recordId: number) {
     const resolved: Record<string, unknown> = {};
     for (const [relation, into] of Object.entries(setRelations[set])) {
       if (!(relation in record)) continue;
@@ -141,15 +151,21 @@ export class RecordPush {
       resolved[relation] = null;
       if (!value) continue;
       if (Array.isArray(value) !== (relation === LIST_RELATION)) return undefined;
+      let former: Set<number> | undefined;
       const isKept = (id: number) => {
-        const former: { id: number }[] = [JSON.parse(stored?.body ?? "{}")[relation] ?? []].flat();
-        return former.some((target) => target.id === id);
+        former ??= this.#storedTargets(recordId, relation);
+        return former.has(id);
       };
       const targets = [value].flat().map((reference) => ({ id: this.#resolve(into, reference, isKept) }));
       if (targets.some(({ id }) => !id)) return undefined;
       resolved[relation] = Array.isArray(value) ? targets : targets[0];
     }
     return resolved;
+  }
+
+  #storedTargets(recordId: number, relation: string): Set<number> {
+    const stored = JSON.parse(readBody(this.#database, recordId) ?? "{}");
+    return new Set([stored[relation] ?? []].flat().map(({ id }) => id));
   }
 
   #resolve(set: SyncSetName, reference: unknown, isKept: (id: number) => boolean): number | undefined {

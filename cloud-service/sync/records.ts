@@ -10,7 +10,7 @@ import type { Notices } from "../realtime/notices.ts";
 import type { Rights } from "../teams/rights.ts";
 import { type Clocks, toSeconds } from "./clocks.ts";
 import { Reach } from "./reach.ts";
-import { findRecord, RecordPush, type StoredRecord } from "./record-push.ts";
+import { findRecord, RecordPush, readBody } from "./record-push.ts";
 
 /** JSON that needs not be written again. */
 export class JsonText {
@@ -22,7 +22,11 @@ export class JsonText {
 }
 
 /** Without a body, the record is named as deleted. */
-type Answered = Pick<StoredRecord, "id" | "set_name" | "body">;
+interface Answered {
+  id: number;
+  set_name: SyncSetName;
+  body: string | null;
+}
 
 /** The sealed records of all accounts and vaults. */
 export class Records {
@@ -114,9 +118,10 @@ export class Records {
   }
 
   #leftOut(reach: Reach, push: RecordPush | undefined): Answered[] {
-    return (push?.leftOut ?? []).map(({ set, id }) => {
+    return [...(push?.leftOut.values() ?? [])].map(({ set, id }) => {
       const stored = findRecord(this.#database, id);
-      return stored?.set_name === set && reach.canRead(stored) ? stored : { id, set_name: set, body: null };
+      const isReadable = stored?.set_name === set && reach.canRead(stored);
+      return { id, set_name: set, body: isReadable ? readBody(this.#database, id) : null };
     });
   }
 

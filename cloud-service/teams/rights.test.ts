@@ -348,6 +348,18 @@ test("each sender changes and reads only what their rights allow", async (t) => 
   });
 });
 
+// Reading the stored record anew for each mention would keep the service from everybody else for many minutes.
+test("a push that names a huge record over and over is answered", async (t) => {
+  const { api } = (await Teammate.signUp(t, await startTestCloud(t), "eve")).facade;
+  const content = "x".repeat(10_000_000);
+  const answer = await roads.REST(api, { hostchain_set: [{ local_id: 1, content }] });
+  const { id } = answer.hostchain_set![0]!;
+  const often = <Entry>(entry: Entry): Entry[] => Array(20_000).fill(entry);
+  const misplaced = { tag_set: often({ id }), hostchain_set: often({ id, is_shared: true }) };
+  assert.equal((await roads.REST(api, misplaced, answer.now)).hostchain_set![0]!.content, content);
+  assert.equal(await statusOf(roads.REST(api, { hostchain_set: [{ id, hosts_chain: often(1) }] })), 400);
+});
+
 test("what changes an account respects its team", async (t) => {
   const service = await startTestCloud(t);
   const team = await startTeam(t, service);
