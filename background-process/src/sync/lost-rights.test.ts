@@ -171,6 +171,44 @@ test("a sync that has read the roles before a vault existed spares that vault's 
   }
 });
 
+test("an edit that was made before a teammate's move was heard of does not undo the move", async (t) => {
+  const service = await startTestCloud(t);
+  const team = await startTeam(t, service);
+  const { owner } = team;
+  const [bob, outsider] = [await team.add("bob"), await team.add("cy")];
+  await owner.createVault("Secret", [owner, "Editor"], [bob, "Editor"]);
+  await bob.catchUp();
+  const { api } = bob.facade;
+  const ways: Record<string, (edit: () => Promise<unknown>) => Promise<unknown>> = {
+    offline: (edit) => edit(),
+    "before a pull of everything": async (edit) => {
+      await edit();
+      service.answerNext("sync", 400);
+    },
+    "while the answer is on its way": async (edit) => {
+      const { getDataSync } = api;
+      t.mock.method(api, "getDataSync").mock.mockImplementationOnce(async (...request) => {
+        await edit();
+        return getDataSync(...request);
+      });
+      await bob.sync();
+    },
+  };
+  for (const [label, editUnaware] of Object.entries(ways)) {
+    await t.test(label, async () => {
+      await add(owner, label, owner.inVault("Team"));
+      for (const user of [owner, bob]) await user.sync();
+      await change(owner, label, sharing(owner.inVault("Secret")));
+      await owner.sync();
+      await editUnaware(() => change(bob, label, { address: "edited" }));
+      for (const user of [bob, outsider]) await user.sync();
+      assert.deepEqual(hostsOf(outsider), []);
+      assert.equal(find(bob, label).encrypted_with, owner.vault("Secret").encryptionKeyId);
+      await assertInStep(bob);
+    });
+  }
+});
+
 test("an editor's rubbish stops no sync", async (t) => {
   const service = await startTestCloud(t);
   const team = await startTeam(t, service);

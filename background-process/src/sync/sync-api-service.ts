@@ -1,7 +1,7 @@
 import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { SyncSetName } from "#shared/records/set-names.ts";
-import { vaultKeyOf } from "#shared/records/vault.ts";
+import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import { attempt } from "#shared/result.ts";
 import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
@@ -122,6 +122,16 @@ export class SyncApiService {
       [...collection.delayedModels.map(({ attributes }) => attributes), ...collection.getDeletedRows()].some(
         (row) => vaultKeyOf(row) !== null,
       ),
+    );
+  }
+
+  /** Whether a change waits for a record that the answer shows in another vault: pushing it would be a move. */
+  hasChangeInOtherVault(answer: SyncAnswer): boolean {
+    return this.#syncable.some((collection) =>
+      answer[collection.nameOfSetInSync]?.some((record) => {
+        const model = collection.findByRemoteId(record.id);
+        return model?.isDelayed() && !sameVault(model.attributes, record as ReceivedRecord);
+      }),
     );
   }
 

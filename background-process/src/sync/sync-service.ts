@@ -194,9 +194,12 @@ export class SyncService {
   /** Saves a response. Later syncs only ask for changes since its time. */
   async gotBulkData(answer: SyncAnswer | undefined, options: SaveOptions, sent?: SentRecords): Promise<void> {
     const isSaved = this.#records.gotSyncData(answer, options, sent);
-    if (!isSaved) throw new Error("The service has sent no answer");
-    const now = answer?.now ? parseBackendTimeFormat(answer.now).getTime() : Date.now();
-    await this.#settings.setDeprecatedLastSync(now);
+    if (!answer || !isSaved) throw new Error("The service has sent no answer");
+    const now = answer.now ? parseBackendTimeFormat(answer.now).getTime() : Date.now();
+    // The service keeps a change from undoing a move only if that is newer than the device's last sync. A change that
+    // still waits was made before this answer, so for it the former time must stand.
+    const former = this.#records.hasChangeInOtherVault(answer) && this.#settings.getDeprecatedLastSync();
+    await this.#settings.setDeprecatedLastSync(former ? Math.min(former, now) : now);
   }
 
   get #records(): SyncApiService {
