@@ -122,7 +122,10 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
       }
     },
     pages: () => context.pages(),
-    window: (id) => findWindow(context, id),
+    window: (id) =>
+      findWindow(context, id).catch((cause) => {
+        throw new Error(`Window ${id} has not shown. The program has said:\n${output}`, { cause });
+      }),
     reconnect: connect,
     async startAgain(args) {
       const start = run(args);
