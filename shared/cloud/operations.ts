@@ -92,7 +92,7 @@ export const operations = {
   setFullName: operation(
     "PUT",
     ApiEndpoints.setFullName,
-    z.object({ firstName: z.string().trim().max(100), lastName: z.string().trim().max(100) }),
+    z.object({ firstName: team.shortName, lastName: team.shortName }),
     nothing,
   ),
   setEmailPreferences: operation(

@@ -6,7 +6,9 @@ export const vaultRole = z.enum(["Owner", "Editor", "Member"]);
 export const memberRole = z.enum(["Editor", "Member"]);
 export type MemberRole = z.infer<typeof memberRole>;
 
-const name = z.string().trim().min(1, { error: "This field is required." }).max(100);
+/** Of a person, a team or a vault. */
+export const shortName = z.string().trim().max(100, { error: "Use 100 characters at most." });
+const name = shortName.min(1, { error: "This field is required." });
 /** A vault's key, sealed for one person. */
 export const sealedKey = z.base64().min(1).max(1000);
 export const byId = z.object({ id: serverId });

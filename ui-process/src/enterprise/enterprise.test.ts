@@ -8,7 +8,7 @@ import { getEnterpriseInfo } from "#shared/state/enterprise-plan.ts";
 import { pressInFace } from "#testing/import-dialog.ts";
 import { card } from "#testing/lists.ts";
 import { untilEqual } from "#testing/tab-bar.ts";
-import { Teammate } from "#testing/team.ts";
+import { followLatestLink, Teammate } from "#testing/team.ts";
 import { wizard } from "#testing/team-program.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { settled, startDevice } from "../../../background-process/src/account/test-program.ts";
@@ -143,9 +143,15 @@ test("one user founds a department; another is declined, withdraws, and is let i
     await card(bob.page, "of Ops").waitFor();
   });
 
-  await t.test("the dialog does not outlast a log-out", async () => {
+  await t.test("a user who accepts an invitation is not asked for a department any more", async () => {
     await bob.ask("LEAVE_TEAM");
     await bob.shows("Confirm your department location");
+    await ada.ask("INVITE_TEAM_MEMBER", { email: bobsOther.email, role: "Editor" });
+    await followLatestLink(service, bobsOther.email);
+    await bob.shows("Your access request has been sent!");
+  });
+
+  await t.test("the dialog does not outlast a log-out", async () => {
     await bob.ask("LOGOUT");
     await bob.untilClosed();
   });

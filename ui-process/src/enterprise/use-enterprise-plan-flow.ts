@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useSelector } from "react-redux";
 import { refreshUserProfile } from "#shared/actions/account.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
@@ -6,7 +6,10 @@ import type { EnterpriseLocation } from "#shared/cloud/enterprise.ts";
 import {
   enterpriseDepartmentsSelector,
   enterpriseUserLocationSelector,
+  isEnterpriseAccessPendingSelector,
 } from "#shared/state/enterprise-plan.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { isAccessGrantedToUserSelector, isTeamOwnerSelector, isTeamSelector } from "#shared/state/user.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
 import { useReport } from "../sign-in/use-report.ts";
 import { foundDepartment } from "./departments/department-requests.ts";
@@ -27,6 +30,12 @@ export type EnterpriseStep =
 
 const funnel = { funnelType: "Enterprise" };
 
+/** Not somebody who has just withdrawn, even if the state still shows their team: that lowers the flag. */
+const hasJoinedSelector = (state: RootState) =>
+  isTeamSelector(state) &&
+  !isTeamOwnerSelector(state) &&
+  (isEnterpriseAccessPendingSelector(state) || isAccessGrantedToUserSelector(state));
+
 /** The step that the department flow is at, what the user has entered so far, and the ways on. */
 export function useEnterprisePlanFlow(initialStep: EnterpriseStep, onOk: (result: "sign-up") => void) {
   const runner = useWorkflows();
@@ -38,6 +47,13 @@ export function useEnterprisePlanFlow(initialStep: EnterpriseStep, onOk: (result
   const [confirmedLocation, setConfirmedLocation] = useState<EnterpriseLocation>();
   const [error, setError] = useState<unknown>();
   const userLocation = confirmedLocation ?? reportedLocation;
+
+  // A mailed invitation, or another device, has answered what these steps ask, and the dialog cannot be closed.
+  const isChoosing = currentStep === "confirmLocation" || currentStep === "enterDepartmentName";
+  const isChoiceMade = useSelector(hasJoinedSelector) && isChoosing;
+  useEffect(() => {
+    if (isChoiceMade) setCurrentStep("pendingAccess");
+  }, [isChoiceMade]);
 
   const open = (step: EnterpriseStep, event: string, properties?: Parameters<typeof report>[1]) => {
     report(event, properties);
@@ -63,7 +79,7 @@ export function useEnterprisePlanFlow(initialStep: EnterpriseStep, onOk: (result
     openEnterUserName: () => open("enterUserName", "enterNameScreenOpened", funnel),
     openSelectRole: () => open("selectRole", "selectTitleScreenOpened", funnel),
     openConfirmLocation,
-    openImport: () => setCurrentStep("import"),
+    openImport: () => open("import", "importSetupScreenOpened", funnel),
     handleConfirmLocation(location: EnterpriseLocation) {
       setConfirmedLocation(location);
       open("enterDepartmentName", "enterDepartmentNameScreenOpened");

@@ -62,6 +62,7 @@ export function EnterDepartmentName({ location, onBack, onDone }: EnterDepartmen
         name="name"
         autoComplete="off"
         placeholder="Department name"
+        slotProps={{ htmlInput: { maxLength: 100 } }}
         value={name}
         onChange={({ target }) => setName(target.value)}
       />
