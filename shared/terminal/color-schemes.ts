@@ -6,11 +6,34 @@ import { fontFamilies } from "./fonts.ts";
 const AUTO_SCHEME = "auto";
 const defaultLightColorScheme = "vellmar light";
 
+/** The entries of a scheme's palette, in its order. */
+export const paletteOverridesNames = [
+  "black",
+  "red",
+  "green",
+  "yellow",
+  "blue",
+  "magenta",
+  "cyan",
+  "white",
+  "brightBlack",
+  "brightRed",
+  "brightGreen",
+  "brightYellow",
+  "brightBlue",
+  "brightMagenta",
+  "brightCyan",
+  "brightWhite",
+] as const;
+
+/** The key under which a scheme is stored and looked up. */
+export const getColorSchemeName = ({ name }: Pick<ColorSchemeRecord, "name">): string => name.toLowerCase();
+
 /** By key, in the order of the table. Without a prototype, so that no name finds anything but a scheme. */
 const schemeMap: Readonly<Record<string, ColorSchemeRecord>> = Object.freeze(
   Object.assign(
     Object.create(null),
-    Object.fromEntries(builtInColorSchemes.map((scheme) => [scheme.name.toLowerCase(), scheme])),
+    Object.fromEntries(builtInColorSchemes.map((scheme) => [getColorSchemeName(scheme), scheme])),
   ),
 );
 
@@ -65,6 +88,9 @@ export class ColorScheme {
 }
 
 export const colorSchemes = new ColorScheme();
+
+/** An unknown name gives the default scheme. */
+export const safeGetColorScheme = (name: string): ColorSchemeRecord => colorSchemes.get(name, null, true);
 
 /** Whether the name is exactly a scheme's key; "auto" is not one. */
 export function isColorSchemeName(name: string | null | undefined): boolean {

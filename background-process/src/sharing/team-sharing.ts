@@ -43,7 +43,7 @@ export class TeamSharing {
     this.#state = state;
     this.#dispatch = dispatch;
     channel.on("message", (message) => this.#take(message));
-    channel.on("join", () => this.#announceAll());
+    channel.on("join", () => this.#announceSharedSessions());
     channel.on("leave", ({ clientId }) => {
       for (const [id, owner] of this.#owners) if (owner.clientId === clientId) this.#forget(id);
     });
@@ -66,14 +66,19 @@ export class TeamSharing {
       const before = former.get(connectionId);
       if (deepEqual(before, terminal)) continue;
       this.#showPreview(terminal, this.#channel.ownInfo, terminal.windowId);
-      this.#announce(terminal, { withLink: before?.session?.peerId !== terminal.session?.peerId });
+      this.#announceLiveConnection(terminal, {
+        withLink: before?.session?.peerId !== terminal.session?.peerId,
+      });
     }
     // Whoever has just been added to a vault has heard nothing of its terminals yet.
-    if (haveRightsChanged) this.#announceAll();
+    if (haveRightsChanged) this.#announceSharedSessions();
   }
 
   /** Asks the owner of a live terminal for its link; the session then opens in the given window. */
-  askToJoin({ connectionId, hostId, centrifugeClientId }: ConnectionPreview, windowId: number): void {
+  sendStartSharingRequest(
+    { connectionId, hostId, centrifugeClientId }: ConnectionPreview,
+    windowId: number,
+  ): void {
     if (this.#asked.has(connectionId)) return;
     const vaultId = findTeamVaultId(allHostsSelector(this.#state), allVaultsSelector(this.#state), hostId);
     if (vaultId === undefined) return void this.#dispatch(joinFailure(SESSION_ENDED));
@@ -98,13 +103,13 @@ export class TeamSharing {
         for (const terminal of data.payload.hosts) this.#remember(terminal, info);
         return;
       case "live-session":
-        if (this.#remember(data.payload, info)) this.#joinIfAsked(data.payload);
+        if (this.#remember(data.payload, info)) this.#joinAnnouncedSession(data.payload);
         return;
       case "live-session-ended":
         if (this.#maySpeakFor(data.payload.connectionId, info)) this.#forget(data.payload.connectionId);
         return;
       case "start-sharing-request":
-        this.#answer(data.payload, vaultId);
+        this.#handleStartSharingRequest(data.payload, vaultId);
     }
   }
 
@@ -137,12 +142,12 @@ export class TeamSharing {
   }
 
   /** The service passes a message on under a vault's id only from a sender who may view that vault. */
-  #answer(request: PayloadOf<"start-sharing-request">, vaultId: number | undefined): void {
+  #handleStartSharingRequest(request: PayloadOf<"start-sharing-request">, vaultId: number | undefined): void {
     const terminal = this.#announced.get(request.connectionId);
     const isForThisDevice = request.targetCentrifugeClientId === this.#channel.ownInfo.clientId;
     if (!isForThisDevice || !terminal || terminal.vaultId !== vaultId) return;
     const { session, connectionId, hostId, windowId: targetWindowId } = terminal;
-    if (session) return void this.#announce(terminal, { withLink: true });
+    if (session) return void this.#announceLiveConnection(terminal, { withLink: true });
     // The link is announced when the session appears in the state.
     const startSharingSource = "Team Collaboration Request";
     this.#dispatch(
@@ -150,7 +155,7 @@ export class TeamSharing {
     );
   }
 
-  #joinIfAsked({ connectionId, inviteLink }: PayloadOf<"live-session">): void {
+  #joinAnnouncedSession({ connectionId, inviteLink }: PayloadOf<"live-session">): void {
     if (!inviteLink) return;
     const windowId = this.#endRequest(connectionId);
     if (windowId === undefined) return;
@@ -179,7 +184,7 @@ export class TeamSharing {
     return request.windowId;
   }
 
-  #announce(terminal: LiveTerminal, { withLink }: { withLink: boolean }): void {
+  #announceLiveConnection(terminal: LiveTerminal, { withLink }: { withLink: boolean }): void {
     const { session, vaultId } = terminal;
     if (!session)
       return void this.#publish({ type: "live-sessions", payload: { hosts: [describe(terminal)] } }, vaultId);
@@ -188,7 +193,7 @@ export class TeamSharing {
     this.#publish({ type: "live-session", payload }, vaultId);
   }
 
-  #announceAll(): void {
+  #announceSharedSessions(): void {
     for (const [vaultId, terminals] of Map.groupBy(this.#announced.values(), (each) => each.vaultId)) {
       this.#publish({ type: "live-sessions", payload: { hosts: terminals.map(describe) } }, vaultId);
     }

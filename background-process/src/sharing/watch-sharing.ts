@@ -64,7 +64,7 @@ export function* shareWithTeam(channel: TeamChannel): Workflow {
       sharing.follow(yield* select());
     });
     yield* takeEvery(sendStartSharingRequest, ({ payload }) =>
-      sharing.askToJoin(payload.preview, payload.windowId),
+      sharing.sendStartSharingRequest(payload.preview, payload.windowId),
     );
     while (true) yield* put(yield* take(actions));
   } finally {

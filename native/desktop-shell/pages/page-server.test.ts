@@ -67,6 +67,7 @@ test("only our own browser's pages get an answer", async (t) => {
   const page = await ask("/page.html", { host, cookie });
   const nonce = /nonce="(.+)"/.exec(await text(page))![1];
   assert.ok(page.headers["content-security-policy"]!.includes(`'nonce-${nonce}'`));
+  assert.equal(page.headers["permissions-policy"], "microphone=()");
 });
 
 test("the first page is served without the key, whoever asked before, until the key is seen", async (t) => {

@@ -1,15 +1,11 @@
-import type { CSSProperties } from "react";
-import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
-
-/** Positions in a scheme's palette. */
-const RED = 1;
-const CYAN = 6;
+import { type CSSProperties, useMemo } from "react";
+import { paletteOverridesNames, safeGetColorScheme } from "#shared/terminal/color-schemes.ts";
 
 const faded = (color: string, percent: number) => `color-mix(in srgb, ${color} ${percent}%, transparent)`;
 const accent = "var(--multiplayer-accent-color)";
 const red = "var(--multiplayer-color-red)";
 
-/** These hold below an element with the style of `getMultiplayerColors`. */
+/** These hold below an element with the style of `useMultiplayerColors`. */
 export const multiplayerColors = {
   accent,
   accentA15: faded(accent, 15),
@@ -19,10 +15,12 @@ export const multiplayerColors = {
   redA50: faded(red, 50),
 };
 
-export const getMultiplayerColors = ({ colorPaletteOverrides: palette }: ColorSchemeRecord) =>
-  ({
-    "--multiplayer-accent-color": palette[CYAN],
-    "--multiplayer-color-red": palette[RED],
-  }) as CSSProperties & {
-    "--multiplayer-accent-color": string;
-  };
+export function useMultiplayerColors(colorSchemeName: string) {
+  return useMemo(() => {
+    const { colorPaletteOverrides: palette } = safeGetColorScheme(colorSchemeName);
+    return {
+      "--multiplayer-accent-color": palette[paletteOverridesNames.indexOf("cyan")],
+      "--multiplayer-color-red": palette[paletteOverridesNames.indexOf("red")],
+    } as CSSProperties & { "--multiplayer-accent-color": string };
+  }, [colorSchemeName]);
+}

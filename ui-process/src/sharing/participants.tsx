@@ -17,22 +17,30 @@ export interface UIParticipant extends Participant {
 }
 
 /** A teammate appears under the name that the team knows, whatever they have called themselves. */
+function mapParticipantToUIParticipant(
+  participant: Participant,
+  { controlRequests, ownParticipantId }: SharedConnection,
+  team: ReturnType<typeof teamPresenceEffectSelector>,
+  avatars: ReturnType<typeof avatarsSelector>,
+): UIParticipant {
+  const { participantId, userId, username } = participant;
+  const teammate = team.find((entry) => isMember(entry) && entry.id === userId);
+  return {
+    ...participant,
+    username: teammate ? teammate.userFullName || teammate.username : username,
+    isYou: participantId === ownParticipantId,
+    requestId: controlRequests.find((request) => request.participantId === participantId)?.id,
+    avatar: getAvatar(avatars, userId),
+    color: getUserColor(teammate?.username ?? username, userId ?? 0),
+  };
+}
+
 export function useParticipants(session: SharedConnection | undefined) {
   const team = useSelector(teamPresenceEffectSelector);
   const avatars = useSelector(avatarsSelector);
-  const { participants = [], controlRequests = [], ownParticipantId } = session ?? {};
-  const members = participants.map((participant): UIParticipant => {
-    const { participantId, userId, username } = participant;
-    const teammate = team.find((entry) => isMember(entry) && entry.id === userId);
-    return {
-      ...participant,
-      username: teammate ? teammate.userFullName || teammate.username : username,
-      isYou: participantId === ownParticipantId,
-      requestId: controlRequests.find((request) => request.participantId === participantId)?.id,
-      avatar: getAvatar(avatars, userId),
-      color: getUserColor(teammate?.username ?? username, userId ?? 0),
-    };
-  });
+  const controlRequests = session?.controlRequests ?? [];
+  const members =
+    session?.participants.map((each) => mapParticipantToUIParticipant(each, session, team, avatars)) ?? [];
   return {
     members,
     me: members.find(({ isYou }) => isYou),

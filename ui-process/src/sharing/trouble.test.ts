@@ -217,6 +217,9 @@ test("a shared terminal withstands floods, bad guests and a lost service", {
     await witness.send({ type: "terminal-input", content: "abc" }, { senderId: mallory.participantId });
     await witness.send(request());
     await untilPeopleAre([host], ADA, "Guest 2", "Guest 3?", "Guest 4*");
+    for (const forged of [{ senderId: owner.participantId }, { peerId: owner.peerId }]) {
+      await mallory.send({ type: "terminal-input", content: "xyz" }, forged);
+    }
     await mallory.send({ type: "terminal-output", content: "def" });
     await mallory.send({ type: "close-connection" });
     await mallory.send({ type: "terminal-input", content: { base64: "/wCA" } });
@@ -232,26 +235,58 @@ test("a shared terminal withstands floods, bad guests and a lost service", {
     await untilPeopleAre([host, guest], `${ADA}*`, "Guest 2");
   });
 
-  await t.test(
-    "a guest that stands still does not hold the host up, and gets the screen afterwards",
-    async (t) => {
-      const browser = browserProcessesOf(bob.program);
-      t.after(() => signalAll(browser, "SIGCONT"));
-      await untilTerminalHasFocus(host);
-      // More than the channel holds, as each of these takes eight bytes of a frame, and drawn in no time.
+  const browser = browserProcessesOf(bob.program);
+  t.after(() => signalAll(browser, "SIGCONT"));
+  /** Each holds the guest up, and returns how to let it go on. */
+  const stalls: Record<string, () => Promise<() => unknown>> = {
+    async "stands still"() {
+      signalAll(browser, "SIGSTOP");
+      return () => signalAll(browser, "SIGCONT");
+    },
+    async "receives but does not draw"() {
+      const release = await guest.evaluateHandle(() => {
+        const { terminal } = [...singletonsForUi.mediatorPool.values()][0]!.terminalApi;
+        const { write } = terminal;
+        const held: Parameters<typeof write>[] = [];
+        terminal.write = (...call) => void held.push(call);
+        return () => {
+          terminal.write = write;
+          for (const call of held) terminal.write(...call);
+        };
+      });
+      return () => release.evaluate((release) => release());
+    },
+  };
+  for (const [index, [name, stall]] of Object.entries(stalls).entries()) {
+    await t.test(`a guest that ${name} misses most of a flood, and gets the screen afterwards`, async () => {
+      // Each of these takes eight bytes of a frame and is drawn in no time, so a million of them make 8 MB.
       const file = join(folder, "flood");
       writeFileSync(file, "\x01".repeat(2_300_000));
-      await host.keyboard.type(`clear; cat ${file}; seq 30; echo flooded$?`);
-      await untilTerminalSays(host, "flooded$?");
-      signalAll(browser, "SIGSTOP");
+      const received = await guest.evaluateHandle(() => {
+        const count = { length: 0 };
+        [...singletonsForUi.mediatorPool.values()][0]!.onShellOutput(
+          ({ length }) => (count.length += length),
+        );
+        return count;
+      });
+      await untilTerminalHasFocus(host);
+      await host.keyboard.type(`clear; cat ${file}; seq 30; echo flood${index}:$?`);
+      await untilTerminalSays(host, `flood${index}:$?`);
+      const goOn = await stall();
       await host.keyboard.press("Enter");
-      await untilTerminalSays(host, "flooded0");
-      signalAll(browser, "SIGCONT");
+      await untilTerminalSays(host, `flood${index}:0`);
+      await goOn();
       await untilScreensAreEqual(host, guest);
-      assert.equal(await runOnce(host, "echo follows"), "follows");
-      await untilTerminalSays(guest, "=follows=");
-    },
-  );
+      assert.ok((await received.evaluate(({ length }) => length)) < 1_200_000, "The host stops at 8 MB");
+      await runOnce(host, `echo follows${index}`);
+      await untilTerminalSays(guest, `=follows${index}=`);
+    });
+  }
+
+  await t.test("what the host clears is cleared for its guests", async () => {
+    await host.evaluate(() => [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.clear());
+    await untilScreensAreEqual(host, guest);
+  });
 
   await t.test("a session outlives a restart of the service, and its link still works", async () => {
     await cloud.stop();

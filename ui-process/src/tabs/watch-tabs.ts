@@ -10,6 +10,7 @@ import { updateTabTitle, updateTerminalTitle } from "#shared/state/terminals.ts"
 import { getTerminal, selectTabById, selectTerminalTabById } from "#shared/state/terminals-selectors.ts";
 import { renameWorkspace } from "#shared/state/workspaces.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
+import { getColorSchemeName } from "#shared/terminal/color-schemes.ts";
 import type { WindowSingletons } from "../sessions/window-singletons.ts";
 import { enterHosts } from "./enter-hosts.ts";
 import { changeTabTitle, duplicateTab } from "./tab-actions.ts";
@@ -50,7 +51,7 @@ function duplicateConnection(
   return original.clone({
     id: null,
     host: storedHost ?? original.host,
-    colorSchemeName: colorScheme.name.toLowerCase(),
+    colorSchemeName: getColorSchemeName(colorScheme),
     abortController: null,
     delegate: null,
     analyticsHelper: null,

@@ -1,23 +1,9 @@
 import type { ITheme } from "@xterm/xterm";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
-
-const paletteNames = ["black", "red", "green", "yellow", "blue", "magenta", "cyan", "white"] as const;
-const brightNames = [
-  "brightBlack",
-  "brightRed",
-  "brightGreen",
-  "brightYellow",
-  "brightBlue",
-  "brightMagenta",
-  "brightCyan",
-  "brightWhite",
-] as const;
+import { paletteOverridesNames } from "#shared/terminal/color-schemes.ts";
 
 export function toEmulatorTheme(scheme: ColorSchemeRecord): ITheme {
-  const palette = [...paletteNames, ...brightNames].map((name, index) => [
-    name,
-    scheme.colorPaletteOverrides[index],
-  ]);
+  const palette = paletteOverridesNames.map((name, index) => [name, scheme.colorPaletteOverrides[index]]);
   return {
     foreground: scheme.foregroundColor,
     background: scheme.backgroundColor,

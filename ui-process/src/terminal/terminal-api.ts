@@ -87,6 +87,8 @@ export class TerminalApi {
   readonly onAttachedToDomNode = new Subject<void>();
   readonly onGlobalShortcutEvent = new Subject<string>();
   readonly onBufferChange = new Subject<IBuffer>();
+  /** The user has cleared the terminal, which no output tells of. */
+  readonly onClear = new Subject<void>();
 
   readonly #focused = new Emitter();
   readonly #blurred = new Emitter();
@@ -399,6 +401,7 @@ export class TerminalApi {
 
   clear(): void {
     this.terminal.clear();
+    this.onClear.emit();
   }
 
   selectAll(): void {

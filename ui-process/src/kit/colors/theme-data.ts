@@ -1,4 +1,5 @@
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
+import { getColorSchemeName } from "#shared/terminal/color-schemes.ts";
 
 /** What a preview card of a terminal's colour scheme needs. */
 export interface ThemeData {
@@ -20,7 +21,7 @@ export interface ThemeData {
 export function mapSchemeToThemeData(scheme: Omit<ColorSchemeRecord, "app">): ThemeData {
   const [, red, green, yellow, blue, magenta, cyan] = scheme.colorPaletteOverrides as string[];
   return {
-    schemeName: scheme.name.toLowerCase(),
+    schemeName: getColorSchemeName(scheme),
     themeTitle: scheme.name,
     backgroundColor: scheme.backgroundColor,
     cursorColor: scheme.cursorColor,

@@ -4,6 +4,7 @@ import type { SharedConnection } from "#shared/state/multiplayer.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { terminalFontSizeSelector } from "#shared/state/terminals-selectors.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
+import { getColorSchemeName } from "#shared/terminal/color-schemes.ts";
 import { themeColors } from "../../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { CloseIcon } from "../../kit/icons/interface-icons.tsx";
@@ -12,7 +13,7 @@ import { ellipsis } from "../../kit/shared-rules.ts";
 import { StickyCursorPointer } from "../../terminal/floating/sticky-cursor-pointer.tsx";
 import { useTerminalFloatingLayerId } from "../../terminal/floating/terminal-floating-layer.tsx";
 import type { TerminalApi } from "../../terminal/terminal-api.ts";
-import { getMultiplayerColors, multiplayerColors } from "../multiplayer-colors.ts";
+import { multiplayerColors, useMultiplayerColors } from "../multiplayer-colors.ts";
 import { ParticipantAvatar, type UIParticipant, useParticipants } from "../participants.tsx";
 import { EnterKeyIcon, SharingIcon } from "../sharing-icons.ts";
 import { useMultiplayerOverlayState } from "./use-multiplayer-overlay-state.ts";
@@ -90,13 +91,13 @@ export function MultiplayerTerminalOverlay({
   const layerId = useTerminalFloatingLayerId();
   const fontSize = useSelector((state: RootState) => terminalFontSizeSelector(state, terminalApi.id));
   const participants = useParticipants(session);
+  const colors = useMultiplayerColors(getColorSchemeName(colorScheme));
   const overlay = useMultiplayerOverlayState(session, participants, terminalApi);
   const { controlOwner, requesters } = participants;
   const { type } = overlay;
   if (!controlOwner || type === "hidden") return null;
 
   const isCompact = type === "viewing-collapsed" || type === "requesting-control-collapsed";
-  const colors = getMultiplayerColors(colorScheme);
   return (
     <StickyCursorPointer
       key={String(isCompact)}

@@ -16,13 +16,13 @@ import { updateTerminal } from "#shared/state/terminals.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { listenToActions } from "../../kit/hooks/listen-to-actions.ts";
 import {
-  acceptRequest,
-  askForControl,
-  giveControl,
-  rejectAllRequests,
-  returnControlToHost,
-  takeBackControl,
-  withdrawRequest,
+  handleAcceptControl,
+  handleCancelControlRequest,
+  handleGiveUpControl,
+  handleGrantControl,
+  handleRejectControl,
+  handleRequestControl,
+  handleTakeControlBack,
 } from "./control.ts";
 import type { MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
 
@@ -46,26 +46,26 @@ export function serveControlActions(
 
   serve(requestControl, ({ source }) => {
     report("terminalControlRequested", { requestedBy: source, connectionID: sessionId });
-    askForControl(api);
+    handleRequestControl(api);
   });
-  serve(cancelControlRequest, ({ requestId }) => withdrawRequest(api, requestId));
+  serve(cancelControlRequest, ({ requestId }) => handleCancelControlRequest(api, requestId));
   serve(acceptControl, ({ requestId, source }) => {
     report("remoteControlPassed", { controlPassedBy: source, isOwner: toYesOrNo(isHost), connectionID });
-    acceptRequest(api, requestId);
+    handleAcceptControl(api, requestId);
   });
   serve(rejectControl, ({ source = "Autocomplete" }) => {
     report("rejectAllControlRequestsButtonPressed", { rejectAllButtonLocation: source, connectionID });
-    rejectAllRequests(api);
+    handleRejectControl(api);
   });
   serve(grantControl, ({ participantId, passedBy, isOwner }) => {
     report("remoteControlPassed", { controlPassedBy: passedBy, isOwner, connectionID });
-    giveControl(api, participantId);
+    handleGrantControl(api, participantId);
   });
   serve(takeControlBack, ({ source }) => {
     if (source) report("remoteControlTaken", { remoteControlTakeMethod: source });
-    takeBackControl(api);
+    handleTakeControlBack(api);
   });
-  serve(giveUpControl, () => returnControlToHost(api));
+  serve(giveUpControl, () => handleGiveUpControl(api));
 
   let sharedSessionClosedBy = "Session Closed";
   const stop = () => (isHost ? api.dispose() : store.dispatch(closeTerminal(terminalApi.id)));

@@ -2,25 +2,25 @@ import type { MultiplayerApi } from "./multiplayer-api.ts";
 
 // What the user can do about control. Each takes effect here at once, and is then sent to the others.
 
-export function askForControl(api: MultiplayerApi): void {
+export function handleRequestControl(api: MultiplayerApi): void {
   const requestId = crypto.randomUUID();
   if (api.isHost || !api.addRequest({ participantId: api.participantId, requestId })) return;
   api.sender?.sendMessage({ type: "request", requestType: "edit-access", requestId });
 }
 
-export function withdrawRequest(api: MultiplayerApi, requestId: string): void {
+export function handleCancelControlRequest(api: MultiplayerApi, requestId: string): void {
   if (!api.cancelRequest({ participantId: api.participantId, requestId })) return;
   api.sender?.sendMessage({ type: "request-cancel", requestId });
 }
 
-export function acceptRequest(api: MultiplayerApi, requestId: string): void {
+export function handleAcceptControl(api: MultiplayerApi, requestId: string): void {
   const requester = api.findRequester(requestId);
   if (!api.canManageControlOwnership || !requester) return;
   answerRequests(api, requestId);
-  giveControl(api, requester);
+  handleGrantControl(api, requester);
 }
 
-export function rejectAllRequests(api: MultiplayerApi): void {
+export function handleRejectControl(api: MultiplayerApi): void {
   const { controlOwnerId: controlOwner } = api;
   if (!api.canManageControlOwnership || !controlOwner) return;
   answerRequests(api);
@@ -28,19 +28,19 @@ export function rejectAllRequests(api: MultiplayerApi): void {
   api.sender?.sendMessage({ type: "access-control", action: "refuse", controlOwner });
 }
 
-export function giveControl(api: MultiplayerApi, controlOwner: string): void {
+export function handleGrantControl(api: MultiplayerApi, controlOwner: string): void {
   const isChange = api.participants.has(controlOwner) && controlOwner !== api.controlOwnerId;
   if (!api.canManageControlOwnership || !isChange) return;
   api.grantControl(controlOwner);
   api.sender?.sendMessage({ type: "access-control", action: "grant", controlOwner });
 }
 
-export function returnControlToHost(api: MultiplayerApi): void {
+export function handleGiveUpControl(api: MultiplayerApi): void {
   const host = [...api.participants.values()].find(({ isHost }) => isHost);
-  if (host) giveControl(api, host.participantId);
+  if (host) handleGrantControl(api, host.participantId);
 }
 
-export function takeBackControl(api: MultiplayerApi): void {
+export function handleTakeControlBack(api: MultiplayerApi): void {
   if (!api.isHost || api.hasControl) return;
   api.takeControl(api.participantId);
   api.sender?.sendMessage({ type: "access-control", action: "take", controlOwner: api.participantId });

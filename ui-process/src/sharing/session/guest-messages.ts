@@ -1,7 +1,7 @@
 import { fromBase64 } from "#shared/sharing/frames.ts";
 import type { MultiplayerMessage } from "#shared/sharing/messages.ts";
 import type { DataConnection } from "../transport/data-connection.ts";
-import { takeBackControl } from "./control.ts";
+import { handleTakeControlBack } from "./control.ts";
 import type { MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
 
 /** Each request changes every window's state. Nobody asks and withdraws this often by hand. */
@@ -49,7 +49,7 @@ export function takeGuestMessage(
       const isGrant =
         action === "grant" && controlOwner !== participantId && api.participants.has(controlOwner);
       if (isGrant) api.grantControl(controlOwner);
-      else if (action !== "refuse") return void takeBackControl(api);
+      else if (action !== "refuse") return void handleTakeControlBack(api);
       else if (api.controlRequests.size > 0) api.rejectRequests();
       else return;
       const others = sender.everyone.filter((each) => each !== guest);

@@ -1,4 +1,4 @@
-import type { MultiplayerMessage } from "#shared/sharing/messages.ts";
+import type { MultiplayerMessage, MultiplayerSessionPeer } from "#shared/sharing/messages.ts";
 import type { MultiplayerApi } from "./multiplayer-api.ts";
 
 /** A guest takes the host's word on who is there and who holds control. */
@@ -32,18 +32,18 @@ export function takeHostMessage(api: MultiplayerApi, message: MultiplayerMessage
     }
     case "peer-disconnected":
       return void api.removeParticipant(participantId);
-    case "session-state": {
-      const peers = message.peers.map((each) => ({ ...each, isHost: each.peerId === api.hostPeerId }));
-      const controlOwnerId = peers.find(({ isControlOwner }) => isControlOwner)?.participantId;
-      if (!controlOwnerId) return;
-      api.controlOwnerId = controlOwnerId;
-      const find = (id: string) => peers.find((each) => each.participantId === id);
-      for (const id of api.participants.keys()) if (!find(id)) api.removeParticipant(id);
-      for (const each of peers) api.addParticipant(each);
-      return void api.connectionEvents.onSessionStateUpdate.emit({
-        peers,
-        controlOwnerId,
-      });
-    }
+    case "session-state":
+      return void applySessionState(api, message.peers);
   }
+}
+
+function applySessionState(api: MultiplayerApi, listed: MultiplayerSessionPeer[]): void {
+  const peers = listed.map((each) => ({ ...each, isHost: each.peerId === api.hostPeerId }));
+  const controlOwnerId = peers.find(({ isControlOwner }) => isControlOwner)?.participantId;
+  if (!controlOwnerId) return;
+  api.controlOwnerId = controlOwnerId;
+  const isListed = (id: string) => peers.some((each) => each.participantId === id);
+  for (const id of api.participants.keys()) if (!isListed(id)) api.removeParticipant(id);
+  for (const each of peers) api.addParticipant(each);
+  api.connectionEvents.onSessionStateUpdate.emit({ peers, controlOwnerId });
 }

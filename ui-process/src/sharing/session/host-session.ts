@@ -11,11 +11,11 @@ import { failureNotice } from "../../base/snacks/failure-notice.ts";
 import type { DataConnection } from "../transport/data-connection.ts";
 import { Peer } from "../transport/peer.ts";
 import { toMultiplayerError } from "../transport/signalling-line.ts";
-import { takeBackControl } from "./control.ts";
-import { followSession } from "./follow-session.ts";
+import { handleTakeControlBack } from "./control.ts";
 import { takeGuestMessage } from "./guest-messages.ts";
 import { MultiplayerMessageSender } from "./message-sender.ts";
 import type { MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
+import { registerEstablishedSession } from "./register-established-session.ts";
 import { ScreenFeed } from "./screen-feed.ts";
 
 /** Shares a terminal until `lifetime`, that of its API, ends. */
@@ -31,6 +31,7 @@ export async function startMultiplayerByHost(
   );
   const password = await generatePassword();
   let guestCount = 0;
+  const getGuestUsername = () => `Guest ${++guestCount}`;
 
   function admits({ participantId, password: given }: GuestMetadata): boolean {
     const isInUse =
@@ -39,11 +40,11 @@ export async function startMultiplayerByHost(
     return isSamePassword(given, password) && !isInUse;
   }
 
-  function greet(guest: DataConnection): void {
+  function onParticipantChannelOpen(guest: DataConnection): void {
     const { participantId, userId, username: ownName } = guest.metadata;
     const peerId = guest.peer;
     // Without an account a guest could call themselves anything, such as a teammate's name.
-    const username = (userId !== undefined && ownName) || `Guest ${++guestCount}`;
+    const username = (userId !== undefined && ownName) || getGuestUsername();
     const teammate = teamPresenceEffectSelector(store.getState()).find(
       (each) => isMember(each) && each.id === userId,
     );
@@ -60,10 +61,10 @@ export async function startMultiplayerByHost(
     sender.sendMessage({ type: "session-state", peers }, [guest]);
   }
 
-  function seeOff({ metadata: { participantId } }: DataConnection): void {
+  function onParticipantChannelClose({ metadata: { participantId } }: DataConnection): void {
     api.removeParticipant(participantId);
     sender.sendMessage({ type: "peer-disconnected" }, sender.everyone, { senderId: participantId });
-    if (api.controlOwnerId === participantId) takeBackControl(api);
+    if (api.controlOwnerId === participantId) handleTakeControlBack(api);
   }
 
   const peer: Peer = new Peer(context, {
@@ -71,9 +72,9 @@ export async function startMultiplayerByHost(
     iceServers,
     lifetime,
     admits,
-    onOpen: greet,
+    onOpen: onParticipantChannelOpen,
     onData: (message, guest) => takeGuestMessage(bridge, message, guest),
-    onClose: seeOff,
+    onClose: onParticipantChannelClose,
     onError({ message }) {
       api.dispose();
       store.dispatch(failureNotice("Multiplayer has stopped", message));
@@ -90,7 +91,7 @@ export async function startMultiplayerByHost(
   const link = { peerId, terminalTitle, connectionId, version: PROTOCOL_VERSION, password };
   const inviteLink = buildInviteLink(address, link);
   const state = store.getState();
-  followSession(bridge, {
+  registerEstablishedSession(bridge, {
     inviteLink,
     terminalConnectionId: connectionId,
     hostId: host.id ?? undefined,

@@ -6,14 +6,15 @@ import { MultiplayerError, PROTOCOL_VERSION, SESSION_ENDED } from "#shared/shari
 import { addLocalSnackNotification } from "#shared/state/snacks.ts";
 import { userIdSelector } from "#shared/state/user.ts";
 import { Peer } from "../transport/peer.ts";
-import { followSession } from "./follow-session.ts";
 import { takeHostMessage } from "./host-messages.ts";
 import { MultiplayerMessageSender } from "./message-sender.ts";
 import { MirrorScreen } from "./mirror-screen.ts";
 import type { MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
+import { registerEstablishedSession } from "./register-established-session.ts";
 
 const NOTICE_MS = 10_000;
 const MAX_NAME_LENGTH = 200;
+const FLOODED = "The host has sent more output than can be shown.";
 
 /** Opens the shell of a "stream" connection: somebody else's terminal. Resolves when the session is over. */
 export async function joinSession(
@@ -62,7 +63,7 @@ export async function joinSession(
         version: PROTOCOL_VERSION,
         password,
       };
-      followSession(bridge, {
+      registerEstablishedSession(bridge, {
         inviteLink: buildInviteLink(config.address, link),
         terminalConnectionId: connectionId,
         hostId: undefined,
@@ -73,12 +74,13 @@ export async function joinSession(
       callbacks.onShellIntegrationStatus({ type: "skipped" });
     },
     onData(message) {
-      if (message.type === "terminal-output" || message.type === "terminal-init-data")
-        screen.push(message.content);
-      else if (message.type === "host-settings") screen.push(message.settings.terminalSize);
+      if (message.type === "terminal-output" || message.type === "terminal-init-data") {
+        if (!screen.write(message.content)) fail(new MultiplayerError(FLOODED));
+      } else if (message.type === "host-settings") screen.resize(message.settings.terminalSize);
       else if (message.type === "close-connection") endByHost();
       else takeHostMessage(api, message);
     },
+    untilDataIsHandled: () => screen.untilDrawn(),
     onClose: endByHost,
     onError: fail,
   });

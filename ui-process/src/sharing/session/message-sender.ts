@@ -68,7 +68,7 @@ export class MultiplayerMessageSender {
     }
   }
 
-  sendOutput(
+  sendTerminalData(
     type: "terminal-output" | "terminal-init-data",
     text: string,
     receivers: DataConnection[],

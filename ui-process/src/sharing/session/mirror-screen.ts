@@ -3,6 +3,8 @@ import type { TerminalApi } from "../../terminal/terminal-api.ts";
 
 /** The host is a stranger too, and the emulator allocates every cell. */
 const MAX_SIDE = 2000;
+/** An honest host stops sending at a quarter of this, and waits until the guest has caught up. */
+const MAX_UNDRAWN_LENGTH = 32 * 1024 * 1024;
 const bounded = (side: number) => Math.min(Math.max(Math.round(side), 1), MAX_SIDE);
 
 /** Draws the host's output on a guest's terminal, and resizes it at the same point of the output as the host's. */
@@ -10,9 +12,10 @@ export class MirrorScreen {
   readonly #terminalApi: Pick<TerminalApi, "keepSize">;
   readonly #onOutput: ShellCallbacks["onOutput"];
   readonly #lifetime: AbortSignal;
-  #steps: (string | [columns: number, rows: number])[] = [];
-  #drawn: unknown;
-  #isWorking = false;
+  /** Output that comes after a resize waits for it. */
+  #resized: Promise<unknown> = Promise.resolve();
+  #drawn: Promise<unknown> = Promise.resolve();
+  #undrawnLength = 0;
 
   constructor(
     terminalApi: Pick<TerminalApi, "keepSize">,
@@ -24,21 +27,29 @@ export class MirrorScreen {
     this.#lifetime = lifetime;
   }
 
-  push(step: string | [columns: number, rows: number]): void {
-    this.#steps.push(step);
-    if (!this.#isWorking) void this.#work();
+  /** Returns false, and takes nothing, when too much is waiting already. */
+  write(text: string): boolean {
+    if (this.#undrawnLength > MAX_UNDRAWN_LENGTH) return false;
+    const { length } = text;
+    this.#undrawnLength += length;
+    const written = this.#resized.then(async () => {
+      if (!this.#lifetime.aborted) await this.#onOutput(text);
+      this.#undrawnLength -= length;
+    });
+    // The terminal takes an empty text at once, ahead of what is waiting.
+    if (length > 0) this.#drawn = written;
+    return true;
   }
 
-  async #work(): Promise<void> {
-    this.#isWorking = true;
-    while (this.#steps.length > 0) {
-      for (const step of this.#steps.splice(0)) {
-        if (typeof step !== "string") await this.#drawn;
-        if (this.#lifetime.aborted) return;
-        if (typeof step === "string") this.#drawn = this.#onOutput(step);
-        else this.#terminalApi.keepSize(bounded(step[0]), bounded(step[1]));
-      }
-    }
-    this.#isWorking = false;
+  resize([columns, rows]: [number, number]): void {
+    this.#resized = this.#drawn.then(() => {
+      if (!this.#lifetime.aborted) this.#terminalApi.keepSize(bounded(columns), bounded(rows));
+    });
+    this.#drawn = this.#resized;
+  }
+
+  /** Resolves when everything that has come so far is in the terminal. */
+  untilDrawn(): Promise<unknown> {
+    return this.#drawn;
   }
 }

@@ -7,7 +7,7 @@ import type { MultiplayerMessageSender } from "./message-sender.ts";
 import { unfinishedSequenceOf } from "./unfinished-sequence.ts";
 
 /** Half of what a data channel holds, which leaves room for the messages about control. */
-const MAX_UNSENT_BYTES = 8 * 1024 * 1024;
+const MAX_BACKLOG_BYTES = 8 * 1024 * 1024;
 const RESET = "\x1bc";
 
 /**
@@ -28,12 +28,17 @@ export class ScreenFeed {
     this.#sender = sender;
     this.#listeners
       .add(terminalApi.flowControl.onWritten.subscribe((text) => this.#passOn(text)))
+      .add(
+        terminalApi.onClear.subscribe(() => {
+          for (const guest of this.#following) this.#sendScreen(guest);
+        }),
+      )
       .add(terminalApi.onResize(() => this.#sendSettings([...this.#following])));
   }
 
   add(guest: DataConnection): void {
     this.#sendScreen(guest);
-    guest.onDrain.subscribe(() => this.#following.has(guest) || this.#sendScreen(guest));
+    guest.backlog.onCaughtUp.subscribe(() => this.#following.has(guest) || this.#sendScreen(guest));
     guest.onClose.subscribe(() => this.#following.delete(guest));
   }
 
@@ -44,15 +49,17 @@ export class ScreenFeed {
   /** The host never waits: a guest that is too far behind misses output, and gets the screen once it has caught up. */
   #passOn(text: string): void {
     this.#unfinished = unfinishedSequenceOf(this.#unfinished + text);
-    for (const guest of this.#following) if (guest.unsent > MAX_UNSENT_BYTES) this.#following.delete(guest);
-    if (this.#following.size > 0) this.#sender.sendOutput("terminal-output", text, [...this.#following]);
+    for (const guest of this.#following)
+      if (guest.backlog.bytes > MAX_BACKLOG_BYTES) this.#following.delete(guest);
+    if (this.#following.size > 0)
+      this.#sender.sendTerminalData("terminal-output", text, [...this.#following]);
   }
 
   #sendScreen(guest: DataConnection): void {
     if (!guest.isOpen) return;
     const screen = this.#terminalApi.serialize(0) + serializeHiddenModes(this.#terminalApi.terminal);
     this.#sendSettings([guest]);
-    this.#sender.sendOutput("terminal-init-data", RESET + screen + this.#unfinished, [guest]);
+    this.#sender.sendTerminalData("terminal-init-data", RESET + screen + this.#unfinished, [guest]);
     this.#following.add(guest);
   }
 

@@ -1,5 +1,7 @@
 import type { GuestMetadata, Signal } from "#shared/cloud/signalling.ts";
+import { encodeFrame } from "#shared/sharing/frames.ts";
 import { Subject } from "../../base/events/event-stream.ts";
+import { Backlog } from "./backlog.ts";
 
 interface DataConnectionInit {
   connectionId: string;
@@ -17,10 +19,9 @@ export class DataConnection {
   readonly connectionId: string;
   readonly peer: string;
   readonly metadata: DataConnectionInit["metadata"];
+  readonly backlog = new Backlog();
   readonly onOpen = new Subject<void>();
   readonly onData = new Subject<unknown>();
-  /** Everything that was sent has left. */
-  readonly onDrain = new Subject<void>();
   /** The path to the other end is lost, and may come back. */
   readonly onInterrupted = new Subject<void>();
   /** Emits once, whichever end has closed it. */
@@ -43,7 +44,6 @@ export class DataConnection {
 
     channel.onopen = () => this.onOpen.emit();
     channel.onmessage = ({ data }) => this.onData.emit(data);
-    channel.onbufferedamountlow = () => this.onDrain.emit();
     channel.onclose = () => this.close();
     // An honest peer opens no channel besides the agreed one.
     peerConnection.ondatachannel = () => this.close();
@@ -69,16 +69,13 @@ export class DataConnection {
     return this.#channel.readyState === "open";
   }
 
-  /** In bytes. */
-  get unsent(): number {
-    return this.#channel.bufferedAmount;
-  }
-
   /** A frame that is refused ends the connection, because the other end would go on with a gap. */
   send(frame: string): void {
     if (!this.isOpen) return;
     try {
       this.#channel.send(frame);
+      const ping = this.backlog.add(frame.length);
+      if (ping) this.#channel.send(encodeFrame(ping));
     } catch {
       // Later, so that the sender is not interrupted in the middle of its own change.
       queueMicrotask(() => this.close());

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { HealthCheck } from "./health-check.ts";
+import { HealthCheckService } from "./health-check.ts";
 
 const cases: [
   name: string,
@@ -20,7 +20,7 @@ for (const [name, answeredPings, triggerAt, endsAt] of cases) {
     t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
     let pings = 0;
     let endedAt: number | undefined;
-    const check: HealthCheck = new HealthCheck({
+    const check: HealthCheckService = new HealthCheckService({
       send: () => answeredPings.includes(++pings) && check.takePong(),
       onUnhealthy() {
         endedAt = Date.now() / 1000;
@@ -28,7 +28,7 @@ for (const [name, answeredPings, triggerAt, endsAt] of cases) {
     });
     for (let second = 1; second <= 75; second++) {
       t.mock.timers.tick(1000);
-      if (second === triggerAt) check.trigger();
+      if (second === triggerAt) check.triggerHealthCheck();
     }
     assert.equal(endedAt, endsAt);
   });

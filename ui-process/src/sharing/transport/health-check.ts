@@ -23,7 +23,7 @@ interface HealthCallbacks {
 }
 
 /** The host's watch over one guest: a guest that was killed, or whose network is gone, closes nothing. */
-export class HealthCheck {
+export class HealthCheckService {
   readonly #callbacks: HealthCallbacks;
   #timer: ReturnType<typeof setTimeout>;
   #lastPingTime = 0;
@@ -44,7 +44,7 @@ export class HealthCheck {
   }
 
   /** The next tick counts a miss, unless the guest has answered of late. */
-  trigger(): void {
+  triggerHealthCheck(): void {
     this.#lastPingTime = Date.now() - pingInterval - 1000;
     this.#isAnswered = this.#lastPongTime >= this.#lastPingTime;
   }

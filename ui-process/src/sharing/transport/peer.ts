@@ -1,11 +1,15 @@
 import type { GuestMetadata, IncomingSignal } from "#shared/cloud/signalling.ts";
 import { attempt } from "#shared/result.ts";
 import { decodeFrame, encodeFrame } from "#shared/sharing/frames.ts";
-import { type MultiplayerMessage, multiplayerMessage } from "#shared/sharing/messages.ts";
+import {
+  type HealthCheckMessage,
+  type MultiplayerMessage,
+  multiplayerMessage,
+} from "#shared/sharing/messages.ts";
 import { MultiplayerError, SESSION_ENDED } from "#shared/sharing/multiplayer-error.ts";
 import type { SharingContext } from "../sharing-context.ts";
 import { DataConnection } from "./data-connection.ts";
-import { createHealthMessage, HealthCheck } from "./health-check.ts";
+import { createHealthMessage, HealthCheckService } from "./health-check.ts";
 import { SignallingLine } from "./signalling-line.ts";
 
 const connectionEstablishmentTimeout = 30_000;
@@ -19,6 +23,8 @@ export interface PeerOptions {
   admits?(guest: GuestMetadata): boolean;
   onOpen(connection: DataConnection): void;
   onData(message: MultiplayerMessage, connection: DataConnection): void;
+  /** A guest answers a ping only once this has settled, which tells the host how far behind its screen is. */
+  untilDataIsHandled?(): Promise<unknown>;
   /** Only for a connection that has been open. */
   onClose(connection: DataConnection): void;
   /** The peer cannot go on. Trouble with one guest is never an error of the host. */
@@ -98,11 +104,11 @@ export class Peer {
   }
 
   #watch(connection: DataConnection): void {
-    const { role, lifetime, onOpen, onData, onClose } = this.#options;
+    const { role, lifetime, onOpen, onData, untilDataIsHandled, onClose } = this.#options;
     const isHost = role === "host";
     const closed = new AbortController();
     let wasOpen = false;
-    let health: HealthCheck | undefined;
+    let health: HealthCheckService | undefined;
     let patience: ReturnType<typeof setTimeout> | undefined;
 
     const giveUp = () =>
@@ -113,13 +119,20 @@ export class Peer {
       clearTimeout(patience);
       patience = setTimeout(giveUp, connectionEstablishmentTimeout);
     };
+    const answer = async (ping: HealthCheckMessage) => {
+      await untilDataIsHandled?.();
+      connection.send(encodeFrame(createHealthMessage(ping)));
+    };
     awaitSignOfLife();
 
     connection.onOpen.subscribe(() => {
       wasOpen = true;
       clearTimeout(patience);
       if (isHost)
-        health = new HealthCheck({ send: (ping) => connection.send(encodeFrame(ping)), onUnhealthy: giveUp });
+        health = new HealthCheckService({
+          send: (ping) => connection.send(encodeFrame(ping)),
+          onUnhealthy: giveUp,
+        });
       onOpen(connection);
     });
     connection.onData.subscribe((frame) => {
@@ -128,11 +141,16 @@ export class Peer {
       const message = decodeFrame(frame);
       if (!message) return;
       if ("metadata" in message) onData(message, connection);
-      else if (message.type === "pong") health?.takePong();
-      else connection.send(encodeFrame(createHealthMessage(message)));
+      else if (message.type === "ping") void answer(message);
+      else {
+        health?.takePong();
+        connection.backlog.takePong(message);
+      }
     });
-    connection.onInterrupted.subscribe(() => (isHost ? health?.trigger() : wasOpen && awaitSignOfLife()));
-    const checkHealth = () => health?.trigger();
+    connection.onInterrupted.subscribe(() =>
+      isHost ? health?.triggerHealthCheck() : wasOpen && awaitSignOfLife(),
+    );
+    const checkHealth = () => health?.triggerHealthCheck();
     const { signal } = closed;
     for (const event of ["online", "offline"]) addEventListener(event, checkHealth, { signal });
     (navigator as { connection?: EventTarget }).connection?.addEventListener("change", checkHealth, {

@@ -19,12 +19,13 @@ import { openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isShareable, type TerminalRecord } from "#shared/state/terminal-record.ts";
 import { selectTabByTerminalId } from "#shared/state/terminals-selectors.ts";
+import { getColorSchemeName } from "#shared/terminal/color-schemes.ts";
 import { MULTIPLAYER_TITLE } from "#shared/terminal/multiplayer.ts";
 import { useThemeColors } from "../../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { Popover } from "../../kit/popups/popover.tsx";
 import { innerFocusRing, noDrag } from "../../kit/shared-rules.ts";
-import { getMultiplayerColors } from "../multiplayer-colors.ts";
+import { useMultiplayerColors } from "../multiplayer-colors.ts";
 import { useParticipants } from "../participants.tsx";
 import { SharingIcon } from "../sharing-icons.ts";
 import { MultiplayerTabMenu } from "./multiplayer-tab-menu.tsx";
@@ -98,6 +99,7 @@ function TerminalWidget({ terminal, isTabActive }: { terminal: TerminalRecord; i
   const isMenuOpen = useSelector((state: RootState) => isTabWidgetOpen(state, terminalId));
   const tabId = useSelector((state: RootState) => selectTabByTerminalId(state, terminalId)?.id);
   const participants = useParticipants(session);
+  const colors = useMultiplayerColors(getColorSchemeName(colorScheme));
   if (!session && !(isTabActive && isShareable(terminal))) return null;
 
   function open(): void {
@@ -112,7 +114,6 @@ function TerminalWidget({ terminal, isTabActive }: { terminal: TerminalRecord; i
     dispatch(toggleStartMultiplayerMenuOpened({ terminalId }));
   }
 
-  const colors = getMultiplayerColors(colorScheme);
   const isOpen = isTabActive && (isStartMenuOpen || isMenuOpen);
   const isUrgent = !isTabActive && session?.controlRequests.some(({ seenByHost }) => !seenByHost) === true;
   return (

@@ -17,7 +17,7 @@ import {
 import { setMultiplayerNotification, updateTerminal } from "#shared/state/terminals.ts";
 import { getTerminal, selectTabByTerminalId } from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../../base/window/window-identity.ts";
-import { followOverlay } from "../overlay/follow-overlay.ts";
+import { watchOverlayEvents } from "../overlay/watch-overlay-events.ts";
 import { serveControlActions } from "./control-actions.ts";
 import { isInActiveTab } from "./is-in-active-tab.ts";
 import type { MultiplayerApi } from "./multiplayer-api.ts";
@@ -35,7 +35,7 @@ function widgetStateOf(api: MultiplayerApi): TabWidget["state"] {
 }
 
 /** Puts a session that has just begun into the state, and keeps it there, up to date, until it ends. */
-export function followSession(
+export function registerEstablishedSession(
   bridge: MultiplayerShellBridge,
   { userId, username, ...fields }: Established,
 ): void {
@@ -91,7 +91,7 @@ export function followSession(
     showControl();
   });
 
-  followOverlay(bridge, sessionId);
+  watchOverlayEvents(bridge, sessionId);
   serveControlActions(bridge, sessionId, fields.terminalConnectionId);
   reportSessionEvents(bridge, fields.terminalConnectionId);
 

@@ -10,7 +10,7 @@ import type { MultiplayerShellBridge } from "../session/multiplayer-shell-bridge
 import { getOverlayType, type Position } from "./overlay-type.ts";
 
 /** Opens and closes a session's overlay as things happen around it. What the user's keys do is the overlay's own. */
-export function followOverlay(
+export function watchOverlayEvents(
   { multiplayerApi: api, context: { store }, terminalApi }: MultiplayerShellBridge,
   sessionId: string,
 ): void {
