@@ -19,6 +19,13 @@ export const shownRows = (page: Page): Promise<string[]> =>
 export const untilRowsBegin = (page: Page, ...rows: string[]) =>
   untilEqual(async () => (await shownRows(page)).slice(0, rows.length), rows);
 
+/**
+ * Waits until the first row marks these letters. The same row may stand first a few keys earlier, and choosing it
+ * then would race with the echo of the last keys.
+ */
+export const untilMarked = (page: Page, letters: string) =>
+  untilEqual(() => popupOf(page).getByRole("option").first().locator("mark").allTextContents(), [letters]);
+
 export const untilPopupIsClosed = (page: Page) => popupOf(page).waitFor({ state: "detached" });
 
 /** Enters the list, walks down to a row, and chooses it. */

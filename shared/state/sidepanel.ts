@@ -25,7 +25,7 @@ export const closeTerminalSidePanel = createAction<number>("CLOSE_TERMINAL_SIDE_
 export const setTopThreePromoClosed = createAction("SET_TOP_THREE_PROMO_CLOSED");
 
 const initialState: SidepanelState = {
-  visible: false,
+  visible: true,
   screen: "theme",
   windows: {},
   interacted: false,

@@ -13,6 +13,7 @@ import {
   shownRows,
   untilAutocompleteIsReady,
   untilLineIs,
+  untilMarked,
   untilPopupIsClosed,
   untilRowsBegin,
 } from "#testing/autocomplete.ts";
@@ -92,6 +93,7 @@ test("autocomplete in local shells", async (t) => {
       await abandonLine(page);
 
       await keyboard.type("cat 'MY d");
+      await untilMarked(page, "my d");
       await untilRowsBegin(page, "my docs/");
       await chooseRow(page, 0);
       await untilRowsBegin(page, "a note");
@@ -108,8 +110,10 @@ test("autocomplete in local shells", async (t) => {
 
     await t.test("the list wraps, describes its active row, and is left by any other key", async () => {
       await keyboard.type("git cherr");
-      await untilRowsBegin(page, "cherry-pick");
+      await untilMarked(page, "cherr");
       for (let count = 0; count < 3; count++) await keyboard.press("Backspace");
+      await untilLineIs(page, "git ch");
+      await untilMarked(page, "ch");
       await untilRowsBegin(page, "checkout", "cherry-pick");
       assert.equal(await activeRow.count(), 0);
       const last = (await shownRows(page)).at(-1)!;
@@ -125,8 +129,8 @@ test("autocomplete in local shells", async (t) => {
         await untilEqual(() => activeRow.textContent(), row);
       }
       assert.match(await descriptionOf(page).innerText(), /^Switch branches/);
-      assert.equal(await activeRow.locator("mark").innerText(), "ch");
       await keyboard.type("er");
+      await untilMarked(page, "cher");
       await untilRowsBegin(page, "cherry-pick");
       assert.equal(await activeRow.count(), 0);
       await popupOf(page).getByRole("option", { name: "cherry-pick" }).click();
@@ -151,6 +155,27 @@ test("autocomplete in local shells", async (t) => {
       assert.equal(await hasAppeared(), false);
       await abandonLine(page);
     });
+
+    await t.test(
+      "the rows follow the line while a command's data is slow to come, until the wheel turns",
+      async () => {
+        const { promise: released, resolve: release } = Promise.withResolvers<void>();
+        await page.route("**/commands/docker.json", (route) => released.then(() => route.continue()));
+        await keyboard.type("docker uni");
+        await untilMarked(page, "uni");
+        await untilRowsBegin(page, "unique-name.txt");
+        await keyboard.press("Control+W");
+        await keyboard.type("pul");
+        await untilLineIs(page, "docker pul");
+        release();
+        await untilRowsBegin(page, "pull");
+        await untilMarked(page, "pul");
+        await page.getByRole("main").hover({ position: { x: 50, y: 300 } });
+        await page.mouse.wheel(0, -100);
+        await untilPopupIsClosed(page);
+        await abandonLine(page);
+      },
+    );
 
     await t.test("a program gets every key, on the full screen or not", async () => {
       const hasAppeared = async () => (await popupOf(page).count()) > 0;
@@ -191,6 +216,7 @@ test("autocomplete in local shells", async (t) => {
         return snippets.length > 0 && historyCommands.some(({ rating }) => rating === 5);
       });
       await keyboard.type("greet");
+      await untilMarked(page, "Greet");
       await untilRowsBegin(page, "Greet twice");
       await chooseRow(page, 0);
       await untilPrinted("hello\nagain");
@@ -239,6 +265,18 @@ test("autocomplete in local shells", async (t) => {
       await untilPrinted("got:mine");
       assert.ok(!(await terminalText(page)).includes("twelve-chars"));
     });
+
+    await t.test("an identity that is added at the question is offered for it", async () => {
+      await keyboard.type('read -rs -p Password: a; echo; echo "got:$a"\n');
+      await popupOf(page).getByRole("option", { name: "Add identity" }).click();
+      const form = page.getByRole("form", { name: "New Identity" });
+      await form.getByRole("textbox", { name: /Username/ }).fill("admin");
+      await form.locator("input[type=password]").fill("sesame");
+      await form.getByRole("button", { name: "Save" }).click();
+      await form.waitFor({ state: "detached" });
+      await popupOf(page).getByRole("option", { name: "admin" }).click();
+      await untilPrinted("got:sesame");
+    });
   });
 
   await t.test("a shell that was started without integration is offered it", async (t) => {
@@ -248,6 +286,7 @@ test("autocomplete in local shells", async (t) => {
     await untilAutocompleteIsReady(page);
     await untilLineIs(page, "");
     await keyboard.type("cat UNIQ");
+    await untilMarked(page, "uniq");
     await untilRowsBegin(page, "unique-name.txt");
     await chooseRow(page, 0);
     await keyboard.press("Enter");

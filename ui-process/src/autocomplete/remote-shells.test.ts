@@ -12,6 +12,7 @@ import {
   shownRows,
   untilAutocompleteIsReady,
   untilLineIs,
+  untilMarked,
   untilRowsBegin,
 } from "#testing/autocomplete.ts";
 import { openHosts } from "#testing/connection-flow.ts";
@@ -78,6 +79,7 @@ test("autocomplete on a host", needsRoot("to make a user"), async (t) => {
     }
     for (const index of offered.keys()) {
       await keyboard.type("cat ~/OD");
+      await untilMarked(page, "od");
       await untilRowsBegin(page, `${folder}/`);
       await chooseRow(page, 0);
       await untilEqual(async () => (await shownRows(page)).filter((row) => !row.startsWith("cat ")), offered);

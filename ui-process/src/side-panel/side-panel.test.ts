@@ -83,6 +83,21 @@ test("the side panel", async (t) => {
     await untilTerminalSays(page, "42! more");
   });
 
+  await t.test("a row's menu copies its script, and removes the snippet after asking", async () => {
+    const choose = async (name: string) => {
+      await rowOf(panel, "Answer").click({ button: "right", position: { x: 60, y: 20 } });
+      await page.getByRole("menuitem", { name, exact: true }).click();
+      await page.getByRole("menu").waitFor({ state: "detached" });
+    };
+    await choose("Copy");
+    await untilEqual(() => page.evaluate(() => navigator.clipboard.readText()), "echo $((6 * 7))!");
+    await choose("Remove");
+    const question = page.getByRole("dialog").filter({ hasText: "remove 1 snippet?" });
+    await question.getByRole("button", { name: "Remove" }).click();
+    await untilEqual(() => storedSnippets(page), []);
+    await question.waitFor({ state: "detached" });
+  });
+
   await t.test("a new identity is added at the request of the tab's own terminal", async () => {
     const [terminalId] = Object.keys((await state()).terminals.all);
     await page.evaluate(
@@ -151,6 +166,27 @@ test("the side panel", async (t) => {
       names.at(-1)!.toLowerCase(),
     );
   });
+
+  await t.test(
+    "a host that has come to set its own theme gets the choice, and its group does not",
+    async () => {
+      const schemes = async () => {
+        const { hosts, groups } = (await state()).entities;
+        return [hosts[0]!, groups[0]!].map(({ ssh_config }) => ssh_config?.color_scheme);
+      };
+      const host = (await state()).entities.hosts[0]!;
+      await saveRecord(page, "SAVE_HOST", {
+        host: { ...host, ssh_config: { ...host.ssh_config, color_scheme: "grass" } },
+      });
+      await untilEqual(schemes, ["grass", "grass"]);
+      await tabOf(page, "remote").click();
+      await untilFocused(page, "remote");
+      await panel.getByRole("option", { name: /^Ocean/ }).click();
+      await untilEqual(schemes, ["ocean", "grass"]);
+      await tabOf(page, "local").click();
+      await untilFocused(page, "local");
+    },
+  );
 
   await t.test("a remote shell's history is read over its connection, and pasted from", async () => {
     await tabOf(page, "remote").click();

@@ -16,6 +16,7 @@ import {
   startNewcomer,
   untilSignedInAs,
 } from "#testing/sign-in.ts";
+import { sidePanel } from "#testing/snippets.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
 import { startWebServer } from "#testing/web-server.ts";
@@ -44,6 +45,7 @@ async function runLocally(page: Page): Promise<void> {
   await page.keyboard.press("Control+L");
   await untilConnected(page);
   assert.equal(await runInTerminal(page, "echo $((6*7))"), "42");
+  await sidePanel(page).getByRole("tab", { name: "Themes", selected: true }).waitFor();
 }
 
 async function skipFirstSteps(page: Page): Promise<void> {

@@ -129,7 +129,7 @@ export function useAutocompleteMachine(
       onConvertTextToCommand: () => report("magicButtonPressed", { origin: "Autocomplete" }),
       onFailedToActivate() {
         turnOff();
-        report("autocompleteSettingChanged", { state: "Disabled" });
+        report("autocompleteSettingChanged", { autocompleteState: "disabled" });
       },
       onDismissActivation: turnOff,
       onShellIntegrationActivated,

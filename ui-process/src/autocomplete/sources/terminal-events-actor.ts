@@ -4,13 +4,14 @@ import { debounce } from "#shared/throttle.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import type { AutocompleteEvent } from "../machine/autocomplete-context.ts";
 import { type AutocompleteSnapshot, isOpen, suggestions } from "../machine/autocomplete-selectors.ts";
-import { windowSpecs } from "../specs/spec-loader.ts";
+import { type LoadSpec, windowSpecs } from "../specs/spec-loader.ts";
 import { deriveStrategy } from "../specs/strategy.ts";
 import { PasswordPromptDetector } from "./password-prompt-detector.ts";
 import { takeKeys } from "./popup-keys.ts";
 import { RemotePathsFetcher } from "./remote-paths-fetcher.ts";
 
 const PAUSE_DELAY_MS = 500;
+const SPEC_PATIENCE_MS = 150;
 
 type Send = (event: AutocompleteEvent) => void;
 type Context = AutocompleteSnapshot["context"];
@@ -47,10 +48,16 @@ function followLine({ context, getSnapshot }: Input, send: Send, listeners: Disp
   void windowSpecs.loadNames();
 
   const complete = async (text: string, isWanted = () => line.isTyped(text)) => {
-    const strategy = await deriveStrategy(text, windowSpecs.loadSpec);
-    if (listeners.isDisposed || !isWanted()) return;
-    paths.follow(strategy.typedFolder);
-    send({ type: "input", strategy });
+    const completeWith = async (loadSpec: LoadSpec) => {
+      const strategy = await deriveStrategy(text, loadSpec);
+      if (listeners.isDisposed || !isWanted()) return;
+      paths.follow(strategy.typedFolder);
+      send({ type: "input", strategy });
+    };
+    // Otherwise the rows of an earlier text would stand, and could be chosen, for as long as a spec is loading.
+    const withoutSpec = setTimeout(completeWith, SPEC_PATIENCE_MS, async () => undefined);
+    await completeWith(windowSpecs.loadSpec);
+    clearTimeout(withoutSpec);
   };
   // The text is reported while the emulator draws, and the echo must reach the screen before we work.
   const completeSoon = debounce((text: string) => void complete(text), 0);

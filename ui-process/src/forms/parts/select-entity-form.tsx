@@ -75,6 +75,7 @@ export function SelectEntityForm(props: SelectEntityFormProps) {
             onChange={onFiltersChanged}
             setIsSearchFocused={setIsSearchFocused}
             isDynamicSize
+            isOnlySearch={!add.onAdd}
             withoutMargins
           />
         </div>

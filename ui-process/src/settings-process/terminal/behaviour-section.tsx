@@ -30,7 +30,9 @@ export function BehaviourSection() {
         value={disabledUntil === DISABLED || disabledUntil > Date.now() ? DISABLED : ENABLED}
         onChange={(state) => {
           dispatch(settings.setAutocompleteDisabledUntilTimestamp(state));
-          report("autocompleteSettingChanged", { state: state === ENABLED ? "Enabled" : "Disabled" });
+          report("autocompleteSettingChanged", {
+            autocompleteState: state === ENABLED ? "enabled" : "disabled",
+          });
         }}
       />
       <StateSwitch

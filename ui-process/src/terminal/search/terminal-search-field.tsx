@@ -33,7 +33,9 @@ const useStyles = defineStyles()({
   input: {
     flex: 1,
     minWidth: 0,
-    "& .MuiInputBase-input::placeholder": { color: searchPlaceholderColor.value },
+    "& .MuiInputBase-input": { textOverflow: "ellipsis" },
+    // Small enough for the shortcut to fit into the side panel.
+    "& .MuiInputBase-input::placeholder": { color: searchPlaceholderColor.value, fontSize: 11 },
   },
   button: {
     width: 26,
