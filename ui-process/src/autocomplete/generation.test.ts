@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import type { Page } from "playwright-core";
 import {
   abandonLine,
   chooseRow,
@@ -23,6 +24,17 @@ import { settled, startDevice } from "../../../background-process/src/account/te
 import { startTestCloud } from "../../../background-process/src/api/test-cloud.ts";
 import { password, signUp } from "../../../cloud-service/test-client.ts";
 
+async function askFor(page: Page, wish: string): Promise<void> {
+  const secondWordAt = wish.indexOf(" ") + 1;
+  await page.keyboard.type(wish.slice(0, secondWordAt));
+  // The popup is hidden while the folder is listed for the second word, and would miss a key then.
+  await popupOf(page).getByRole("option", { name: ".config/" }).waitFor();
+  await page.keyboard.type(wish.slice(secondWordAt));
+  await untilLineIs(page, wish);
+  await untilRowsBegin(page, "Generate a commandwith AI");
+  await chooseRow(page, 0);
+}
+
 test("a user who signs in for a command is told that the service has no model", async (t) => {
   const service = await startTestCloud(t);
   const { email } = await signUp(service);
@@ -32,16 +44,13 @@ test("a user who signs in for a command is told that the service has no model", 
   await openLocalShell(page, "/usr/bin/bash");
   await untilAutocompleteIsReady(page);
   await untilLineIs(page, "");
-  await page.keyboard.type("please help");
-  await untilLineIs(page, "please help");
-  await untilRowsBegin(page, "Generate a commandwith AI");
-  await chooseRow(page, 0);
+  await askFor(page, "kindly help");
   await button(page, "Enable AI").waitFor();
   await device.ask("LOGIN", { username: email, password, rememberPassword: true });
   await untilSignedInAs(page, email);
   await button(page, "Later").click();
   await untilRowsBegin(page, "No model is set for this service.");
-  assert.equal(await typedLine(page), "please help");
+  assert.equal(await typedLine(page), "kindly help");
 });
 
 test("commands are generated from a typed sentence", async (t) => {
@@ -60,13 +69,10 @@ test("commands are generated from a typed sentence", async (t) => {
     await untilLineIs(page, "");
     return close;
   };
-  const wish = "please mark this folder";
+  const wish = "kindly mark this folder";
   const ask = async (reply?: ModelReply) => {
     if (reply) model.replyNext(reply);
-    await keyboard.type(wish);
-    await untilLineIs(page, wish);
-    await untilRowsBegin(page, "Generate a commandwith AI");
-    await chooseRow(page, 0);
+    await askFor(page, wish);
   };
   const isMade = (name: string) => existsSync(join(home, name));
 

@@ -269,7 +269,7 @@ test("autocomplete in local shells", async (t) => {
     await t.test("an identity that is added at the question is offered for it", async () => {
       await keyboard.type('read -rs -p Password: a; echo; echo "got:$a"\n');
       await popupOf(page).getByRole("option", { name: "Add identity" }).click();
-      const form = page.getByRole("form", { name: "New Identity" });
+      const form = page.locator("[data-right-slider] > [data-holds-keyboard]");
       await form.getByRole("textbox", { name: /Username/ }).fill("admin");
       await form.locator("input[type=password]").fill("sesame");
       await form.getByRole("button", { name: "Save" }).click();
