@@ -26,6 +26,15 @@ export async function pressInRow(within: Locator | Page, status: string, name: s
   await press(row, name);
 }
 
+/** Presses a button that opens a website with this heading, closes the website again, and gives its address. */
+export async function followToWebsite(button: Locator, heading: string): Promise<string> {
+  const [website] = await Promise.all([button.page().context().waitForEvent("page"), button.click()]);
+  await website.getByRole("heading", { name: heading, exact: true }).waitFor();
+  const address = website.url();
+  await website.close();
+  return address;
+}
+
 /** Closes the one terminal that is open. */
 export async function closeTerminal(page: Page): Promise<void> {
   const tabId = await page.evaluate(() => storeForUi.store.getState().navigation.localPath);

@@ -6,7 +6,7 @@ import { pack } from "#native/libvellmar/wire-format.ts";
 import type { CAKey } from "#shared/actions/keyloom.ts";
 import { memberProfile, type NewDeviceKey } from "#shared/cloud/keyloom.ts";
 import type { HttpError } from "#shared/errors.ts";
-import { curlProfile } from "#testing/keyloom.ts";
+import { curlProfile, makeSecurityKeyLine } from "#testing/keyloom.ts";
 import { followLatestLink, startTeam, Teammate } from "#testing/team.ts";
 import { connectToCloud, startTestCloud } from "../../background-process/src/api/test-cloud.ts";
 import { generateCAKey } from "../../background-process/src/keyloom/generate-keys.ts";
@@ -28,10 +28,11 @@ async function certified(
 }
 
 async function makeSecurityKey(ca: CAKey) {
-  const type = "sk-ecdsa-sha2-nistp256@openssh.com";
-  const point = Buffer.from((await makeKey("ec")).split(" ")[1]!, "base64").subarray(-65);
-  const line = `${type} ${pack(type, "nistp256", point, "ssh:").toString("base64")}`;
-  return { ...(await certified(ca, line)), label: "Blue", encrypted_metadata: "sealed file" };
+  return {
+    ...(await certified(ca, await makeSecurityKeyLine())),
+    label: "Blue",
+    encrypted_metadata: "sealed file",
+  };
 }
 
 const create = (api: Api, username: string, { ca_public_key }: CAKey) =>
@@ -118,6 +119,13 @@ test("the service refuses what would let somebody else in, and the profile stays
       400,
       "certificate",
     ],
+    [
+      "a software key as a security key",
+      () => withToken(ada, { add: { security_key_bound_keys: [{ ...adasSecurityKey, ...key }] } }),
+      400,
+      "public_key",
+    ],
+    ["the same key twice", () => upload(api, key, key), 400, "public_key"],
     ["a deletion without a token", () => api.deleteKeyloom(""), 400, "security_token"],
     [
       "a stranger's passkey id",
@@ -237,6 +245,7 @@ test("the identity follows the account's devices and keys", async (t) => {
       const identity = (await api.getKeyloom())!;
       assert.deepEqual([identity.ca_encrypted_private_key, identity.security_key_bound_keys], ["", []]);
       const newCA = await generateCAKey();
+      await assert.rejects(api.updateKeyloom({ ca_public_key: newCA.ca_public_key }), { status: 400 });
       await api.updateKeyloom({
         ca_public_key: newCA.ca_public_key,
         ca_encrypted_private_key: "sealed anew",

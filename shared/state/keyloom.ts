@@ -1,5 +1,5 @@
 import { createReducer, createSelector, isAnyOf } from "@reduxjs/toolkit";
-import { logout } from "../actions/account.ts";
+import { loggedIn, logout } from "../actions/account.ts";
 import { createAction } from "../actions/create-action.ts";
 import { regenerateKeyloomPasskeys, removeKeyloomSecurityKeyBoundPasskey } from "../actions/keyloom.ts";
 import type { KeyloomConnectionData } from "../connecting/keyloom-contexts.ts";
@@ -59,6 +59,10 @@ export const keyloom = createReducer(initialState, (builder) =>
     })
     .addCase(keyloomGenerationShown, (state) => {
       if (state.generation === "generated") state.generation = undefined;
+    })
+    // A try fails when its session ends. The new session must find the device idle, or it is never asked again.
+    .addCase(loggedIn, (state) => {
+      if (state.generation === "failed") state.generation = undefined;
     })
     .addCase(removal.request, (state, { payload, meta }) => {
       state.removals[meta.requestId] = payload.id;

@@ -4,16 +4,24 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { takeEvery } from "typed-redux-saga";
-import { generateSshKey } from "#native/libvellmar/key-writer.ts";
 import { windowsHello } from "#native/windows-hello/windows-hello.ts";
 import { logout } from "#shared/actions/account.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { showDialogImpl } from "#shared/actions/dialogs.ts";
 import * as requests from "#shared/actions/keyloom.ts";
+import { createTeam } from "#shared/actions/team.ts";
 import { windowCreated, windowFocused } from "#shared/actions/windows.ts";
 import { noKeyloomData } from "#shared/records/keyloom-data.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
-import { curlProfile, runKeyloom, setUpKeyloom, wizard } from "#testing/keyloom.ts";
+import { syncVaultsKeyloomProfiles } from "#shared/state/vault-keyloom-profiles.ts";
+import {
+  curlProfile,
+  loseKeyPair,
+  makeEcdsaPublicKey,
+  runKeyloom,
+  setUpKeyloom,
+  wizard,
+} from "#testing/keyloom.ts";
 import { ownUserName } from "#testing/ssh-connection.ts";
 import { startSshd } from "#testing/sshd.ts";
 import { Teammate } from "#testing/team.ts";
@@ -21,9 +29,6 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
 import type { Enclave } from "./hardware-passkeys.ts";
-
-const makePublicKey = async () =>
-  (await generateSshKey({ type: "ec", curve: "P-256", comment: "", password: "" })).public_key;
 
 async function start(t: TestContext, enclave?: Enclave) {
   const service = await startTestCloud(t);
@@ -136,6 +141,31 @@ test("a device's passkeys", async (t) => {
     assert.deepEqual(stored(), before);
   });
 
+  await t.test("the CA key still opens after a new password, and in a team", async () => {
+    await ada.facade.passwordChanges.changePasswordWithSecurityToken(ada.login.password, "another password");
+    await regenerate();
+    await ada.facade.passwordChanges.changePasswordWithSecurityToken("another password", ada.login.password);
+    await ada.ask(createTeam, { teamName: "Crew" });
+    await ada.catchUp();
+    await regenerate();
+  });
+
+  await t.test("a vault whose profiles are refused has none, and one that fails is left out", async (t) => {
+    const vaults = [{ id: ada.vault("Team").id! }, { id: 9998 }, { id: 9999 }];
+    const getProfiles = api.getVaultKeyloomProfiles;
+    t.mock.method(api, "getVaultKeyloomProfiles", (id: number) =>
+      id === 9999 ? Promise.reject(new Error("No answer")) : getProfiles(id),
+    );
+    const { data } = await ada.ask(syncVaultsKeyloomProfiles, { vaults });
+    assert.deepEqual(
+      data.map(([id, profiles]) => [id, profiles.map(({ keyloom_id }) => keyloom_id?.username)]),
+      [
+        [vaults[0]!.id, ["ada"]],
+        [9998, []],
+      ],
+    );
+  });
+
   await t.test("a further device is asked once, in the primary window that was focused last", async (t) => {
     const laptop = runKeyloom(t, await Teammate.signIn(t, service, ada.email));
     const asked = recordActions(laptop, showDialogImpl.request.type);
@@ -165,11 +195,25 @@ test("a device's passkeys", async (t) => {
   });
 });
 
+test("an answer that arrives after the log-out is not stored", async (t) => {
+  const { ada, stored } = await start(t);
+  const { api } = ada.facade;
+  await ada.ask(requests.setupKeyloom, { username: "ada", ...wizard });
+  const updateKeyloom = api.updateKeyloom;
+  t.mock.method(api, "updateKeyloom", async (changes: Parameters<typeof updateKeyloom>[0]) => {
+    const answer = await updateKeyloom(changes);
+    await ada.ask(logout, {});
+    return answer;
+  });
+  await assert.rejects(ada.ask(requests.markKeyloomSetupAsCompleted, wizard));
+  assert.deepEqual(stored(), noKeyloomData);
+});
+
 test("the Secure Enclave holds exactly the key of the stored passkey", async (t) => {
   const held = new Set<string>();
   const enclave: Enclave = {
     isAvailable: async () => true,
-    generateNewKey: async () => [...held.add(await makePublicKey())].at(-1)!,
+    generateNewKey: async () => [...held.add(await makeEcdsaPublicKey())].at(-1)!,
     removeKey: async (publicKey) => held.delete(publicKey),
   };
   const { service, ada, stored, regenerate } = await start(t, enclave);
@@ -190,6 +234,10 @@ test("the Secure Enclave holds exactly the key of the stored passkey", async (t)
   assert.ok(!held.has(first!));
   assert.deepEqual([...held], storedKeys());
 
+  await ada.ask(requests.removeKeyloomLocalGeneratedPasskeys, undefined);
+  assert.deepEqual([held.size, stored().localDeviceBoundPasskeys], [0, []]);
+
+  await regenerate();
   await ada.ask(requests.deleteKeyloom, { password: ada.login.password });
   assert.equal(held.size, 0);
 });
@@ -199,7 +247,7 @@ test("Windows Hello adds a passkey if it can, and its failure costs no other", a
   const credentialIds = ["credential", " "];
   t.mock.method(windowsHello, "isAvailable", async () => true);
   t.mock.method(windowsHello, "createKey", async () => ({
-    publicKey: await makePublicKey(),
+    publicKey: await makeEcdsaPublicKey(),
     credentialId: credentialIds.shift()!,
   }));
   const removal = t.mock.method(windowsHello, "removeKey", async () => {});
@@ -220,16 +268,11 @@ test("Windows Hello adds a passkey if it can, and its failure costs no other", a
 
 test("a CA key that a recovery has lost is made anew, and a good one is kept", async (t) => {
   const { service, ada } = await start(t);
-  const { api, auth } = ada.facade;
+  const { api } = ada.facade;
   await ada.ask(requests.setupKeyloom, { username: "ada", ...wizard });
   const needsCA = async () => (await ada.ask(requests.fetchKeyloom, undefined)).needToGenerateCA;
-  const loseKeyPair = async () => {
-    await api.sendVerificationCode();
-    const [security_token] = /\d{8}/.exec(service.readMails()[0]!.text)!;
-    const { data } = await auth.getDataFromNewPassword(ada.login.password, true);
-    const personal_keyset = { public_key: "", encrypted_private_key: "" };
-    await api.accountRecovery({ ...data, personal_keyset, objects: [], security_token });
-    await ada.device.signIn({ username: ada.email });
+  const loseCA = async () => {
+    await loseKeyPair(service, ada);
     assert.equal(await needsCA(), true);
   };
   const renew = async () => {
@@ -239,11 +282,11 @@ test("a CA key that a recovery has lost is made anew, and a good one is kept", a
     return key.ca_public_key;
   };
 
-  await loseKeyPair();
+  await loseCA();
   const [renewed] = [await renew(), await renew()];
   assert.equal((await api.getKeyloom())?.ca_public_key, renewed);
 
-  await loseKeyPair();
-  await ada.ask(requests.generateKeyloomPasskeyCertificate, { publicKey: await makePublicKey() });
+  await loseCA();
+  await ada.ask(requests.generateKeyloomPasskeyCertificate, { publicKey: await makeEcdsaPublicKey() });
   assert.equal(await needsCA(), false);
 });

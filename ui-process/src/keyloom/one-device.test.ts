@@ -3,6 +3,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { regenerateKeyloomPasskeys, setupKeyloom } from "#shared/actions/keyloom.ts";
+import { Group, type GroupFields } from "#shared/records/group.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import { settingsWindowId } from "#shared/window-ids.ts";
 import { connectionFlow, openHosts, saveRecord, storedRecord } from "#testing/connection-flow.ts";
@@ -12,6 +13,7 @@ import { closePanel, keepPicture } from "#testing/keychain.ts";
 import { curlProfile, runKeyloom, wizard } from "#testing/keyloom.ts";
 import {
   closeTerminal,
+  followToWebsite,
   keyloomScreen,
   logInOnce,
   press,
@@ -46,12 +48,12 @@ test("a user sets Keyloom up and logs in with it", async (t) => {
   await trustServer(page, sshd);
   await saveHostAt(page, "server", sshd.port, {});
   const storedHost = async () => (await storedHosts(page)).find(({ label }) => label === "server")!;
-  const untilMode = (mode: string | null) =>
+  const untilMode = (mode: string | null, hostLabel = "server") =>
     page.waitForFunction(
-      (wanted) =>
-        (storeForUi.store.getState().entities.hosts.find(({ label }) => label === "server")?.ssh_config
-          ?.identity?.keyloom_mode ?? null) === wanted,
-      mode,
+      ([wanted, name]) =>
+        (storeForUi.store.getState().entities.hosts.find(({ label }) => label === name)?.ssh_config?.identity
+          ?.keyloom_mode ?? null) === wanted,
+      [mode, hostLabel],
     );
   const settingsPage = () => program.window(settingsWindowId);
 
@@ -106,8 +108,10 @@ test("a user sets Keyloom up and logs in with it", async (t) => {
 
     // The server still has the old list.
     await openHosts(page, host);
-    await connectionFlow(page).getByRole("button", { name: "Integrate" }).waitFor();
+    const integrate = connectionFlow(page).getByRole("button", { name: "Integrate" });
+    await integrate.waitFor();
     await keepPicture(page, "integrate");
+    await followToWebsite(integrate, "@ada");
     await closeTerminal(page);
   });
 
@@ -161,6 +165,32 @@ test("a user sets Keyloom up and logs in with it", async (t) => {
       await authorize(`ada/${type}`);
       assert.equal(await logInOnce(page, await storedHost(), sshd), type);
     }
+    await closePanel(page);
+  });
+
+  await t.test("a host inherits Keyloom from its group, and may choose a type of its own", async () => {
+    const identity = { is_visible: false, username: ownUserName, keyloom_mode: "RSA" };
+    const group = await saveRecord<GroupFields>(
+      page,
+      "SAVE_GROUP",
+      new Group({ label: "fleet", ssh_config: { port: sshd.port, identity } }),
+    );
+    const member = new Host({ label: "member", address: "127.0.0.1", group, ssh_config: {} });
+    const saved = await saveRecord<HostFields>(page, "SAVE_HOST", { host: member });
+    assert.equal(await logInOnce(page, await storedRecord(page, "hosts", saved), sshd), "RSA");
+
+    await editRecord(page, "member");
+    const row = sshSection(page).getByRole("group", { name: "Keyloom" });
+    await row.hover();
+    await keepPicture(page, "card-inherited");
+    await press(row, "Choose passkey type");
+    await page.getByRole("menuitem", { name: "ECDSA", exact: true }).click();
+    await untilMode("ECDSA", "member");
+    await row.hover();
+    await press(row, "Remove Keyloom");
+    await untilMode(null, "member");
+    await untilSaved(page);
+    await row.waitFor();
     await closePanel(page);
   });
 
