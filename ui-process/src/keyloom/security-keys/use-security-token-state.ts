@@ -11,8 +11,6 @@ import { useRequest } from "../parts/use-request.ts";
 
 const POLLING_INTERVAL_MS = 1000;
 
-export type SecurityTokenState = ReturnType<typeof useSecurityTokenState>;
-
 /** Follows the token that the background keeps for a while after the user has typed their password. */
 export function useSecurityTokenState() {
   const runner = useWorkflows();
