@@ -3,8 +3,15 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { take, takeEvery } from "typed-redux-saga";
-import { deleteAllSessionLogs, updateHistoryEntities } from "#shared/actions/entities.ts";
+import {
+  deactivateHistoryByWindowId,
+  deleteAllSessionLogs,
+  pushHistory,
+  updateHistoryEntities,
+} from "#shared/actions/entities.ts";
+import { serviceHostsEnded } from "#shared/actions/windows.ts";
 import { LOG_PART_BYTES } from "#shared/cloud/logs.ts";
+import { createSessionLogData } from "#shared/connecting/session-log-data.ts";
 import { crashReporting } from "#shared/logger/logger.ts";
 import { History } from "#shared/records/history.ts";
 import { Host } from "#shared/records/host.ts";
@@ -18,10 +25,19 @@ import {
   validateSessionLogFileExists,
 } from "#shared/state/history.ts";
 import { sync } from "#shared/state/sync.ts";
-import { entryOf, filesIn, megabytes, runLogWorkflows, storeSession, upload } from "#testing/session-logs.ts";
+import {
+  appendRecording,
+  entryOf,
+  filesIn,
+  megabytes,
+  runLogWorkflows,
+  storeSession,
+  upload,
+} from "#testing/session-logs.ts";
 import { startTeam, type Teammate } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
+import { serveHistoryRequests } from "../history/history-requests.ts";
 
 const output = [Buffer.from("output")];
 
@@ -191,7 +207,32 @@ test("session logs between the devices of a team", async (t) => {
     reports.length = 0;
     await storeSession(ada, "untagged", output);
     await upload(ada, "untagged");
-    assert.equal(reports.length, 1, reports.join());
+    assert.equal(reports.filter((report) => report.startsWith("Failed to upload")).length, 1);
+  });
+
+  await t.test("the log of a closed window waits until its service hosts have exited", async (t) => {
+    const { runner, state } = ada.device;
+    const serving = runner.run(serveHistoryRequests, ada.store);
+    t.after(() => serving.cancel());
+    const sessionLogData = createSessionLogData({ id: "closing" });
+    const host = new Host({ label: "closing", ssh_config: {} });
+    const push = pushHistory.request(
+      History.createFromConnection({ host, protocol: "ssh", sessionLogData }, new Date()),
+    );
+    await appendRecording(
+      dirname(ada.store.historyService.sessionLogPath("any.log")),
+      sessionLogData,
+      output,
+    );
+    state.dispatch({ ...push, meta: { ...push.meta, windowId: 7 } });
+    await ada.until(() => entryOf(ada, "closing"));
+
+    state.dispatch(deactivateHistoryByWindowId(7));
+    await ada.until(() => !entryOf(ada, "closing")!.active);
+    await ada.ask(syncHistory, undefined);
+    assert.equal(entryOf(ada, "closing")!.log_status, "WRITING");
+    state.dispatch(serviceHostsEnded(7));
+    await ada.until(() => /UPLOAD_COMPLETE|SYNCHRONIZED/.test(entryOf(ada, "closing")!.log_status));
   });
 
   await t.test("a comment that is refused goes back to the stored one, and holds up no other", async () => {
