@@ -17,7 +17,7 @@ import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import type { SshKey } from "#shared/records/ssh-key.ts";
 import { attemptAsync } from "#shared/result.ts";
-import type { ImportAdapter, Importer } from "../storage/store-parts.ts";
+import { type ImportAdapter, ImportErasedError, type Importer } from "../storage/store-parts.ts";
 import { readImportKey } from "./read-import-key.ts";
 
 /** The level that is being stored. */
@@ -168,6 +168,7 @@ export class EntitiesImporter implements Importer {
 
   async #trySaving(save: () => Promise<void>): Promise<boolean> {
     const outcome = await attemptAsync(save);
+    if (!outcome.ok && outcome.error instanceof ImportErasedError) throw outcome.error;
     // A full disk fails every record alike.
     if (!outcome.ok && !this.#hasLoggedFailure)
       logger.exception("An imported record was not saved", outcome.error);

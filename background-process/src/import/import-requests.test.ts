@@ -199,3 +199,22 @@ test("a host or rule that fails is counted, and any other failure tells what was
     saved: noImportCounts(),
   });
 });
+
+test("an import ends when a logout empties the store, and leaves nothing behind", async (t) => {
+  const { store, importTree } = await start(t);
+  const { setHost } = store;
+  t.mock.method(store, "setHost", async (record: Host) => {
+    await setHost.call(store, record);
+    if (record.label === "last") await store.clearAll();
+  });
+  const rests: Partial<RawEntities>[] = [
+    { hosts: [host("first"), host("last"), host("late")] },
+    { hosts: [host("last", { hostChain: ["last"] })] },
+    { hosts: [host("last")], keyPaths: [{ path: makeSshKey(t, "ed25519").file }] },
+  ];
+  for (const tree of rests) {
+    await assert.rejects(importTree(tree), { message: /logged out/, saved: noImportCounts() });
+    assert.deepEqual(store.cs.filter(({ length }) => length > 0), []);
+  }
+  assert.equal((await importTree({ hosts: [host("next")] })).numberOfHosts, 1);
+});

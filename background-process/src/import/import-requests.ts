@@ -10,6 +10,7 @@ import { attemptAsync } from "#shared/result.ts";
 import { withoutStoredKnownHosts } from "../known-hosts/known-host-requests.ts";
 import { publishChange } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
+import { ImportErasedError } from "../storage/store-parts.ts";
 import { doParse } from "./do-parse.ts";
 
 /** Reads import sources, and stores what the user has chosen from them. */
@@ -19,9 +20,10 @@ export function* serveImportRequests(store: Store): Workflow {
     const results: ImportCounts[] = [];
     const outcome = yield* call(() => attemptAsync(() => storeTree(store, request, results)));
     yield* publishChange(store);
-    const saved = sumImportCounts(results);
-    if (outcome.ok) return saved;
-    logger.exception("An import has failed", outcome.error);
+    if (outcome.ok) return sumImportCounts(results);
+    const isErased = outcome.error instanceof ImportErasedError;
+    if (!isErased) logger.exception("An import has failed", outcome.error);
+    const saved = sumImportCounts(isErased ? [] : results);
     throw { code: importEntities.failure.type, message: Object(outcome.error).message, saved };
   });
 }

@@ -34,7 +34,13 @@ export interface Importer {
 
 export type ImportedEntity = Host | Group | Identity | SshKey | PortForwardingRule | Snippet | KnownHost;
 
-/** How the importer stores what it has found. */
+/** The store was emptied, as a logout does, while an import was being saved. */
+export class ImportErasedError extends Error {
+  override name = "ImportErasedError";
+  override message = "You were logged out during the import.";
+}
+
+/** How the importer stores what it has found. After an `ImportErasedError`, it stores nothing more. */
 export interface ImportAdapter {
   saveIdentity(identity: Identity): Promise<void>;
   saveHost(host: Host): Promise<void>;

@@ -22,7 +22,7 @@ import { PersonalDeviceKeyPairRepository } from "./personal-device-key-pair-repo
 import { RecordStore } from "./record-store.ts";
 import { repairCollections } from "./repair.ts";
 import { releaseFromOtherVaults } from "./save-answer.ts";
-import type { ImportAdapter, ImportedEntity, StoreParts } from "./store-parts.ts";
+import { type ImportAdapter, ImportErasedError, type ImportedEntity, type StoreParts } from "./store-parts.ts";
 import {
   TeamInviteRepository,
   TeamMemberAvatarRepository,
@@ -64,6 +64,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
   readonly #parts: StoreParts<SyncApiService>;
   #syncApiService: SyncApiService | undefined;
   #cryptor: Cryptor | undefined;
+  #timesCleared = 0;
 
   constructor(parts: StoreParts<SyncApiService>, sessionLogCleaner: SessionLogCleaner) {
     super(parts.databasePath);
@@ -198,6 +199,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
    */
   async clearAll(): Promise<void> {
     logger.info("Store: Clearing all DB data");
+    this.#timesCleared++;
     const cleared = this.cs.map((collection) => attempt(() => collection.clearData()));
     const steps = [
       () => this.historyService.clearAllDBHistories(),
@@ -222,9 +224,15 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     const { makeImporter } = this.#parts;
     invariant(makeImporter);
     const saved: ImportedEntity[] = [];
+    // The rest of an import, with its keys and passwords, must not stay behind for the next user.
+    const timesClearedAtStart = this.#timesCleared;
+    const refuseIfCleared = () => {
+      if (this.#timesCleared !== timesClearedAtStart) throw new ImportErasedError();
+    };
     const saveWith =
       <Entity extends ImportedEntity>(save: (entity: Entity) => Promise<void>) =>
       async (entity: Entity) => {
+        refuseIfCleared();
         await save.call(this, entity);
         saved.push(entity);
       };
@@ -237,9 +245,10 @@ export class Store<SyncApiService = unknown> extends RecordStore {
       saveSnippet: saveWith(this.setSnippet),
       saveKnownHost: saveWith(this.setKnownHost),
       saveHostChain: (chain, sshConfig) =>
-        this.change(() =>
-          this.hostChainsRepository.saveChain(new SshConfigHostChain({ ...chain, sshConfig })),
-        ),
+        this.change(() => {
+          refuseIfCleared();
+          this.hostChainsRepository.saveChain(new SshConfigHostChain({ ...chain, sshConfig }));
+        }),
     };
     const ownKeys = this.getSshKeys().filter((key) => vaultKeyOf(key) === null);
     const keys = new Map(ownKeys.map((key) => [key.private_key.trim(), key]));
