@@ -171,7 +171,7 @@ export interface ImportRequest {
 /** An import that has broken off keeps what it had `saved` until then. */
 export interface ImportFailure extends EntityFailure {
   message: string;
-  saved: ImportCounts;
+  saved?: ImportCounts;
 }
 export const importEntities = createRequest<ImportRequest, ImportCounts, ImportFailure>("IMPORT_ENTITIES");
 /** Names the removed records by their local paths, such as "host/12". */

@@ -21,6 +21,8 @@ export interface RawEntities extends RawLevel {
   numberOfIgnoredSubconfigs?: number;
   /** Forwards that no rule can express, such as those of a socket path. */
   numberOfIgnoredForwards?: number;
+  /** Hosts that are reached through a `ProxyCommand`, and come in without it. */
+  numberOfIgnoredProxyCommands?: number;
   /** Lines of `known_hosts` that do not tell their host's name. */
   numberOfHashedKnownHosts?: number;
 }

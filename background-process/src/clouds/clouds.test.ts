@@ -137,6 +137,14 @@ test("a group follows the machines of its account", async (t) => {
     }
   });
 
+  await t.test("while the user's rights are unknown, a pull succeeds and changes nothing", async (t) => {
+    t.mock.method(user.facade.synchronization, "getVaultRoles", async () => ({ status: "unknown state" }));
+    cloud.machines = [];
+    await pull(group);
+    cloud.machines = makeMachines(2);
+    assert.equal(hostsOf(group).length, 2);
+  });
+
   await t.test("the credentials never go to the sync service", async () => {
     await user.sync();
     assert.ok(user.store.getGroup(group)?.id);

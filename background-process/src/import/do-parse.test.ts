@@ -344,6 +344,15 @@ test("without the right passphrase, passwords stay encrypted and marked", async 
   }
 });
 
+test("a damaged SecureCRT password is not taken for an opened one", async () => {
+  // The first block of the cipher holds the length and stays whole, so only the digest can tell.
+  const stored = encryptForSecureCrt("a password of more than one block", "");
+  const damaged = stored.slice(0, 35) + "0".repeat(32) + stored.slice(67);
+  const file = secureCrtExport({ Sessions: { web: { Hostname: "web", "Password V2": damaged } } });
+  const [{ identity }] = (await read("secureCrt", file)).hosts as [RawHost];
+  assert.equal(identity.password?.decryptionAlgorithm, "SecureCRT");
+});
+
 test("hosts that share a key file still share it in the window", async () => {
   const tree = decode(encode(await read("secureCrt", secureCrtFile))) as RawEntities;
   assert.equal(flattenRawEntities(tree).identityFiles.length, 1);

@@ -2,9 +2,10 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import { type ImportFailure, importEntities } from "#shared/actions/entities.ts";
+import { type ImportFailure, type ImportRequest, importEntities } from "#shared/actions/entities.ts";
 import { noImportCounts } from "#shared/import/import-counts.ts";
 import { type RawEntities, type RawHost, rawEntitiesOf } from "#shared/import/raw-entities.ts";
+import { Group } from "#shared/records/group.ts";
 import type { Host } from "#shared/records/host.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
@@ -38,12 +39,13 @@ async function start(t: TestContext) {
   const homePath = temporaryFolder(t);
   useTestEnvironment(t, { homePath });
   const background = await startRecordRequests(t, serveImportRequests);
-  const importTree = (tree: Partial<RawEntities>, targetState = PERSONAL_VAULT_TARGET_STATE) =>
+  const importTree = (tree: Partial<RawEntities>, place: Partial<ImportRequest> = {}) =>
     background.ask(importEntities, {
       wizardID: "w",
       entities: rawEntitiesOf(tree),
       group: null,
-      targetState,
+      targetState: PERSONAL_VAULT_TARGET_STATE,
+      ...place,
     });
   const shown = () => background.getState().entities;
   const shownHost = (name: string) => shown().hosts.find(({ label }) => label === name)!;
@@ -195,9 +197,25 @@ test("a host or rule that fails is counted, and any other failure tells what was
     },
   );
   assert.equal(shown().hosts.length, 2);
-  await assert.rejects(importTree({ hosts }, { is_shared: true, encrypted_with: 3 }), {
-    saved: noImportCounts(),
-  });
+});
+
+test("an import stays out of a team's vault, and takes nothing from it", async (t) => {
+  const { store, importTree, shown, shownHost } = await start(t);
+  const team = { is_shared: true, encrypted_with: 3 };
+  const [teamGroup, removed] = [new Group({ label: "team", ...team }), new Group({ label: "removed" })];
+  for (const group of [teamGroup, removed]) await store.setGroup(group);
+  await store.deleteGroup(removed);
+  const key = makeSshKey(t, "ed25519");
+  await store.setSshKey(new SshKey({ label: "team's", private_key: key.privateKey, ...team }));
+  const hosts = [host("web", { identityFile: { path: key.file, content: key.privateKey } })];
+
+  for (const place of [{ targetState: team }, { group: teamGroup }, { group: removed }])
+    await assert.rejects(importTree({ hosts }, place), { saved: noImportCounts() });
+  assert.deepEqual(shown().hosts, []);
+  await importTree({ hosts });
+  const { label, public_key } = shownHost("web").ssh_config!.identity!.ssh_key!;
+  // A key that the source carries has nothing to do with the files at its path on this computer.
+  assert.deepEqual([label, public_key], ["key", ""]);
 });
 
 test("an import ends when a logout empties the store, and leaves nothing behind", async (t) => {
@@ -213,7 +231,7 @@ test("an import ends when a logout empties the store, and leaves nothing behind"
     { hosts: [host("last")], keyPaths: [{ path: makeSshKey(t, "ed25519").file }] },
   ];
   for (const tree of rests) {
-    await assert.rejects(importTree(tree), { message: /logged out/, saved: noImportCounts() });
+    await assert.rejects(importTree(tree), { message: /logged out/, saved: undefined });
     assert.deepEqual(store.cs.filter(({ length }) => length > 0), []);
   }
   assert.equal((await importTree({ hosts: [host("next")] })).numberOfHosts, 1);

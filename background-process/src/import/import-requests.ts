@@ -23,7 +23,8 @@ export function* serveImportRequests(store: Store): Workflow {
     if (outcome.ok) return sumImportCounts(results);
     const isErased = outcome.error instanceof ImportErasedError;
     if (!isErased) logger.exception("An import has failed", outcome.error);
-    const saved = sumImportCounts(isErased ? [] : results);
+    // After a logout the counts would mislead: only what a sync had sent until then is left.
+    const saved = isErased ? undefined : sumImportCounts(results);
     throw { code: importEntities.failure.type, message: Object(outcome.error).message, saved };
   });
 }

@@ -5,8 +5,10 @@ import { userInfo } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { Locator } from "playwright-core";
+import { CSV_COLUMNS } from "#shared/import/csv-template.ts";
 import { dropFile } from "#testing/drop-file.ts";
 import { backgroundPid, storedHosts } from "#testing/forms.ts";
+import { freePort } from "#testing/free-port.ts";
 import { showHosts } from "#testing/hosts-screen.ts";
 import { importDialog, importFace, pressInFace, startImportFrom } from "#testing/import-dialog.ts";
 import {
@@ -19,8 +21,10 @@ import {
 } from "#testing/import-files.ts";
 import { keepPicture, storedKeys } from "#testing/keychain.ts";
 import { card } from "#testing/lists.ts";
+import { needsRoot } from "#testing/needs-root.ts";
+import { openForwardingScreen, startDownloadServer, startRule } from "#testing/port-forwarding.ts";
 import { startProgram } from "#testing/program.ts";
-import { makeSshKey, startSshd } from "#testing/sshd.ts";
+import { makeSshKey, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { tabOf } from "#testing/tab-bar.ts";
 import { readAllFiles, temporaryFolder } from "#testing/temporary-folder.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
@@ -86,6 +90,7 @@ test("the import dialog", async (t) => {
     ];
     writeFileSync(authorizedKeys, `${own.publicKey}\n${general.publicKey}\n`);
     const marker = join(home, "has-run");
+    const [rulePort, download] = [await freePort(), await startDownloadServer(t, 1)];
     writeFiles(join(home, ".ssh"), {
       config: `Include more/*
         Match exec "touch ${marker}"
@@ -95,10 +100,11 @@ test("the import dialog", async (t) => {
           Port ${server.port}
           IdentityFile ~/.ssh/own
           ProxyJump ${username}@127.0.0.1:${jumpServer.port}
-          LocalForward 8080 db:5432
+          LocalForward ${rulePort} 127.0.0.1:${download.port}
           LocalForward /tmp/socket db:5432
         Host other
           IdentityFile %d/.ssh/own
+          ProxyCommand touch ${marker}
         Host *
           User ${username}
           IdentityFile ~/.ssh/general`,
@@ -124,7 +130,7 @@ test("the import dialog", async (t) => {
     await keepPicture(page, "import-selection");
     await importAndSee(
       "Imported 6 hosts, 3 keys, 1 port forwarding rule and 4 known hosts. " +
-        "Left out: 1 port forwarding rule, 1 Include line and 1 hashed known host.",
+        "Left out: 1 port forwarding rule, 1 Include line, 1 proxy command and 1 hashed known host.",
     );
     const keys = (await storedKeys(page)).map(({ label, public_key }) => [label, public_key]);
     assert.deepEqual(keys.sort(), [
@@ -134,6 +140,10 @@ test("the import dialog", async (t) => {
     ]);
     await logInTo("inner");
     await jumpServer.logs((line) => line.startsWith("Accepted publickey"));
+    await openForwardingScreen(page);
+    await startRule(page, `Local:${rulePort} → inner → 127.0.0.1:${download.port}`);
+    assert.ok(await download.throughPort(rulePort));
+    await showHosts(page);
     assert.equal(existsSync(marker), false);
     assert.equal(readAllFiles(join(home, ".ssh")), before);
   });
@@ -210,6 +220,15 @@ test("the import dialog", async (t) => {
     await tryPassphrase("right");
     await importAndSee("Imported 1 host.");
     assert.equal((await storedHost("sealed")).ssh_config?.identity?.password, PASSWORD);
+  });
+
+  await t.test("a host of a table logs in with its password", needsRoot("to make a user"), async (t) => {
+    const { name, password } = makeTestUser(t);
+    await startImportFrom(page, "CSV");
+    await pressInFace(page, "Import template", "Skip download");
+    await drop("table.csv", `${CSV_COLUMNS}\n,From CSV,,127.0.0.1,ssh,${server.port},${name},${password}`);
+    await importAndSee("Imported 1 host.");
+    await logInTo("From CSV");
   });
 
   await t.test("the template that the dialog saves can be imported", async () => {

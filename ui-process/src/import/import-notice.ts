@@ -36,6 +36,7 @@ const describeLosses = (counts: ImportCounts, tree: RawEntities): string =>
     [counts.numberOfUnreadableKeyFiles, "key", " that could not be read"],
     [counts.numberOfClosedPasswords, "encrypted password"],
     [tree.numberOfIgnoredSubconfigs, "Include line"],
+    [tree.numberOfIgnoredProxyCommands, "proxy command"],
     [tree.numberOfHashedKnownHosts, "hashed known host"],
   ]);
 

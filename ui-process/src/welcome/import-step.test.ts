@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { join } from "node:path";
 import { test } from "node:test";
 import { dropFile } from "#testing/drop-file.ts";
-import { encryptForSecureCrt, secureCrtExport, writeFiles } from "#testing/import-files.ts";
+import { bookmark, encryptForSecureCrt, registryExport, secureCrtExport, writeFiles } from "#testing/import-files.ts";
 import { keepPicture } from "#testing/keychain.ts";
 import { startProgram } from "#testing/program.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
@@ -31,6 +31,8 @@ test("a newcomer imports in the welcome flow, and a second device has the hosts"
       "Include more\nHost web\n ProxyJump gate\n IdentityFile ~/.ssh/key\n DynamicForward 1080\nHost gate\n",
     ".ssh/key": makeSshKey(t, "ed25519").privateKey,
     "sessions.xml": secureCrtExport({ Sessions: { crt: session } }),
+    "sessions.reg": registryExport({ putty: { HostName: "putty.example", Protocol: "ssh" } }),
+    "sessions.ini": `[Bookmarks]\nmoba=${bookmark(109, { 1: "moba.example" })}`,
   });
   const { page } = await startNewcomer(t, service, { env: { HOME: home } });
   await enter(page, "Email", email);
@@ -64,6 +66,23 @@ test("a newcomer imports in the welcome flow, and a second device has the hosts"
     await button(page, "go back").click();
   });
 
+  await t.test("after another program's file, PuTTY's and MobaXterm's own are imported", async () => {
+    for (const [source, file] of [
+      ["PuTTY", "sessions.reg"],
+      ["MobaXterm", "sessions.ini"],
+    ] as const) {
+      await button(page, source).click();
+      await dropFile(button(page, /^Drag and drop your file here/), join(home, "sessions.xml"));
+      const refusal = button(page, /Nothing can be imported from the file/);
+      await refusal.waitFor();
+      await keepPicture(page, "welcome-import-bad-file");
+      await dropFile(refusal, join(home, file));
+      await button(page, "Import to Personal").and(page.locator(":enabled")).click();
+      await shows(page, "This service offers no mobile app.");
+      await button(page, "go back").click();
+    }
+  });
+
   await t.test("the notice of what was left out shows above the flow", async () => {
     await button(page, "~/.ssh").click();
     await hostsList.click();
@@ -90,5 +109,6 @@ test("a newcomer imports in the welcome flow, and a second device has the hosts"
     assert.equal(settingsOf("web")?.host_chain?.hosts_chain[0]?.label, "gate");
     assert.equal(settingsOf("web")?.identity?.ssh_key?.label, "key");
     assert.equal(settingsOf("crt")?.identity?.password, "secret");
+    assert.ok(settingsOf("putty") && settingsOf("moba"));
   });
 });

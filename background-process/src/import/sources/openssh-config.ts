@@ -25,6 +25,7 @@ export function parseSshConfig(text: string, keyFiles: readonly RawKeyFile[] = [
   const keysByPath = new Map(keyFiles.map((file) => [resolveKeyPath(file.path), file]));
   const hosts = new Map<string, RawHost>();
   let numberOfIgnoredForwards = 0;
+  let numberOfIgnoredProxyCommands = 0;
 
   const keyFileOf = ({ own, all }: HostSettings) => {
     const [first, second] = [own, all].map((list) => valuesOf(list, "identityfile")).find(hasAny) ?? [];
@@ -41,6 +42,7 @@ export function parseSshConfig(text: string, keyFiles: readonly RawKeyFile[] = [
       identityFile: keyFileOf(settings),
     });
     hosts.set(label, host);
+    if (proxyOf(settings).proxycommand) numberOfIgnoredProxyCommands++;
     return { host, settings };
   };
 
@@ -60,6 +62,7 @@ export function parseSshConfig(text: string, keyFiles: readonly RawKeyFile[] = [
     hosts: Array.from(hosts.values(), (host) => ({ ...host, hostChain: wholeWayTo(host, hosts) })),
     numberOfIgnoredSubconfigs: text.match(/^[ \t]*include[ \t=]/gim)?.length ?? 0,
     numberOfIgnoredForwards,
+    numberOfIgnoredProxyCommands,
   });
 }
 
@@ -80,13 +83,17 @@ function readDestination(text: string): Destination {
   return { name: extractStringBetweenBrackets(host), user, port: readPort(port) };
 }
 
-function hostOf(label: string, { name, user, port }: Destination, { all }: HostSettings): RawHost {
-  const first = (wanted: string) => all.find(([keyword]) => keyword === wanted)?.[1];
+/** Whichever of the two keywords comes first puts the other out of use. */
+function proxyOf({ all }: HostSettings): { proxyjump?: string; proxycommand?: string } {
+  const [keyword, value] = all.find(([each]) => ["proxyjump", "proxycommand"].includes(each)) ?? [];
+  return keyword && value?.toLowerCase() !== "none" ? { [keyword]: value } : {};
+}
+
+function hostOf(label: string, { name, user, port }: Destination, settings: HostSettings): RawHost {
+  const first = (wanted: string) => settings.all.find(([keyword]) => keyword === wanted)?.[1];
   const forwardsAgent = first("forwardagent");
   const variables = readVariables(first("sendenv"));
-  // Whichever of the two comes first puts the other out of use.
-  const [way, jumps = ""] = all.find(([keyword]) => ["proxyjump", "proxycommand"].includes(keyword)) ?? [];
-  const hasJumps = way === "proxyjump" && jumps.toLowerCase() !== "none";
+  const jumps = proxyOf(settings).proxyjump?.split(",") ?? [];
   return {
     address: first("hostname")?.replace(/%[h%]/g, (token) => (token === "%h" ? name : "%")) || name,
     label,
@@ -97,7 +104,7 @@ function hostOf(label: string, { name, user, port }: Destination, { all }: HostS
       env_variables: hasAny(variables) ? variables : undefined,
     }),
     pfRules: [],
-    hostChain: (hasJumps ? jumps.split(",") : []).map((jump) => jump.trim()).filter(Boolean),
+    hostChain: jumps.map((jump) => jump.trim()).filter(Boolean),
   };
 }
 

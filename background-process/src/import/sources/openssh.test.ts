@@ -113,7 +113,11 @@ test("keys, variables, and what is left out", (t) => {
     Host two
       IdentityFile first
       IdentityFile second
+      ProxyCommand nc %h %p
     Host three
+    Host keyless
+      IdentityFile none
+      ProxyCommand none
     Match all
       User matched
     Host thre?e ${"*e".repeat(40)}x
@@ -123,7 +127,7 @@ test("keys, variables, and what is left out", (t) => {
   const [one, , three] = tree.hosts;
   assert.deepEqual(
     tree.hosts.map(({ identityFile }) => identityFile?.path),
-    ["own", "second", "general"],
+    ["own", "second", "general", undefined],
   );
   assert.deepEqual(one?.sshConfig, {
     env_variables: [
@@ -138,6 +142,7 @@ test("keys, variables, and what is left out", (t) => {
   );
   assert.equal(three?.identity.username, "asked");
   assert.deepEqual([tree.numberOfIgnoredSubconfigs, tree.numberOfIgnoredForwards], [2, 3]);
+  assert.equal(tree.numberOfIgnoredProxyCommands, 1);
 });
 
 test("the SSH folder gives its configurations, keys and known hosts, and nothing else", async (t) => {
@@ -175,6 +180,8 @@ test("the SSH folder gives its configurations, keys and known hosts, and nothing
     ["[web]:2222", "10.0.0.9", "[web]:2222", "fe80::1:22", "*.example", "@cert-authorityca.example"],
   );
 
-  writeFiles(folder, { config: 'Host web\n User "open\n' });
-  await assert.rejects(doParse({ importName: "ssh" }), { name: "UnsupportedFileFormat", message: "" });
+  for (const config of ['Host web\n User "open\n', "Host web\0"]) {
+    writeFiles(folder, { config });
+    await assert.rejects(doParse({ importName: "ssh" }), { name: "UnsupportedFileFormat", message: "" });
+  }
 });

@@ -69,6 +69,18 @@ test("a group that follows a cloud account", async (t) => {
     await page.getByRole("tooltip", { name: "The cloud's answer could not be read." }).waitFor();
   });
 
+  await t.test("Azure's three fields reach its login", async () => {
+    cloud.intercept = undefined;
+    cloud.machines = makeMachines(1);
+    await choose("Azure");
+    await field("Tenant ID").fill("corp.example");
+    await field("Client ID").fill("app");
+    await field("Client Secret").fill(CLOUD_SECRET);
+    await untilLineSays("Successfully connected to the cloud");
+    await untilHostsAre(["vm-1"]);
+    await keepPicture(page, "cloud-azure");
+  });
+
   await t.test(
     "a late answer does not speak for newer credentials, and a long message gets a card",
     async () => {
