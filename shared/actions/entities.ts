@@ -168,7 +168,7 @@ export interface ImportRequest {
   group: GroupFields | null;
   targetState: VaultConfig;
 }
-/** An import that has broken off keeps what it had `saved` until then. */
+/** An import that has broken off keeps what it had `saved` until then. After a logout, that is unknown. */
 export interface ImportFailure extends EntityFailure {
   message: string;
   saved?: ImportCounts;

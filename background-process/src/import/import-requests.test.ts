@@ -232,7 +232,10 @@ test("an import ends when a logout empties the store, and leaves nothing behind"
   ];
   for (const tree of rests) {
     await assert.rejects(importTree(tree), { message: /logged out/, saved: undefined });
-    assert.deepEqual(store.cs.filter(({ length }) => length > 0), []);
+    assert.deepEqual(
+      store.cs.filter(({ length }) => length > 0),
+      [],
+    );
   }
   assert.equal((await importTree({ hosts: [host("next")] })).numberOfHosts, 1);
 });

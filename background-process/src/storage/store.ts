@@ -22,7 +22,12 @@ import { PersonalDeviceKeyPairRepository } from "./personal-device-key-pair-repo
 import { RecordStore } from "./record-store.ts";
 import { repairCollections } from "./repair.ts";
 import { releaseFromOtherVaults } from "./save-answer.ts";
-import { type ImportAdapter, ImportErasedError, type ImportedEntity, type StoreParts } from "./store-parts.ts";
+import {
+  type ImportAdapter,
+  ImportErasedError,
+  type ImportedEntity,
+  type StoreParts,
+} from "./store-parts.ts";
 import {
   TeamInviteRepository,
   TeamMemberAvatarRepository,

@@ -2,7 +2,13 @@ import assert from "node:assert/strict";
 import { join } from "node:path";
 import { test } from "node:test";
 import { dropFile } from "#testing/drop-file.ts";
-import { bookmark, encryptForSecureCrt, registryExport, secureCrtExport, writeFiles } from "#testing/import-files.ts";
+import {
+  bookmark,
+  encryptForSecureCrt,
+  registryExport,
+  secureCrtExport,
+  writeFiles,
+} from "#testing/import-files.ts";
 import { keepPicture } from "#testing/keychain.ts";
 import { startProgram } from "#testing/program.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
@@ -73,8 +79,8 @@ test("a newcomer imports in the welcome flow, and a second device has the hosts"
     ] as const) {
       await button(page, source).click();
       await dropFile(button(page, /^Drag and drop your file here/), join(home, "sessions.xml"));
-      const refusal = button(page, /Nothing can be imported from the file/);
-      await refusal.waitFor();
+      const refusal = button(page, /^sessions\.xml/);
+      await refusal.getByText("Nothing can be imported from the file.").waitFor();
       await keepPicture(page, "welcome-import-bad-file");
       await dropFile(refusal, join(home, file));
       await button(page, "Import to Personal").and(page.locator(":enabled")).click();
