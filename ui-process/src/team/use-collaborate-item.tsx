@@ -15,7 +15,7 @@ const isStored = ({ local_id }: Shareable) => local_id !== null;
 export interface ShareWish {
   /** Stored records by their kind; groups without their children. */
   entitiesToShare: Record<string, readonly Shareable[]>;
-  /** False for records that lead to no credentials: the user is then not asked where those are to lie. */
+  /** False where no host or group goes along: the user is then not asked where credentials are to lie. */
   hasSharingSelector?: boolean;
   entryPointForAnalytics: string;
 }

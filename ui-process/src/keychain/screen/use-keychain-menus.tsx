@@ -50,6 +50,8 @@ export function useKeychainMenus(commands: KeychainCommands, closeMenu: () => vo
     const { sshKeys, identities } = splitByKind(entities);
     return collaborateItem({
       entitiesToShare: { sshKeys, identities },
+      // These are the credentials: "Members use their own" would promise that they stay personal, and share them.
+      hasSharingSelector: false,
       entryPointForAnalytics: entities.length === 1 ? "Context Keychain" : "Context Multiselect Keychain",
     });
   }
