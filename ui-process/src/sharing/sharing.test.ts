@@ -116,6 +116,21 @@ test("a terminal is shared by a link, and control moves among three people", {
       return [parentElement!.scrollLeft, parentElement!.scrollTop];
     });
     assert.deepEqual(scrolled, [50, 50]);
+
+    // The cursor's row is brought into view whenever it changes: first to the top, then to the bottom.
+    const hiddenEnds = () =>
+      first.locator(".xterm").evaluate(({ parentElement }) => {
+        const { scrollTop, scrollHeight, clientHeight } = parentElement!;
+        return { top: scrollTop > 40, bottom: scrollHeight - clientHeight - scrollTop > 40 };
+      });
+    await host.keyboard.type("clear\n");
+    await untilEqual(hiddenEnds, { top: false, bottom: true });
+    await host.keyboard.type("seq 100\n");
+    await untilEqual(hiddenEnds, { top: true, bottom: false });
+    await untilEqual(async () => {
+      const pointer = await choice(first, `${ADA} has control`).boundingBox();
+      return pointer !== null && pointer.y > 300 && pointer.y < 450;
+    }, true);
     await first.setViewportSize({ width: 1000, height: 700 });
   });
 

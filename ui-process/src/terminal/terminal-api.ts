@@ -21,6 +21,7 @@ import { CursorAddon } from "./addons/cursor-addon.ts";
 import { ForwardKeyboardEventAddon } from "./addons/forward-keyboard-event-addon.ts";
 import { HighlightAddon } from "./addons/highlight-addon.ts";
 import { Osc52ClipboardAddon } from "./addons/osc52-clipboard-addon.ts";
+import { RevealCursorAddon } from "./addons/reveal-cursor-addon.ts";
 import { ScrollbarAddon } from "./addons/scrollbar-addon.ts";
 import { ShellIntegrationBridgeAddon } from "./addons/shell-integration-bridge-addon.ts";
 import { playBell } from "./bell.ts";
@@ -97,6 +98,7 @@ export class TerminalApi {
   readonly #zoomedOut = new Emitter();
   readonly #scrolled = new Emitter<WheelEvent>();
 
+  readonly #revealCursorAddon = new RevealCursorAddon();
   readonly #outgoing = new OutgoingData();
   readonly #listenerLifetime = new AbortController();
   readonly #renderer: GpuRenderer;
@@ -311,8 +313,12 @@ export class TerminalApi {
     if (this.#isVisible && this.terminal.element?.parentElement) {
       this.#renderer.start();
       this.terminal.element.classList.toggle("vellmar-kept-size", this.#isSizeKept);
-      if (this.#isSizeKept) this.autoFitAddon.disable();
-      else this.autoFitAddon.enable();
+      if (this.#isSizeKept) {
+        this.autoFitAddon.disable();
+        this.#revealCursorAddon.enable();
+      } else {
+        this.autoFitAddon.enable();
+      }
     } else {
       this.autoFitAddon.disable();
       this.#renderer.stop();
@@ -331,6 +337,7 @@ export class TerminalApi {
       },
     );
     terminal.loadAddon(this.autoFitAddon);
+    terminal.loadAddon(this.#revealCursorAddon);
     terminal.loadAddon(links);
     terminal.loadAddon(this.searchAddon);
     terminal.loadAddon(this.cursorAddon);

@@ -28,7 +28,11 @@ export class CursorAddon implements ITerminalAddon {
       // Measuring forces a layout of the page.
       if (this.#rects.isObserved) this.#rects.emit(this.#measure());
     };
+    // A terminal that keeps a size of its own moves when its container is scrolled.
+    const takeScroll = ({ target }: Event) => target === terminal.element?.parentElement && tellRect();
+    document.addEventListener("scroll", takeScroll, true);
     this.#disposables
+      .add(() => document.removeEventListener("scroll", takeScroll, true))
       .add(terminal.onRender(() => this.cursorPlacement.emit(this.#place())))
       .add(terminal.onCursorMove(tellRect))
       .add(terminal.onResize(tellRect));
