@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import type { Page } from "playwright-core";
 import { startProgram } from "#testing/program.ts";
 
@@ -18,6 +18,13 @@ function recordCommands(page: Page): Promise<void> {
       return dispatch(action);
     }) as typeof dispatch;
   });
+}
+
+/** The first screen takes the focus when it has loaded, which would be from the field that a test has added. */
+async function startAtRest(t: TestContext): Promise<Page> {
+  const page = await (await startProgram(t)).window(3);
+  await page.getByPlaceholder("Type IP").and(page.locator(":focus")).waitFor();
+  return page;
 }
 
 test("the menu's keys work in every page, unless the page has used them", async (t) => {
@@ -58,8 +65,7 @@ test("the menu's keys work in every page, unless the page has used them", async 
 });
 
 test("the menu opens below its button, and edits the field that has the focus", async (t) => {
-  const program = await startProgram(t);
-  const page = await program.window(3);
+  const page = await startAtRest(t);
   await page.evaluate(() => {
     const input = document.body.appendChild(document.createElement("input"));
     input.value = "everything";
@@ -79,8 +85,7 @@ test("the menu opens below its button, and edits the field that has the focus", 
 });
 
 test("a right click in a field gives the editing commands, and the field does not count as left", async (t) => {
-  const program = await startProgram(t);
-  const page = await program.window(3);
+  const page = await startAtRest(t);
   await page.evaluate(() => {
     const input = document.body.appendChild(document.createElement("input"));
     Object.assign(input, {

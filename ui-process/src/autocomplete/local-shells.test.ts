@@ -266,6 +266,17 @@ test("autocomplete in local shells", async (t) => {
       assert.ok(!(await terminalText(page)).includes("twelve-chars"));
     });
 
+    await t.test("a command that reads like the question gets no password", async () => {
+      await keyboard.type("echo password:");
+      await untilLineIs(page, "echo password:");
+      // These timers fire after the two with which the detector waits for the output to rest.
+      await page.evaluate(async () => {
+        for (const ms of [100, 200, 100]) await new Promise((resolve) => setTimeout(resolve, ms));
+      });
+      assert.ok(!(await shownRows(page)).includes("Add identity"));
+      await abandonLine(page);
+    });
+
     await t.test("an identity that is added at the question is offered for it", async () => {
       await keyboard.type('read -rs -p Password: a; echo; echo "got:$a"\n');
       await popupOf(page).getByRole("option", { name: "Add identity" }).click();
