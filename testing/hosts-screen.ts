@@ -4,6 +4,10 @@ import { nextFrames, pointAt } from "./tab-bar.ts";
 
 export const hostSearch = (page: Page) => page.getByRole("searchbox", { name: "Find a host or connect" });
 
+/** A new profile's first screen comes late and takes the focus. A test that moves the focus itself waits for that. */
+export const untilFirstScreen = (page: Page) =>
+  page.waitForFunction(() => document.activeElement?.matches('[placeholder="Type IP or Hostname"]'));
+
 export async function showHosts(page: Page): Promise<void> {
   await page.evaluate(() => storeForUi.store.dispatch({ type: "OPEN_TAB", payload: "/hosts" } as never));
   await hostSearch(page).and(page.locator(":not([inert] *)")).waitFor();

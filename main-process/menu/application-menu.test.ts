@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { Page } from "playwright-core";
+import { untilFirstScreen } from "#testing/hosts-screen.ts";
 import { startProgram } from "#testing/program.ts";
 
 declare global {
@@ -20,16 +21,16 @@ function recordCommands(page: Page): Promise<void> {
   });
 }
 
-/** The first screen takes the focus when it has loaded, which would be from the field that a test has added. */
 async function startAtRest(t: TestContext): Promise<Page> {
   const page = await (await startProgram(t)).window(3);
-  await page.getByPlaceholder("Type IP").and(page.locator(":focus")).waitFor();
+  await untilFirstScreen(page);
   return page;
 }
 
 test("the menu's keys work in every page, unless the page has used them", async (t) => {
   const program = await startProgram(t);
   const first = await program.window(3);
+  await untilFirstScreen(first);
   await program.startAgain(["--new-window"]);
   const second = await program.window(4);
 

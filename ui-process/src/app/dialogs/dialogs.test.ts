@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { Page } from "playwright-core";
+import { untilFirstScreen } from "#testing/hosts-screen.ts";
 import { startProgram } from "#testing/program.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
 import type { DialogProps } from "../../base/dialogs/dialog.tsx";
@@ -22,8 +23,7 @@ async function startWindows(t: TestContext, count: number) {
     await program.startAgain(["--new-window"]);
     pages.push(await program.window(3 + pages.length));
   }
-  // The first screen is loaded late and takes the focus, which must not happen in the middle of a case.
-  for (const page of pages) await page.getByPlaceholder("Type IP or Hostname").waitFor();
+  for (const page of pages) await untilFirstScreen(page);
   return { program, pages };
 }
 

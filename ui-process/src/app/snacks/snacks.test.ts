@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { builtInColorSchemes } from "#shared/terminal/built-in-color-schemes.ts";
+import { untilFirstScreen } from "#testing/hosts-screen.ts";
 import { startProgram } from "#testing/program.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
 
@@ -43,6 +44,7 @@ test("Undo in the focused window stops work of the background process before it 
 test("the reconnect notice counts dropped terminals, and only takes keys while it has the focus", async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);
+  await untilFirstScreen(page);
   await page.waitForFunction(() => storeForUi.store.getState().windows.lastFocused === 3);
   const dispatch = (type: string, payload?: unknown, meta = {}) =>
     page.evaluate((action) => void storeForUi.store.dispatch(action), { type, payload, meta });
