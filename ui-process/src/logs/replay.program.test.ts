@@ -17,7 +17,7 @@ import {
   untilUploaded,
 } from "#testing/session-logs.ts";
 import { dropSessions } from "#testing/sshd.ts";
-import { runOnce, tabsOf, untilEqual } from "#testing/tab-bar.ts";
+import { runOnce, tabsOf, untilEqual, untilTabsAre } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import {
   terminalText,
@@ -112,7 +112,9 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
       await connect(await saveHost("flood"));
       await type("seq 1 100000000");
       await untilTerminalSays(page, /\n\d{6}\n/);
-      await closeTab(page);
+      // By keyboard, which needs no aiming at a page that a flood keeps from drawing.
+      await page.keyboard.press("Control+Shift+W");
+      await untilTabsAre(page, []);
       await untilUploaded(second.page, "flood");
       const name = await nameOf("flood");
 
