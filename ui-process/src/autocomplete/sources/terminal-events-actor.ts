@@ -1,6 +1,7 @@
 import { fromCallback } from "xstate";
 import type { ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
 import { debounce } from "#shared/throttle.ts";
+import { debounceUntilIdle } from "../../base/events/debounce-until-idle.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import type { AutocompleteEvent } from "../machine/autocomplete-context.ts";
 import { type AutocompleteSnapshot, isOpen, suggestions } from "../machine/autocomplete-selectors.ts";
@@ -60,7 +61,7 @@ function followLine({ context, getSnapshot }: Input, send: Send, listeners: Disp
     clearTimeout(withoutSpec);
   };
   // The text is reported while the emulator draws, and the echo must reach the screen before we work.
-  const completeSoon = debounce((text: string) => void complete(text), 0);
+  const completeSoon = debounceUntilIdle((text: string) => void complete(text));
   const close = () => {
     send({ type: "close" });
     paths.follow(undefined);

@@ -1,5 +1,6 @@
 import type { ITerminalAddon, Terminal } from "@xterm/xterm";
 import type { Dispose } from "#shared/dispose.ts";
+import { debounceUntilIdle } from "../../base/events/debounce-until-idle.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { StateSubject, type Stream, Subject } from "../../base/events/event-stream.ts";
 import { getTerminalCellDimensions } from "../emulator-internals.ts";
@@ -28,13 +29,26 @@ export class CursorAddon implements ITerminalAddon {
       // Measuring forces a layout of the page.
       if (this.#rects.isObserved) this.#rects.emit(this.#measure());
     };
+    // What follows the cursor must not delay the echo of a key, so it moves once that has been drawn.
+    const tellRectSoon = debounceUntilIdle(tellRect);
+    let isMoveUntold = false;
+    const takeMove = () => {
+      this.#hasMoved = true;
+      isMoveUntold = this.#rects.isObserved;
+    };
+    const takeRender = () => {
+      this.cursorPlacement.emit(this.#place());
+      if (isMoveUntold) tellRectSoon();
+      isMoveUntold = false;
+    };
     // A terminal that keeps a size of its own moves when its container is scrolled.
     const takeScroll = ({ target }: Event) => target === terminal.element?.parentElement && tellRect();
     document.addEventListener("scroll", takeScroll, true);
     this.#disposables
       .add(() => document.removeEventListener("scroll", takeScroll, true))
-      .add(terminal.onRender(() => this.cursorPlacement.emit(this.#place())))
-      .add(terminal.onCursorMove(tellRect))
+      .add(terminal.onRender(takeRender))
+      .add(terminal.onCursorMove(takeMove))
+      .add(tellRectSoon.cancel)
       .add(terminal.onResize(tellRect));
   }
 
