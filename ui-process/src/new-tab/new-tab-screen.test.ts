@@ -45,6 +45,10 @@ test("a workspace is saved from its tab, opens after a restart as it was, and te
   await untilFocused(page, "b");
   await page.keyboard.type("cd /usr/share\n");
   await paneOf(page, "b").locator("header").getByText("/usr/share").waitFor();
+  // A directory that is reported only after the saving would count as a change.
+  await page.waitForFunction(() =>
+    Object.values(storeForUi.store.getState().terminals.all).every(({ cwd }) => cwd),
+  );
   await moveGutter(page.locator("[data-gutter-index]").first(), -150);
   await page.mouse.up();
   await renameTab(tabOf(page, "Workspace"), "Three");

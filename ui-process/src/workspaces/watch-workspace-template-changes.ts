@@ -81,6 +81,13 @@ export function* watchWorkspaceTemplateChanges(singletons: Singletons): Workflow
     const { terminalId } = payload as { terminalId: string };
     for (const change of terminalChanges[type]!) yield* handleTerminalChange(singletons, terminalId, change);
   });
+  // A change that was taken back while its report passed through the main process would stay reported for good.
+  yield* takeEvery(
+    unsavedChangesDetected,
+    function* ({ payload: { workspaceId, unsavedChanges } }): Workflow {
+      if (!unsavedChanges.isNewWorkspace) yield* recordChanges(workspaceId, unsavedChanges.changes);
+    },
+  );
   yield* takeEvery(addWorkspace, ({ payload }) => detectAllChanges(singletons, payload.workspace.id));
   yield* takeEvery(saveWorkspaceTemplate.request, handleSavedTemplate, singletons);
   yield* takeEvery(deleteWorkspaceTemplate.request, handleDeletedTemplate);
