@@ -45,7 +45,11 @@ function OpenPopup({ actor, mediator: { terminalApi }, colorScheme }: OpenPopupP
       terminal={terminalApi}
       floatingPortalNodeId={layerId}
       isSticky={selectors.isInNavigateMode(snapshot) && !selectors.isAICommandSuggested(snapshot)}
-      onPressOutside={() => actor.send({ type: "dismiss", reason: "userClickedOutside" })}
+      onPressOutside={() => {
+        // A user who is already elsewhere, such as in the form for a new identity, comes back to the same rows.
+        if (document.activeElement !== terminalApi.textareaElement) return;
+        actor.send({ type: "dismiss", reason: "userClickedOutside" });
+      }}
     >
       {(side) => (
         <AutocompletePopupView

@@ -80,9 +80,10 @@ test("a dialog for all windows, answered in two at once, has one answer and leav
     target: "all-windows",
     props,
   });
+  const shown = await Promise.all(pages.map((page) => page.getByRole("button", openLink).elementHandle()));
+  // The first answer may take the other button away, for which an aimed click would wait.
+  await Promise.all(shown.map((button) => button!.evaluate((button: HTMLElement) => button.click())));
   const buttons = pages.map((page) => page.getByRole("button", openLink));
-  for (const button of buttons) await button.waitFor();
-  await Promise.all(buttons.map((button) => button.click()));
   assert.deepEqual(await answer, { result: true });
   for (const page of pages) {
     await page.getByRole("dialog").waitFor({ state: "detached" });
