@@ -60,7 +60,10 @@ export function useFocusAfterSlide(field: RefObject<HTMLElement | null>, isWante
     if (!isWanted) return;
     const timer = setTimeout(() => {
       const hasChosenField = document.activeElement?.matches("input:not([readonly]), textarea");
-      if (!hasChosenField) field.current?.focus({ preventScroll: true });
+      // A question that has opened over the form meanwhile keeps the keyboard.
+      const dialog = document.activeElement?.closest("[role=dialog]");
+      const isUnderDialog = dialog?.checkVisibility() && !dialog.contains(field.current);
+      if (!hasChosenField && !isUnderDialog) field.current?.focus({ preventScroll: true });
     }, sliderAnimationDuration);
     return () => clearTimeout(timer);
   }, []);
