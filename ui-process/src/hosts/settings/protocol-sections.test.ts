@@ -179,10 +179,13 @@ test("the cards of the protocols", async (t) => {
     await panel(page).waitFor({ state: "hidden" });
   });
 
+  const pencil = card(page, "original (1)").locator("button[aria-label=Edit]");
+  /** Without the pointer: while the last panel slides away, the cards move out from under it and hide their pencils. */
+  const editCopy = () => pencil.dispatchEvent("click");
+
   await t.test("a panel that is opened again while it slides away comes back", async () => {
-    await editRecord(page, "original (1)");
+    await editCopy();
     await button("Show more").hover();
-    const pencil = card(page, "original (1)").locator("button[aria-label=Edit]");
     // Both clicks are made inside the page, since the second must come within the slide's 200 ms.
     await button("close-form").evaluate(
       async (close: HTMLElement, edit) => {
@@ -198,7 +201,7 @@ test("the cards of the protocols", async (t) => {
   });
 
   await t.test("a double click connects with what was typed into the panel a moment ago", async () => {
-    await editRecord(page, "original (1)");
+    await editCopy();
     await button("Show more").click();
     await field(page, "IP or Hostname").fill("nowhere.invalid");
     await sshSection(page)
