@@ -1,14 +1,13 @@
 // Measures how fast bytes reach a page from another process, through a link and through a bare WebSocket, and
 // reports the memory of utility processes: node bench/links.ts
 import { fork } from "node:child_process";
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { handOverSocket } from "#shared/node/handed-over-socket.ts";
 import { openServedPage } from "#testing/browser-page.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { UtilityProcess } from "../main-process/utility-processes/utility-process.ts";
 import type {} from "./links.page.ts";
-import { bench, cleanUp } from "./support/bench-host.ts";
+import { bench, cleanUp, memoryOf } from "./support/bench-host.ts";
 
 const MEGABYTE = 1024 * 1024;
 const TOTAL = 200 * MEGABYTE;
@@ -49,9 +48,7 @@ for (const kind of ["service", "fido"]) {
   const script = join(import.meta.dirname, `../utilities-process/${kind}-process.ts`);
   const utility = new UtilityProcess(script, () => ({ deviceSettings: {}, userId: "" }));
   await utility.ipcId;
-  const memory = readFileSync(`/proc/${utility.subprocess.pid}/smaps_rollup`, "utf8");
-  const kilobytes = Number(/^Pss:\s+(\d+)/m.exec(memory)![1]);
-  console.log(`idle ${kind} process: ${Math.round(kilobytes / 1024)} MB`);
+  console.log(`idle ${kind} process: ${Math.round(memoryOf(utility.subprocess.pid!).pss)} MB`);
   await utility.end();
 }
 await cleanUp();

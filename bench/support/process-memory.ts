@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from "node:fs";
+import { memoryOf } from "./bench-host.ts";
 
 export interface ProcessMemory {
   pid: number;
@@ -22,7 +23,7 @@ export function memoryOfProcesses(rootId: number, folder: string): ProcessMemory
         return {
           pid: Number(id),
           kind,
-          megabytes: Number(/^Pss:\s+(\d+)/m.exec(read("smaps_rollup"))![1]) / 1024,
+          megabytes: memoryOf(Number(id)).pss,
         };
       } catch {
         // The process has exited meanwhile.
