@@ -244,8 +244,10 @@ export const continueEnterpriseSso = createAction<{ accessToken: string; request
   "CONTINUE_ENTERPRISE_SSO",
 );
 
+// No process serves these two. With `never` as their payload, nothing can send them and wait for ever.
+export const cleanDatabase = createRequest<never>("CLEAN_DATABASE");
+export const getOnlySharedEntities = createRequest<never>("GET_ONLY_SHARED_ENTITIES");
+
 // These payloads are defined by the workflows that serve them; add their types together with those.
-export const cleanDatabase = createRequest<unknown, unknown>("CLEAN_DATABASE");
 export const teamUpdated = createAction<unknown>("TEAM_UPDATED");
-export const getOnlySharedEntities = createRequest<unknown, unknown>("GET_ONLY_SHARED_ENTITIES");
 export const closeCreateIdentityDialog = createAction<unknown>("CLOSE_CREATE_IDENTITY_DIALOG");

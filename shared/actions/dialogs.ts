@@ -3,9 +3,44 @@ import { createAction } from "./create-action.ts";
 import { createRequest } from "./create-request.ts";
 import { callRequest, dispatchRequest, type Workflow, type WorkflowRunner } from "./requests.ts";
 
+/** The name for a dialog that a window renders itself, so that no other code renders it. */
+export const PROMISED_DIALOG = "promisify";
+
+/** Each of these needs an entry in the windows' `dialogRegistry`. */
+export type RegisteredDialogName =
+  | "AddSecondDeviceDialog"
+  | "BlockAccess"
+  | "ChangeVault"
+  | "ConfirmOpenLink"
+  | "CreateAccountDialog"
+  | "DecryptionKeyNotFoundDialog"
+  | "EnableSharingDialog"
+  | "EnterprisePlanDialog"
+  | "FreeFeatures"
+  | "FullScreenWelcomeFlow"
+  | "GrantVaultsAccess"
+  | "ImportFlowDialog"
+  | "InviteMembersOnboardingStep"
+  | "InvitePeopleDialog"
+  | "KeyloomAddFIDO2DeviceDialog"
+  | "KeyloomCompleteSetupDialog"
+  | "KeyloomDeleteDialog"
+  | "KeyloomSetupDeviceDialog"
+  | "KeyloomSetupDialog"
+  | "LogOut"
+  | "MigrateToNewCryptoSystemScreen"
+  | "OTPFlowDialog"
+  | "RecordsUnreachable"
+  | "ShareAndInvite"
+  | "ShareEntities"
+  | "SignInScreen"
+  | "WhatsNewAnnouncementDialog";
+
+export type DialogName = RegisteredDialogName | typeof PROMISED_DIALOG;
+
 /** Asks a window, or all of them, to show the dialog of this name. */
 export interface DialogRequest {
-  dialog: string;
+  dialog: DialogName;
   target: number | "all-windows";
   props?: Record<string, unknown>;
   options?: { closeOnBackdropClick?: boolean; [option: string]: unknown };
@@ -20,7 +55,7 @@ export const updateDialogProps = createAction<{ requestId: string; props: Record
   "UPDATE_DIALOG_PROPS",
 );
 /** Merged into the properties of every open dialog of that name. */
-export const updateDialogsByName = createAction<{ name: string; props: Record<string, unknown> }>(
+export const updateDialogsByName = createAction<{ name: DialogName; props: Record<string, unknown> }>(
   "UPDATE_DIALOGS_BY_NAME_PROPS",
 );
 
@@ -29,7 +64,7 @@ export const dialogOpened = createAction<string>("DIALOG_OPENED");
 export const closeDialog = createAction<string>("CLOSE_DIALOG");
 export const destroyDialog = createAction<string>("DESTROY_DIALOG");
 
-export const closeAllDialogsByName = createAction<string>("CLOSE_ALL_DIALOGS_BY_NAME");
+export const closeAllDialogsByName = createAction<DialogName>("CLOSE_ALL_DIALOGS_BY_NAME");
 
 /** Rejects with `UserCancelDialogueError` when the user closes the dialog without an answer. */
 export function showDialog<Result>(runner: WorkflowRunner, request: DialogRequest): Promise<Result> {

@@ -121,7 +121,8 @@ export const moveHostsAndGroupsToGroup = changeRecords<{
 }>("MOVE_HOSTS_AND_GROUPS_TO_GROUP");
 export const saveHostLatestActivity =
   changeRecords<Partial<HostLatestActivityFields>>("SAVE_HOST_LATEST_ACTIVITY");
-export const deleteHostLatestActivity = changeRecords<unknown, unknown>("DELETE_HOST_LATEST_ACTIVITY");
+/** No process serves this. With `never` as its payload, nothing can send it and wait for ever. */
+export const deleteHostLatestActivity = changeRecords<never>("DELETE_HOST_LATEST_ACTIVITY");
 export const saveTag = changeRecords<{ previousValue: string; newValue: string }>("SAVE_TAG");
 export const deleteTag = changeRecords<string>("DELETE_TAG");
 

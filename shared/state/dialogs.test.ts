@@ -4,6 +4,7 @@ import type { Action } from "../actions/create-action.ts";
 import {
   closeAllDialogsByName,
   closeDialog,
+  type DialogName,
   dialogOpened,
   handleShowDialog,
   updateDialogsByName,
@@ -11,7 +12,7 @@ import {
 import { dialogs, hasOpenedDialogsSelector, windowDialogsSelector } from "./dialogs.ts";
 import { rootReducer } from "./root-reducer.ts";
 
-const show = (requestId: string, dialog: string, target: number | "all-windows", props = {}) =>
+const show = (requestId: string, dialog: DialogName, target: number | "all-windows", props = {}) =>
   handleShowDialog({ dialogData: { dialog, target, props }, requestMeta: { requestId } });
 
 test("dialogs keep their order and their window, and changes reach those of a name", () => {

@@ -3,10 +3,12 @@ import type { ActionMeta } from "../actions/create-action.ts";
 import {
   closeAllDialogsByName,
   closeDialog,
+  type DialogName,
   type DialogRequest,
   destroyDialog,
   dialogOpened,
   handleShowDialog,
+  PROMISED_DIALOG,
   updateDialogProps,
   updateDialogsByName,
 } from "../actions/dialogs.ts";
@@ -16,7 +18,7 @@ type Props = Record<string, unknown>;
 
 /** One open dialog, as every process knows it. */
 export interface DialogEntry {
-  name: string;
+  name: DialogName;
   state: "opening" | "opened" | "closing";
   props: Props;
   /** The meta of the request that opened the dialog and that it answers. */
@@ -28,11 +30,8 @@ export interface DialogEntry {
 /** By request id, in the order of opening. */
 export type DialogsState = [requestId: string, entry: DialogEntry][];
 
-/** The name for a dialog that a window renders itself, so that no other code renders it. */
-export const PROMISED_DIALOG = "promisify";
-
 /** The welcome flow and the ways to sign in. A dialog that opens by itself waits until they have closed. */
-export const signInDialogs = [
+export const signInDialogs: DialogName[] = [
   PROMISED_DIALOG,
   "SignInScreen",
   "CreateAccountDialog",
@@ -77,7 +76,7 @@ export const dialogs = createReducer<DialogsState>([], (builder) =>
 
 const findEntry = (state: DialogsState, requestId: string) => state.find(([id]) => id === requestId)?.[1];
 
-const entriesOfName = (state: DialogsState, name: string) =>
+const entriesOfName = (state: DialogsState, name: DialogName) =>
   state.map(([, entry]) => entry).filter((entry) => entry.name === name);
 
 const isPlainRecord = (value: unknown): value is Props =>
@@ -94,10 +93,10 @@ function mergeDeeply(into: Props, changes: Props): Props {
 
 export const dialogsSelector = (state: RootState): DialogsState => state.dialogs;
 
-export const dialogsByNameSelector = (state: RootState, name: string): DialogEntry[] =>
+export const dialogsByNameSelector = (state: RootState, name: DialogName): DialogEntry[] =>
   entriesOfName(state.dialogs, name);
 
-export const hasDialogOfNameSelector = (state: RootState, names: readonly string[]): boolean =>
+export const hasDialogOfNameSelector = (state: RootState, names: readonly DialogName[]): boolean =>
   state.dialogs.some(([, { name }]) => names.includes(name));
 
 /** What a window shows: its own dialogs, and those that all windows show. */

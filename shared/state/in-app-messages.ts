@@ -64,7 +64,8 @@ export const updateInAppMessages = createRequest<InAppMessage[], InAppMessage[],
   "UPDATE_IN_APP_MESSAGES",
 );
 export const removeInAppMessages = createRequest<MessageId[], MessageId[], Failure>("REMOVE_IN_APP_MESSAGES");
-export const dismissInAppMessage = createRequest<unknown, unknown, Failure>("DISMISS_IN_APP_MESSAGE");
+/** No process serves this. With `never` as its payload, nothing can send it and wait for ever. */
+export const dismissInAppMessage = createRequest<never>("DISMISS_IN_APP_MESSAGE");
 export const inAppMessageDetailsPressed = createAction<{
   teamMemberID?: string;
   messageAction?: string;

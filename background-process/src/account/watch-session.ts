@@ -72,7 +72,8 @@ function* handleSignedIn(facade: ApiFacade): Workflow {
 
 /** The program goes on without an account. */
 function* handleLoggedOut(facade: ApiFacade): Workflow {
-  for (const name of ["SignInScreen", "OTPFlowDialog", "LogOut"]) yield* put(closeAllDialogsByName(name));
+  for (const name of ["SignInScreen", "OTPFlowDialog", "LogOut"] as const)
+    yield* put(closeAllDialogsByName(name));
   yield* reported(function* (): Workflow {
     LocalStorage.clearKnownHosts();
     yield* signInGate(facade, true);

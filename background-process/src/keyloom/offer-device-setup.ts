@@ -1,6 +1,6 @@
 import { put, select, take, takeEvery, takeLatest } from "typed-redux-saga";
 import { loggedIn } from "#shared/actions/account.ts";
-import { closeAllDialogsByName, showDialogImpl } from "#shared/actions/dialogs.ts";
+import { closeAllDialogsByName, type DialogName, showDialogImpl } from "#shared/actions/dialogs.ts";
 import { fetchKeyloom } from "#shared/actions/keyloom.ts";
 import { callRequest, type Workflow } from "#shared/actions/requests.ts";
 import { windowFocused } from "#shared/actions/windows.ts";
@@ -17,7 +17,7 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { settingsWindowId } from "#shared/window-ids.ts";
 
 const DEVICE_DIALOG = "KeyloomSetupDeviceDialog";
-const setupDialogs = [DEVICE_DIALOG, "KeyloomSetupDialog", "KeyloomCompleteSetupDialog"];
+const setupDialogs: DialogName[] = [DEVICE_DIALOG, "KeyloomSetupDialog", "KeyloomCompleteSetupDialog"];
 
 /** Asks a device without passkeys to make them, once. */
 export function* offerDeviceSetup(): Workflow {

@@ -20,7 +20,7 @@ import type { ApiFacade } from "../account/api-facade.ts";
 import { getSignalingConfiguration } from "./serve-signalling.ts";
 
 const NOTICE_MS = 10_000;
-const blockingDialogs = ["SignInScreen", "BlockAccess"];
+const blockingDialogs = ["SignInScreen", "BlockAccess"] as const;
 
 const joinable = z.object({
   peerId: z.guid(),

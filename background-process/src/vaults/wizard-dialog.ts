@@ -76,7 +76,7 @@ export class WizardDialog {
         target: windowId,
         props,
         options: { closeOnBackdropClick: false },
-      };
+      } as const;
       yield* put(handleShowDialog({ dialogData, requestMeta: { requestId: wizardID, windowId } }));
     }
     const answerAction = changingVaultWizard[step];

@@ -1,7 +1,8 @@
-import { type DialogRegistry, loadRegisteredDialog } from "../../base/dialogs/registered-dialog.ts";
+import type { RegisteredDialogName } from "#shared/actions/dialogs.ts";
+import { loadRegisteredDialog, type RegisteredDialog } from "../../base/dialogs/registered-dialog.ts";
 
-/** The dialogs that any process can request by name. Add a line here for each new one. */
-export const dialogRegistry: DialogRegistry = {
+/** The dialogs that any process can request by name. */
+export const dialogRegistry: Record<RegisteredDialogName, RegisteredDialog> = {
   AddSecondDeviceDialog: {
     load: async () => (await import("../../account/add-second-device-dialog.tsx")).AddSecondDeviceDialog,
     kit: true,
@@ -98,4 +99,4 @@ export const dialogRegistry: DialogRegistry = {
   },
 };
 
-export const loadDialog = (name: string) => loadRegisteredDialog(dialogRegistry, name);
+export const loadDialog = (name: RegisteredDialogName) => loadRegisteredDialog(dialogRegistry, name);

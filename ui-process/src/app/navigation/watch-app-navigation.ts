@@ -135,7 +135,7 @@ function* navigateToLoggedOutState(): Workflow {
 }
 
 /** What the user has begun in these dialogs continues after they have signed in. */
-const dialogsThatKeepTheScreen = ["FreeFeatures", "ShareAndInvite"];
+const dialogsThatKeepTheScreen = ["FreeFeatures", "ShareAndInvite"] as const;
 
 function* navigateToHostsTab(): Workflow {
   const state: RootState = yield* select();

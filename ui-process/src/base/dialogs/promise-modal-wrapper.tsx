@@ -1,7 +1,6 @@
 import { type ReactElement, useEffect } from "react";
 import { useDispatch } from "react-redux";
-import { destroyDialog, showDialogImpl } from "#shared/actions/dialogs.ts";
-import { PROMISED_DIALOG } from "#shared/state/dialogs.ts";
+import { type DialogName, destroyDialog, PROMISED_DIALOG, showDialogImpl } from "#shared/actions/dialogs.ts";
 import { ModalWrapper } from "../../kit/dialogs/dialog-frames.tsx";
 import { windowId } from "../window/window-identity.ts";
 
@@ -10,7 +9,7 @@ export interface PromiseModalOptions {
   noEsc?: boolean;
   backdrop?: boolean;
   /** The name under which other processes see that it is open. */
-  dialogName?: string;
+  dialogName?: DialogName;
 }
 
 interface PromiseModalWrapperProps extends PromiseModalOptions {

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { confirmEmail } from "#shared/actions/account.ts";
 import { instantCloudsSync } from "#shared/actions/clouds.ts";
-import { type DialogRequest, showDialogImpl } from "#shared/actions/dialogs.ts";
+import { type DialogName, type DialogRequest, showDialogImpl } from "#shared/actions/dialogs.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import { CloudStatus } from "#shared/cloud/operations.ts";
 import { createDateTimeFormatter } from "#shared/date-time-format.ts";
@@ -56,7 +56,7 @@ export function SignedInView() {
 /** Opens a dialog in this window, without waiting for its answer. */
 function useOpenDialog() {
   const dispatch = useDispatch();
-  return (dialog: string, request?: Pick<DialogRequest, "props" | "options">) =>
+  return (dialog: DialogName, request?: Pick<DialogRequest, "props" | "options">) =>
     void dispatch(
       showDialogImpl.request({ dialog, target: windowId(), options: { closeOnEscape: true }, ...request }),
     );

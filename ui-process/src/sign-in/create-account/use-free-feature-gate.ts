@@ -1,6 +1,6 @@
 import { useCallback } from "react";
 import { useStore } from "react-redux";
-import { showDialog } from "#shared/actions/dialogs.ts";
+import { type DialogRequest, showDialog } from "#shared/actions/dialogs.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isUserAuthorizedSelector } from "#shared/state/user.ts";
@@ -20,8 +20,12 @@ export function useFreeFeatureGate(variant: FreeFeature) {
     async ({ from }: { from: string }): Promise<boolean> => {
       const isSignedIn = () => isUserAuthorizedSelector(store.getState());
       if (isSignedIn()) return true;
-      const options = { closeOnBackdropClick: false };
-      const request = { dialog: "FreeFeatures", target: windowId(), props: { variant, from }, options };
+      const request: DialogRequest = {
+        dialog: "FreeFeatures",
+        target: windowId(),
+        props: { variant, from },
+        options: { closeOnBackdropClick: false },
+      };
       await showDialog(runner, request).catch(UserCancelDialogueError.swallow);
       return isSignedIn();
     },
