@@ -157,6 +157,30 @@ test("items are copied as they are now, not as the panel has listed them", async
   assert.deepEqual(readTree(destination.currentPath), { ...now, moved: "last copy" });
 });
 
+test("a file that cannot be read costs nothing of what it was to replace", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const source = await open(host, { gone: "new", read: "new", "folder/inner": "new" });
+  execFileSync("mkfifo", [join(source.currentPath, "pipe")]);
+  const old = { "gone/inner": "old", "read/inner": "old", "folder/old": "old", pipe: "old" };
+  const destination = await open("local", old);
+  const replacing = { gone: "replace", read: "replace", folder: "replace", pipe: "replace" } as const;
+  const transfer = await prepare(source, Object.keys(replacing), destination, answering(replacing));
+  rmSync(join(source.currentPath, "gone"));
+  const failures = (await run(transfer)).map((failure) => failure.slice(0, failure.indexOf(" while")));
+  assert.deepEqual(failures.toSorted(), [
+    "Error: Pipes, sockets and devices cannot be copied",
+    "SftpError: No such file",
+  ]);
+  const replaced = { read: "new", "folder/inner": "new" };
+  assert.deepEqual(readTree(destination.currentPath), { "gone/inner": "old", pipe: "old", ...replaced });
+
+  writeTree(source.currentPath, { gone: "back" });
+  transfer.skipItems(["pipe"]);
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual(readTree(destination.currentPath), { gone: "back", pipe: "old", ...replaced });
+});
+
 test("failed items wait for the user, who retries or skips them", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t);

@@ -65,19 +65,16 @@ export class DestinationWriter {
     });
   }
 
+  /** Rejects as a copy of this file would. */
+  async checkSource(file: Placed): Promise<void> {
+    const { reader } = await this.#openSource(file);
+    await reader.close();
+  }
+
   /** Leaves no partly written file behind, as far as the destination can be reached. */
   async copyFile(file: Placed, onBlock: (bytes: number) => void): Promise<void> {
-    const { origin, path, refusal } = file.source;
-    if (refusal) throw new Error(refusal);
-    const sourcePath = this.#source.fullPath(path);
-    const { client } = this.#source;
-    // Before a retry the user may have changed the file, above all its mode.
-    const attrs =
-      (this.#attempted.has(file) && (await client.getAttrs(sourcePath, FOLLOWING))) || origin.attrs;
-    this.#attempted.add(file);
-    if (isSpecialFile(attrs)) throw new Error("Pipes, sockets and devices cannot be copied");
     // First, so that a source that cannot be read costs the destination nothing.
-    const reader = await client.createReadStream(sourcePath, attrs.size);
+    const { reader, attrs } = await this.#openSource(file);
     try {
       await this.#write(reader, attrs, file.destination, onBlock);
     } finally {
@@ -88,6 +85,19 @@ export class DestinationWriter {
   /** Tries again to remove what failed copies have left. Called when no file is being written. */
   removeLeftovers(): Promise<void> {
     return this.#partialFiles.removeLeftovers();
+  }
+
+  async #openSource(file: Placed): Promise<{ reader: FileReader; attrs: FileAttributes }> {
+    const { origin, path, refusal } = file.source;
+    if (refusal) throw new Error(refusal);
+    const sourcePath = this.#source.fullPath(path);
+    const { client } = this.#source;
+    // Before a retry the user may have changed the file, above all its mode.
+    const attrs =
+      (this.#attempted.has(file) && (await client.getAttrs(sourcePath, FOLLOWING))) || origin.attrs;
+    this.#attempted.add(file);
+    if (isSpecialFile(attrs)) throw new Error("Pipes, sockets and devices cannot be copied");
+    return { reader: await client.createReadStream(sourcePath, attrs.size), attrs };
   }
 
   async #write(reader: FileReader, source: FileAttributes, path: string, onBlock: (bytes: number) => void) {

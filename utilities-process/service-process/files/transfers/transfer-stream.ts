@@ -151,14 +151,18 @@ export class TransferStream {
     this.progress.transferred(0);
 
     // Removals destroy, so they run strictly one after the other.
+    const filesBySource = new Map([...files].map((file) => [file.source, file]));
     for (const node of removals) {
+      // A file that cannot be read must not cost the one that it was to replace.
+      const file = filesBySource.get(node.source);
+      if (file && !(await this.#canRead(file))) continue;
       await this.#attempt(removals, node, () =>
         this.destination.delete(node.destination, { mayBeMissing: true }),
       );
       if (!this.#failures.has(node)) continue;
       if (!this.#isSkipAllFilesWithError) return [this.#defer(node, "")];
       removals.delete(node);
-      this.#failures.clear();
+      this.#failures.delete(node);
     }
     for (const [nodes, make] of [
       [dirs, "makeFolder"],
@@ -167,10 +171,21 @@ export class TransferStream {
       const failed = await this.#makeAll(nodes, (node) => this.#writer[make](node));
       if (failed.length > 0) return failed.map((node) => this.#defer(node, ""));
     }
-    await runTogether([...files], (file) => this.#attempt(files, file, () => this.#copyFile(file)));
+    const readable = [...files].filter((file) => !this.#failures.has(file));
+    await runTogether(readable, (file) => this.#attempt(files, file, () => this.#copyFile(file)));
     return [...files]
       .filter((file) => this.#failures.has(file))
       .map((file) => this.#defer(file, file.destination));
+  }
+
+  async #canRead(file: Placed): Promise<boolean> {
+    try {
+      await this.#writer.checkSource(file);
+      return true;
+    } catch (error) {
+      this.#failures.set(file, error);
+      return false;
+    }
   }
 
   /** Gives the earliest failure, behind which nothing more is begun; when all failures are skipped, all of them. */
