@@ -1,8 +1,36 @@
 import { join } from "node:path";
 import react from "@vitejs/plugin-react";
-import { defineConfig, type Plugin } from "vite";
+import { defineConfig, type Plugin, type Rolldown } from "vite";
 
 const page = (name: string) => join(import.meta.dirname, "ui-process/src", name, "main.html");
+const pages = [page("app"), page("settings-process"), page("app/desktop-dialogs")];
+
+/** The pages that load a module at their start, as one digit for each page, by the module's id. */
+let startingPages: Map<string, string> | undefined;
+
+/**
+ * Names the file of a module that a page loads at its start. The bundler would make hundreds of small files of them,
+ * for which the browser asks one after another.
+ */
+function startFile(id: string, context: Rolldown.ChunkingContext): string | null {
+  startingPages ??= findStartingPages(context);
+  const pagesOfModule = startingPages.get(id);
+  return pagesOfModule ? `start-${pagesOfModule}` : null;
+}
+
+function findStartingPages(context: Rolldown.ChunkingContext): Map<string, string> {
+  const found = new Map<string, string>();
+  for (const [number, entry] of pages.entries()) {
+    const loaded = new Set([entry]);
+    for (const id of loaded) for (const each of context.getModuleInfo(id)!.importedIds) loaded.add(each);
+    for (const id of loaded) found.set(id, `${found.get(id) ?? ""}${number}`);
+  }
+  // Whatever imports the boot data waits for it, and so would all that shares a file with that.
+  const waiting = new Set([join(import.meta.dirname, "page-bridge/boot-data.ts")]);
+  for (const id of waiting) for (const each of context.getModuleInfo(id)!.importers) waiting.add(each);
+  for (const id of waiting) found.delete(id);
+  return found;
+}
 
 /**
  * The library behind `shared/codec` compiles a reader for each kind of record, which the pages' content policy
@@ -34,6 +62,18 @@ export default defineConfig({
     target: "esnext",
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 5000,
-    rollupOptions: { input: [page("app"), page("settings-process"), page("app/desktop-dialogs")] },
+    rolldownOptions: {
+      input: pages,
+      // They only export other modules, so a page needs no more of these than it uses.
+      treeshake: {
+        moduleSideEffects: [{ test: /\/ui-process\/src\/[\w-]+\/index\.ts$/, sideEffects: false }],
+      },
+      output: {
+        codeSplitting: {
+          includeDependenciesRecursively: false,
+          groups: [{ name: startFile, debugName: "start", tags: ["$initial"] }],
+        },
+      },
+    },
   },
 });

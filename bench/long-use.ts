@@ -67,10 +67,9 @@ try {
     1,
     "processes",
   );
-  for (const { pid, kind, megabytes } of after) {
-    const earlier = before.find((other) => other.pid === pid)?.megabytes;
-    if (earlier)
-      judge(`${kind} after ${ROUNDS} rounds, against ${WARM_ROUNDS}`, [megabytes, earlier], 1.15, "MB");
+  for (const { pid, kind, own } of after) {
+    const earlier = before.find((other) => other.pid === pid)?.own;
+    if (earlier) judge(`${kind} after ${ROUNDS} rounds, against ${WARM_ROUNDS}`, [own, earlier], 1.15, "MB");
   }
 } finally {
   await cleanUp();

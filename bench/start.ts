@@ -13,7 +13,7 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { virtualScreen } from "#testing/virtual-screen.ts";
 import { bench, cleanUp } from "./support/bench-host.ts";
 import { judge } from "./support/judge.ts";
-import { memoryOfProcesses, type ProcessMemory } from "./support/process-memory.ts";
+import { memoryOfProcesses, type ProcessMemory, totalMemory } from "./support/process-memory.ts";
 
 const ROUNDS = 9;
 const REST_MS = 3000;
@@ -87,7 +87,6 @@ async function startProgram(): Promise<Start> {
 /** Other load on the machine can only slow a start down, so the faster rounds say more about the program. */
 const lowerQuartile = (starts: Start[]) =>
   starts.toSorted((one, other) => one.duration - other.duration)[starts.length >> 2]!;
-const totalOf = ({ memory }: Start) => memory.reduce((sum, { megabytes }) => sum + megabytes, 0);
 
 try {
   // The first start fills the caches.
@@ -100,9 +99,13 @@ try {
   }
   const [empty, program] = [lowerQuartile(emptyStarts), lowerQuartile(programStarts)];
   judge("from the start to 1,000 hosts, against an empty window", [program.duration, empty.duration], 2);
-  judge("idle memory, against an empty window", [totalOf(program), totalOf(empty)], 2, "MB");
-  for (const { kind, megabytes } of program.memory)
-    console.log(`  ${megabytes.toFixed().padStart(4)} MB  ${kind}`);
+  judge(
+    "idle memory, against an empty window",
+    [totalMemory(program.memory), totalMemory(empty.memory)],
+    2,
+    "MB",
+  );
+  for (const { kind, own } of program.memory) console.log(`  ${own.toFixed().padStart(4)} MB  ${kind}`);
 } finally {
   await cleanUp();
 }

@@ -14,8 +14,9 @@ import { colorSchemeSelector, getTerminal } from "#shared/state/terminals-select
 import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import { useWindowSingletons } from "../sessions/window-singletons.ts";
 import { markAsUnread } from "./mark-as-unread.ts";
-import { SingleTerminalView } from "./single-terminal-view.tsx";
 
+const loadTerminalView = async () => (await import("./single-terminal-view.tsx")).SingleTerminalView;
+const SingleTerminalView = loadOnFirstUse(loadTerminalView);
 const WorkspaceTabScreen = loadOnFirstUse(
   async () => (await import("./workspace/workspace-tab-screen.tsx")).WorkspaceTabScreen,
 );
@@ -41,17 +42,17 @@ export const TabScreen = memo(function TabScreen({ tab, onScreen, NewTabScreen }
 });
 
 function TerminalTabScreen({ tab, onScreen }: ShownTab) {
-  const isLoaded = useIsWidgetLoaded();
+  const isLoaded = useIsTerminalLoaded();
   if (!isLoaded) return <TerminalPlaceholder tab={tab} />;
   if (isWorkspaceTab(tab)) return <WorkspaceTabScreen tab={tab} onScreen={onScreen} />;
   return <StandaloneTerminal tab={tab as TerminalTab} onScreen={onScreen} />;
 }
 
-function useIsWidgetLoaded(): boolean {
+function useIsTerminalLoaded(): boolean {
   const { mediatorPool } = useWindowSingletons();
   const [isLoaded, setLoaded] = useState(mediatorPool.isWidgetLoaded);
   useEffect(() => {
-    if (!isLoaded) void mediatorPool.load().then(() => setLoaded(true));
+    if (!isLoaded) void Promise.all([mediatorPool.load(), loadTerminalView()]).then(() => setLoaded(true));
   }, [mediatorPool, isLoaded]);
   return isLoaded;
 }

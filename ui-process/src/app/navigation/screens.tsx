@@ -1,4 +1,4 @@
-import { type ComponentType, lazy, memo, type ReactNode, Suspense, useState } from "react";
+import { type ComponentType, memo, useState } from "react";
 import {
   HOSTS_TAB_ID,
   KEYCHAIN_TAB_ID,
@@ -8,9 +8,10 @@ import {
   SFTP_TAB_ID,
   SNIPPETS_TAB_ID,
 } from "#shared/state/navigation.ts";
+import { loadOnFirstUse } from "../../base/window/load-on-first-use.tsx";
+import { HostsScreen } from "../../hosts/hosts-screen.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import type { Icon } from "../../kit/icons/create-icon.tsx";
-import { EmptyScreenCard, EmptyScreenIcon, EmptyScreenWrapper } from "../../kit/layout/empty-screens.tsx";
 import {
   BracesIcon,
   FolderIcon,
@@ -26,7 +27,6 @@ export interface Screen {
   path: string;
   title: string;
   icon: Icon;
-  /** The screen's content; an empty page if it has none yet. */
   Content: ComponentType<ScreenProps>;
 }
 
@@ -35,81 +35,61 @@ export interface ScreenProps {
   onScreen: boolean;
 }
 
-interface ScreenDescription extends Omit<Screen, "Content"> {
-  /** Loads the screen when it is first opened. */
-  load?: () => Promise<ComponentType<ScreenProps>>;
-}
-
-const describe = ({ path, title, icon, load }: ScreenDescription): Screen => {
-  const Content = load
-    ? lazy(async () => ({ default: await load() }))
-    : () => <EmptyScreen title={title} icon={icon} />;
-  return { path, title, icon, Content };
-};
-
-/** The screens of the left panel, in order. A new screen is added here with its `load`. */
-export const vaultScreens = [
+/**
+ * The screens of the left panel, in order. Only the first one belongs to the page's own script: every start waits for
+ * that.
+ */
+export const vaultScreens: Screen[] = [
   {
     path: HOSTS_TAB_ID,
     title: "Hosts",
     icon: ServersIcon,
-    load: async () => (await import("../../hosts/hosts-screen.tsx")).HostsScreen,
+    Content: HostsScreen,
   },
   {
     path: KEYCHAIN_TAB_ID,
     title: "Keychain",
     icon: KeyIcon,
-    load: async () => (await import("../../keychain/keychain-screen.tsx")).KeychainScreen,
+    Content: loadOnFirstUse(async () => (await import("../../keychain/keychain-screen.tsx")).KeychainScreen),
   },
   {
     path: PF_TAB_ID,
     title: "Port Forwarding",
     icon: ForwardingIcon,
-    load: async () =>
-      (await import("../../port-forwarding/port-forwardings-screen.tsx")).PortForwardingsScreen,
+    Content: loadOnFirstUse(
+      async () => (await import("../../port-forwarding/port-forwardings-screen.tsx")).PortForwardingsScreen,
+    ),
   },
   {
     path: SNIPPETS_TAB_ID,
     title: "Snippets",
     icon: BracesIcon,
-    load: async () => (await import("../../snippets/snippets-screen.tsx")).SnippetsScreen,
+    Content: loadOnFirstUse(async () => (await import("../../snippets/snippets-screen.tsx")).SnippetsScreen),
   },
   {
     path: KNOWN_HOSTS_TAB_ID,
     title: "Known Hosts",
     icon: KnownIcon,
-    load: async () => (await import("../../known-hosts/known-hosts-screen.tsx")).KnownHostsScreen,
+    Content: loadOnFirstUse(
+      async () => (await import("../../known-hosts/known-hosts-screen.tsx")).KnownHostsScreen,
+    ),
   },
   {
     path: LOGS_TAB_ID,
     title: "Logs",
     icon: LogsIcon,
-    load: async () => (await import("../../logs/logs-screen.tsx")).LogsScreen,
+    Content: loadOnFirstUse(async () => (await import("../../logs/logs-screen.tsx")).LogsScreen),
   },
-].map(describe);
+];
 
-export const sftpScreen = describe({
+export const sftpScreen: Screen = {
   path: SFTP_TAB_ID,
   title: "SFTP",
   icon: FolderIcon,
-  load: async () => (await import("../../sftp/two-panel-sftp-screen.tsx")).TwoPanelSftpScreen,
-});
-
-function EmptyScreen({ title, icon: ScreenIcon }: Pick<Screen, "title" | "icon">): ReactNode {
-  return (
-    <EmptyScreenWrapper>
-      <EmptyScreenCard
-        icon={
-          <EmptyScreenIcon>
-            <ScreenIcon />
-          </EmptyScreenIcon>
-        }
-        title={title}
-        text="There is nothing here yet."
-      />
-    </EmptyScreenWrapper>
-  );
-}
+  Content: loadOnFirstUse(
+    async () => (await import("../../sftp/two-panel-sftp-screen.tsx")).TwoPanelSftpScreen,
+  ),
+};
 
 const useStyles = defineStyles()({
   screen: { position: "absolute", inset: 0 },
@@ -131,9 +111,7 @@ const KeptScreen = memo(function KeptScreen({ screen, onScreen }: ScreenProps & 
   const { classes, cx } = useStyles();
   return (
     <div inert={!onScreen} className={cx(classes.screen, !onScreen && classes.hidden)}>
-      <Suspense>
-        <screen.Content onScreen={onScreen} />
-      </Suspense>
+      <screen.Content onScreen={onScreen} />
     </div>
   );
 });
