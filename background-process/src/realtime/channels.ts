@@ -32,15 +32,22 @@ export function* keepTeamChannels(
   companions: readonly TeamChannelCompanion[],
 ): Workflow {
   yield* fork(() =>
-    whileInTeam(client, "presence channel", (teamId) => followPresence(facade, client, teamId)),
+    whileInTeam(facade, client, "presence channel", (teamId) => followPresence(facade, client, teamId)),
   );
   yield* fork(() =>
-    whileInTeam(client, "team channel", (teamId) => followTeamChannel(facade, client, teamId, companions)),
+    whileInTeam(facade, client, "team channel", (teamId) =>
+      followTeamChannel(facade, client, teamId, companions),
+    ),
   );
 }
 
 /** Whatever has ended a subscription, a fresh profile follows it: a connect does, and so does every change of rights. */
-function* whileInTeam(client: RealtimeClient, name: string, follow: (teamId: number) => Workflow): Workflow {
+function* whileInTeam(
+  facade: ApiFacade,
+  client: RealtimeClient,
+  name: string,
+  follow: (teamId: number) => Workflow,
+): Workflow {
   const profiles = yield* actionChannel(setUserProfile, buffers.sliding(1));
   try {
     while (true) {
@@ -51,7 +58,9 @@ function* whileInTeam(client: RealtimeClient, name: string, follow: (teamId: num
       try {
         yield* call(follow, teamId);
       } catch (error) {
-        if (!HttpError.ignorableAPIError(error)) logger.exception(`The ${name} could not be set up`, error);
+        // A logout takes the keys away before it ends the connection.
+        if (!facade.isLoggedOut() && !HttpError.ignorableAPIError(error))
+          logger.exception(`The ${name} could not be set up`, error);
       }
     }
   } finally {

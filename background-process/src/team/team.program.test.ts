@@ -101,6 +101,11 @@ test("a member accepts, waits, is granted a vault, and logs in with its host's k
   const kept = readAllFiles(cloudFolder) + wire.read();
   assert.ok(kept.includes("Servers"));
   for (const secret of ["planted", privateKey.split("\n")[2]!]) assert.ok(!kept.includes(secret), secret);
+  for (const device of [ada, bob]) {
+    await device.ask("LOGOUT");
+    // The background's output has arrived once the program has ended.
+    await device.program.quit();
+  }
   for (const { program } of [ada, bob])
     assert.doesNotMatch(program.output(), /Unhandled workflow|Sync failed|could not be set up/);
 });

@@ -191,6 +191,8 @@ test("a user sets Keyloom up and logs in with it", async (t) => {
     await untilMode(null, "member");
     await untilSaved(page);
     await row.waitFor();
+    // Inherited again, it can only be removed from the group.
+    await row.getByRole("button", { name: "Remove Keyloom" }).waitFor({ state: "detached" });
     await closePanel(page);
   });
 

@@ -68,9 +68,12 @@ export function KeyloomPresenter({ identity, title, disabled, onChange, onRemove
           >
             <PencilIcon />
           </IconButton>
-          <IconButton size="small" aria-label="Remove Keyloom" onClick={onRemove}>
-            <CloseIcon />
-          </IconButton>
+          {/* An inherited mode can only be removed from its group. */}
+          {!identity.merged_keyloom_mode && (
+            <IconButton size="small" aria-label="Remove Keyloom" onClick={onRemove}>
+              <CloseIcon />
+            </IconButton>
+          )}
         </span>
       )}
       <PasskeysTypesMenu
