@@ -1,8 +1,9 @@
-import { delay, put, race, select, take, takeEvery } from "typed-redux-saga";
+import { delay, fork, join, put, race, select, take, takeEvery } from "typed-redux-saga";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { POST_SNIPPET_DELAY_MS } from "#shared/connecting/constants.ts";
+import { lastLineOfIntegration } from "#shared/connecting/shell-integration-sequences.ts";
 import { StartupContextSnippet } from "#shared/connecting/startup-context-snippet.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -39,7 +40,7 @@ import {
 import { snippetExecuted } from "./snippet-analytics.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
-const LONGEST_COMMAND_START_MS = 3000;
+const LONGEST_COMMAND_START_MS = 10_000;
 const SNIPPET_RUN_ANIMATION_MS = 1000;
 
 /** Runs snippets in this window's sessions, and reports side panel analytics. */
@@ -56,26 +57,29 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   const settle = (state: "skipped" | "canceled" | "restored") =>
     put(setTerminalStartupContextRestorationState({ terminalId: id, state }));
   if (!startupSnippet) return void (yield* settle("skipped"));
-  const isContext = startupSnippet instanceof StartupContextSnippet;
+  const isRestoring =
+    startupSnippet instanceof StartupContextSnippet && startupSnippet.requiresShellIntegration();
   // Without shell integration, the command could be typed into a running program.
-  if (isContext && startupSnippet.requiresShellIntegration() && !mediator.isShellIntegrationSucceeded()) {
+  if (isRestoring && !mediator.isShellIntegrationSucceeded()) {
     return void (yield* settle("canceled"));
   }
   const workspace = selectWorkspaceByTerminalId(yield* select(), id);
   const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
+  const commandStart = isRestoring ? yield* fork(awaitCommandStart, id) : undefined;
   mediator.execSnippet(startupSnippet.script, { skipAutoFocus: workspace !== undefined });
   yield* put(snippetExecuted(startupSnippet, { source, connection }));
   yield* delay(POST_SNIPPET_DELAY_MS);
-  if (isContext && startupSnippet.requiresShellIntegration()) yield* awaitCommandStart(id);
+  if (commandStart) yield* join(commandStart);
   yield* settle("restored");
 }
 
 /** On a busy machine the shell takes longer; the command must have started to count as a restored one. */
 function* awaitCommandStart(terminalId: string): Workflow {
-  const terminal = yield* select(getTerminal, terminalId);
-  if (!terminal || terminal.activeCommand) return;
   const isStart = (action: Action) =>
-    setActiveTerminalCommandStarted.match(action) && action.payload.terminalId === terminalId;
+    setActiveTerminalCommandStarted.match(action) &&
+    action.payload.terminalId === terminalId &&
+    // The end of the typed integration, which the shell reports as well.
+    action.payload.command !== lastLineOfIntegration;
   yield* race([take(isStart), delay(LONGEST_COMMAND_START_MS)]);
 }
 

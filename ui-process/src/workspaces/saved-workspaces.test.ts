@@ -8,9 +8,13 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
 import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import { WorkspaceTerminal } from "#shared/workspaces/workspace-terminal.ts";
+import { saveRecord } from "#testing/connection-flow.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
+import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
+import { saveHostAt, trustServer } from "#testing/saved-host.ts";
+import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { untilConnected, untilTerminalHasFocus } from "#testing/terminal-tabs.ts";
 
@@ -128,3 +132,35 @@ test("a saved workspace opens again after a restart, as it was", { timeout: 180_
     });
   assert.deepEqual(shapeOf(reopened.terminals, again!), shapeOf(state.terminals, workspace!));
 });
+
+test(
+  "the command that a saved workspace restarts on a slow remote shell is no change to be saved",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t);
+    const page = await (await startProgram(t)).window(3);
+    await page.waitForFunction(() => storeForUi.store.getState().authorized);
+    await trustServer(page, sshd);
+    const host = await saveHostAt(page, "far", sshd.port, { username: user.name, password: user.password });
+    const startupSnippet = { startupDirectory: "/usr", startupScript: "sleep 54321" };
+    const workspaceTemplate = new WorkspaceTemplate({
+      workspaceTerminals: [{ host, protocol: "ssh", startupSnippet }],
+    });
+    const saved = await saveRecord<WorkspaceTemplate>(page, "SAVE_WORKSPACE_TEMPLATE", { workspaceTemplate });
+    await dispatchLocal(page, "OPEN_WORKSPACE_TEMPLATE", { template: saved.local_id });
+    // As if the shell took its time to begin.
+    await page.waitForFunction(() => {
+      const [mediator] = singletonsForUi.mediatorPool.values();
+      if (!mediator) return false;
+      const exec = mediator.execSnippet.bind(mediator);
+      mediator.execSnippet = (...command) => void window.setTimeout(exec, 1500, ...command);
+      return true;
+    });
+    const state = await untilState(page, (state) =>
+      terminalsOf(state).some((each) => each.startupContextRestorationState === "restored"),
+    );
+    const { command, isRestorationCommand } = terminalsOf(state)[0]!.activeCommand!;
+    assert.deepEqual([command, isRestorationCommand], ["cd '/usr' && sleep 54321", true]);
+  },
+);
