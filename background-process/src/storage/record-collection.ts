@@ -7,6 +7,7 @@ import {
   doubleEncryptionDetector,
   type EncryptionOperation,
 } from "../encryption/double-encryption-detector.ts";
+import { reCryptSkipReporter } from "../encryption/re-crypt-skip-reporter.ts";
 import type { ReportedModel } from "../encryption/reported-model.ts";
 import { type CollectionDefinition, type CollectionName, collectionDefinitions } from "./collections.ts";
 import type { Database } from "./database/database.ts";
@@ -302,8 +303,12 @@ export class RecordCollection {
           // An empty string is stored encrypted too.
           if (!this.#isSecret(field) || !row[field]) continue;
           const value = this.openValue(field, row[field]);
-          // A value that cannot be decrypted is kept, since its key may still turn up.
-          if (value === undefined || CryptoError.is(value)) continue;
+          if (value === undefined) continue;
+          if (CryptoError.is(value)) {
+            // The value is kept, since its key may still turn up.
+            reCryptSkipReporter.report(this.#describe(row), field, value);
+            continue;
+          }
           changes[field] = this.#sealValue(this.#describe(row), field, value, "recrypt", cryptor);
         }
         return { ...row, ...changes };

@@ -171,6 +171,11 @@ test("a value that cannot be decrypted is shown as empty but never overwritten w
   setStored(sound);
   assert.equal(store.getHost(host)?.ssh_config?.identity?.password, "password");
   assert.equal(device.buildPush()!.body.identity_set?.length, 1);
+
+  setStored(damaged);
+  await store.updateCryptor(new LocalCryptoSystem(makeKey()), true);
+  assert.equal([...identities.models][0]!.attributes.password, damaged);
+  assert.equal(reports.filter((report) => report.includes("reCrypt skipped")).length, 1);
 });
 
 test("a value that cannot be encrypted makes the save fail", async (t) => {
