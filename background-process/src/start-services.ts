@@ -21,6 +21,7 @@ import { recoverFromLostKey } from "./account/lost-key-recovery.ts";
 import { makeFacade } from "./account/make-facade.ts";
 import { userProfileFromSettings } from "./account/user-profile.ts";
 import { backfillDeprecatedUserId, watchSession } from "./account/watch-session.ts";
+import { countUsage } from "./analytics/count-usage.ts";
 import { readSystemFacts } from "./analytics/read-system-facts.ts";
 import { watchAnalytics } from "./analytics/watch-analytics.ts";
 import { serveCloudRequests } from "./clouds/cloud-requests.ts";
@@ -66,7 +67,7 @@ interface StartFacts extends Pick<Replica, "store" | "runner"> {
 
 /** Opens the user's records and account, then starts serving the windows' requests. */
 export async function startServices(facts: StartFacts): Promise<void> {
-  const { mainLink, store, runner, releaseRequests } = facts;
+  const { mainLink, store, runner, isProgramStart, releaseRequests } = facts;
   const sepKeys = new SepKeyService(mainLink.use<SecureEnclaveModule>(SECURE_ENCLAVE_MODULE));
   const facade = makeFacade({ mainLink, store, runner, sepKeys });
   // Closing moves the latest writes out of the log file, where damage would drop them without a word.
@@ -117,6 +118,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
   const experiments = { dispatch, getDeviceToken, getStoredExperiments, setStoredExperiments };
   runner.run(keepRunning(watchExperiments), new ExperimentsManager(experiments));
   runner.run(keepRunning(watchAnalytics), undefined, async () => readSystemFacts(records, store.getState()));
+  runner.run(countUsage, isProgramStart);
   releaseRequests();
 
   void monitorStorage(getEnvironment().userDataPath, store.dispatch);

@@ -22,6 +22,12 @@ test("local shells open, fill the window and close with their tabs", async (t) =
   await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
   await untilConnected(page);
   assert.equal(await tabs.count(), 2);
+  const usage = () =>
+    page.evaluate(() => {
+      const { connectionsAmount, sessionTabs } = storeForUi.store.getState().stats;
+      return [connectionsAmount, sessionTabs[3]];
+    });
+  await untilEqual(usage, [2, { totalTerminalTabs: 2, maxTerminalTabs: 2 }]);
 
   const shellSize = async () => (await runOnce(page, "stty size")).split(" ").map(Number) as [number, number];
   await page.setViewportSize({ width: 1400, height: 900 });
