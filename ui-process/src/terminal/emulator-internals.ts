@@ -2,8 +2,8 @@ import type { IBufferCell, IDisposable, Terminal } from "@xterm/xterm";
 import type { Dispose } from "#shared/dispose.ts";
 
 /*
- * The emulator's public API exposes neither the cell size nor option changes, and cannot recolour text. All access
- * to its internals is in this file; check it whenever the emulator's version changes.
+ * The emulator's public API exposes neither the cell size nor option changes, and can neither recolour text nor free
+ * cleared lines. All access to its internals is in this file; check it whenever the emulator's version changes.
  */
 
 /** A cell as the emulator stores it: colours and attributes are packed into two numbers. */
@@ -20,7 +20,11 @@ interface StoredLine {
 
 interface EmulatorCore {
   browser: { isMac: boolean };
-  buffer: { lines: { get(line: number): StoredLine | undefined }; scrollTop: number; scrollBottom: number };
+  buffer: {
+    lines: { maxLength: number; get(line: number): StoredLine | undefined };
+    scrollTop: number;
+    scrollBottom: number;
+  };
   coreMouseService: { activeEncoding: string };
   coreService: { isCursorHidden: boolean; onUserInput(listener: () => void): IDisposable };
   optionsService: { onOptionChange(listener: (name: string) => void): IDisposable };
@@ -76,6 +80,14 @@ export function eraseFromRowsAbove(terminal: Terminal, count: number): void {
   const { _inputHandler: handler } = coreOf(terminal);
   handler.cursorUp({ params: [count] });
   handler.eraseInDisplay({ params: [0] });
+}
+
+/** Frees the lines that were cleared. The emulator would keep each of them until a new line takes its place. */
+export function freeClearedLines(terminal: Terminal): void {
+  const { lines } = coreOf(terminal).buffer;
+  // A list whose capacity changes is copied, and the copy holds only the lines that count.
+  lines.maxLength++;
+  lines.maxLength--;
 }
 
 const mouseEncodings: Record<string, string> = { SGR: "\x1b[?1006h", SGR_PIXELS: "\x1b[?1016h" };

@@ -25,7 +25,7 @@ import { RevealCursorAddon } from "./addons/reveal-cursor-addon.ts";
 import { ScrollbarAddon } from "./addons/scrollbar-addon.ts";
 import { ShellIntegrationBridgeAddon } from "./addons/shell-integration-bridge-addon.ts";
 import { playBell } from "./bell.ts";
-import { type CellSize, onOutgoingData, setTerminalIsMac } from "./emulator-internals.ts";
+import { type CellSize, freeClearedLines, onOutgoingData, setTerminalIsMac } from "./emulator-internals.ts";
 import { allowEmulatorStyles } from "./emulator-styles.ts";
 import { toEmulatorTheme } from "./emulator-theme.ts";
 import { measureTerminalCellSize, preloadFont, toFontStack } from "./fonts/terminal-font.ts";
@@ -379,6 +379,9 @@ export class TerminalApi {
     listen("drop", (event) => void this.#pasting.takeDrop(event), { signal });
     textarea.addEventListener("focus", () => this.#focused.fire(), { signal, passive: true });
     textarea.addEventListener("blur", () => this.#blurred.fire(), { signal, passive: true });
+    // The emulator has sent the key. The browser would also type some of them, such as blanks and capitals, into the
+    // hidden field, and keep an undo step with its page nodes for each.
+    this.terminal.onKey(({ domEvent }) => domEvent.preventDefault());
   }
 
   // Input and output
@@ -408,6 +411,7 @@ export class TerminalApi {
 
   clear(): void {
     this.terminal.clear();
+    freeClearedLines(this.terminal);
     this.onClear.emit();
   }
 

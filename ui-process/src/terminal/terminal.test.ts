@@ -99,6 +99,30 @@ test("the mouse and the backspace key reach programs as they expect them", optio
   assert.equal(await sent("default"), "\x7f\b");
 });
 
+test("neither typed keys nor cleared lines stay in memory", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  await page.evaluate(() => terminalPage.createTerminal("a", { place: "first" }));
+  await runBash(page);
+  await page.keyboard.type("seq 200; echo A B");
+  await waitFor(page, "echo A B");
+  // What the browser types into the hidden field also fills its undo history.
+  assert.equal(await page.evaluate(() => terminalPage.terminals.a!.textareaElement!.value), "");
+  await page.keyboard.press("Enter");
+  await waitFor(page, "\nA B");
+
+  const lines = await page.evaluateHandle(() => {
+    const { terminal } = terminalPage.terminals.a!;
+    const { lines } = (terminal as never as { _core: { buffer: { lines: { get(at: number): object } } } })
+      ._core.buffer;
+    return [10, 100].map((at) => new WeakRef(lines.get(at)));
+  });
+  await page.evaluate(() => terminalPage.terminals.a!.clear());
+  await page.requestGC();
+  assert.deepEqual(await lines.evaluate((all) => all.map((line) => line.deref())), [undefined, undefined]);
+  await page.keyboard.type("echo still-$((1 + 1))\n");
+  await waitFor(page, "still-2");
+});
+
 test("pasted text never runs by itself, and what is typed meanwhile comes after it", options, async (t) => {
   const { page } = await openTerminalPage(t);
   const file = join(temporaryFolder(t), "was-run");
