@@ -1,8 +1,16 @@
 import type { Action } from "#shared/actions/create-action.ts";
 import { processLost } from "#shared/actions/settle-abandoned-requests.ts";
 import type { BootData } from "#shared/boot-data.ts";
-import { ACTION_CHANNEL, BOOT_CHANNEL, FINISH_CHANNEL, REPLICA_READY_CHANNEL } from "#shared/channels.ts";
-import type { Link, WrittenEvent } from "#shared/link/link.ts";
+import {
+  ACTION_CHANNEL,
+  BOOT_CHANNEL,
+  FINISH_CHANNEL,
+  RECORDS_WANTED_CHANNEL,
+  REPLICA_READY_CHANNEL,
+} from "#shared/channels.ts";
+import { type Link, type WrittenEvent, writeEvent } from "#shared/link/link.ts";
+import { markLocal } from "#shared/relay/mark-local.ts";
+import { noEntities, updateEntities } from "#shared/state/entities.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { MainStore } from "../application/main-store.ts";
 import { type ActionTarget, takeReceivedAction } from "./action-retranslator.ts";
@@ -17,6 +25,14 @@ interface HandOver {
   taken: PromiseWithResolvers<void>;
 }
 
+interface FeedOptions {
+  /**
+   * Leaves the user's records out of the snapshot until the replica asks for them. With thousands of hosts they make up
+   * nearly all of it.
+   */
+  hasRecordsOnRequest?: boolean;
+}
+
 /** The boot data that a process gets besides the state; called for each of its links. */
 export type GetBootData = (link: Link) => Omit<BootData, "state">;
 
@@ -27,14 +43,16 @@ export type GetBootData = (link: Link) => Omit<BootData, "state">;
 export class ReplicaFeed implements ActionTarget {
   readonly #store: MainStore;
   readonly #getBootData: GetBootData;
+  readonly #hasRecordsOnRequest: boolean;
   #link: Link | undefined;
   #windowId: number | undefined;
   /** Armed until the replica has taken its snapshot and listens. */
   #handOver: HandOver | undefined;
 
-  constructor(store: MainStore, getBootData: GetBootData) {
+  constructor(store: MainStore, getBootData: GetBootData, { hasRecordsOnRequest = false }: FeedOptions = {}) {
     this.#store = store;
     this.#getBootData = getBootData;
+    this.#hasRecordsOnRequest = hasRecordsOnRequest;
     this.#handOver = this.#takeSnapshot();
   }
 
@@ -58,6 +76,11 @@ export class ReplicaFeed implements ActionTarget {
     void link.closed.then(() => {
       if (this.#link === link && !this.#handOver) this.#startOver();
     });
+    if (this.#hasRecordsOnRequest) {
+      link.on(RECORDS_WANTED_CHANNEL, () => this.#sendRecords(link));
+      link.emit(BOOT_CHANNEL, { ...bootData, state: { ...initialState, entities: noEntities } });
+      return;
+    }
     link.emit(BOOT_CHANNEL, { ...bootData, state: initialState });
   }
 
@@ -76,6 +99,12 @@ export class ReplicaFeed implements ActionTarget {
   async finish(): Promise<void> {
     await this.#handOver?.taken.promise;
     this.#link?.emit(FINISH_CHANNEL);
+  }
+
+  /** The replica has had every action up to now, so the present lists replace whatever those made of its empty ones. */
+  #sendRecords(link: Link): void {
+    if (this.#link !== link || this.#handOver) return;
+    link.emitWritten(writeEvent(ACTION_CHANNEL, markLocal(updateEntities(this.#store.getState().entities))));
   }
 
   /** Requests that the replica was handling are lost with it. */

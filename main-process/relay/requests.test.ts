@@ -5,10 +5,12 @@ import { createRequest } from "#shared/actions/create-request.ts";
 import { dispatchRequest, serveRequests } from "#shared/actions/requests.ts";
 import { settleAbandonedRequests } from "#shared/actions/settle-abandoned-requests.ts";
 import type { BootData } from "#shared/boot-data.ts";
-import { ACTION_CHANNEL } from "#shared/channels.ts";
+import { ACTION_CHANNEL, RECORDS_WANTED_CHANNEL } from "#shared/channels.ts";
 import { HttpError, UserCancelDialogueError } from "#shared/errors.ts";
 import { receiveBootData } from "#shared/receive-boot-data.ts";
+import type { HostFields } from "#shared/records/host.ts";
 import { createReplica } from "#shared/relay/create-replica.ts";
+import { patchEntities, updateEntities } from "#shared/state/entities.ts";
 import { fanOutPath } from "#shared/state/navigation.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
 import { connectedLinks } from "#testing/connected-links.ts";
@@ -101,4 +103,30 @@ test("a page that stops reading is disconnected and resumes from a new snapshot"
   const isLast = () => next.store.getState().navigation.global[0]?.path === "/sftp";
   while (!isLast()) await new Promise<void>((resolve) => next.store.subscribe(() => resolve()));
   assert.deepEqual(next.store.getState().navigation.global, store.getState().navigation.global);
+});
+
+test("a replica without records gets all of them when it asks, and every change after that", async () => {
+  const retranslator = new ActionRetranslator();
+  const { store } = createMainStore(retranslator);
+  const host = (local_id: number, label: string) => ({ local_id, label }) as HostFields;
+  const change = (changed: HostFields[], removed: number[]) =>
+    store.dispatch(patchEntities({ hosts: { changed, removed } }));
+  store.dispatch(updateEntities({ hosts: [host(1, "a"), host(2, "b")] }));
+  const feed = new ReplicaFeed(store, () => ({ windowId: 2, deviceSettings: {} }) as BootData, {
+    hasRecordsOnRequest: true,
+  });
+  retranslator.subscribe(feed);
+  const [near, far] = connectedLinks();
+  feed.connect(far);
+  const replica = createReplica(near, await receiveBootData<BootData>(near));
+  assert.deepEqual(replica.store.getState().entities.hosts, []);
+
+  replica.follow();
+  change([host(2, "c"), host(3, "d")], [1]);
+  near.emit(RECORDS_WANTED_CHANNEL);
+  near.emit(ACTION_CHANNEL, fanOutPath({ path: "/pf", windowId: 2 }));
+  while (store.getState().navigation.global.length === 0) await new Promise(setImmediate);
+  change([host(4, "e")], []);
+  while (replica.store.getState().entities.hosts.at(-1)?.label !== "e") await new Promise(setImmediate);
+  assert.deepEqual(replica.store.getState().entities, store.getState().entities);
 });

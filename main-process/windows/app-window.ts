@@ -43,7 +43,9 @@ export class AppWindow {
     // Wait for the settings, or the page would first appear in the wrong theme.
     let unsubscribe: Dispose = () => {};
     const stopWaiting = onceRestored(store, () => {
-      const feed = new ReplicaFeed(store, (link) => getBootData(id, link));
+      const feed = new ReplicaFeed(store, (link) => getBootData(id, link), {
+        hasRecordsOnRequest: type === "preferences",
+      });
       unsubscribe = actionRetranslator.subscribe(feed);
       shellWindow.onConnected((link) => feed.connect(link));
     });

@@ -77,7 +77,7 @@ export interface HistoryPatch extends Pick<EntitiesState, "deviceSet"> {
 /** What a sync or an upload has changed in the history. */
 export const patchHistory = createAction<HistoryPatch>("PATCH_HISTORY");
 
-const initialState: EntitiesState = {
+export const noEntities: EntitiesState = {
   groups: [],
   hardwareKeys: [],
   hostChains: [],
@@ -120,7 +120,7 @@ function applyPatch<Kind>(records: Kind[], { changed, removed }: ListPatch<Kind>
 const isEmpty = ({ changed, removed }: ListPatch<unknown>) => changed.length + removed.length === 0;
 
 /** A plain reducer, because `createReducer` would traverse and freeze every record of a long list. */
-export function entities(state = initialState, action: { type: string }): EntitiesState {
+export function entities(state = noEntities, action: { type: string }): EntitiesState {
   if (updateEntities.match(action)) return { ...state, ...action.payload };
   if (patchEntities.match(action)) {
     const lists = Object.entries(action.payload).map(([name, patch]) => [

@@ -13,6 +13,7 @@ import type { Icon } from "../kit/icons/create-icon.tsx";
 import { KeyloomIcon } from "../kit/icons/interface-icons.tsx";
 import { CollaborateIcon } from "../team/team-icons.ts";
 import { PeopleIcon } from "../vaults/vault-icons.tsx";
+import { askForRecords } from "./ask-for-records.ts";
 import { PORTAL_PATH, portalPages } from "./portal/portal-pages.ts";
 import { CodeIcon, FlaskIcon, KeyboardIcon, TerminalIcon } from "./settings-icons.tsx";
 
@@ -108,7 +109,7 @@ const descriptions: ScreenDescription[] = [
 /** The pages of the settings window. */
 export const settingsScreens = descriptions.map(({ load, ...screen }) => ({
   ...screen,
-  Content: loadOnFirstUse(load),
+  Content: loadOnFirstUse(() => load().finally(askForRecords)),
 }));
 
 export type SettingsScreen = (typeof settingsScreens)[number];
