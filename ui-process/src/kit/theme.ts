@@ -98,7 +98,7 @@ const fonts = {
   r8w: font(8, bold, 10, colors.white.a100),
 };
 
-export const typography = { fontFamily: "CircularXX, sans-serif", fonts };
+export const typography = { fontFamily: "CircularXX, 'Middle Dot', sans-serif", fonts };
 
 export const defaultTheme = {
   colors,

@@ -1,6 +1,7 @@
 import LibraryTypography, { type TypographyProps as LibraryProps } from "@mui/material/Typography";
 import { type CSSProperties, type Ref, useMemo } from "react";
 import { defineStyles } from "../define-styles.ts";
+import { typography } from "../theme.ts";
 
 /** Variants that are another one with a single change. */
 const variantInheritance = {
@@ -56,7 +57,7 @@ export interface TypographyProps extends Omit<LibraryProps, "variant" | "color" 
 
 const useStyles = defineStyles()({
   base: {
-    fontFamily: "CircularXX, sans-serif",
+    fontFamily: typography.fontFamily,
     letterSpacing: "normal",
     whiteSpace: "inherit",
     wordBreak: "inherit",
