@@ -60,13 +60,13 @@ test("a page or a background process that dies is restarted", async (t) => {
   const page = await program.window(3);
   const find = (part: string) => processesOf(program).filter(({ command }) => command.includes(part));
 
-  const [background] = find("start-background.ts");
+  const [background] = find("start-background");
   process.kill(background!.id, "SIGKILL");
   await page.evaluate(() => storeForUi.store.dispatch({ type: "SET_AUTHORIZED", payload: false }));
   await page.waitForFunction(() => !storeForUi.store.getState().authorized);
   // Only a new background process sets this again.
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
-  assert.notEqual(find("start-background.ts")[0]!.id, background!.id);
+  assert.notEqual(find("start-background")[0]!.id, background!.id);
   assert.match(program.output(), /The background process has ended by itself: SIGKILL/);
 
   for (const { id } of find("--type=renderer")) process.kill(id, "SIGKILL");

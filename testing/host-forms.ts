@@ -2,10 +2,14 @@ import type { Locator, Page } from "playwright-core";
 import { panel } from "./forms.ts";
 import { card } from "./lists.ts";
 
-/** Opens the panel of a host or group by the pencil on its card. */
+/** The pencil on the card of a host or group. */
+export const pencil = (page: Page, label: string): Locator =>
+  card(page, label).locator("button[aria-label=Edit]");
+
+/** Opens the panel of a host or group by its pencil. */
 export async function editRecord(page: Page, label: string): Promise<void> {
-  await card(page, label).hover();
-  await card(page, label).getByRole("button", { name: "Edit" }).click();
+  // Without the pointer: while the last panel slides away, the cards move out from under it and hide their pencils.
+  await pencil(page, label).dispatchEvent("click");
   await panel(page).locator(`input[name=label][value="${label}"]`).waitFor();
 }
 

@@ -52,14 +52,19 @@ export interface Program {
 export async function startProgram(test: TestContext, options: ProgramOptions = {}): Promise<Program> {
   const userDataPath = options.userDataPath ?? temporaryFolder(test);
   if (!options.newcomer) markAsWelcomed(userDataPath);
+  const preloads = [process.env.NODE_OPTIONS, options.env?.NODE_OPTIONS].filter(Boolean).join(" ");
   const env = {
     NODE_COMPILE_CACHE: join(import.meta.dirname, "../dist/compile-cache"),
+    VELLMAR_BROWSER: join(import.meta.dirname, "browser.sh"),
+    // As `npm start` runs it. What a test preloads changes the modules of the sources, which a bundle doesn't use.
+    ...(!options.env?.NODE_OPTIONS && { VELLMAR_BUNDLES: "1" }),
     ...process.env,
     DISPLAY: await virtualScreen(),
     // Tests must not touch the key store of the developer's own session.
     DBUS_SESSION_BUS_ADDRESS: "disabled:",
     VELLMAR_DEBUGGING_PORT: "1",
     ...options.env,
+    ...(preloads && { NODE_OPTIONS: preloads }),
   };
   const script = join(import.meta.dirname, "../main-process/main.ts");
   const run = (args: string[] = []) =>

@@ -4,8 +4,10 @@ import { spawnSync } from "node:child_process";
 import { globSync, mkdtempSync, rmSync } from "node:fs";
 import { availableParallelism, tmpdir } from "node:os";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { getCompletionFolder } from "../main-process/completion-data/completion-folder.ts";
 import { getPagesFolder } from "../main-process/pages-folder.ts";
+import { bundleProcesses } from "../main-process/process-scripts.ts";
 
 const root = join(import.meta.dirname, "..");
 // The user's own shell files must neither slow the shells of the tests down nor suffer when these are killed.
@@ -30,9 +32,16 @@ const tests = places.flatMap((place) =>
 
 const typesHold = run(packageFile("typescript/bin/tsc"), "-p", root);
 const styleHolds = run(packageFile("@biomejs/biome/bin/biome"), "check", "--error-on-warnings", ".");
-// Build the pages first, or every test that starts the program would build them at once. The tests report any
-// failure.
-await Promise.allSettled([getPagesFolder(), getCompletionFolder()]);
+// Build these first, or every test that starts the program would build them at once. The tests report any failure.
+await Promise.allSettled([getPagesFolder(), getCompletionFolder(), bundleProcesses()]);
+// Compiling the sources takes much of a test file's time, and most files load the same ones.
+process.env.NODE_COMPILE_CACHE ??= join(root, "dist/compile-cache");
+process.env.NODE_OPTIONS = [
+  process.env.NODE_OPTIONS,
+  `--import=${pathToFileURL(join(root, "testing/quick-passwords.preload.ts"))}`,
+]
+  .filter(Boolean)
+  .join(" ");
 // A test of the program runs a dozen processes, so one file for each core would only make all of them slow.
 const concurrency = `--test-concurrency=${Math.ceil(availableParallelism() / 2)}`;
 // A file that hangs costs five minutes, not the whole run.

@@ -9,7 +9,7 @@ import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
 import { saveRecord } from "#testing/connection-flow.ts";
 import { field, panel, storedHosts, untilSaved } from "#testing/forms.ts";
-import { editRecord, saveSlidForm, slidForm, sshSection } from "#testing/host-forms.ts";
+import { editRecord, pencil, saveSlidForm, slidForm, sshSection } from "#testing/host-forms.ts";
 import { card } from "#testing/lists.ts";
 import { startProgram } from "#testing/program.ts";
 import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
@@ -179,12 +179,8 @@ test("the cards of the protocols", async (t) => {
     await panel(page).waitFor({ state: "hidden" });
   });
 
-  const pencil = card(page, "original (1)").locator("button[aria-label=Edit]");
-  /** Without the pointer: while the last panel slides away, the cards move out from under it and hide their pencils. */
-  const editCopy = () => pencil.dispatchEvent("click");
-
   await t.test("a panel that is opened again while it slides away comes back", async () => {
-    await editCopy();
+    await editRecord(page, "original (1)");
     await button("Show more").hover();
     // Both clicks are made inside the page, since the second must come within the slide's 200 ms.
     await button("close-form").evaluate(
@@ -193,7 +189,7 @@ test("the cards of the protocols", async (t) => {
         await new Promise(requestAnimationFrame);
         (edit as HTMLElement).click();
       },
-      await pencil.elementHandle(),
+      await pencil(page, "original (1)").elementHandle(),
     );
     await button("Show more").hover();
     await button("close-form").click();
@@ -201,7 +197,7 @@ test("the cards of the protocols", async (t) => {
   });
 
   await t.test("a double click connects with what was typed into the panel a moment ago", async () => {
-    await editCopy();
+    await editRecord(page, "original (1)");
     await button("Show more").click();
     await field(page, "IP or Hostname").fill("nowhere.invalid");
     await sshSection(page)
