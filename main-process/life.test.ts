@@ -69,13 +69,11 @@ test("a page or a background process that dies is restarted", async (t) => {
   assert.notEqual(find("start-background")[0]!.id, background!.id);
   assert.match(program.output(), /The background process has ended by itself: SIGKILL/);
 
-  for (const { id } of find("--type=renderer")) process.kill(id, "SIGKILL");
-  const isBack = async () => {
-    await program.reconnect();
-    const pages = program.pages().map((page) => page.waitForSelector("#root > *", { timeout: 1000 }));
-    return (await Promise.allSettled(pages)).some(({ status }) => status === "fulfilled");
-  };
-  await waitFor(isBack);
+  const killed = find("--type=renderer").map(({ id }) => id);
+  for (const id of killed) process.kill(id, "SIGKILL");
+  await waitFor(() => find("--type=renderer").some(({ id }) => !killed.includes(id)));
+  await program.reconnect();
+  await Promise.any(program.pages().map((page) => page.waitForSelector("#root > *")));
 });
 
 test("killing the browser or the main process leaves nothing behind", async (t) => {
