@@ -29,7 +29,13 @@ export const registration = z.discriminatedUnion("role", [
 ]);
 export type Registration = z.infer<typeof registration>;
 
-const guestMetadata = z.object({ participantId: id, username: z.string().max(200), password: token });
+const guestMetadata = z.object({
+  participantId: id,
+  username: z.string().max(200),
+  password: token,
+  /** Whether the host may compress what it sends to this guest. */
+  takesCompressed: z.boolean().optional(),
+});
 
 /** `connectionId` names one data connection. Only its two ends know it, so it also authorises an ICE restart. */
 const signalOf = <Type extends string, Shape extends z.ZodRawShape>(type: Type, shape: Shape) =>

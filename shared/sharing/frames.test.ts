@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { parseDeeplink, parseLiveTerminalLink } from "../links/deeplink.ts";
-import { cutContent, decodeFrame, encodeFrame, MAX_CONTENT_LENGTH } from "./frames.ts";
+import { compress, decompress } from "./compression.ts";
+import { compressFrame, cutContent, decodeFrame, encodeFrame, MAX_CONTENT_LENGTH } from "./frames.ts";
 import { buildInviteLink, LIVE_TERMINAL_DEEPLINK, readInviteLink } from "./invite-link.ts";
 import type { MultiplayerMessage } from "./messages.ts";
 import { generatePassword, isSamePassword } from "./password.ts";
@@ -51,6 +52,41 @@ test("content is cut into frames that a data channel takes, and never inside a c
     for (const content of pieces) {
       assert.ok(content.isWellFormed() && content.length <= MAX_CONTENT_LENGTH);
       assert.ok(encodeFrame({ ...output, content }).length <= 262_144);
+    }
+  }
+});
+
+test("a compressed frame is shorter and holds the same message, and a made-up one cannot fill the memory", () => {
+  const long = { ...output, content: output.content.repeat(6000) };
+  const frame = compressFrame(encodeFrame(long));
+  assert.ok(frame.length < encodeFrame(long).length / 20);
+  assert.deepEqual(decodeFrame(frame), long);
+  assert.equal(compressFrame(encodeFrame(output)), encodeFrame(output));
+
+  const tooLong = { ...output, content: " ".repeat(1_000_000) };
+  assert.equal(decodeFrame(compressFrame(encodeFrame(tooLong))), undefined);
+  assert.equal(decodeFrame(frame.slice(0, frame.length >> 1)), undefined);
+});
+
+test("compression gives back any bytes, and refuses damaged ones", () => {
+  let seed = 1;
+  const random = (below: number) => {
+    seed = Math.imul(seed, 48271) >>> 1;
+    return seed % below;
+  };
+  for (let round = 0; round < 400; round++) {
+    // From one repeated byte to noise, with lengths around the format's special cases.
+    const variety = 1 + random(256);
+    const bytes = Uint8Array.from({ length: round < 40 ? round : random(3000) }, () => random(variety));
+    if (bytes.length > 100) bytes.copyWithin(bytes.length >> 1, random(50));
+    const compressed = compress(bytes).slice();
+    assert.deepEqual(decompress(compressed, bytes.length), bytes);
+
+    compressed[random(compressed.length)] = random(256);
+    try {
+      assert.ok(decompress(compressed, bytes.length).length <= bytes.length);
+    } catch (error) {
+      assert.ok(error instanceof RangeError);
     }
   }
 });

@@ -1,4 +1,5 @@
 import { attempt } from "../result.ts";
+import { compress, decompress } from "./compression.ts";
 import {
   type HealthCheckMessage,
   isHealthCheckMessage,
@@ -7,7 +8,7 @@ import {
 } from "./messages.ts";
 
 /** Even if JSON escapes every character, a frame stays below the 262,144 bytes that a data channel takes. */
-export const MAX_CONTENT_LENGTH = 16_000;
+export const MAX_CONTENT_LENGTH = 32_000;
 
 /** Newer browsers convert base64 natively, many times faster; a flood of output depends on that. */
 type NativeBase64 = { toBase64?(): string; fromBase64?(text: string): Uint8Array };
@@ -39,10 +40,32 @@ export function encodeFrame(message: MultiplayerMessage | HealthCheckMessage): s
   return toBase64(room.subarray(0, encoder.encodeInto(text, room).written));
 }
 
+/** A shorter one gains less than it costs. */
+const MIN_COMPRESSED_LENGTH = 1024;
+/** No message is longer, since its plain frame could not be sent. */
+const MAX_MESSAGE_BYTES = 192 * 1024;
+/** What a compressed frame begins with. Base64 has no such character. */
+const COMPRESSED = "*";
+
+/**
+ * The same message in a shorter frame, if there is one. Browsers handle the packets of a data channel one by one, at a
+ * cost that far exceeds that of compressing what is in them.
+ */
+export function compressFrame(frame: string): string {
+  if (frame.length < MIN_COMPRESSED_LENGTH) return frame;
+  const compressed = COMPRESSED + toBase64(compress(fromBase64(frame)));
+  return compressed.length < frame.length ? compressed : frame;
+}
+
 /** Undefined for anything but a valid message. */
 export function decodeFrame(frame: unknown): MultiplayerMessage | HealthCheckMessage | undefined {
   if (typeof frame !== "string") return undefined;
-  const decoded = attempt((): unknown => JSON.parse(decoder.decode(fromBase64(frame))));
+  const decoded = attempt((): unknown => {
+    const bytes = frame.startsWith(COMPRESSED)
+      ? decompress(fromBase64(frame.slice(COMPRESSED.length)), MAX_MESSAGE_BYTES)
+      : fromBase64(frame);
+    return JSON.parse(decoder.decode(bytes));
+  });
   if (!decoded.ok) return undefined;
   const { value } = decoded;
   return multiplayerMessage.safeParse(value).data ?? (isHealthCheckMessage(value) ? value : undefined);

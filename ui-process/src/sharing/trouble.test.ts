@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import type { Page } from "playwright-core";
 import { readInviteLink } from "#shared/sharing/invite-link.ts";
 import { SERVICE_UNREACHABLE } from "#shared/sharing/multiplayer-error.ts";
 import { connectByHand } from "#testing/hand-written-peer.ts";
@@ -283,10 +284,25 @@ test("a shared terminal withstands floods, bad guests and a lost service", {
     });
   }
 
-  await t.test("what the host clears is cleared for its guests", async () => {
-    await host.evaluate(() => [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.clear());
-    await untilScreensAreEqual(host, guest);
-  });
+  await t.test(
+    "what the host clears is cleared for its guests, who clear only their scrollback",
+    async () => {
+      const clear = (page: Page) =>
+        page.evaluate(() => [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.clear());
+      await clear(host);
+      await untilScreensAreEqual(host, guest);
+      await host.keyboard.type("seq 100; echo counted$?\n");
+      await untilTerminalSays(host, "counted0");
+      await untilScreensAreEqual(host, guest);
+      await clear(guest);
+      await untilScreensAreEqual(host, guest);
+      const lines = await guest.evaluate(() => {
+        const { terminal } = [...singletonsForUi.mediatorPool.values()][0]!.terminalApi;
+        return [terminal.buffer.active.length, terminal.rows];
+      });
+      assert.equal(lines[0], lines[1]);
+    },
+  );
 
   await t.test("a session outlives a restart of the service, and its link still works", async () => {
     await cloud.stop();

@@ -410,9 +410,20 @@ export class TerminalApi {
   }
 
   clear(): void {
-    this.terminal.clear();
+    if (this.#isSizeKept) {
+      this.#clearScrollback();
+    } else {
+      this.terminal.clear();
+      this.onClear.emit();
+    }
     freeClearedLines(this.terminal);
-    this.onClear.emit();
+  }
+
+  /** What such a terminal shows is another's screen, and must stay equal to it. */
+  #clearScrollback(): void {
+    const { scrollback } = this.terminal.options;
+    this.terminal.options.scrollback = 0;
+    this.terminal.options.scrollback = scrollback;
   }
 
   selectAll(): void {

@@ -13,11 +13,15 @@ export function takeHostMessage(api: MultiplayerApi, message: MultiplayerMessage
       // An accepted request ends with the grant that follows.
       if (message.status === "rejected") api.rejectRequests(participantId);
       return;
-    case "access-control":
+    case "access-control": {
+      const requestId = api.controlRequests.get(api.participantId);
       if (message.action === "grant") api.grantControl(message.controlOwner);
       else if (message.action === "take") api.takeControl(message.controlOwner);
       else api.rejectRequests();
+      // The request may still have been on its way, and would stay in the list of a host that gets it only now.
+      if (requestId && !api.hasControl) api.sender?.sendMessage({ type: "request-cancel", requestId });
       return;
+    }
     case "peer-connected": {
       const { userId, username } = message;
       const isHost = peerId === api.hostPeerId;

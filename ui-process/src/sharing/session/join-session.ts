@@ -86,7 +86,7 @@ export async function joinSession(
   });
   try {
     peerId = await peer.register();
-    peer.connectToHost(hostPeerId, { participantId, username, password });
+    peer.connectToHost(hostPeerId, { participantId, username, password, takesCompressed: true });
   } catch (error) {
     fail(error as Error);
   }

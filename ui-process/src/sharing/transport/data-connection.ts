@@ -69,12 +69,15 @@ export class DataConnection {
     return this.#channel.readyState === "open";
   }
 
-  /** A frame that is refused ends the connection, because the other end would go on with a gap. */
-  send(frame: string): void {
+  /**
+   * A frame that is refused ends the connection, because the other end would go on with a gap. The length before any
+   * compression tells how much the other end has to draw.
+   */
+  send(frame: string, fullLength = frame.length): void {
     if (!this.isOpen) return;
     try {
       this.#channel.send(frame);
-      const ping = this.backlog.add(frame.length);
+      const ping = this.backlog.add(fullLength);
       if (ping) this.#channel.send(encodeFrame(ping));
     } catch {
       // Later, so that the sender is not interrupted in the middle of its own change.

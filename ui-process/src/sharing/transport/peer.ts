@@ -1,6 +1,6 @@
 import type { GuestMetadata, IncomingSignal } from "#shared/cloud/signalling.ts";
 import { attempt } from "#shared/result.ts";
-import { decodeFrame, encodeFrame } from "#shared/sharing/frames.ts";
+import { compressFrame, decodeFrame, encodeFrame } from "#shared/sharing/frames.ts";
 import {
   type HealthCheckMessage,
   type MultiplayerMessage,
@@ -69,7 +69,12 @@ export class Peer {
   sendMessage(message: MultiplayerMessage, receivers: readonly DataConnection[]): void {
     if (receivers.length === 0 || !multiplayerMessage.safeParse(message).success) return;
     const frame = encodeFrame(message);
-    for (const connection of receivers) connection.send(frame);
+    let compressed: string | undefined;
+    for (const connection of receivers) {
+      const isCompressed = this.#options.role === "host" && connection.metadata.takesCompressed;
+      if (isCompressed) compressed ??= compressFrame(frame);
+      connection.send((isCompressed && compressed) || frame, frame.length);
+    }
   }
 
   #takeSignal({ from, userId, signal }: IncomingSignal): void {

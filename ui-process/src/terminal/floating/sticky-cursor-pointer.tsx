@@ -46,6 +46,13 @@ const useStyles = defineStyles()({
   arrow: { position: "absolute", pointerEvents: "none" },
 });
 
+/**
+ * The cursor tells of its own moves. Watching the terminal's text area for them as well would cost a layout at every
+ * frame of a program's output.
+ */
+const followElements = (...elements: Parameters<typeof autoUpdate>) =>
+  autoUpdate(elements[0], elements[1], elements[2], { layoutShift: false });
+
 /** A panel with an arrow that points at the terminal's cursor and follows it. */
 export function StickyCursorPointer({ open, ...props }: StickyCursorPointerProps) {
   return open ? <OpenPanel {...props} /> : null;
@@ -81,7 +88,7 @@ function OpenPanel({
       shift(bounds, [boundary]),
       arrowTip,
     ],
-    whileElementsMounted: autoUpdate,
+    whileElementsMounted: followElements,
   });
   useLayoutEffect(() => refs.setPositionReference(cursor), [refs, cursor]);
   useLayoutEffect(update, [update, ...updateDependencies]);
