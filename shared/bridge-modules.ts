@@ -95,8 +95,7 @@ export interface OutsideServices {
   developmentService: string;
 }
 
-export type NativeSignIn =
-  { type: "success"; firebaseToken?: string; appleIdToken?: string } | { type: "fallback" };
+type NativeSignIn = { type: "success"; firebaseToken?: string; appleIdToken?: string } | { type: "fallback" };
 
 export interface Auth {
   getOutsideServices(): OutsideServices;

@@ -14,7 +14,7 @@ export interface SessionBus {
   startKeyring(): Promise<Keyring>;
 }
 
-export interface Keyring {
+interface Keyring {
   /** Locks the default collection; there is no prompt that could ask for its password. */
   lock(): void;
   stop(): Promise<void>;

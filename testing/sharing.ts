@@ -63,7 +63,7 @@ export async function startSharer(
   return device;
 }
 
-export const widgetOf = (page: Page): Locator =>
+const widgetOf = (page: Page): Locator =>
   page.getByRole("list", { name: "Tabs" }).getByRole("button", { name: "Multiplayer", exact: true });
 export const sharingMenuOf = (page: Page): Locator => page.getByRole("dialog", { name: "Multiplayer" });
 export const overlayOf = (page: Page): Locator => page.getByRole("region", { name: "Remote control" });
@@ -130,7 +130,7 @@ export async function untilPeopleAre(pages: Page[], ...names: string[]): Promise
 }
 
 /** The size, cursor, text and colours of the window's first terminal, without its scrollback. */
-export const screenOf = (page: Page) =>
+const screenOf = (page: Page) =>
   page.evaluate(() => {
     const { terminal } = [...singletonsForUi.mediatorPool.values()][0]!.terminalApi;
     const { active } = terminal.buffer;

@@ -18,7 +18,7 @@ export async function startProgramOf(
   return { ...device, line };
 }
 
-export const grantDialog = (page: Page): Locator => page.getByRole("dialog", { name: "Grant vault access" });
+const grantDialog = (page: Page): Locator => page.getByRole("dialog", { name: "Grant vault access" });
 
 /** Sends away the dialog that opens by itself for an owner when a member waits. */
 export async function putOffGrant(page: Page): Promise<void> {

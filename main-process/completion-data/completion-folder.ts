@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { getBuiltFolder, root } from "../built-folder.ts";
 
-export const specPackage = join(root, "node_modules/@withfig/autocomplete");
+const specPackage = join(root, "node_modules/@withfig/autocomplete");
 
 let folder: Promise<string> | undefined;
 

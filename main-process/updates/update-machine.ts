@@ -1,7 +1,7 @@
 import { setup } from "xstate";
 import type { UpdateInfo } from "./update-client.ts";
 
-export type CheckSession = "user-initiated" | "background";
+type CheckSession = "user-initiated" | "background";
 
 export interface UpdateContext {
   /** Who asked for the current check. */

@@ -31,7 +31,7 @@ export async function openExternalLink(
   return undefined;
 }
 
-export function openWebsiteWindow({ shell }: MainApplication, { title, url }: ExternalLink): ShellWindow {
+function openWebsiteWindow({ shell }: MainApplication, { title, url }: ExternalLink): ShellWindow {
   return shell.openWebsite({ url, title: title || "Website", bounds: websiteSize });
 }
 

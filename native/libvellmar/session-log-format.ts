@@ -10,7 +10,7 @@ export const LENGTH_BYTES = 4;
 /** Magic number, version and the header of the secretstream. */
 export const HEADER_BYTES = LENGTH_BYTES + 1 + 24;
 /** What encryption adds to each frame. */
-export const OVERHEAD_BYTES = 17;
+const OVERHEAD_BYTES = 17;
 export const FRAME_TEXT_BYTES = 64 * 1024;
 
 export function isFrameLength(length: number): boolean {

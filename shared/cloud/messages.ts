@@ -4,7 +4,7 @@ import { listOf } from "./records.ts";
 const text = z.string().max(10_000).optional();
 
 /** A message for the bell, as the service sends it. */
-export const serviceMessage = z.object({
+const serviceMessage = z.object({
   id: z.number(),
   /** In milliseconds. */
   created_at: z.number().min(0).max(8e15),

@@ -16,7 +16,7 @@ export const teamChannelName = (teamId: number) => `$rtc:team_${teamId}`;
 export const presenceChannelName = (teamId: number) => `$teams:team_${teamId}`;
 
 /** Who is behind a connection. The service says so, never the client. */
-export const clientInfo = z.object({ userId: serverId, deviceId: serverId, clientId: z.string() });
+const clientInfo = z.object({ userId: serverId, deviceId: serverId, clientId: z.string() });
 export type ClientInfo = z.infer<typeof clientInfo>;
 
 export const channelName = z.string().max(100);

@@ -116,7 +116,7 @@ function eachSet<Content extends z.ZodType>(content: Content) {
 const idsBySet = z.object(eachSet(serverId));
 
 /** A record that the service knows has an `id`, a new one only the `local_id` of its device. */
-export const pushedRecord = z.looseObject({
+const pushedRecord = z.looseObject({
   id: serverId.nullish(),
   local_id: serverId.nullish(),
   is_shared: z.boolean().nullish(),

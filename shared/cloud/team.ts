@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { listOf, serverId } from "./records.ts";
 
-export const vaultRole = z.enum(["Owner", "Editor", "Member"]);
+const vaultRole = z.enum(["Owner", "Editor", "Member"]);
 /** What anybody but the team's owner can be. */
 export const memberRole = z.enum(["Editor", "Member"]);
 export type MemberRole = z.infer<typeof memberRole>;

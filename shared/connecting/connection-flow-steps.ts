@@ -57,7 +57,7 @@ export const defaultFinishStep: FlowStep = {
   animation: "none",
 };
 
-export const initialSteps: readonly FlowStep[] = [defaultFirstStep, defaultFinishStep];
+const initialSteps: readonly FlowStep[] = [defaultFirstStep, defaultFinishStep];
 
 export const initialFlow: FlowRecord = {
   steps: initialSteps,
@@ -140,11 +140,11 @@ export const markLastStepAsError = (steps: readonly FlowStep[]): FlowStep[] =>
   });
 
 /** For passkeys that failed while others are left to try. */
-export const markStepsAsWarning = (steps: readonly FlowStep[]): FlowStep[] =>
+const markStepsAsWarning = (steps: readonly FlowStep[]): FlowStep[] =>
   steps.map((step) => (step.status === "disabled" ? step : { ...step, status: "warning" }));
 
 /** Marks the steps of a completed connection; a warning stays. */
-export const finishSteps = (steps: readonly FlowStep[]): FlowStep[] =>
+const finishSteps = (steps: readonly FlowStep[]): FlowStep[] =>
   steps.map((step) => ({
     ...step,
     status: step.status === "warning" ? "warning" : "success",

@@ -34,7 +34,7 @@ export interface KeySelection {
 }
 
 /** A passkey with its secrets, which only connections read. */
-export interface KeyloomPasskey extends PasskeyRecord {
+interface KeyloomPasskey extends PasskeyRecord {
   private_key?: string | null;
   credential_id?: string | null;
 }

@@ -9,7 +9,7 @@ export interface SettingChange {
 }
 
 /** What main sends. `isConfirmation` marks the receiver's own change, which now has its place in the global order. */
-export type AnnouncedChange = SettingChange & { isConfirmation: boolean };
+type AnnouncedChange = SettingChange & { isConfirmation: boolean };
 
 export interface SavedSettings {
   /** Resolves once everything set so far is on disk. */

@@ -57,7 +57,7 @@ export type CollectedEnvironment = z.infer<typeof collectedEnvironmentSchema>;
 export type Platform = CollectedEnvironment["platform"];
 
 /** What every process derives for itself from the collected facts. */
-export interface DerivedEnvironment {
+interface DerivedEnvironment {
   isSerialAvailable: boolean;
   isSandbox: boolean;
   osDisplayName: string;

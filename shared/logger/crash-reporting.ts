@@ -21,7 +21,7 @@ export interface CrashReport extends Required<CaptureContext> {
   breadcrumbs: Breadcrumb[];
 }
 
-export interface StackFrame {
+interface StackFrame {
   function: string;
   file: string;
   line: number;

@@ -63,7 +63,7 @@ export type MultiplayerMessage = z.infer<typeof multiplayerMessage>;
 type WithoutMetadata<Message> = Message extends unknown ? Omit<Message, "metadata"> : never;
 export type MessageBody = WithoutMetadata<MultiplayerMessage>;
 
-export const healthCheckMessage = z.object({ type: z.enum(["ping", "pong"]), timestamp, id, pingId: id });
+const healthCheckMessage = z.object({ type: z.enum(["ping", "pong"]), timestamp, id, pingId: id });
 export type HealthCheckMessage = z.infer<typeof healthCheckMessage>;
 
 export const isHealthCheckMessage = (value: unknown): value is HealthCheckMessage =>

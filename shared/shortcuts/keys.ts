@@ -32,7 +32,7 @@ const modifierAliases: Record<string, Modifier> = {
 };
 
 /** Keys by physical position, which is independent of layout and modifiers. */
-export const keyNames: Record<string, string> = {
+const keyNames: Record<string, string> = {
   Comma: ",",
   Period: ".",
   Semicolon: ";",

@@ -16,13 +16,13 @@ export interface SurveyInteraction {
   appVersion: string;
 }
 
-export interface SurveyCriteria {
+interface SurveyCriteria {
   allowedToShowDialog: boolean;
   /** Dismissals after which the survey gives up. */
   numberOfReminders?: number;
 }
 
-export interface CustomerExperienceState {
+interface CustomerExperienceState {
   isCESVisible: boolean;
   interactionData: SurveyInteraction | null;
   /** Key events since the last interaction. */

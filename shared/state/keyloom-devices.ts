@@ -12,10 +12,9 @@ import type { RootState } from "./root-reducer.ts";
 
 // The identity's devices and security keys as the screens list them, and how far the set-up has come.
 
-export type DeviceState =
-  "idle" | "generating" | "generated" | "done" | "failed" | "removing" | "unsupported";
+type DeviceState = "idle" | "generating" | "generated" | "done" | "failed" | "removing" | "unsupported";
 
-export interface PasskeyWithMeta {
+interface PasskeyWithMeta {
   passkey: RemotePasskey | SecurityPasskey;
   meta: PasskeyTypeMeta | undefined;
 }

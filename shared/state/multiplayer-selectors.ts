@@ -39,10 +39,7 @@ export const getMultiplayerMenuStatus = (state: RootState, terminalId: string) =
 export const getPreviewsByHostId = (state: RootState, hostId: number | null): ConnectionPreview[] =>
   Object.values(state.multiplayer.connectionsPreview).filter((preview) => preview.hostId === hostId);
 
-export const getOwnParticipant = ({
-  participants,
-  ownParticipantId,
-}: SharedConnection): Participant | undefined =>
+const getOwnParticipant = ({ participants, ownParticipantId }: SharedConnection): Participant | undefined =>
   participants.find(({ participantId }) => participantId === ownParticipantId);
 
 /** The terminal is in a shared session in which somebody else holds control, so it takes no input. */

@@ -11,7 +11,7 @@ export const NAMESPACE = "multiplayer";
 /** Someone who watches or shares a terminal. One without an account has no `userId`. */
 export type Participant = MultiplayerSessionPeer;
 
-export interface ControlRequest {
+interface ControlRequest {
   id: string;
   participantId: string;
   seenByHost: boolean;
@@ -72,7 +72,7 @@ export interface ConnectionPreview {
 }
 
 /** The user waits for the link of a teammate's terminal. */
-export interface StartSharingRequest {
+interface StartSharingRequest {
   connectionId: string;
   hostId: number;
   windowId: number;

@@ -42,7 +42,7 @@ export const getVaultTabOnScreen = (path: string): string => screenNames[path] ?
 export const isPotentialHomePath = (path: string): boolean =>
   !path.includes(TABS_PATH) && !path.includes(SFTP_TAB_ID);
 
-export interface WindowPath {
+interface WindowPath {
   path: string;
   homePath: string;
   windowId: number;

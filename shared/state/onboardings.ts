@@ -4,7 +4,7 @@ import { createAction } from "../actions/create-action.ts";
 import { deepEqual } from "../deep-equal.ts";
 import type { RootState } from "./root-reducer.ts";
 
-export type TransitionToTeamStatus = "idle" | "pending_access" | "access_granted";
+type TransitionToTeamStatus = "idle" | "pending_access" | "access_granted";
 
 /** What the cloud service remembers of a user's first steps. */
 export interface OnboardingAttributes {
@@ -12,7 +12,7 @@ export interface OnboardingAttributes {
   steps: { codename: string; value: boolean }[];
 }
 
-export interface OnboardingsState {
+interface OnboardingsState {
   teamOwnerOnboarding: {
     userShouldSeeTeamOnboarding: boolean;
     teamEntryAnimationFinished: boolean;

@@ -4,7 +4,7 @@ import { type Action, createAction, createLocalAction } from "../actions/create-
 import type { FileTypeAppAssociation } from "./sftp.ts";
 
 /** A button of a notice. Clicking it dispatches the action unchanged. */
-export interface SnackAction {
+interface SnackAction {
   label: string;
   action: Action;
 }

@@ -2,7 +2,7 @@ import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
 import { appStarted } from "../actions/windows.ts";
 
-export interface SessionTabs {
+interface SessionTabs {
   totalTerminalTabs: number;
   maxTerminalTabs: number;
 }

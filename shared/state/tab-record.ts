@@ -32,7 +32,7 @@ export interface NewTab extends BaseTab {
 export type TabRecord = TerminalTab | WorkspaceTab | NewTab;
 export type TabWithTerminal = TerminalTab | WorkspaceTab;
 
-export const WORKSPACE_TABS_PATH = `${TABS_PATH}/workspaces/`;
+const WORKSPACE_TABS_PATH = `${TABS_PATH}/workspaces/`;
 export const NEW_TAB_PREFIX = `${TABS_PATH}/new/`;
 
 // An id keeps its prefix when the tab changes its kind, so only `tabType` tells what a tab is.

@@ -4,7 +4,7 @@ import type { RootState } from "./root-reducer.ts";
 
 export type Theme = "light" | "dark";
 export type ThemeChoice = Theme | "auto";
-export type PromoVariant = "banner" | "icon";
+type PromoVariant = "banner" | "icon";
 
 export interface UiState {
   /** What the windows show. */

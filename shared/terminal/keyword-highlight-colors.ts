@@ -1,5 +1,5 @@
 /** The groups of keywords that the terminal highlights in output. */
-export const keywordGroups = ["Error", "Warning", "OK", "Info", "Debug", "IP address & MAC"] as const;
+const keywordGroups = ["Error", "Warning", "OK", "Info", "Debug", "IP address & MAC"] as const;
 
 export type KeywordGroup = (typeof keywordGroups)[number];
 type Palette = readonly [string, string, string, string, string, string];

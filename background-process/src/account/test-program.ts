@@ -7,7 +7,7 @@ import { type Program, type ProgramOptions, startProgram } from "#testing/progra
 import { requestInPage } from "#testing/request-in-page.ts";
 
 /** The failure payload of a request. */
-export interface RequestFailure {
+interface RequestFailure {
   status: number;
   message: string;
   reason?: string;

@@ -4,7 +4,7 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { type AnalyticsVault, countSharedVaults } from "./names.ts";
 
 /** How many records of each kind are stored. The store counts them without reading them. */
-export interface RecordCounts {
+interface RecordCounts {
   hosts: number;
   groups: number;
   snippets: number;

@@ -49,7 +49,7 @@ export interface Bookmark {
   status: "SYNCHRONIZED" | "UPDATE_FAILED" | "DELETE_FAILED";
 }
 
-export interface SyncState {
+interface SyncState {
   id: string;
   lastSyncVersion: number;
   /** The server's revision marker, sent back unchanged. */

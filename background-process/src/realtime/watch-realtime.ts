@@ -14,7 +14,7 @@ import { keepTeamChannels, type TeamChannelCompanion } from "./channels.ts";
 import { RealtimeClient } from "./realtime-client.ts";
 
 /** The service says that something of this kind has changed. Every connect counts as one of each kind. */
-export const noticeReceived = createLocalAction<NoticeKind>("REALTIME_NOTICE_RECEIVED");
+const noticeReceived = createLocalAction<NoticeKind>("REALTIME_NOTICE_RECEIVED");
 
 export const noticeOf = (kind: NoticeKind) => (action: Action) =>
   noticeReceived.match(action) && action.payload === kind;

@@ -58,7 +58,7 @@ interface HeaderProps {
 }
 
 /** What the header says of a connection. */
-export function describeConnection(
+function describeConnection(
   { protocol, host, serialOptions, displayLabel }: Connection,
   hostChainCount: number,
   currentChainIndex: number,

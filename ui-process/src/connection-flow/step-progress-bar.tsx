@@ -30,7 +30,7 @@ const collapsedStep: FlowStep = {
 };
 
 /** How much of the progress line is filled, in per cent. */
-export function getProgress(steps: readonly Pick<FlowStep, "status">[], limit: number): number {
+function getProgress(steps: readonly Pick<FlowStep, "status">[], limit: number): number {
   const drawn = Math.min(steps.length, limit);
   const worked = steps.filter(({ status }) => ["progress", "error", "warning"].includes(status)).length;
   return drawn > 1 ? Math.max(0, ((Math.min(worked, limit - 1) - 1) / (drawn - 1)) * 100) : 0;

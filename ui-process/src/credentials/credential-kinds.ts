@@ -4,7 +4,7 @@ import type { Identity } from "#shared/records/identity.ts";
 import { isSKKey } from "#shared/records/key-types.ts";
 import type { SshKey } from "#shared/records/ssh-key.ts";
 
-export const keyKinds = ["key", "certificate", "fido"] as const;
+const keyKinds = ["key", "certificate", "fido"] as const;
 export type KeyKind = (typeof keyKinds)[number];
 export type CredentialKind = "username" | "password" | "keyloom" | KeyKind;
 export type AnyKey = SshKey | HardwareKey;

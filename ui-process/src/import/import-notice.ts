@@ -18,7 +18,7 @@ const listOf = (entries: Counted[]) =>
   );
 
 /** Like "2 hosts and 1 key"; empty if nothing was stored. */
-export const describeSaved = (counts: ImportCounts): string =>
+const describeSaved = (counts: ImportCounts): string =>
   listOf([
     [counts.numberOfHosts, "host"],
     [counts.numberOfGroups, "group"],

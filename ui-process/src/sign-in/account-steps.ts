@@ -66,10 +66,8 @@ export type AccountEvent =
 export type SendAccountEvent = (event: AccountEvent) => void;
 
 /** A request to the background process, as a state of a machine invokes it. */
-export const requestActor = <Payload, Answer>(
-  runner: WorkflowRunner,
-  family: RequestFamily<Payload, Answer>,
-) => fromPromise<Answer, Payload>(({ input }) => dispatchRequest(runner, family, input));
+const requestActor = <Payload, Answer>(runner: WorkflowRunner, family: RequestFamily<Payload, Answer>) =>
+  fromPromise<Answer, Payload>(({ input }) => dispatchRequest(runner, family, input));
 
 /** The work that both sign-in machines wait for. `form` gives the callbacks as they are now. */
 export function accountActors(runner: WorkflowRunner, form: () => FormCallbacks) {

@@ -30,7 +30,7 @@ export const useWorkspaceTemplateActions = () => {
   return useMemo(() => createWorkspaceTemplateActions(store), [store]);
 };
 
-export function createWorkspaceTemplateActions({ dispatch, getState }: StoreOfTemplates) {
+function createWorkspaceTemplateActions({ dispatch, getState }: StoreOfTemplates) {
   const save = (template: WorkspaceTemplate, tabId?: string) => {
     if (template.workspaceTerminals.length === 0) {
       if (template.local_id !== null) dispatch(deleteWorkspaceTemplate.request(template.local_id));

@@ -32,7 +32,7 @@ const workspaceTests: Record<
   workspace_view: (stored, candidate) => stored.isEqualViewMode(candidate),
 };
 
-export const isTerminalChange = (change: WorkspaceChange): change is TerminalChange =>
+const isTerminalChange = (change: WorkspaceChange): change is TerminalChange =>
   Object.hasOwn(terminalTests, change.type);
 
 /** Finds the differences between a live workspace and the template that it was saved as. */

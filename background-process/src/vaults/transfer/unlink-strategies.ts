@@ -9,8 +9,8 @@ import type { EntityGraph } from "./entity-graph.ts";
 import type { TransferContext } from "./transfer-context.ts";
 
 /** The kinds that records outside a transfer can use. */
-export const dependencyKinds = ["snippet", "sshKey", "identity", "host"] as const;
-export type DependencyKind = (typeof dependencyKinds)[number];
+const dependencyKinds = ["snippet", "sshKey", "identity", "host"] as const;
+type DependencyKind = (typeof dependencyKinds)[number];
 
 interface UnlinkStrategy {
   /** Whether a record that is neither in the graph nor in the target vault refers to this one. */

@@ -1,5 +1,5 @@
 export const NETWORK_FAILURE = "Network request was timed out. Please check your connection.";
-export const UNKNOWN_FAILURE = "Oops, something went wrong. Please try again later.";
+const UNKNOWN_FAILURE = "Oops, something went wrong. Please try again later.";
 
 const DEFAULT_WAIT_SECONDS = 45;
 

@@ -1,12 +1,12 @@
 import { assign, setup } from "xstate";
 
-export interface OutdatedDevice {
+interface OutdatedDevice {
   id: number;
   name: string;
   latest_activity: string;
 }
 
-export interface OutdatedMember {
+interface OutdatedMember {
   email: string;
   user_id: number;
   full_name: string;

@@ -6,7 +6,7 @@ import type { Icon } from "../../kit/icons/create-icon.tsx";
 import { Tooltip } from "../../kit/popups/tooltip.tsx";
 import { ellipsis, innerFocusRing } from "../../kit/shared-rules.ts";
 
-export interface NavigationEntry {
+interface NavigationEntry {
   path: string;
   title: string;
   icon: Icon;

@@ -30,7 +30,7 @@ export interface Screen {
   Content: ComponentType<ScreenProps>;
 }
 
-export interface ScreenProps {
+interface ScreenProps {
   /** False while the screen is kept out of sight. */
   onScreen: boolean;
 }

@@ -27,7 +27,7 @@ export function suppressBrowserHabits(): void {
   for (const type of ["dragover", "drop"]) addEventListener(type, (event) => event.preventDefault());
 }
 
-export function isBrowserShortcut(event: KeyboardEvent): boolean {
+function isBrowserShortcut(event: KeyboardEvent): boolean {
   // Autofill fires a key event without a key.
   if (!event.key) return false;
   const { ctrlKey, metaKey, altKey, shiftKey } = event;

@@ -7,7 +7,7 @@ import {
   type TextMatch,
 } from "./suggestion.ts";
 
-export const RESULT_LIMIT = 50;
+const RESULT_LIMIT = 50;
 
 type Items = readonly AutocompleteSuggestion[];
 

@@ -10,7 +10,7 @@ export const mailto = (mail: Mail): void =>
   openExternal({ title: `Email to ${mail.email}`, url: mailLink(mail) });
 
 /** Opens mails that end with a description of this installation. */
-export function useMailWithDetails(): (mail: Mail) => void {
+function useMailWithDetails(): (mail: Mail) => void {
   const store = useStore<RootState>();
   return ({ body = "", ...mail }) => mailto({ ...mail, body: body + describeInstallation(store.getState()) });
 }

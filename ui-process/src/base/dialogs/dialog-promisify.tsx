@@ -21,7 +21,7 @@ type AnswerOf<Props extends Answers> = Parameters<NonNullable<Props["onOk"]>>[0]
  * Shows a dialog in this window and awaits the answer. Any other end, including a crash of the dialog, rejects with
  * `UserCancelDialogueError`.
  */
-export type PromisedDialog<Props extends Answers> = (
+type PromisedDialog<Props extends Answers> = (
   props: Omit<Props, keyof Answers>,
   container?: () => Element | null,
   signal?: AbortSignal,

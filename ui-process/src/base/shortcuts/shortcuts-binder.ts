@@ -8,7 +8,7 @@ import { bindKeys } from "./bind-keys.ts";
 type Callback = (...args: never[]) => void;
 
 /** A shortcut entry with the arguments for its callback. */
-export type BoundShortcut = ShortcutEntry & { args: (string | number)[] };
+type BoundShortcut = ShortcutEntry & { args: (string | number)[] };
 
 interface Binding {
   entry: BoundShortcut;

@@ -161,7 +161,7 @@ export function RegularPasskeysStep({
   );
 }
 
-export type SecondaryAction = { type: "close"; onClose: () => void } | { type: "skip"; onSkip: () => void };
+type SecondaryAction = { type: "close"; onClose: () => void } | { type: "skip"; onSkip: () => void };
 
 interface SecurityPasskeyHandlers {
   onSkipSecurityPasskeys: (updatedBiometricPasskeys?: PasskeyEntry[]) => void;

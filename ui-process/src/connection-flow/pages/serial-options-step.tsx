@@ -188,7 +188,7 @@ export function SerialOptionsFields({ options, updateOptions, ports }: SerialOpt
 }
 
 /** The first charset whose name contains what was typed. */
-export const findCharset = (text: string): string =>
+const findCharset = (text: string): string =>
   supportedCharsets.find((name) => name.toLowerCase().includes(text.toLowerCase())) ?? "UTF-8";
 
 interface RowProps<Value> {

@@ -4,9 +4,9 @@ import { hasEdits, mergeEdits } from "#shared/records/merge-edits.ts";
 import type { FormEntity } from "./stored-records.ts";
 
 /** The badge says "saving" this long after the last change. */
-export const EDITING_DELAY_MS = 1500;
+const EDITING_DELAY_MS = 1500;
 /** The save leaves this much later still. */
-export const SAVING_DELAY_MS = 500;
+const SAVING_DELAY_MS = 500;
 
 export type SavingStatus = "editing" | "saving" | "saved";
 

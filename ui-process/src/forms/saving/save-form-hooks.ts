@@ -6,7 +6,7 @@ import type { FormEntity } from "./stored-records.ts";
 import { type EntityForm, useEntityForm, useWindowStore } from "./use-entity-form.ts";
 import { connectSaver, createSaver } from "./window-saver.ts";
 
-export interface SaveFormOptions<Entity> extends Omit<FormRules<Entity>, "isAutosave"> {
+interface SaveFormOptions<Entity> extends Omit<FormRules<Entity>, "isAutosave"> {
   /** The record to edit. Given another one, the form starts over. */
   entity?: Entity | null;
   /** The values of a blank record. */

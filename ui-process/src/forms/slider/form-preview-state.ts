@@ -31,7 +31,7 @@ export interface FormNavigation {
   activeFormId: string;
 }
 
-export interface RootFormRecord extends FormRecord {
+interface RootFormRecord extends FormRecord {
   entityVault?: EntityVault;
   /** Names the innermost form, which is the one that is shown. */
   formNavigation: FormNavigation;

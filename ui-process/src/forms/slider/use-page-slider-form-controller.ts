@@ -21,7 +21,7 @@ import { type LeavableForm, leaveForm } from "./leave-form.ts";
 import { findOpenForm } from "./open-forms.ts";
 
 /** A form that keeps its state in the page, as the save-form hooks give it. */
-export interface OwnStateForm extends LeavableForm {
+interface OwnStateForm extends LeavableForm {
   editableEntity: FormEntity;
   resetForm(): void;
   wasRemoved?: boolean;

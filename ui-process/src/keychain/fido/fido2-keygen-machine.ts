@@ -46,7 +46,7 @@ export interface Fido2KeygenResult {
   passphrase?: string;
 }
 
-export type Fido2KeygenEvent =
+type Fido2KeygenEvent =
   | { type: "SELECT_FIDO2_DEVICE"; data: { u2fDevice?: Fido2Device } }
   | { type: "SAVE_PIN"; data: { pin: string } }
   | { type: "SET_LABEL"; data: string }

@@ -5,7 +5,7 @@ import { Host } from "#shared/records/host.ts";
 import type { Identity } from "#shared/records/identity.ts";
 import type { AcceptedSuggestion } from "../../credentials/index.ts";
 
-export interface LinkEntry {
+interface LinkEntry {
   entity: Host | Group;
   path: "ssh" | "telnet";
 }

@@ -8,8 +8,8 @@ import { scrollingArea } from "../shared-rules.ts";
 import { Typography } from "../text/typography.tsx";
 import { ScreenSwitch } from "./screen-switch.tsx";
 
-export const MAX_DIALOG_WIDTH = 1360;
-export const MAX_DIALOG_HEIGHT = 820;
+const MAX_DIALOG_WIDTH = 1360;
+const MAX_DIALOG_HEIGHT = 820;
 const VIEWPORT_PADDING = 10;
 
 type DismissReason = "backdropClick" | "escapeKeyDown";

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { defineStyles } from "../define-styles.ts";
 import { InfoIcon, WarningDotIcon, WarningIcon } from "../icons/interface-icons.tsx";
 
-export type HelperStatus = "default" | "error" | "warning" | "success";
+type HelperStatus = "default" | "error" | "warning" | "success";
 
 const useStyles = defineStyles()({
   line: { display: "block", marginTop: 5, color: "var(--text-secondary)", fontSize: 12, lineHeight: "16px" },

@@ -34,7 +34,7 @@ export interface EntitiesLayoutHandle {
 }
 
 /** How the screen around a grid stands. */
-export interface LayoutSourceProps {
+interface LayoutSourceProps {
   onScreen: boolean;
   disableLayoutAutoFocus?: boolean;
   /** Keeps the cards where they are while a panel slides. */

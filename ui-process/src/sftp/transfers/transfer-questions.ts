@@ -3,7 +3,7 @@ import type { DeferredFile, TransferAnswer, TransferQuestion } from "#shared/fil
 import { ViewState } from "../view-state.ts";
 
 /** What the user decided about the failures of a copy. Those that are not skipped are tried again. */
-export interface TransferErrorAnswer {
+interface TransferErrorAnswer {
   skippedItems: DeferredFile[];
   /** Later failures of this copy are skipped too. */
   isSkipAll: boolean;

@@ -30,7 +30,7 @@ export interface LoginParams {
   isReLogin?: boolean;
 }
 
-export interface SsoData {
+interface SsoData {
   email: string;
   firebaseToken: string;
   provider: SsoProvider;

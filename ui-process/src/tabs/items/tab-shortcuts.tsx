@@ -10,7 +10,7 @@ import { Tooltip, type TooltipProps } from "../../kit/popups/tooltip.tsx";
 import { TabListContext } from "./tab-list-context.ts";
 
 /** "Vaults" and "SFTP" come before the window's own tabs. */
-export const STATIC_TAB_COUNT = 2;
+const STATIC_TAB_COUNT = 2;
 /** The shortcut of this number leads to the last tab, however many there are. */
 export const LAST_TAB_NUMBER = 9;
 

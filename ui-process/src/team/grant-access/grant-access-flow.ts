@@ -6,7 +6,7 @@ import { err, type Result } from "#shared/result.ts";
 import type { CopiedPermission, NewVaultRequest, VaultRequest } from "./vault-choices.ts";
 
 export type WaitingMember = Pick<TeamMemberRecord, "user_id" | "email" | "full_name" | "role">;
-export type AccessOutcome = Result<AccessAnswer, VaultFailure>;
+type AccessOutcome = Result<AccessAnswer, VaultFailure>;
 
 interface GrantAccessInput {
   firstUserId: number | undefined;

@@ -15,7 +15,7 @@ import { StepLayer } from "../../sign-in/parts/step.tsx";
 const size = { width: 720, height: 540 };
 
 /** For pictures, which make room in a low window. */
-export const hiddenWhenLow = { "@media (max-height: 519px)": { display: "none" } };
+const hiddenWhenLow = { "@media (max-height: 519px)": { display: "none" } };
 
 const useStyles = defineStyles()({
   frame: { padding: 0, overflow: "hidden", "@media (max-height: 500px)": { padding: 0 } },

@@ -46,7 +46,7 @@ export type ScreenImage =
   | "teamInfo"
   | "vaultPassword";
 
-export type CollaborationMode = "individual" | "team" | "business";
+type CollaborationMode = "individual" | "team" | "business";
 export type EmailUpdates = BodyOf<"setEmailPreferences">;
 
 export interface Invite {
