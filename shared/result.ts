@@ -30,13 +30,6 @@ export function mapValue<Value, Mapped, Failure>(
   return result.ok ? ok(map(result.value)) : result;
 }
 
-export function mapError<Value, Failure, Mapped>(
-  result: Result<Value, Failure>,
-  map: (error: Failure) => Mapped,
-): Result<Value, Mapped> {
-  return result.ok ? result : err(map(result.error));
-}
-
 export function attempt<Value>(work: () => Value): Result<Value> {
   try {
     return ok(work());

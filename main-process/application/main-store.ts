@@ -24,7 +24,6 @@ export function createMainStore(retranslator: ActionRetranslator) {
 }
 
 export type MainStore = ReturnType<typeof createMainStore>["store"];
-export type MainRunner = ReturnType<typeof createMainStore>["runner"];
 
 function forwardToRenderer(retranslator: ActionRetranslator): Middleware {
   return () => (next) => (value) => {

@@ -2,7 +2,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { CryptoError } from "./crypto-error.ts";
 import { describeRecord, type ReportedModel, reportKey } from "./reported-model.ts";
 
-/** Reports, once per field, secret fields that re-encryption copied unchanged because they hold no string. */
+/** Reports, once per field, secret fields that re-encryption copied unchanged. */
 export class ReCryptSkipReporter {
   #reported = new Set<string>();
 

@@ -10,5 +10,3 @@ export function getPopupSizes(fontSize: number) {
   const description = clamp(40, 4.7 * LINE_HEIGHT * fontSize + 2 * SPACING, 100);
   return { row, list, description, width: clamp(240, 24 * fontSize, 320), height: list + description + 1 };
 }
-
-export type PopupSizes = ReturnType<typeof getPopupSizes>;

@@ -11,9 +11,6 @@ import { StateSubject } from "../../base/events/event-stream.ts";
 import { eraseFromRowsAbove } from "../emulator-internals.ts";
 import { ShellIntegrationInterpreter } from "./shell-integration-interpreter.ts";
 
-export type { BufferPosition } from "./read-buffer.ts";
-export type { CommandExit, CommandStart, ShellPrompt } from "./shell-integration-interpreter.ts";
-
 /** Turns what an integrated shell reports into streams. */
 export class ShellIntegrationBridgeAddon implements ITerminalAddon {
   readonly onCwdChange = new StateSubject<string>();
