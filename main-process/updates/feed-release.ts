@@ -34,6 +34,3 @@ export async function fetchRelease(channelAddress: string): Promise<Release> {
   const ending = /^\.\w+$/.exec(extname(url.pathname))?.[0] ?? "";
   return { ...read.data, url, fileName: `Vellmar-${read.data.version}${ending}` };
 }
-
-export const isNewer = (version: string, than: string): boolean =>
-  version.localeCompare(than, "en", { numeric: true }) > 0;

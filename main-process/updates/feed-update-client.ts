@@ -4,7 +4,8 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { openWithSystem } from "#native/desktop-shell/opener.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
-import { fetchRelease, isNewer, type Release } from "./feed-release.ts";
+import { isAtLeast } from "#shared/environment/environment-info.ts";
+import { fetchRelease, type Release } from "./feed-release.ts";
 import { downloadInstaller, verifyInstaller } from "./installer-file.ts";
 import type { UpdateClient, UpdateClientEvents, UpdateInfo } from "./update-client.ts";
 import { nameNetworkFailure } from "./update-feed.ts";
@@ -42,7 +43,7 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
       throw nameNetworkFailure(error);
     });
     const isOffered =
-      isNewer(release.version, getEnvironment().appVersion) && (await this.isStagingMatch(release));
+      !isAtLeast(getEnvironment().appVersion, release.version) && (await this.isStagingMatch(release));
     if (isOffered && release.version === this.#downloaded?.version) {
       this.emit("update-available", release);
       return;

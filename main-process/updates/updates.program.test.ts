@@ -6,9 +6,10 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { isAtLeast } from "#shared/environment/environment-info.ts";
 import { startProgram } from "#testing/program.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { fetchRelease, isNewer } from "./feed-release.ts";
+import { fetchRelease } from "./feed-release.ts";
 import { isTransientUpdateError, nameNetworkFailure } from "./update-feed.ts";
 
 const installer = randomBytes(3_000_000);
@@ -83,8 +84,8 @@ test("a feed counts only from a protected address and in its own form, and choos
   content.feed = { ...release, url: "x.%2F..%2F..%2Fprofile" };
   assert.equal((await fetchRelease(`${address}/mac`)).fileName, "Vellmar-99.0.0");
   assert.deepEqual(
-    ["10.4.1", "9.9.9", "10.10.0"].map((version) => isNewer(version, "10.4.1")),
-    [false, false, true],
+    ["10.4.1", "9.9.9", "10.10.0"].map((version) => isAtLeast("10.4.1", version)),
+    [true, true, false],
   );
 
   server.close().closeAllConnections();

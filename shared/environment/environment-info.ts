@@ -138,7 +138,8 @@ export function determineIfSystemDarkThemeSupported(environment: CollectedEnviro
   );
 }
 
-function isAtLeast(version: string, threshold: string): boolean {
+/** Compares major, minor and patch. */
+export function isAtLeast(version: string, threshold: string): boolean {
   const numbers = readVersion(version);
   if (!numbers) return false;
   const wanted = readVersion(threshold)!;

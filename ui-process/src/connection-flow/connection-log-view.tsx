@@ -1,8 +1,7 @@
 import { mdiAccount, mdiCog } from "@mdi/js";
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { useDispatch } from "react-redux";
 import { LOG_SEVERITY_MARKS } from "#shared/connecting/connection-logger.ts";
-import { redirectTo } from "#shared/state/navigation.ts";
+import { redirectToConnectionTroubleshootingPage } from "../base/desktop/external-links.ts";
 import { InlineButton } from "../kit/buttons/inline-button.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { createPathIcon } from "../kit/icons/create-icon.tsx";
@@ -106,17 +105,12 @@ function LogLine({ line }: { line: string }) {
 }
 
 function DocumentationFooter() {
-  const dispatch = useDispatch();
   return (
     <>
       <Divider />
       <Typography variant="body2" color="secondary">
         See the{" "}
-        <InlineButton
-          color="accent"
-          underline
-          onClick={() => dispatch(redirectTo("ConnectionTroubleshooting"))}
-        >
+        <InlineButton color="accent" underline onClick={redirectToConnectionTroubleshootingPage}>
           Documentation
         </InlineButton>{" "}
         to learn more about common connection issues.

@@ -1,3 +1,5 @@
+import { getFocusedPopup } from "../kit/popups/focused-popup.ts";
+
 /** Spread onto an element from which no terminal may take the focus by itself. */
 export const holdsKeyboard = { "data-holds-keyboard": "" };
 
@@ -6,8 +8,6 @@ export const holdsKeyboard = { "data-holds-keyboard": "" };
  * the rest of what the user types, perhaps a password, to its shell.
  */
 export function isKeyboardHeld(): boolean {
-  const holder = document.activeElement?.closest(
-    "[data-holds-keyboard], [role=dialog], [role=menu], #global-modal",
-  );
-  return holder?.checkVisibility() ?? false;
+  const holder = document.activeElement?.closest("[data-holds-keyboard], #global-modal");
+  return holder?.checkVisibility() || getFocusedPopup() !== undefined;
 }

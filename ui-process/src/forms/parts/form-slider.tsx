@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, type RefObject, useContext, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import { defineStyles, RightSlider, sliderAnimationDuration } from "../../kit/index.ts";
+import { getFocusedPopup } from "../../kit/popups/focused-popup.ts";
 
 const StageContext = createContext<HTMLElement | null>(null);
 
@@ -61,9 +62,8 @@ export function useFocusAfterSlide(field: RefObject<HTMLElement | null>, isWante
     const timer = setTimeout(() => {
       const hasChosenField = document.activeElement?.matches("input:not([readonly]), textarea");
       // A question that has opened over the form meanwhile keeps the keyboard.
-      const dialog = document.activeElement?.closest("[role=dialog]");
-      const isUnderDialog = dialog?.checkVisibility() && !dialog.contains(field.current);
-      if (!hasChosenField && !isUnderDialog) field.current?.focus({ preventScroll: true });
+      const isBelowPopup = getFocusedPopup()?.contains(field.current) === false;
+      if (!hasChosenField && !isBelowPopup) field.current?.focus({ preventScroll: true });
     }, sliderAnimationDuration);
     return () => clearTimeout(timer);
   }, []);

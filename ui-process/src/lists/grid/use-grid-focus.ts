@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from "react";
+import { getFocusedPopup } from "../../kit/popups/focused-popup.ts";
 
 const isTyping = () => document.activeElement?.matches("input, textarea, [contenteditable]") ?? false;
-const isInPopup = () => Boolean(document.activeElement?.closest('[role="dialog"], [role="menu"]'));
 
 /** Gives a grid the focus when its screen appears or its form closes, unless the user is busy elsewhere. */
 export function useGridFocus(grid: RefObject<HTMLElement | null>, mayTakeFocus: boolean): void {
@@ -9,6 +9,6 @@ export function useGridFocus(grid: RefObject<HTMLElement | null>, mayTakeFocus: 
     if (!mayTakeFocus) return;
     // The field of a tab that was just left, or of a panel that is closing, may still hold the focus.
     const isLeftBehind = !document.activeElement?.checkVisibility();
-    if (isLeftBehind || !(isTyping() || isInPopup())) grid.current?.focus({ preventScroll: true });
+    if (isLeftBehind || !(isTyping() || getFocusedPopup())) grid.current?.focus({ preventScroll: true });
   }, [grid, mayTakeFocus]);
 }

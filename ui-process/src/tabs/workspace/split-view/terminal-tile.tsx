@@ -6,7 +6,7 @@ import { closeTerminal } from "#shared/actions/terminal.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import { activateTerminal } from "#shared/state/terminals.ts";
-import { getTerminal, isSearchFocusedSelector } from "#shared/state/terminals-selectors.ts";
+import { getTerminal, searchTargetTerminalIdSelector } from "#shared/state/terminals-selectors.ts";
 import { maximizeSplitViewConnectionFlow } from "#shared/state/workspaces.ts";
 import { ShortcutTooltipTitle } from "../../../base/shortcuts/key-caps.tsx";
 import { useSelectorWithWindowId } from "../../../base/window/use-selector-with-window-id.ts";
@@ -123,7 +123,7 @@ function Tile(props: TileProps) {
   const { terminal, controller, controls, onScreen, isFocused, isCovered } = props;
   const { classes, cx } = useStyles();
   const { terminalColors } = useThemeColors(terminal.colorScheme);
-  const isSearched = useSelectorWithWindowId(isSearchFocusedSelector) && isFocused;
+  const searchedId = useSelectorWithWindowId(searchTargetTerminalIdSelector);
   const dragged = useDraggedItem();
   const { id, connectionProcess, connectionFlow, connectionEstablished } = terminal;
   const isConnected = connectionFlow ? connectionFlow.isConnected : connectionEstablished;
@@ -139,7 +139,7 @@ function Tile(props: TileProps) {
         connectionProcess === "error" && classes.failed,
         controls.isBroadcastOn && classes.broadcast,
         isFocused && classes.focused,
-        isSearched && classes.searched,
+        searchedId === id && isFocused && classes.searched,
         dragged?.group === "pane" && getOnlyTerminal(dragged)?.id === id && classes.dragged,
       )}
     >
