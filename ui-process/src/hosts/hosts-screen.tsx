@@ -126,12 +126,7 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
           filters={filters}
           emptyScreen={emptyGroupScreen}
           showMultiplayer
-          layoutSourceProps={{
-            onScreen,
-            editingOnClickMode: isSliderOpened,
-            disableLayoutAutoFocus: isSliderOpened,
-            disableLayoutResize: slider.isSliderAnimationInProgress,
-          }}
+          layoutSourceProps={{ onScreen, ...slider.layoutProps }}
           onEdit={edit}
           // With the panel open, Tab leads on into it.
           onTabPressed={isSliderOpened ? undefined : focusSearch}

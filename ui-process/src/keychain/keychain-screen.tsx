@@ -74,12 +74,7 @@ export function KeychainScreen({ onScreen }: { onScreen: boolean }) {
           currentScreenForAnalytics="Keychain"
           entitiesLists={lists}
           layout={layout}
-          layoutSourceProps={{
-            onScreen,
-            editingOnClickMode: isSliderOpened,
-            disableLayoutAutoFocus: isSliderOpened,
-            disableLayoutResize: slider.isSliderAnimationInProgress,
-          }}
+          layoutSourceProps={{ onScreen, ...slider.layoutProps }}
           forcedSelectedItem={openEntity}
           useEditedEntity={useEditedEntity}
           onClickAway={slider.onCloseSlider}

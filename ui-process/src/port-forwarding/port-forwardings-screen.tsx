@@ -56,7 +56,7 @@ export function PortForwardingsScreen({ onScreen }: { onScreen: boolean }) {
   const menuItems = useRuleMenuItems(menu, commands, { closeMenu });
 
   const { slider } = forms;
-  const { filterEntitiesWithPreview, isSliderOpened, onCloseSlider } = slider;
+  const { filterEntitiesWithPreview, onCloseSlider } = slider;
   const isPreviewShown = ["portForwarding", "wizard"].some((type) =>
     slider.shouldShowNewEntityPreview({ type }),
   );
@@ -121,12 +121,7 @@ export function PortForwardingsScreen({ onScreen }: { onScreen: boolean }) {
           currentScreenForAnalytics={TITLE}
           entitiesLists={entitiesLists}
           layout={layout}
-          layoutSourceProps={{
-            onScreen,
-            editingOnClickMode: isSliderOpened,
-            disableLayoutAutoFocus: isSliderOpened,
-            disableLayoutResize: slider.isSliderAnimationInProgress,
-          }}
+          layoutSourceProps={{ onScreen, ...slider.layoutProps }}
           forcedSelectedItem={slider.forcedSelectedItem}
           onClickAway={onCloseSlider}
           onEdit={commands.editRule}

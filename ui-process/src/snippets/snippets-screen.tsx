@@ -54,7 +54,7 @@ export function SnippetsScreen({ onScreen }: { onScreen: boolean }) {
   const openedPackage = packages.find(({ local_id }) => local_id === packageId);
   if (packageId !== null && !openedPackage) setPackageId(null);
 
-  const { isSliderOpened, onCloseSlider, forcedSelectedItem } = slider;
+  const { onCloseSlider, forcedSelectedItem } = slider;
   const isPreviewShown = ["snippet", "snippetsPackage"].some((type) =>
     slider.shouldShowNewEntityPreview({ type }),
   );
@@ -146,12 +146,7 @@ export function SnippetsScreen({ onScreen }: { onScreen: boolean }) {
           currentScreenForAnalytics={TITLE}
           entitiesLists={entitiesLists}
           layout={layout}
-          layoutSourceProps={{
-            onScreen,
-            editingOnClickMode: isSliderOpened,
-            disableLayoutAutoFocus: isSliderOpened,
-            disableLayoutResize: slider.isSliderAnimationInProgress,
-          }}
+          layoutSourceProps={{ onScreen, ...slider.layoutProps }}
           forcedSelectedItem={forcedSelectedItem}
           useEditedEntity={useEditedEntity}
           onClickAway={onCloseSlider}

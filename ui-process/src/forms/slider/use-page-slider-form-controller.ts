@@ -233,9 +233,14 @@ export function usePageSliderFormController<Entity extends FormEntity = FormEnti
     editableEntity: opening?.entity,
     sliderOptions: opening?.options,
     isSliderOpened,
-    isSliderAnimationInProgress,
     setIsSliderAnimationInProgress,
     entitiesLayoutRef,
+    /** For the grid beside the panel. */
+    layoutProps: {
+      editingOnClickMode: isSliderOpened,
+      disableLayoutAutoFocus: isSliderOpened,
+      disableLayoutResize: isSliderAnimationInProgress,
+    },
     /** The open record, for the grid to keep selected; a new one is also the record of its card. */
     forcedSelectedItem,
     filterEntitiesWithPreview,
