@@ -9,6 +9,7 @@ import { shortcutsBinder } from "../base/shortcuts/shortcuts-binder.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { SearchIcon } from "../kit/icons/interface-icons.tsx";
+import { bareInput } from "../kit/shared-rules.ts";
 import { allHostsByStringSelectorWithFilter } from "../lists/filters/hosts-by-text.ts";
 import { TabControl } from "../tabs/tab-control.tsx";
 import { selectShownTerminal, selectThemeColorsState } from "../tabs/theme-colors-state.ts";
@@ -23,14 +24,8 @@ const useStyles = defineStyles()({
   inputRow: { display: "flex", alignItems: "center", gap: 10, height: 44, padding: "0 12px 0 21px" },
   secondary: { flexShrink: 0, color: "var(--palette-secondary)" },
   input: {
+    ...bareInput,
     flex: 1,
-    minWidth: 0,
-    padding: 0,
-    border: "none",
-    outline: "none",
-    background: "none",
-    color: "inherit",
-    fontFamily: "inherit",
     fontSize: 14,
     "&::placeholder": { color: "var(--palette-secondary)" },
   },

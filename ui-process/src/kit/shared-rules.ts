@@ -14,3 +14,14 @@ export const inDark = ".vellmar-dark-theme &";
 export const noDrag = { WebkitAppRegion: "no-drag" } as object;
 
 export const ellipsis = { overflow: "hidden", textOverflow: "ellipsis", whiteSpace: "nowrap" } as const;
+
+/** For a field without a frame of its own, inside a row that looks like one. */
+export const bareInput = {
+  minWidth: 0,
+  padding: 0,
+  border: "none",
+  outline: "none",
+  background: "none",
+  color: "inherit",
+  fontFamily: "inherit",
+} as const;

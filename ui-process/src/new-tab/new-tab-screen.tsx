@@ -13,6 +13,7 @@ import { typeAhead } from "../command-palette/type-ahead.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { SearchIcon, TimeIcon } from "../kit/icons/interface-icons.tsx";
 import { EmptyScreenCard, EmptyScreenIcon, EmptyScreenWrapper } from "../kit/layout/empty-screens.tsx";
+import { bareInput } from "../kit/shared-rules.ts";
 import { workspaceTemplatesSelector } from "../workspaces/templates-selectors.ts";
 import { recentConnectionsSelector } from "./recent-connections.ts";
 import { RecentConnectionsSection } from "./recent-connections-section.tsx";
@@ -43,14 +44,9 @@ const useStyles = defineStyles()({
     "&:focus-within": { boxShadow: "0 0 0 1px var(--border-accent)" },
   },
   input: {
+    ...bareInput,
     flex: 1,
-    minWidth: 0,
-    padding: 0,
-    border: "none",
-    outline: "none",
-    background: "none",
     color: "var(--text-primary)",
-    fontFamily: "inherit",
     fontSize: 14,
     "&::placeholder": { color: "var(--text-secondary)" },
   },

@@ -8,6 +8,7 @@ import {
 } from "#shared/workspaces/workspace-template.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { PencilIcon, TrashIcon } from "../kit/icons/interface-icons.tsx";
+import { bareInput } from "../kit/shared-rules.ts";
 import { pluralize } from "../kit/text/format-counts.ts";
 import { ConnectionIcon } from "../tabs/items/connection-status-icon.tsx";
 import { selectNewTabPosition } from "../tabs/new-tab-position.ts";
@@ -21,13 +22,8 @@ import { NewTabSection, useRowTextClasses, useSectionSelection } from "./new-tab
 const useStyles = defineStyles()({
   button: { "--tab-control-size": "26px", margin: "0 -3px", color: "var(--row-button-color)" },
   editor: {
+    ...bareInput,
     flex: 1,
-    minWidth: 0,
-    padding: 0,
-    border: "none",
-    outline: "none",
-    background: "none",
-    color: "inherit",
     font: "inherit",
   },
 });

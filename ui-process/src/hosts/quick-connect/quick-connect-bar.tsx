@@ -4,6 +4,7 @@ import { parseQuickConnectHost } from "#shared/connecting/quick-connect.ts";
 import type { Host } from "#shared/records/host.ts";
 import { isUserAuthorizedSelector } from "#shared/state/user.ts";
 import { Button, defineStyles, SearchIcon } from "../../kit/index.ts";
+import { bareInput } from "../../kit/shared-rules.ts";
 
 interface QuickConnectBarProps {
   value: string;
@@ -31,14 +32,9 @@ const useStyles = defineStyles()({
     "& > svg": { flexShrink: 0 },
   },
   input: {
+    ...bareInput,
     flex: 1,
-    minWidth: 0,
-    padding: 0,
-    border: "none",
-    outline: "none",
-    background: "none",
     color: "var(--text-primary)",
-    fontFamily: "inherit",
     fontSize: 14,
     textOverflow: "ellipsis",
     "&::-webkit-search-cancel-button": { display: "none" },

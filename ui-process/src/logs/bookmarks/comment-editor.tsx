@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { Popover } from "../../kit/popups/popover.tsx";
+import { bareInput } from "../../kit/shared-rules.ts";
 import { ROW_HEIGHT } from "../logs-grid.ts";
 import { BookmarkMark } from "./bookmark-mark.tsx";
 
@@ -29,18 +30,12 @@ const useStyles = defineStyles()({
     padding: "16px 15px 16px 15px",
   },
   text: {
+    ...bareInput,
     flex: 1,
-    minWidth: 0,
     minHeight: 24,
     maxHeight: 96,
     marginTop: 1,
-    padding: 0,
-    border: "none",
-    outline: "none",
     resize: "none",
-    background: "none",
-    color: "inherit",
-    fontFamily: "inherit",
     fontSize: 14,
     lineHeight: "24px",
     ...({ fieldSizing: "content" } as object),

@@ -2,19 +2,15 @@ import { useEffect, useEffectEvent, useRef } from "react";
 import { useDispatch } from "react-redux";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { shortcutEvents } from "../../kit/menus/shortcut-events.ts";
+import { bareInput } from "../../kit/shared-rules.ts";
 import { holdsKeyboard } from "../../terminal/keyboard-holder.ts";
 import { focusActiveTerminal } from "../tab-actions.ts";
 
 const useStyles = defineStyles()({
   editor: {
+    ...bareInput,
     width: "100%",
-    minWidth: 0,
-    padding: 0,
-    border: "none",
     borderBottom: "1px solid currentcolor",
-    outline: "none",
-    background: "none",
-    color: "inherit",
     font: "inherit",
   },
 });

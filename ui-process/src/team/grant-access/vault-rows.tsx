@@ -3,7 +3,7 @@ import { useRef } from "react";
 import type { MemberRole } from "#shared/cloud/team.ts";
 import type { VaultMember } from "#shared/vaults/vault-record.ts";
 import { defineStyles, MenuItem, PlusIcon, Typography, WarningCircleIcon } from "../../kit/index.ts";
-import { ellipsis, innerFocusRing, scrollingArea } from "../../kit/shared-rules.ts";
+import { bareInput, ellipsis, innerFocusRing, scrollingArea } from "../../kit/shared-rules.ts";
 import { useReport } from "../../sign-in/use-report.ts";
 import {
   EveryoneIcon,
@@ -49,12 +49,7 @@ const useStyles = defineStyles()({
   hint: { height: "auto", paddingBlock: 6, "& *": { whiteSpace: "normal" } },
   link: { color: "var(--text-accent)" },
   field: {
-    minWidth: 0,
-    padding: 0,
-    border: "none",
-    outline: "none",
-    background: "none",
-    color: "inherit",
+    ...bareInput,
     font: "inherit",
     fontWeight: 500,
     fieldSizing: "content",
