@@ -20,7 +20,7 @@ export const UTILITY_PROCESSES_MODULE = "utility-processes";
 export const IPC_ID_CHANNEL = "ipc-id";
 /** From the main process to a utility process: a client has been given its IPC id and will connect. */
 export const HANDED_OUT_CHANNEL = "handed-out";
-/** From a page or a utility process to the main process: an SSH server refused a channel for a command. */
+/** From a service host to the main process: an SSH server refused a channel for a command. */
 export const EXEC_ANALYTICS_CHANNEL = "exec-analytics";
 /** Main's module that keeps the crash reports of pages. */
 export const CRASH_REPORTS_MODULE = "crash-reports";
