@@ -1,4 +1,5 @@
-import { put, race, select, take, takeEvery } from "typed-redux-saga";
+import { buffers, type Channel } from "redux-saga";
+import { actionChannel, put, race, select, take, takeEvery } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import { deleteWorkspaceTemplate, saveWorkspaceTemplate } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
@@ -71,26 +72,40 @@ const terminalChanges: Record<string, TerminalChangeType[]> = {
   [setTerminalStartupContextRestorationState.type]: ["terminal_directory", "terminal_command"],
 };
 
+/** Each action has those of its kind. */
+interface ChangePayload {
+  terminalId: string;
+  workspaceId: string;
+  workspace?: Workspace;
+}
+
 /** Detects when a workspace of this window differs from its template. */
 export function* watchWorkspaceTemplateChanges(singletons: Singletons): Workflow {
-  yield* takeEvery(Object.keys(workspaceChanges), function* ({ type, payload }: Action): Workflow {
-    const { workspaceId } = payload as { workspaceId: string };
-    yield* recordChanges(workspaceId, [{ type: workspaceChanges[type]! }]);
-  });
-  yield* takeEvery(Object.keys(terminalChanges), function* ({ type, payload }: Action): Workflow {
-    const { terminalId } = payload as { terminalId: string };
-    for (const change of terminalChanges[type]!) yield* handleTerminalChange(singletons, terminalId, change);
-  });
-  // A change that was taken back while its report passed through the main process would stay reported for good.
-  yield* takeEvery(
-    unsavedChangesDetected,
-    function* ({ payload: { workspaceId, unsavedChanges } }): Workflow {
-      if (!unsavedChanges.isNewWorkspace) yield* recordChanges(workspaceId, unsavedChanges.changes);
-    },
-  );
-  yield* takeEvery(addWorkspace, ({ payload }) => detectAllChanges(singletons, payload.workspace.id));
-  yield* takeEvery(saveWorkspaceTemplate.request, handleSavedTemplate, singletons);
+  yield* takeEvery(saveWorkspaceTemplate.request, handleSavedTemplate);
   yield* takeEvery(deleteWorkspaceTemplate.request, handleDeletedTemplate);
+
+  // One change after another, because each is added to those recorded before it.
+  const changes: Channel<Action> = yield* actionChannel(
+    [
+      ...Object.keys(workspaceChanges),
+      ...Object.keys(terminalChanges),
+      addWorkspace.type,
+      // The user may have made more changes while the template was being saved.
+      updateWorkspaceTemplateId.type,
+    ],
+    buffers.expanding(),
+  );
+  while (true) {
+    const { type, payload } = yield* take(changes);
+    const { terminalId, workspaceId, workspace } = payload as ChangePayload;
+    if (terminalChanges[type]) {
+      for (const change of terminalChanges[type]) yield* handleTerminalChange(singletons, terminalId, change);
+    } else if (workspaceChanges[type]) {
+      yield* recordChanges(workspaceId, [{ type: workspaceChanges[type] }]);
+    } else {
+      yield* detectAllChanges(singletons, workspace?.id ?? workspaceId);
+    }
+  }
 }
 
 function* handleTerminalChange(
@@ -121,7 +136,7 @@ function* recordChanges(workspaceId: string, changes: WorkspaceChange[]): Workfl
   if (!WorkspaceChangesResolver.canSaveWorkspace(workspace)) return;
   const unsavedChanges = resolveChanges(state, workspace, changes);
   if (deepEqual(unsavedChanges, workspace.unsavedChanges)) return;
-  yield* put(
+  yield* putAccepted(
     unsavedChanges
       ? unsavedChangesDetected({ workspaceId, unsavedChanges })
       : unsavedChangesCleared({ workspaceId }),
@@ -181,23 +196,17 @@ function* awaitSuccess(
   return success;
 }
 
-function* handleSavedTemplate(
-  singletons: Singletons,
-  request: ReturnType<typeof saveWorkspaceTemplate.request>,
-): Workflow {
+function* handleSavedTemplate(request: ReturnType<typeof saveWorkspaceTemplate.request>): Workflow {
   const { tabId } = request.payload;
   try {
-    yield* linkToSavedTemplate(singletons, request);
+    yield* linkToSavedTemplate(request);
   } finally {
     if (tabId) tabsInFirstSave.delete(tabId);
   }
 }
 
 /** Links the tab's workspace to the template, so that saving it again updates that template. */
-function* linkToSavedTemplate(
-  singletons: Singletons,
-  request: ReturnType<typeof saveWorkspaceTemplate.request>,
-): Workflow {
+function* linkToSavedTemplate(request: ReturnType<typeof saveWorkspaceTemplate.request>): Workflow {
   const answer = yield* awaitSuccess(saveWorkspaceTemplate, request);
   if (!answer && (request as Action).meta?.windowId === windowId()) {
     yield* put(saveFailureNotice("It could not be stored on this device. Please try again."));
@@ -207,11 +216,9 @@ function* linkToSavedTemplate(
   if (local_id === undefined || !isWorkspaceTab(tab) || tab.windowId !== windowId()) return;
   const { workspaceId } = tab;
   yield* putAccepted(
-    updateWorkspaceTemplateId({ workspaceId, workspaceTemplateId: local_id }),
     unsavedChangesCleared({ workspaceId }),
+    updateWorkspaceTemplateId({ workspaceId, workspaceTemplateId: local_id }),
   );
-  // The user may have made more changes while the template was being saved.
-  yield* detectAllChanges(singletons, workspaceId);
 }
 
 function* handleDeletedTemplate(request: ReturnType<typeof deleteWorkspaceTemplate.request>): Workflow {
