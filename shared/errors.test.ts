@@ -7,7 +7,7 @@ import {
   SyncTransportError,
   UserCancelDialogueError,
 } from "./errors.ts";
-import { allOk, anyOk, attemptAsync, err, ok, unwrap } from "./result.ts";
+import { anyOk, attemptAsync, err, ok, unwrap } from "./result.ts";
 
 test("failed calls are told apart by their status", () => {
   const statuses = [-1, 0, 99, 100, 400, 401, 500, 599, 600];
@@ -28,12 +28,10 @@ test("only a cancellation is swallowed", () => {
   assert.throws(() => UserCancelDialogueError.swallow(new DialogAlreadyOpened()), DialogAlreadyOpened);
 });
 
-test("results report the first failure or all of them, and a failure has no value", async () => {
+test("results report the first success or all failures, and a failure has no value", async () => {
   const failure = new Error("full");
   assert.deepEqual(await attemptAsync(() => Promise.reject(failure)), err(failure));
   assert.throws(() => unwrap(err(failure)), /full/);
-  assert.deepEqual(allOk([ok(1), ok(2)]), ok([1, 2]));
-  assert.deepEqual(allOk([ok(1), err("a"), err("b")]), err("a"));
   assert.deepEqual(anyOk([err("a"), ok(1), ok(2)]), ok(1));
   assert.deepEqual(anyOk([err("a"), err("b")]), err(["a", "b"]));
 });

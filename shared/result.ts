@@ -47,11 +47,6 @@ export async function attemptAsync<Value>(work: () => Value | Promise<Value>): P
   }
 }
 
-/** All values, or the first failure. */
-export function allOk<Value, Failure>(results: readonly Result<Value, Failure>[]): Result<Value[], Failure> {
-  return results.find(isErr) ?? ok(results.filter(isOk).map(({ value }) => value));
-}
-
 /** The first value, or all failures. */
 export function anyOk<Value, Failure>(results: readonly Result<Value, Failure>[]): Result<Value, Failure[]> {
   return results.find(isOk) ?? err(results.filter(isErr).map(({ error }) => error));

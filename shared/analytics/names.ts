@@ -51,12 +51,6 @@ export function getChangeToVaultValueType(vault: { id: number | null }): "Person
   return vault.id === PERSONAL_VAULT_ID ? "Personal" : "Not-personal";
 }
 
-export function getInvitesWithFilledEmails<Invite extends { email: string }>(
-  invites: readonly Invite[],
-): Invite[] {
-  return invites.filter(({ email }) => email.trim() !== "");
-}
-
 const wizardSteps = new Map([
   ["local_port", "Local Port"],
   ["remote_port", "Remote Port"],

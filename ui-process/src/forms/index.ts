@@ -23,7 +23,6 @@ export type { EntityForm } from "./saving/use-entity-form.ts";
 export * from "./saving/use-register.ts";
 export * from "./slider/form-preview-selectors.ts";
 export * from "./slider/form-preview-state.ts";
-export { discardChangesDialogProps } from "./slider/leave-form.ts";
 export * from "./slider/page-context.ts";
 export * from "./slider/page-slider.tsx";
 export * from "./slider/use-common-form.ts";

@@ -1,18 +1,9 @@
-import {
-  mdiCodeBraces,
-  mdiFingerprint,
-  mdiKeyPlus,
-  mdiLinkVariant,
-  mdiLinkVariantOff,
-  mdiTrayArrowDown,
-} from "@mdi/js";
+import { mdiFingerprint, mdiKeyPlus, mdiLinkVariant, mdiTrayArrowDown } from "@mdi/js";
 import { mapCredentialOptionIcon } from "../credentials/index.ts";
 import { createPathIcon } from "../kit/index.ts";
 
 export const GenerateIcon = createPathIcon("GenerateIcon", mdiKeyPlus);
 export const FingerprintIcon = createPathIcon("FingerprintIcon", mdiFingerprint);
-export const UnlinkIcon = createPathIcon("UnlinkIcon", mdiLinkVariantOff);
 export const RelinkIcon = createPathIcon("RelinkIcon", mdiLinkVariant);
-export const SnippetIcon = createPathIcon("SnippetIcon", mdiCodeBraces);
 export const DownloadIcon = createPathIcon("DownloadIcon", mdiTrayArrowDown);
 export const { key: KeyIcon, certificate: CertificateIcon, fido: SecurityKeyIcon } = mapCredentialOptionIcon;

@@ -1,7 +1,6 @@
-import { mdiCodeBraces, mdiCreation, mdiHistory, mdiPackageVariantClosed, mdiPlayOutline } from "@mdi/js";
+import { mdiCreation, mdiHistory, mdiPackageVariantClosed, mdiPlayOutline } from "@mdi/js";
 import { createPathIcon } from "../kit/index.ts";
 
-export const SnippetIcon = createPathIcon("SnippetIcon", mdiCodeBraces);
 export const PackageIcon = createPathIcon("PackageIcon", mdiPackageVariantClosed);
 export const HistoryIcon = createPathIcon("HistoryIcon", mdiHistory);
 export const RunIcon = createPathIcon("RunIcon", mdiPlayOutline);

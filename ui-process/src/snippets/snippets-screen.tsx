@@ -5,6 +5,7 @@ import { snippetsPackagesSelector, snippetsSelector } from "#shared/state/entity
 import { editableVaultsSelector, showVaultsEmptyScreenSelector } from "#shared/state/vaults.ts";
 import { canUpdate } from "#shared/vaults/permissions.ts";
 import { usePageSliderFormController, usePreviewedEntity } from "../forms/index.ts";
+import { SnippetIcon } from "../kit/icons/interface-icons.tsx";
 import { defineStyles, EmptySearchScreen, ToolbarButton, ToolbarButtonWithMenu } from "../kit/index.ts";
 import {
   EmptyListScreen,
@@ -28,7 +29,7 @@ import {
   getFilteredSnippets,
   getFilteredSnippetsPackages,
 } from "./snippet-filters.ts";
-import { HistoryIcon, PackageIcon, SnippetIcon } from "./snippet-icons.ts";
+import { HistoryIcon, PackageIcon } from "./snippet-icons.ts";
 
 const TITLE = "Snippets";
 

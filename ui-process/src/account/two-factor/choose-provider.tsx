@@ -1,4 +1,4 @@
-import { mdiCellphoneMessage, mdiHelpCircleOutline, mdiQrcodeScan } from "@mdi/js";
+import { mdiCellphoneMessage, mdiQrcodeScan } from "@mdi/js";
 import { useSelector } from "react-redux";
 import { userAccountSelector } from "#shared/state/user.ts";
 import { Button } from "../../kit/buttons/button.tsx";
@@ -6,14 +6,13 @@ import { IconButton } from "../../kit/buttons/icon-button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { createPathIcon } from "../../kit/icons/create-icon.tsx";
 import { ShieldEmblem } from "../../kit/icons/emblems.tsx";
+import { HelpIcon } from "../../kit/icons/interface-icons.tsx";
 import { Tooltip } from "../../kit/popups/tooltip.tsx";
 import { Checkbox } from "../../kit/selectors/checkbox.tsx";
 import { Typography } from "../../kit/text/typography.tsx";
 import { Step, SubmitButton } from "../../sign-in/parts/step.tsx";
 import { useReport } from "../../sign-in/use-report.ts";
 import type { ScreenProps } from "./two-factor-screens.tsx";
-
-const HelpIcon = createPathIcon("HelpIcon", mdiHelpCircleOutline);
 
 const providers = [
   {

@@ -1,6 +1,5 @@
 import {
   mdiBackspaceOutline,
-  mdiCodeBraces,
   mdiFolderOutline,
   mdiFolderPlusOutline,
   mdiKeyChainVariant,
@@ -19,7 +18,6 @@ export const NewGroupIcon = createPathIcon("NewGroupIcon", mdiFolderPlusOutline)
 export const TagIcon = createPathIcon("TagIcon", mdiTagOutline);
 export const BackspaceIcon = createPathIcon("BackspaceIcon", mdiBackspaceOutline);
 export const AgentIcon = createPathIcon("AgentIcon", mdiKeyChainVariant);
-export const SnippetIcon = createPathIcon("SnippetIcon", mdiCodeBraces);
 export const ChainIcon = createPathIcon("ChainIcon", mdiLinkVariant);
 export const ProxyIcon = createPathIcon("ProxyIcon", mdiServerNetworkOutline);
 export const VariableIcon = createPathIcon("VariableIcon", mdiVariable);

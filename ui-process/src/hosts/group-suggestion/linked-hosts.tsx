@@ -1,11 +1,11 @@
-import { mdiLinkVariantOff, mdiUndo } from "@mdi/js";
+import { mdiUndo } from "@mdi/js";
 import { useState } from "react";
 import type { Host } from "#shared/records/host.ts";
 import { HostPresenter } from "#shared/records/presenters.ts";
 import { FieldButton, FormSection } from "../../forms/index.ts";
+import { UnlinkIcon } from "../../kit/icons/interface-icons.tsx";
 import { Button, createPathIcon, defineStyles, List, PickerItem } from "../../kit/index.ts";
 
-const UnlinkIcon = createPathIcon("UnlinkIcon", mdiLinkVariantOff);
 const RevertIcon = createPathIcon("RevertIcon", mdiUndo);
 
 /** Thousands of hosts can share a port, and rendering them all would stall the form. */

@@ -7,8 +7,8 @@ import { extractVaultConfig } from "#shared/vaults/vault-record.ts";
 import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { EntityAutocomplete, useEntitySelector } from "../../forms/index.ts";
+import { SnippetIcon } from "../../kit/icons/interface-icons.tsx";
 import { newSnippetCreated } from "../../sessions/snippet-analytics.ts";
-import { SnippetIcon } from "../forms/form-icons.ts";
 import type { Section } from "./use-section.ts";
 
 /** Picks the snippet that runs after logging in. A typed command becomes a snippet when the field is left. */

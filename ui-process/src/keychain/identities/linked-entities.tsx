@@ -12,8 +12,9 @@ import { canUpdate } from "#shared/vaults/permissions.ts";
 import { failureNotice } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { FormSection } from "../../forms/index.ts";
+import { UnlinkIcon } from "../../kit/icons/interface-icons.tsx";
 import { defineStyles, IconButton, Item, List, Typography } from "../../kit/index.ts";
-import { RelinkIcon, UnlinkIcon } from "../keychain-icons.tsx";
+import { RelinkIcon } from "../keychain-icons.tsx";
 import { referenceTo } from "./link-entries.ts";
 
 type Owner = Host | Group;

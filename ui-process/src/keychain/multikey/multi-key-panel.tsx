@@ -27,10 +27,11 @@ import {
   SavingStatusBadge,
   useAutosaveEntityForm,
 } from "../../forms/index.ts";
+import { SnippetIcon } from "../../kit/icons/interface-icons.tsx";
 import { FormInputField, KeyExportIcon, Typography } from "../../kit/index.ts";
 import { VaultByConfigPresenter } from "../../vaults/index.ts";
 import { prepareMultikeyExportScript } from "../export/export-scripts.ts";
-import { DownloadIcon, SnippetIcon } from "../keychain-icons.tsx";
+import { DownloadIcon } from "../keychain-icons.tsx";
 import { FactRow, FailureHint, FormCardKeyProgress } from "../parts/status-cards.tsx";
 import { fetchAuthorizedKeys, KEYS_NOT_FETCHED } from "./authorized-keys.ts";
 import { MembersTable } from "./members-table.tsx";

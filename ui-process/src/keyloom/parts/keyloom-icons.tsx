@@ -5,7 +5,6 @@ import {
   mdiEyeOffOutline,
   mdiFaceRecognition,
   mdiFingerprint,
-  mdiHelpCircleOutline,
   mdiLaptop,
   mdiLockOutline,
   mdiMicrosoftWindows,
@@ -47,6 +46,5 @@ export const WindowsHelloIcon = createGradientIcon("WindowsHelloIcon", mdiMicros
 export const GradientCheckIcon = createGradientIcon("GradientCheckIcon", mdiCheckCircle, 18);
 export const GreyCheckIcon = createPathIcon("GreyCheckIcon", mdiCheckCircle, 16);
 export const RefreshIcon = createPathIcon("RefreshIcon", mdiRefresh, 12);
-export const HelpIcon = createPathIcon("HelpIcon", mdiHelpCircleOutline);
 export const DeviceBoundIcon = createPathIcon("DeviceBoundIcon", mdiLaptop);
 export const NotSharedIcon = createPathIcon("NotSharedIcon", mdiEyeOffOutline);

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import { changeKeyloomDefaultPasskeysType } from "#shared/actions/keyloom.ts";
 import type { PasskeyTypeName } from "#shared/records/passkey-types.ts";
+import { HelpIcon } from "../../kit/icons/interface-icons.tsx";
 import { CircularProgress, Collapse, defineStyles, Switcher, Tooltip } from "../../kit/index.ts";
-import { HelpIcon } from "../parts/keyloom-icons.tsx";
 import { useRequest } from "../parts/use-request.ts";
 import { useKeyloomAnalytics } from "../use-keyloom-analytics.ts";
 

@@ -5,11 +5,15 @@ import {
   mdiCheckCircle,
   mdiCloseCircle,
   mdiCloudOffOutline,
+  mdiCodeBraces,
   mdiContentCopy,
   mdiDotsHorizontal,
   mdiEyeOffOutline,
   mdiEyeOutline,
+  mdiHelpCircleOutline,
   mdiInformation,
+  mdiLaptop,
+  mdiLinkVariantOff,
   mdiMagnify,
   mdiOpenInNew,
   mdiPencil,
@@ -49,6 +53,10 @@ export const CheckIcon = createIcon(
   <path d="M2 7.5l3.5 3.5L12 3.5" {...line} strokeWidth={2} />,
 );
 export const BackArrowIcon = createPathIcon("BackArrowIcon", mdiArrowLeft);
+export const SnippetIcon = createPathIcon("SnippetIcon", mdiCodeBraces);
+export const UnlinkIcon = createPathIcon("UnlinkIcon", mdiLinkVariantOff);
+export const HelpIcon = createPathIcon("HelpIcon", mdiHelpCircleOutline);
+export const LaptopIcon = createPathIcon("LaptopIcon", mdiLaptop);
 export const EyeIcon = createPathIcon("EyeIcon", mdiEyeOutline);
 export const EyeOffIcon = createPathIcon("EyeOffIcon", mdiEyeOffOutline);
 export const ExternalLinkIcon = createPathIcon("ExternalLinkIcon", mdiOpenInNew);

@@ -1,4 +1,3 @@
-import { mdiLaptop } from "@mdi/js";
 import { useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
@@ -6,7 +5,7 @@ import type { Host } from "#shared/records/host.ts";
 import { groupsSelector, hostsSelector } from "#shared/state/entity-selectors.ts";
 import { showVaultsEmptyScreenSelector } from "#shared/state/vaults.ts";
 import { SelectHostList } from "../../hosts/grid/select-host-list.tsx";
-import { createPathIcon } from "../../kit/icons/create-icon.tsx";
+import { LaptopIcon } from "../../kit/icons/interface-icons.tsx";
 import { BackButton, Button, defineStyles, HostsIcon, Typography } from "../../kit/index.ts";
 import {
   EmptyListScreen,
@@ -24,8 +23,6 @@ interface SelectHostDialogProps {
   onConnect: (host: Host) => void;
   onConnectToLocalhost: () => void;
 }
-
-const LaptopIcon = createPathIcon("LaptopIcon", mdiLaptop);
 
 const useStyles = defineStyles()({
   chooser: {

@@ -17,8 +17,8 @@ import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
 import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { windowId } from "../../base/window/window-identity.ts";
 import { useWindowStore } from "../../forms/saving/use-entity-form.ts";
+import { SnippetIcon } from "../../kit/icons/interface-icons.tsx";
 import { Button, CodeLine, defineStyles, Typography } from "../../kit/index.ts";
-import { SnippetIcon } from "../../snippets/snippet-icons.ts";
 
 /** A command of this length is typed faster than a snippet is found. */
 const TOO_SHORT = 5;

@@ -5,6 +5,7 @@ import { editableVaultsSelector } from "#shared/state/vaults.ts";
 import { canDelete } from "#shared/vaults/permissions.ts";
 import { windowClipboard } from "../../base/desktop/clipboard.ts";
 import { useWindowStore } from "../../forms/saving/use-entity-form.ts";
+import { SnippetIcon } from "../../kit/icons/interface-icons.tsx";
 import {
   ActionRow,
   AUTO_ANIMATION_DURATION,
@@ -19,7 +20,6 @@ import { ellipsis } from "../../kit/shared-rules.ts";
 import { EntitiesContextMenu } from "../../lists/index.ts";
 import { runSnippet, runSnippetInActiveTerminals } from "../../sessions/snippet-actions.ts";
 import { removeSnippets } from "../../snippets/remove-snippets.ts";
-import { SnippetIcon } from "../../snippets/snippet-icons.ts";
 
 interface SnippetsPanelItemProps {
   snippet: Snippet;

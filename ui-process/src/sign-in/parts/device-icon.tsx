@@ -1,7 +1,7 @@
-import { mdiCellphone, mdiLaptop, mdiUsbFlashDriveOutline } from "@mdi/js";
+import { mdiCellphone, mdiUsbFlashDriveOutline } from "@mdi/js";
 import { createPathIcon, type IconProps } from "../../kit/icons/create-icon.tsx";
+import { LaptopIcon } from "../../kit/icons/interface-icons.tsx";
 
-const LaptopIcon = createPathIcon("LaptopIcon", mdiLaptop);
 const PhoneIcon = createPathIcon("PhoneIcon", mdiCellphone);
 
 const icons = new Map([
