@@ -248,6 +248,6 @@ export const continueEnterpriseSso = createAction<{ accessToken: string; request
 export const cleanDatabase = createRequest<never>("CLEAN_DATABASE");
 export const getOnlySharedEntities = createRequest<never>("GET_ONLY_SHARED_ENTITIES");
 
-// These payloads are defined by the workflows that serve them; add their types together with those.
+// No process sends or handles these two.
 export const teamUpdated = createAction<unknown>("TEAM_UPDATED");
 export const closeCreateIdentityDialog = createAction<unknown>("CLOSE_CREATE_IDENTITY_DIALOG");
