@@ -61,9 +61,10 @@ export function useFocusAfterSlide(field: RefObject<HTMLElement | null>, isWante
     if (!isWanted) return;
     const timer = setTimeout(() => {
       const hasChosenField = document.activeElement?.matches("input:not([readonly]), textarea");
-      // A question that has opened over the form meanwhile keeps the keyboard.
-      const isBelowPopup = getFocusedPopup()?.contains(field.current) === false;
-      if (!hasChosenField && !isBelowPopup) field.current?.focus({ preventScroll: true });
+      // A question that has opened over the form meanwhile keeps the keyboard; a menu may just be fading out.
+      const popup = getFocusedPopup();
+      const isBelowDialog = popup?.matches("[role=dialog]") && !popup.contains(field.current);
+      if (!hasChosenField && !isBelowDialog) field.current?.focus({ preventScroll: true });
     }, sliderAnimationDuration);
     return () => clearTimeout(timer);
   }, []);
