@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import type { SnackNotification } from "#shared/state/snacks.ts";
+import { FolderIcon, KeyIcon, ServersIcon } from "../../../app/navigation/navigation-icons.tsx";
 import { NavigationPanel } from "../../../app/navigation/navigation-panel.tsx";
-import { sftpScreen, vaultScreens } from "../../../app/navigation/screens.tsx";
 import { NoticeSnack } from "../../../app/snacks/notice-snacks.tsx";
 import { UndoSnack } from "../../../app/snacks/undo-snack.tsx";
 import {
@@ -30,6 +30,11 @@ import { Examples, longText, type SectionContent, Stage } from "../section.tsx";
 import { terminalSchemes } from "../terminal-schemes.ts";
 
 const doNothing = () => {};
+// Not the program's own list, whose screens need a program around the page.
+const screens = [
+  { path: "/hosts", title: "Hosts", icon: ServersIcon },
+  { path: "/keychain", title: "Keychain", icon: KeyIcon },
+];
 const actions = (["context-menu", "minimize", "maximize", "close"] satisfies SystemActionType[]).map(
   (actionType) => ({ actionType, buttonCallbacks: {} }),
 );
@@ -61,8 +66,8 @@ function Row({ state, children }: { state: ThemeColorsState; children?: ReactNod
         }}
       >
         <MainWindowFakeMacSystemButtons />
-        <StaticTab {...sftpScreen} tabId="1" title="Selected" isSelected onClick={doNothing} />
-        <StaticTab {...sftpScreen} tabId="2" isSelected={false} onClick={doNothing} />
+        <StaticTab icon={FolderIcon} tabId="1" title="Selected" isSelected onClick={doNothing} />
+        <StaticTab icon={FolderIcon} tabId="2" title="SFTP" isSelected={false} onClick={doNothing} />
         <span style={{ flex: 1 }} />
         <Controls />
         {children}
@@ -125,7 +130,7 @@ export const windowParts: SectionContent = {
       </Examples>
       <Examples title="Main navigation" top>
         <div className="vellmar-dark-theme" style={{ display: "flex", height: 260, background: "#050b19" }}>
-          <NavigationPanel label="Vaults" entries={vaultScreens} currentPath="/hosts" onSelect={doNothing} />
+          <NavigationPanel label="Vaults" entries={screens} currentPath="/hosts" onSelect={doNothing} />
         </div>
       </Examples>
       <Examples title="Notices" top>
