@@ -126,6 +126,12 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
       await status.getByText("fetching").waitFor();
       storeLine.cut();
       await status.getByText("The log could not be downloaded.").waitFor();
+      // Its tab no longer looks as if it were connecting.
+      await second.page.waitForFunction(() =>
+        Object.values(storeForUi.store.getState().terminals.all).every(
+          ({ connectionProcess }) => connectionProcess === "error",
+        ),
+      );
       assert.deepEqual(
         filesIn(there).filter((each) => each.startsWith(name)),
         [],

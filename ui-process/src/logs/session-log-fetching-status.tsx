@@ -10,6 +10,7 @@ interface SessionLogFetchingStatusProps {
   historyLocalId: number;
   fileName: string;
   onFetchingComplete(): void;
+  onFetchingFailed(): void;
 }
 
 const useStyles = defineStyles()({
@@ -31,6 +32,7 @@ export function SessionLogFetchingStatus(props: SessionLogFetchingStatusProps) {
   const runner = useWorkflows();
   const [status, setStatus] = useState<"checking" | "fetching" | "complete" | "error">("checking");
   const onComplete = useEffectEvent(props.onFetchingComplete);
+  const onFailed = useEffectEvent(props.onFetchingFailed);
 
   useEffect(() => {
     dispatchRequest(runner, validateSessionLogFileExists, fileName)
@@ -45,6 +47,7 @@ export function SessionLogFetchingStatus(props: SessionLogFetchingStatusProps) {
   }, [runner, fileName, historyLocalId]);
   useEffect(() => {
     if (status === "complete") onComplete();
+    else if (status === "error") onFailed();
   }, [status]);
 
   if (status === "complete") return null;

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { useDispatch } from "react-redux";
 import type { Connection } from "#shared/connecting/connection.ts";
-import { activateTerminal, reconnectTerminal } from "#shared/state/terminals.ts";
+import { activateTerminal, reconnectTerminal, terminalDisconnect } from "#shared/state/terminals.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
@@ -68,6 +68,7 @@ export function SingleTerminalView({
           historyLocalId={localId!}
           fileName={name}
           onFetchingComplete={() => setFlowState("connecting")}
+          onFetchingFailed={() => dispatch(terminalDisconnect(id))}
         />
       </div>
     );
