@@ -114,12 +114,14 @@ export function* broadcastToSplitViewTerminals(
     return;
   if (!tab || !state.terminals.splitViewBroadcastTabs.includes(tab.id)) return;
   const pasted = bracketedPaste.exec(text)?.[1];
+  const isBackspace = text === mediatorPool.find(sourceId)?.terminalApi.backspaceCode;
   for (const { id, connectionProcess } of selectTerminalsByTab(state, tab)) {
     if (id === sourceId || connectionProcess !== "succeeded") continue;
     const terminalApi = mediatorPool.find(id)?.terminalApi;
-    // Whether bracketed paste is on differs from one terminal to the next.
-    if (pasted === undefined) terminalApi?.type(text);
-    else terminalApi?.paste(pasted);
+    if (!terminalApi) continue;
+    // Whether bracketed paste is on, and what Backspace sends, differs from one terminal to the next.
+    if (pasted === undefined) terminalApi.type(isBackspace ? terminalApi.backspaceCode : text);
+    else terminalApi.paste(pasted);
   }
 }
 

@@ -182,17 +182,24 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
     await active.write("\x1b[?2004h");
     // Simulate a slow clipboard.
     active.clipboard.readText = () => new Promise((resolve) => setTimeout(resolve, 300, "some text"));
-    return terminals.find((each) => each !== active)!.id;
+    const other = terminals.find((each) => each !== active)!;
+    other.setBackspaceMode("default");
+    return other.id;
   });
   // The keys come while the clipboard is still being read.
   await page.keyboard.press("Control+Shift+V");
   await page.keyboard.type(" first\nlast-line\n");
   await untilAllSay(page, "last-line");
+  await page.keyboard.type("ab");
+  await page.keyboard.press("Backspace");
+  await page.keyboard.type("c-end\n");
+  await untilAllSay(page, "c-end");
   const other = await page.evaluate(
     (id) => singletonsForUi.mediatorPool.find(id)!.terminalApi.serialize(),
     otherId,
   );
   assert.match(other, /some text first/);
+  assert.match(other, /ac-end/, "Backspace erases in each terminal as its own host wants it");
   assert.doesNotMatch(other, /200~/);
 });
 

@@ -56,7 +56,7 @@ interface SearchOptions {
 }
 
 const WHEEL_INTERVAL_MS = 300;
-const BACKSPACE = "\b";
+const BACKSPACE = { default: "\x7f", legacy: "\b" };
 
 /**
  * One terminal of a window. It lives as long as its session, and keeps receiving output while it is not on the
@@ -539,6 +539,11 @@ export class TerminalApi {
     this.options.backspace = mode;
   }
 
+  /** What the Backspace key sends to this terminal's host. */
+  get backspaceCode(): string {
+    return BACKSPACE[this.options.backspace];
+  }
+
   setRightClickToPaste(isEnabled: boolean): void {
     this.options.rightClickToPaste = isEnabled;
   }
@@ -634,7 +639,7 @@ export class TerminalApi {
     if (!kind || (kind === "backspace" && this.options.backspace !== "legacy")) return false;
     event.preventDefault();
     // Typed like any other key, so that it clears a selection, scrolls to the prompt and is broadcast.
-    if (kind === "backspace") this.type(BACKSPACE);
+    if (kind === "backspace") this.type(this.backspaceCode);
     if (kind === "zoomIn") this.#zoomedIn.fire();
     if (kind === "zoomOut") this.#zoomedOut.fire();
     return true;
