@@ -85,7 +85,11 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
         inputRef={searchRef}
         onChange={search}
         onArrowDown={enterGrid}
-        onQuickConnect={(host) => connect([host], { quick: true, connectionOrigin: "Quick Connect" })}
+        onQuickConnect={(host) => {
+          connect([host], { quick: true, connectionOrigin: "Quick Connect" });
+          // As a search, the address would hide every host when the user comes back.
+          search("");
+        }}
       />
       <HostsFiltersHeader filters={filters} onFiltersChanged={onFiltersChanged}>
         {toolbar}

@@ -42,6 +42,8 @@ test("a quick-connect line reaches the shell and stores no host", needsRoot("to 
   assert.equal(await runInTerminal(page, "whoami"), user.name);
   assert.equal(await tabsOf(page).count(), 1);
   assert.deepEqual(await storedHosts(page), []);
+  await page.keyboard.press("Control+1");
+  assert.equal(await hostSearch(page).inputValue(), "", "the line does not hide the hosts as a search");
 });
 
 test("the first host is made and reached by keyboard alone", needsRoot("to make a user"), async (t) => {
