@@ -9,7 +9,7 @@ import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import { userDisplayedNameSelector, userIdSelector } from "#shared/state/user.ts";
 import { failureNotice } from "../../base/snacks/failure-notice.ts";
 import type { DataConnection } from "../transport/data-connection.ts";
-import { Peer } from "../transport/peer.ts";
+import { MultiplayerProtocol } from "../transport/multiplayer-protocol.ts";
 import { toMultiplayerError } from "../transport/signalling-line.ts";
 import { handleTakeControlBack } from "./control.ts";
 import { takeGuestMessage } from "./guest-messages.ts";
@@ -36,7 +36,7 @@ export async function startMultiplayerByHost(
   function admits({ participantId, password: given }: GuestMetadata): boolean {
     const isInUse =
       participantId === api.participantId ||
-      [...peer.connections.values()].some(({ metadata }) => metadata.participantId === participantId);
+      [...protocol.connections.values()].some(({ metadata }) => metadata.participantId === participantId);
     return isSamePassword(given, password) && !isInUse;
   }
 
@@ -49,25 +49,27 @@ export async function startMultiplayerByHost(
       (each) => isMember(each) && each.id === userId,
     );
     feed.add(guest);
-    sender.sendMessage({ type: "peer-connected", userId: teammate?.id, username }, sender.everyone, {
-      senderId: participantId,
+    sender.sendUserConnected({
+      userId: teammate?.id,
+      participantId,
       peerId,
+      participantUserName: username,
     });
     api.addParticipant({ participantId, peerId, userId, username, isHost: false, isControlOwner: false });
     const peers = [...api.participants.values()].map((each) => ({
       ...each,
       isControlOwner: each.participantId === api.controlOwnerId,
     }));
-    sender.sendMessage({ type: "session-state", peers }, [guest]);
+    sender.sendSessionState(peers, [guest]);
   }
 
   function onParticipantChannelClose({ metadata: { participantId } }: DataConnection): void {
     api.removeParticipant(participantId);
-    sender.sendMessage({ type: "peer-disconnected" }, sender.everyone, { senderId: participantId });
+    sender.sendUserDisconnected(participantId);
     if (api.controlOwnerId === participantId) handleTakeControlBack(api);
   }
 
-  const peer: Peer = new Peer(context, {
+  const protocol: MultiplayerProtocol = new MultiplayerProtocol(context, {
     role: "host",
     iceServers,
     lifetime,
@@ -80,9 +82,9 @@ export async function startMultiplayerByHost(
       store.dispatch(failureNotice("Multiplayer has stopped", message));
     },
   });
-  const peerId = await peer.register();
+  const peerId = await protocol.register();
   const { participantId } = api;
-  const sender = new MultiplayerMessageSender(peer, { participantId, peerId, hostPeerId: peerId });
+  const sender = new MultiplayerMessageSender(protocol, { participantId, peerId, hostPeerId: peerId });
   const feed = new ScreenFeed(terminalApi, sender);
   lifetime.addEventListener("abort", () => feed.dispose());
   api.sender = sender;

@@ -5,7 +5,7 @@ import { buildInviteLink } from "#shared/sharing/invite-link.ts";
 import { MultiplayerError, PROTOCOL_VERSION, SESSION_ENDED } from "#shared/sharing/multiplayer-error.ts";
 import { addLocalSnackNotification } from "#shared/state/snacks.ts";
 import { userIdSelector } from "#shared/state/user.ts";
-import { Peer } from "../transport/peer.ts";
+import { MultiplayerProtocol } from "../transport/multiplayer-protocol.ts";
 import { takeHostMessage } from "./host-messages.ts";
 import { MultiplayerMessageSender } from "./message-sender.ts";
 import { MirrorScreen } from "./mirror-screen.ts";
@@ -49,12 +49,12 @@ export async function joinSession(
   const screen = new MirrorScreen(terminalApi, callbacks.onOutput, lifetime);
   const username = currentUsername.slice(0, MAX_NAME_LENGTH);
   let peerId = "";
-  const peer: Peer = new Peer(context, {
+  const protocol: MultiplayerProtocol = new MultiplayerProtocol(context, {
     role: "participant",
     iceServers: config.iceServers,
     lifetime,
     onOpen() {
-      const sender = new MultiplayerMessageSender(peer, { participantId, peerId, hostPeerId });
+      const sender = new MultiplayerMessageSender(protocol, { participantId, peerId, hostPeerId });
       api.sender = sender;
       const link = {
         peerId: hostPeerId,
@@ -85,8 +85,8 @@ export async function joinSession(
     onError: fail,
   });
   try {
-    peerId = await peer.register();
-    peer.connectToHost(hostPeerId, { participantId, username, password, takesCompressed: true });
+    peerId = await protocol.register();
+    protocol.connectToHost(hostPeerId, { participantId, username, password, takesCompressed: true });
   } catch (error) {
     fail(error as Error);
   }

@@ -1,12 +1,14 @@
+import { getEnvironment } from "#shared/environment/environment.ts";
 import { cutContent, toBase64 } from "#shared/sharing/frames.ts";
 import type {
   MessageBody,
   MultiplayerMessage,
   MultiplayerMessageMetadata,
+  MultiplayerSessionPeer,
 } from "#shared/sharing/messages.ts";
 import { PROTOCOL_VERSION } from "#shared/sharing/multiplayer-error.ts";
 import type { DataConnection } from "../transport/data-connection.ts";
-import type { Peer } from "../transport/peer.ts";
+import type { MultiplayerProtocol } from "../transport/multiplayer-protocol.ts";
 
 interface SenderIds {
   participantId: string;
@@ -14,22 +16,29 @@ interface SenderIds {
   hostPeerId: string;
 }
 
+interface ConnectedUser {
+  userId: number | undefined;
+  participantId: string;
+  peerId: string;
+  participantUserName: string;
+}
+
 /** Stamps the messages of one session with their metadata, and sends them. */
 export class MultiplayerMessageSender {
-  readonly peer: Peer;
+  readonly multiplayerProtocol: MultiplayerProtocol;
   readonly peerId: string;
   readonly hostPeerId: string;
   readonly #participantId: string;
 
-  constructor(peer: Peer, { participantId, peerId, hostPeerId }: SenderIds) {
-    this.peer = peer;
+  constructor(multiplayerProtocol: MultiplayerProtocol, { participantId, peerId, hostPeerId }: SenderIds) {
+    this.multiplayerProtocol = multiplayerProtocol;
     this.#participantId = participantId;
     this.peerId = peerId;
     this.hostPeerId = hostPeerId;
   }
 
   get everyone(): DataConnection[] {
-    return [...this.peer.connections.values()].filter(({ isOpen }) => isOpen);
+    return [...this.multiplayerProtocol.connections.values()].filter(({ isOpen }) => isOpen);
   }
 
   /** A guest reaches any participant through its one connection. */
@@ -38,27 +47,33 @@ export class MultiplayerMessageSender {
     return this.everyone.filter(({ metadata }) => !isHost || metadata.participantId === participantId);
   }
 
-  /** The host announces a guest's arrival and departure `onBehalfOf` that guest. */
-  sendMessage(
-    body: MessageBody,
-    receivers = this.everyone,
-    onBehalfOf?: Partial<Pick<MultiplayerMessageMetadata, "senderId" | "peerId">>,
-  ): void {
-    const metadata: MultiplayerMessageMetadata = {
-      messageId: crypto.randomUUID(),
-      timestamp: new Date().toISOString(),
-      senderId: this.#participantId,
-      peerId: this.peerId,
-      sessionId: this.hostPeerId,
-      version: PROTOCOL_VERSION,
-      ...onBehalfOf,
-    };
-    this.peer.sendMessage({ ...body, metadata }, receivers);
+  sendMessage(body: MessageBody, receivers = this.everyone): void {
+    this.#send(body, receivers, this.generateMessageMetadata());
+  }
+
+  /** The host announces a guest's arrival and departure in that guest's name. */
+  sendUserConnected({ userId, participantId: senderId, peerId, participantUserName }: ConnectedUser): void {
+    const body = { type: "peer-connected", userId, username: participantUserName } as const;
+    this.#send(body, this.everyone, this.generateMessageMetadata({ senderId, peerId }));
+  }
+
+  sendUserDisconnected(senderId: string): void {
+    const metadata = this.generateMessageMetadata({ senderId });
+    this.#send({ type: "peer-disconnected" }, this.everyone, metadata);
+  }
+
+  sendSessionState(peers: MultiplayerSessionPeer[], receivers: DataConnection[]): void {
+    this.sendMessage({ type: "session-state", peers }, receivers);
+  }
+
+  sendHostSettings(terminalSize: [columns: number, rows: number], receivers: DataConnection[]): void {
+    const { platform: os } = getEnvironment();
+    this.sendMessage({ type: "host-settings", settings: { os, terminalSize } }, receivers);
   }
 
   /** Passes a guest's message on unchanged. */
   relay(message: MultiplayerMessage, receivers: DataConnection[]): void {
-    this.peer.sendMessage(message, receivers);
+    this.multiplayerProtocol.sendMessage(message, receivers);
   }
 
   sendInput(data: string | Uint8Array): void {
@@ -68,11 +83,34 @@ export class MultiplayerMessageSender {
     }
   }
 
+  /** The host's screen as it is now. */
+  sendInitTerminalBufferData(data: string, receivers: DataConnection[]): void {
+    this.sendTerminalData(data, "terminal-init-data", receivers);
+  }
+
   sendTerminalData(
+    data: string,
     type: "terminal-output" | "terminal-init-data",
-    text: string,
     receivers: DataConnection[],
   ): void {
-    for (const content of cutContent(text)) this.sendMessage({ type, content }, receivers);
+    for (const content of cutContent(data)) this.sendMessage({ type, content }, receivers);
+  }
+
+  generateMessageMetadata(
+    overrides?: Partial<Pick<MultiplayerMessageMetadata, "senderId" | "peerId">>,
+  ): MultiplayerMessageMetadata {
+    return {
+      messageId: crypto.randomUUID(),
+      timestamp: new Date().toISOString(),
+      senderId: this.#participantId,
+      peerId: this.peerId,
+      sessionId: this.hostPeerId,
+      version: PROTOCOL_VERSION,
+      ...overrides,
+    };
+  }
+
+  #send(body: MessageBody, receivers: DataConnection[], metadata: MultiplayerMessageMetadata): void {
+    this.multiplayerProtocol.sendMessage({ ...body, metadata }, receivers);
   }
 }

@@ -1,4 +1,3 @@
-import { getEnvironment } from "#shared/environment/environment.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { serializeHiddenModes } from "../../terminal/emulator-internals.ts";
 import type { TerminalApi } from "../../terminal/terminal-api.ts";
@@ -52,20 +51,19 @@ export class ScreenFeed {
     for (const guest of this.#following)
       if (guest.backlog.bytes > MAX_BACKLOG_BYTES) this.#following.delete(guest);
     if (this.#following.size > 0)
-      this.#sender.sendTerminalData("terminal-output", text, [...this.#following]);
+      this.#sender.sendTerminalData(text, "terminal-output", [...this.#following]);
   }
 
   #sendScreen(guest: DataConnection): void {
     if (!guest.isOpen) return;
     const screen = this.#terminalApi.serialize(0) + serializeHiddenModes(this.#terminalApi.terminal);
     this.#sendSettings([guest]);
-    this.#sender.sendTerminalData("terminal-init-data", RESET + screen + this.#unfinished, [guest]);
+    this.#sender.sendInitTerminalBufferData(RESET + screen + this.#unfinished, [guest]);
     this.#following.add(guest);
   }
 
   #sendSettings(guests: DataConnection[]): void {
     const { cols, rows } = this.#terminalApi.size;
-    const { platform: os } = getEnvironment();
-    this.#sender.sendMessage({ type: "host-settings", settings: { os, terminalSize: [cols, rows] } }, guests);
+    this.#sender.sendHostSettings([cols, rows], guests);
   }
 }

@@ -41,7 +41,6 @@ export function MultiplayerTabMenu({ session, participants }: MultiplayerTabMenu
   }, [isCopied]);
   if (!me) return null;
 
-  const buttons = getButtons(sessionId, me, requesters.length > 0);
   return (
     <>
       <MenuHeader>
@@ -64,17 +63,31 @@ export function MultiplayerTabMenu({ session, participants }: MultiplayerTabMenu
           <ParticipantMenuItem key={member.participantId} sessionId={sessionId} member={member} me={me} />
         ))}
       </ul>
-      {buttons.length > 0 && (
-        <div className={classes.buttons}>
-          {buttons.map(([name, action], index) => (
-            // Keyed by place, so that a button that turns into its opposite keeps the keyboard.
-            <MenuButton key={index} onClick={() => dispatch(action)}>
-              {name}
-            </MenuButton>
-          ))}
-        </div>
-      )}
+      <MultiplayerTabMenuButtons sessionId={sessionId} me={me} areOthersAsking={requesters.length > 0} />
     </>
+  );
+}
+
+interface MultiplayerTabMenuButtonsProps {
+  sessionId: string;
+  me: UIParticipant;
+  areOthersAsking: boolean;
+}
+
+function MultiplayerTabMenuButtons({ sessionId, me, areOthersAsking }: MultiplayerTabMenuButtonsProps) {
+  const { classes } = useMenuStyles();
+  const dispatch = useDispatch();
+  const buttons = getButtons(sessionId, me, areOthersAsking);
+  if (buttons.length === 0) return null;
+  return (
+    <div className={classes.buttons}>
+      {buttons.map(([name, action], index) => (
+        // Keyed by place, so that a button that turns into its opposite keeps the keyboard.
+        <MenuButton key={index} onClick={() => dispatch(action)}>
+          {name}
+        </MenuButton>
+      ))}
+    </div>
   );
 }
 

@@ -31,8 +31,8 @@ export interface PeerOptions {
   onError(error: MultiplayerError): void;
 }
 
-/** One end of a shared session: the host with a connection to each guest, or a guest with one to the host. */
-export class Peer {
+/** The transport of one shared session: the host has a connection to each guest, and a guest has one to the host. */
+export class MultiplayerProtocol {
   readonly line: SignallingLine;
   /** By connection id, including those that are not open yet. */
   readonly connections = new Map<string, DataConnection>();
