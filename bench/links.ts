@@ -1,5 +1,5 @@
-// Measures how fast bytes reach a page from another process, through a link and through a bare WebSocket, and
-// reports the memory of utility processes: node bench/links.ts
+// Judges how fast bytes reach a page from another process, through a link against a bare WebSocket, and reports the
+// memory of utility processes: node bench/links.ts
 import { fork } from "node:child_process";
 import { join } from "node:path";
 import { handOverSocket } from "#shared/node/handed-over-socket.ts";
@@ -7,7 +7,8 @@ import { openServedPage } from "#testing/browser-page.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { UtilityProcess } from "../main-process/utility-processes/utility-process.ts";
 import type {} from "./links.page.ts";
-import { bench, cleanUp, memoryOf } from "./support/bench-host.ts";
+import { bench, cleanUp, median, memoryOf } from "./support/bench-host.ts";
+import { judge } from "./support/judge.ts";
 
 const MEGABYTE = 1024 * 1024;
 const TOTAL = 200 * MEGABYTE;
@@ -16,7 +17,11 @@ const ROUNDS = 5;
 const { page, pages } = await openServedPage(bench, join(import.meta.dirname, "links.page.ts"));
 const script = join(import.meta.dirname, "links.process.ts");
 
-for (const size of [64 * 1024, 4 * 1024]) {
+// A link encodes each message, which weighs more on small ones.
+for (const [size, atLeast] of [
+  [64 * 1024, 0.5],
+  [4 * 1024, 0.3],
+] as const) {
   const speeds: Record<string, number[]> = { link: [], bare: [] };
   const processes = new Map(
     Object.keys(speeds).map((kind) => {
@@ -34,12 +39,11 @@ for (const size of [64 * 1024, 4 * 1024]) {
     }
   }
   for (const process of processes.values()) process.kill();
-  const [link, bare] = [speeds.link!, speeds.bare!].map(
-    (each) => each.toSorted((a, b) => a - b)[ROUNDS >> 1]!,
-  );
-  const ratio = (link! / bare!).toFixed(2);
-  console.log(
-    `${size / 1024} KB at a time: link ${link!.toFixed()} MB/s, bare ${bare!.toFixed()} MB/s, ratio ${ratio}`,
+  judge(
+    `${size / 1024} KB at a time through a link, against a bare WebSocket`,
+    [median(speeds.link!), median(speeds.bare!)],
+    { atLeast },
+    "MB/s",
   );
 }
 

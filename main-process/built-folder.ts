@@ -43,14 +43,18 @@ export async function getBuiltFolder(options: BuiltFolderOptions): Promise<strin
 function lastChange(source: string): number {
   let latest = changes.get(source);
   if (latest === undefined) {
-    const path = join(root, source);
-    const paths = statSync(path).isDirectory()
-      ? readdirSync(path, { recursive: true, encoding: "utf8" }).map((name) => join(path, name))
-      : [path];
-    latest = Math.max(...paths.map((path) => statSync(path).mtimeMs));
+    latest = lastChangeBelow(join(root, source));
     changes.set(source, latest);
   }
   return latest;
+}
+
+/** Tests are no part of a build. Every start waits for this, which is why it asks only once about each file. */
+function lastChangeBelow(path: string): number {
+  const stats = statSync(path);
+  if (!stats.isDirectory()) return stats.mtimeMs;
+  const names = readdirSync(path).filter((name) => !name.endsWith(".test.ts"));
+  return Math.max(stats.mtimeMs, ...names.map((name) => lastChangeBelow(join(path, name))));
 }
 
 /** Keeps the build from being cleaned up: a program that runs for days still loads parts of it on demand. */

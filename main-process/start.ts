@@ -41,5 +41,6 @@ export async function start(launched: Launch): Promise<void> {
       return showMessageBox(shell, box);
     },
   });
-  await Promise.all([getPagesFolder(), startApplication({ shell, environment, args })]);
+  // The background process comes first, since the windows wait for what it reads.
+  await Promise.all([startApplication({ shell, environment, args }), getPagesFolder()]);
 }

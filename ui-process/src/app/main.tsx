@@ -11,6 +11,7 @@ import { followColorScheme } from "../sessions/follow-color-scheme.ts";
 import { watchReconnectQueue } from "../sessions/reconnect/reconnect-queue.ts";
 import { restoreTerminals } from "../sessions/restore-terminals.ts";
 import { watchSessions } from "../sessions/session-workflows.ts";
+import { startServiceHost } from "../sessions/start-service-host.ts";
 import { watchWorkspaceConnections } from "../sessions/watch-controller.ts";
 import { watchHistories } from "../sessions/watch-histories.ts";
 import { watchTerminals } from "../sessions/watch-terminals.ts";
@@ -38,6 +39,7 @@ flowForms.editHost = loadOnFirstUse(
 
 /** The last workflow dispatches actions that the others must already be listening for. */
 const connectionWorkflows = {
+  startServiceHost,
   watchTerminals,
   watchWorkspaceConnections,
   watchSessions,

@@ -10,6 +10,8 @@ import { OutOfProcessServiceProvider } from "./out-of-process-service-provider.t
 import { ServiceProviderFacade } from "./service-provider-facade.ts";
 
 export interface ServiceProviders {
+  /** Starts the window's own service host, so that its first session need not wait for that. */
+  start(): Promise<void>;
   /** Sessions in the window's own service host. */
   inProcess: ServiceProvider;
   /** Sessions that each borrow a host. */
@@ -24,7 +26,7 @@ export interface ServiceProviders {
   getFiles(): Promise<FilesClient>;
 }
 
-/** Creates a window's providers and starts its own service host ahead of its first use. */
+/** Creates a window's providers. */
 export function createServiceProviders({
   borrow,
   decisions,
@@ -36,13 +38,13 @@ export function createServiceProviders({
   getHosts: () => readonly HostFields[];
 }): ServiceProviders {
   const ownHost = new InProcessServiceProvider(borrow, decisions);
-  void ownHost.start();
   const inProcess = new ServiceProviderFacade(ownHost, getHosts);
   const outOfProcess = new ServiceProviderFacade(
     new OutOfProcessServiceProvider(borrow, decisions),
     getHosts,
   );
   return {
+    start: () => ownHost.start(),
     inProcess,
     outOfProcess,
     select: ({ protocol }) => (protocol === "local" ? outOfProcess : inProcess),
