@@ -6,6 +6,8 @@ export const ACTION_CHANNEL = "action";
 export const BOOT_CHANNEL = "boot";
 /** The reply to the boot data: the replica is ready for the actions since its snapshot. */
 export const REPLICA_READY_CHANNEL = "replica-ready";
+/** The answer to that, right after these actions. */
+export const REPLICA_CURRENT_CHANNEL = "replica-current";
 /** From a page whose snapshot had no records to the main process: it is ready for them now. */
 export const RECORDS_WANTED_CHANNEL = "records-wanted";
 /** From the main process to the background process, after the last action: save and exit. */

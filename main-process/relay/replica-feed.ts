@@ -6,6 +6,7 @@ import {
   BOOT_CHANNEL,
   FINISH_CHANNEL,
   RECORDS_WANTED_CHANNEL,
+  REPLICA_CURRENT_CHANNEL,
   REPLICA_READY_CHANNEL,
 } from "#shared/channels.ts";
 import { type Link, type WrittenEvent, writeEvent } from "#shared/link/link.ts";
@@ -71,6 +72,7 @@ export class ReplicaFeed implements ActionTarget {
       const { actionBuffer, taken } = this.#handOver;
       this.#handOver = undefined;
       for (const action of actionBuffer) link.emitWritten(action);
+      link.emit(REPLICA_CURRENT_CHANNEL);
       taken.resolve();
     });
     void link.closed.then(() => {

@@ -2,7 +2,7 @@ import { configureStore, type Reducer } from "@reduxjs/toolkit";
 import createSagaMiddleware from "redux-saga";
 import type { Action } from "../actions/create-action.ts";
 import type { BootData } from "../boot-data.ts";
-import { ACTION_CHANNEL, REPLICA_READY_CHANNEL } from "../channels.ts";
+import { ACTION_CHANNEL, REPLICA_CURRENT_CHANNEL, REPLICA_READY_CHANNEL } from "../channels.ts";
 import type { Link } from "../link/link.ts";
 import { type RootState, rootReducer } from "../state/root-reducer.ts";
 import { onWorkflowError } from "../workflow-errors.ts";
@@ -35,10 +35,13 @@ export function createReplica<State extends RootState = RootState>(
     runner,
     /**
      * Starts receiving the actions since the snapshot. Start workflows that must not miss one before calling this.
+     * Resolves once the state is as new as main's was at the call.
      */
-    follow(): void {
+    follow(): Promise<void> {
       link.on<Action>(ACTION_CHANNEL, (action) => void store.dispatch(action));
+      const current = new Promise<void>((resolve) => link.on(REPLICA_CURRENT_CHANNEL, () => resolve()));
       link.emit(REPLICA_READY_CHANNEL);
+      return current;
     },
   };
 }

@@ -42,8 +42,9 @@ const windowWorkflows = { watchCrashReportUser, watchUiChanges, watchShortcutsIn
 interface NewStoreForUi extends StoreForUi {
   /**
    * Starts the window's own named workflows and only then follows the main process, so that none misses an action.
+   * Resolves once the state is up to date.
    */
-  start: (workflows: Record<string, () => Workflow>) => void;
+  start: (workflows: Record<string, () => Workflow>) => Promise<void>;
 }
 
 /** Builds this window's copy of the state. */
@@ -59,7 +60,7 @@ export function createStoreForUi(): NewStoreForUi {
       for (const [name, workflow] of Object.entries({ ...windowWorkflows, ...workflows })) {
         runner.run(keepRunning(workflow, name));
       }
-      follow();
+      return follow();
     },
   };
 }

@@ -23,17 +23,19 @@ interface WindowContent {
 }
 
 /** Starts everything that a window needs whatever it shows, then shows its content. */
-export function openWindow(createContent: (replica: StoreForUi) => WindowContent): void {
+export async function openWindow(createContent: (replica: StoreForUi) => WindowContent): Promise<void> {
   setupUncaughtExceptionsHandlers();
   suppressBrowserHabits();
   document.body.classList.add(bootData.environment.platform);
   const { start, ...replica } = createStoreForUi();
   const { view, workflows } = createContent(replica);
-  start(workflows);
+  const isCurrent = start(workflows);
   reportFocus();
   drawDesktopParts();
   watchFullScreenMode();
 
+  // The user's records have mostly arrived by now. Drawn without them, the first view would be drawn twice.
+  await isCurrent;
   const root = createRoot(document.querySelector("#root")!, {
     onUncaughtError(error) {
       logger.exception("The view of a window has failed", error);
