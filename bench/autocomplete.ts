@@ -113,7 +113,8 @@ async function timeList(): Promise<number> {
 
 /** Runs a command, and gives the time until its end has been drawn. */
 async function run(command: string, beforeEnter = async () => {}): Promise<number> {
-  await keyboard.type(command);
+  // Without waiting for each key, since a thousand commands are typed.
+  await Promise.all([...command].map((key) => keyboard.press(key)));
   await beforeEnter();
   const watch = await page.evaluateHandle(() => {
     const { terminalApi } = [...singletonsForUi.mediatorPool.values()][0]!;

@@ -6,7 +6,7 @@ import { type Program, startProgram } from "#testing/program.ts";
 import { openSettings, openSettingsTab } from "#testing/settings.ts";
 import { bench, cleanUp, median } from "./support/bench-host.ts";
 import { judge } from "./support/judge.ts";
-import { memoryOf } from "./support/page-memory.ts";
+import { memoryWithoutCode } from "./support/page-memory.ts";
 
 const OPENINGS = 7;
 const ROUNDS = 50;
@@ -60,13 +60,15 @@ try {
   );
   judge(`with ${MANY_HOSTS} hosts against none`, [median(times.crowded), median(times.settings)], 1.5);
 
+  // The browser compiles the pages' code better the more often it runs. That ends by itself: the pages have so much
+  // code and no more, since they may not make any from texts.
   const settings = await openSettings(program);
   await goThroughPages(settings);
-  const afterFirst = await memoryOf(settings);
+  const afterFirst = await memoryWithoutCode(settings);
   for (let round = 1; round < ROUNDS; round++) await goThroughPages(settings);
   judge(
-    `memory after ${ROUNDS} rounds through all pages against one`,
-    [await memoryOf(settings), afterFirst],
+    `memory but for code after ${ROUNDS} rounds through all pages against one`,
+    [await memoryWithoutCode(settings), afterFirst],
     1.1,
     "MB",
   );
