@@ -111,11 +111,9 @@ async function timeList(): Promise<number> {
   return median(times);
 }
 
-/** Runs a command, and gives the time until its end has been drawn. */
-async function run(command: string, beforeEnter = async () => {}): Promise<number> {
-  // Without waiting for each key, since a thousand commands are typed.
-  await Promise.all([...command].map((key) => keyboard.press(key)));
-  await beforeEnter();
+/** Runs a command, or the line that has been typed, and gives the time until its end has been drawn. */
+async function run(command = ""): Promise<number> {
+  await keyboard.type(command);
   const watch = await page.evaluateHandle(() => {
     const { terminalApi } = [...singletonsForUi.mediatorPool.values()][0]!;
     const { promise: time, resolve } = Promise.withResolvers<number>();
@@ -147,7 +145,10 @@ async function inTurns(prepare: (isWith: boolean) => Promise<void>, measure: () 
 
 async function memoryAfter(commandCount: number): Promise<number> {
   for (let count = 0; count < commandCount; count++) {
-    await run(`ls -d . # ${count % DIFFERENT_COMMANDS}`, () => page.waitForTimeout(20));
+    // Not one key after the other, which would take minutes.
+    await Promise.all([...`ls -d . # ${count % DIFFERENT_COMMANDS}`].map((key) => keyboard.press(key)));
+    await page.waitForTimeout(20);
+    await run();
   }
   // The scrollback is meant to grow.
   await page.evaluate(() => [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.clear());
