@@ -9,8 +9,12 @@ export const connectionFlow = (page: Page) =>
 /** Waits for a question, and answers it by keyboard. */
 export async function answer(page: Page, question: string | RegExp, text = ""): Promise<void> {
   await connectionFlow(page).getByText(question).first().waitFor();
-  // Let the page settle before answering.
-  await page.waitForTimeout(100);
+  // The question takes the keyboard a moment after it shows: its field, or the whole panel if it has none.
+  await page.waitForFunction(() => {
+    const flow = document.activeElement?.closest("[aria-label=Connection]");
+    const fields = [...(flow?.querySelectorAll("input:enabled") ?? [])];
+    return flow && (flow.querySelector("input:focus") || !fields.some((each) => each.checkVisibility()));
+  });
   await page.keyboard.type(text);
   await page.keyboard.press("Enter");
 }

@@ -41,6 +41,7 @@ export class DesktopShell extends EventEmitter<{
   /** The window with which the program was launched. */
   readonly firstWindow: ShellWindow;
   readonly #launch: Launch;
+  readonly #pagesFolder: () => Promise<string>;
   readonly #windows = new Map<number, ShellWindow>();
   readonly #windowsByTarget = new Map<string, ShellWindow>();
   readonly #finalTasks: (() => Promise<void>)[] = [];
@@ -53,6 +54,7 @@ export class DesktopShell extends EventEmitter<{
     super();
     const { options, server, browser } = launch;
     this.#launch = launch;
+    this.#pagesFolder = pagesFolder;
     this.pages = new PageServer(server, pagesFolder);
     this.#browser = this.#take(browser);
     this.#nextWindowId = options.firstWindowId;
@@ -89,7 +91,7 @@ export class DesktopShell extends EventEmitter<{
   }
 
   #addWindow(id: number, opened: Promise<BrowserPage>): ShellWindow {
-    const window = new ShellWindow(id, opened);
+    const window = new ShellWindow(id, opened, this.#pagesFolder());
     this.#windows.set(id, window);
     opened.then(
       ({ targetId }) => this.#windowsByTarget.set(targetId, window),

@@ -46,18 +46,25 @@ export class ShellWindow extends EventEmitter<{
   #waitingChannel: Channel | undefined;
   #onConnected: ((link: Link) => void) | undefined;
 
-  constructor(id: number, page: Promise<BrowserPage>) {
+  /** `pagesBuilt` settles when pages can be served: the first start builds them, which may take minutes. */
+  constructor(id: number, page: Promise<BrowserPage>, pagesBuilt: Promise<unknown>) {
     super();
     this.id = id;
     this.#page = page.catch(() => undefined);
     this.closed = this.#closing.promise;
     this.loaded = this.#loading.promise;
+    void this.#giveUpLater(pagesBuilt);
+    this.page.catch(() => {});
+  }
+
+  async #giveUpLater(pagesBuilt: Promise<unknown>): Promise<void> {
+    await pagesBuilt.catch(() => {});
     const patience = setTimeout(
       () => this.#loading.reject(new Error("The page did not become ready.")),
       LOAD_PATIENCE_MS,
     ).unref();
-    this.loaded.catch(() => {}).finally(() => clearTimeout(patience));
-    this.page.catch(() => {});
+    await this.loaded.catch(() => {});
+    clearTimeout(patience);
   }
 
   get isClosed(): boolean {

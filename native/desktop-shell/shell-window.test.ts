@@ -1,0 +1,23 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { setImmediate } from "node:timers/promises";
+import { ShellWindow } from "./shell-window.ts";
+
+test("a window waits for the pages to be built, and then for a minute", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const building = Promise.withResolvers<void>();
+  const window = new ShellWindow(3, new Promise(() => {}), building.promise);
+  let failure: Error | undefined;
+  window.loaded.catch((error) => {
+    failure = error;
+  });
+  t.mock.timers.tick(600_000);
+  await setImmediate();
+  assert.equal(failure, undefined);
+
+  building.resolve();
+  await setImmediate();
+  t.mock.timers.tick(60_000);
+  await setImmediate();
+  assert.match(failure!.message, /did not become ready/);
+});
