@@ -6,6 +6,9 @@ import { servePackedPage } from "../page/serve-kit-page.ts";
 import type {} from "./kit-tests.tsx";
 import type { SceneName } from "./scenes.tsx";
 
+/** A crowded machine needs half a minute to draw every part at once. */
+const DRAWING_PATIENCE_MS = 120_000;
+
 /** The kit page in a real browser, for all tests of a file. They fail on any error or warning in it. */
 export async function startKitPage() {
   const { address, close } = await servePackedPage(join(import.meta.dirname, "kit-tests.html"));
@@ -24,7 +27,7 @@ export async function startKitPage() {
       if (["error", "warning"].includes(message.type())) complaints.push(message.text());
     });
     await page.goto(`${address}?theme=${theme}${section ? `&section=${section}` : ""}`);
-    await page.waitForSelector("section");
+    await page.waitForSelector("section", { timeout: DRAWING_PATIENCE_MS });
     return page;
   }
 
