@@ -182,8 +182,10 @@ export class ShellIntegrationInterpreter {
     const terminal = this.#activeTerminal;
     const [start, end] = [this.#positionOf(this.#start), this.#positionOf(this.#end)];
     const cell = getTerminalCellDimensions(terminal);
+    if (!start || !end || !cell) return undefined;
+    // Not before it is needed: measuring forces a layout, and a program's output would have one more at every frame.
     const frame = terminal.element?.getBoundingClientRect();
-    if (!start || !end || !cell || !frame) return undefined;
+    if (!frame) return undefined;
     const { viewportY } = terminal.buffer.active;
     return new DOMRect(
       frame.left,
