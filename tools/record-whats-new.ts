@@ -3,29 +3,21 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Locator } from "playwright-core";
-import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { saveRecord } from "#testing/connection-flow.ts";
-import { startProgram } from "#testing/program.ts";
 import { makeSshKey } from "#testing/sshd.ts";
 import { openShells, tabOf } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { cleanUp, bench as run } from "../bench/support/bench-host.ts";
+import { changeTheme, saveHost, showVaults, startForPictures } from "./support/made-up-program.ts";
 
 const LARGEST_VIDEO_BYTES = 400 * 1024;
 const media = join(import.meta.dirname, "../ui-process/src/messages/whats-new/media");
 const frames = temporaryFolder(run);
 
-// The shells get a home of their own, so that no name of this machine shows in a prompt.
-const home = temporaryFolder(run);
-for (const file of [".bashrc", ".bash_profile"])
-  writeFileSync(join(home, file), "PS1='\\[\\e[32m\\]$\\[\\e[0m\\] '; clear\n");
-const program = await startProgram(run, { env: { HOME: home, SHELL: "/bin/bash" } });
-const page = await program.window(3);
-await page.setViewportSize({ width: 1024, height: 576 });
-await page.waitForFunction(() => storeForUi.store.getState().authorized);
-await page.evaluate(() => storeForUi.store.dispatch({ type: "CHANGE_THEME", payload: { theme: "dark" } }));
+const page = await startForPictures({ width: 1024, height: 576 });
+await changeTheme(page, "dark");
 
 const hosts = {
   "Web server": "ubuntu",
@@ -35,16 +27,7 @@ const hosts = {
   Staging: "centos",
   "Home lab": "raspbian",
 };
-for (const [label, os_name] of Object.entries(hosts)) {
-  await saveRecord(page, "SAVE_HOST", {
-    host: new Host({
-      label,
-      os_name,
-      address: "192.0.2.1",
-      ssh_config: { identity: { is_visible: false, username: "ada" } },
-    }),
-  });
-}
+for (const [label, os_name] of Object.entries(hosts)) await saveHost(page, label, os_name);
 for (const label of ["Deploy key", "Laptop", "Backups"]) {
   await saveRecord(page, "SET_SSHKEY", {
     entity: new SshKey({ label, private_key: makeSshKey(run, "ed25519").privateKey }),
@@ -95,10 +78,7 @@ async function record(name: string, steps: Step[]): Promise<void> {
 const click = (target: Locator): Step => [() => target.click(), 1.4];
 const press = (key: string, seconds = 0.3): Step => [() => page.keyboard.press(key), seconds];
 const screen = (name: string) => page.getByRole("navigation").getByRole("button", { name, exact: true });
-const showVaults: Step = [
-  () => page.evaluate(() => storeForUi.store.dispatch({ type: "OPEN_VAULTS_TAB", payload: { windowId: 3 } })),
-  1.4,
-];
+const openVaults: Step = [() => showVaults(page), 1.4];
 const typeIn = (tab: string, command: string): Step => [
   async () => {
     await tabOf(page, tab).click();
@@ -111,19 +91,19 @@ const typeIn = (tab: string, command: string): Step => [
 try {
   mkdirSync(media, { recursive: true });
   await record("tabbed-navigation", [
-    showVaults,
+    openVaults,
     typeIn("Logs", "echo OK: 3 jobs done, warning: 1 skipped"),
     typeIn("Deploy", "echo INFO deployed to 192.0.2.1"),
   ]);
   await record("command-palette", [
-    showVaults,
+    openVaults,
     press("Control+J", 1.2),
     press("l"),
     press("o", 1),
     press("Enter", 1.4),
     press("Control+T", 1.8),
   ]);
-  await showVaults[0]();
+  await showVaults(page);
   await record("keychain", [click(screen("Keychain")), click(screen("Hosts")), click(screen("Keychain"))]);
 } finally {
   await cleanUp();
