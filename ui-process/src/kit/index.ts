@@ -7,6 +7,7 @@ export * from "./buttons/button.tsx";
 export * from "./buttons/close-button.tsx";
 export * from "./buttons/icon-button.tsx";
 export * from "./buttons/inline-button.tsx";
+export * from "./buttons/toolbar-action.tsx";
 export * from "./buttons/toolbar-button-with-menu.tsx";
 export * from "./colors/adaptive-colors.ts";
 export * from "./colors/build-color.ts";

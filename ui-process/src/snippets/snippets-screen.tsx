@@ -6,7 +6,7 @@ import { editableVaultsSelector, showVaultsEmptyScreenSelector } from "#shared/s
 import { canUpdate } from "#shared/vaults/permissions.ts";
 import { usePageSliderFormController, usePreviewedEntity } from "../forms/index.ts";
 import { SnippetIcon } from "../kit/icons/interface-icons.tsx";
-import { defineStyles, EmptySearchScreen, ToolbarButton, ToolbarButtonWithMenu } from "../kit/index.ts";
+import { defineStyles, EmptySearchScreen, ToolbarAction, ToolbarButtonWithMenu } from "../kit/index.ts";
 import {
   EmptyListScreen,
   EntitiesContextMenu,
@@ -106,9 +106,7 @@ export function SnippetsScreen({ onScreen }: { onScreen: boolean }) {
         <SnippetIcon width={14} height={14} />
         {" New snippet"}
       </ToolbarButtonWithMenu>
-      <ToolbarButton variant="ghost" leftIcon={<HistoryIcon />} onClick={commands.openShellHistory}>
-        Shell History
-      </ToolbarButton>
+      <ToolbarAction icon={<HistoryIcon />} name="Shell History" onClick={commands.openShellHistory} />
     </FiltersHeader>
   );
 

@@ -15,7 +15,7 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector, defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
 import { windowId } from "../../base/window/window-identity.ts";
 import { openImportDialog } from "../../import/open-import-dialog.ts";
-import { Button, ImportIcon, PlusIcon, ToolbarButtonWithMenu } from "../../kit/index.ts";
+import { ImportIcon, PlusIcon, ToolbarAction, ToolbarButtonWithMenu } from "../../kit/index.ts";
 import { NewGroupIcon } from "../forms/form-icons.ts";
 import { AwsIcon, AzureIcon, DigitalOceanIcon, SerialIcon, TerminalIcon } from "./hosts-icons.ts";
 
@@ -72,24 +72,18 @@ export function NewHostToolbar({ openedGroup }: { openedGroup: Group | undefined
         <PlusIcon /> New host
       </ToolbarButtonWithMenu>
       {!isSandbox && (
-        <Button
-          size="medium"
-          variant="ghost"
-          leftIcon={<TerminalIcon />}
+        <ToolbarAction
+          icon={<TerminalIcon />}
+          name="Terminal"
           onClick={() => dispatch(openLocalTerminal({ windowId: windowId(), connectionOrigin: origin }))}
-        >
-          Terminal
-        </Button>
+        />
       )}
       {isSerialAvailable && (
-        <Button
-          size="medium"
-          variant="ghost"
-          leftIcon={<SerialIcon />}
+        <ToolbarAction
+          icon={<SerialIcon />}
+          name="Serial"
           onClick={() => dispatch(openSerialConnection({ windowId: windowId(), source: origin }))}
-        >
-          Serial
-        </Button>
+        />
       )}
     </>
   );

@@ -1,8 +1,7 @@
-import type { ReactNode } from "react";
 import { useDispatch } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { IdentityIcon } from "../../credentials/index.ts";
-import { Button, PlusIcon, ToolbarButtonWithMenu } from "../../kit/index.ts";
+import { PlusIcon, ToolbarAction, ToolbarButtonWithMenu } from "../../kit/index.ts";
 import { biometricBackends, useBiometricKeyBackend } from "../biometric/biometric-backend.ts";
 import { CertificateIcon, FingerprintIcon, GenerateIcon, SecurityKeyIcon } from "../keychain-icons.tsx";
 import type { KeychainCommands } from "./use-keychain-commands.ts";
@@ -12,11 +11,6 @@ export function KeychainToolbar({ commands }: { commands: KeychainCommands }) {
   const dispatch = useDispatch();
   const backend = useBiometricKeyBackend();
   if (!backend) return null;
-  const ghost = (name: string, icon: ReactNode, onClick: () => void) => (
-    <Button size="medium" variant="ghost" leftIcon={icon} onClick={onClick}>
-      {name}
-    </Button>
-  );
   return (
     <>
       <ToolbarButtonWithMenu
@@ -29,12 +23,15 @@ export function KeychainToolbar({ commands }: { commands: KeychainCommands }) {
       >
         <PlusIcon /> New key
       </ToolbarButtonWithMenu>
-      {ghost("Certificate", <CertificateIcon />, commands.addCertificate)}
-      {backend !== "no" &&
-        ghost(biometricBackends[backend].name, <FingerprintIcon />, () =>
-          commands.generateBiometricKey(backend),
-        )}
-      {ghost("FIDO2", <SecurityKeyIcon />, commands.generateFIDO2Key)}
+      <ToolbarAction icon={<CertificateIcon />} name="Certificate" onClick={commands.addCertificate} />
+      {backend !== "no" && (
+        <ToolbarAction
+          icon={<FingerprintIcon />}
+          name={biometricBackends[backend].name}
+          onClick={() => commands.generateBiometricKey(backend)}
+        />
+      )}
+      <ToolbarAction icon={<SecurityKeyIcon />} name="FIDO2" onClick={commands.generateFIDO2Key} />
     </>
   );
 }

@@ -4,10 +4,13 @@ import { SearchIcon } from "../icons/interface-icons.tsx";
 import { Typography } from "../text/typography.tsx";
 import { Row } from "./rows.tsx";
 
+const inLowWindow = "@media (max-height: 500px)";
+
 const useStyles = defineStyles()({
   wrapper: {
     display: "flex",
-    alignItems: "center",
+    // What is taller than the window can be scrolled to its very top.
+    alignItems: "safe center",
     justifyContent: "center",
     width: "100%",
     height: "100%",
@@ -24,12 +27,18 @@ const useStyles = defineStyles()({
     background: "var(--surface-additional-basic)",
     color: "var(--text-secondary)",
     "& > svg": { width: 32, height: 32 },
+    [inLowWindow]: {
+      width: 48,
+      height: 48,
+      borderRadius: "var(--corner-radius-large)",
+      "& > svg": { width: 24, height: 24 },
+    },
   },
   card: { width: "100%", maxWidth: 400 },
   column: { display: "flex", flexDirection: "column", alignItems: "center", width: "100%" },
-  outer: { gap: 30, padding: "0 20px" },
+  outer: { gap: 30, padding: "0 20px", [inLowWindow]: { gap: 15 } },
   outerCompact: { gap: 20 },
-  inner: { gap: 20 },
+  inner: { gap: 20, [inLowWindow]: { gap: 15 } },
   text: { gap: 10, textAlign: "center", textWrap: "balance" },
   textCompact: { gap: 5 },
   titleRow: { alignItems: "center", justifyContent: "center", gap: 8, width: "auto" },

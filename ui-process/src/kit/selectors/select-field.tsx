@@ -43,11 +43,8 @@ const useStyles = defineStyles()({
     border: "none",
     borderRadius: "var(--corner-radius-small-medium)",
     background: "transparent",
-    color: "var(--text-secondary)",
-    "&:hover, &[aria-expanded=true]": {
-      background: "var(--surface-hover-basic)",
-      color: "var(--text-primary)",
-    },
+    color: "inherit",
+    "&:hover, &[aria-expanded=true]": { background: "var(--surface-hover-basic)" },
     "&:focus-visible": focusRing,
     "&:disabled": { background: "none", color: "var(--text-disabled)" },
   },

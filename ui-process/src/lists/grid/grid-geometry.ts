@@ -24,7 +24,8 @@ export const GRID = {
   rowHeight: 70,
   gap: { width: 10, height: 10 },
   leftMargin: 20,
-  containerPaddingSum: 30,
+  // With the last card's gap and the room of the scroll bar, both sides have the same margin.
+  containerPaddingSum: 22,
   maxColumnWidth: 360,
 };
 export const LIST = { titleHeight: 48, rowHeight: 63, gap: { width: 10, height: 3 }, leftMargin: 20 };

@@ -9,6 +9,9 @@ export function useGridFocus(grid: RefObject<HTMLElement | null>, mayTakeFocus: 
     if (!mayTakeFocus) return;
     // The field of a tab that was just left, or of a panel that is closing, may still hold the focus.
     const isLeftBehind = !document.activeElement?.checkVisibility();
-    if (isLeftBehind || !(isTyping() || getFocusedPopup())) grid.current?.focus({ preventScroll: true });
+    if (isLeftBehind || !(isTyping() || getFocusedPopup())) {
+      // Not shown: nobody has gone there by the keyboard.
+      grid.current?.focus({ preventScroll: true, focusVisible: false });
+    }
   }, [grid, mayTakeFocus]);
 }

@@ -17,6 +17,7 @@ import { defineStyles } from "../../kit/define-styles.ts";
 import { useForceUpdate } from "../../kit/hooks/small-hooks.ts";
 import { useSize } from "../../kit/hooks/use-size.ts";
 import type { MenuAnchor } from "../../kit/menus/menu-anchor.ts";
+import { wholeListFocusRing } from "../../kit/shared-rules.ts";
 import { type DragBehaviour, EntitiesDndContext } from "./drag-and-drop.tsx";
 import type { EntityLists, Entry, ListedEntity } from "./entity-lists.ts";
 import { type CellActions, GridCell, itemOf } from "./grid-cell.tsx";
@@ -87,6 +88,7 @@ const useStyles = defineStyles()({
     overflowY: "scroll",
     scrollbarGutter: "stable",
     outline: "none",
+    "&:focus-visible:not([aria-activedescendant])": wholeListFocusRing,
     // While nothing has the focus, the browser scrolls what was clicked last, even on a hidden screen.
     "[inert] &": { overflowY: "hidden" },
   },

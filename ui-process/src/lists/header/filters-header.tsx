@@ -21,6 +21,7 @@ const useStyles = defineStyles()({
     borderBottom: "1px solid var(--border-light)",
     background: "var(--surface-lowest)",
     boxSizing: "border-box",
+    container: "toolbar / inline-size",
   },
   large: { height: "var(--header-height)" },
   lighter: { background: "var(--surface-high)" },

@@ -33,6 +33,8 @@ const useStyles = defineStyles()({
     padding: "16px 0 0",
     borderTop: "1px solid var(--border-light)",
     listStyle: "none",
+    // The buttons' texts, not their edges, line up with the page's other sections.
+    "& > li": { marginRight: -8 },
   },
   error: { "& [role=alert]": { marginTop: 16 }, "& [role=alert] *": { color: "var(--text-error)" } },
 });

@@ -51,9 +51,11 @@ const useStyles = defineStyles()({
     },
   },
   filter: {
-    flex: "0 1 170px",
+    // It takes what the host's name leaves.
+    flex: "1 0 90px",
     gap: 8,
-    minWidth: 90,
+    maxWidth: 170,
+    boxSizing: "border-box",
     height: 30,
     padding: "0 10px",
     borderRadius: "var(--corner-radius-small-medium)",

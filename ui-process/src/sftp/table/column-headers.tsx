@@ -51,7 +51,14 @@ export function ColumnHeaders({ sorting }: { sorting: SftpSorting }) {
         const sortDirection = direction === "ascending" ? "descending" : "ascending";
         return (
           // biome-ignore lint/a11y/useSemanticElements lint/a11y/useFocusableInteractive: its button takes the focus
-          <div key={sortBy} role="columnheader" aria-sort={direction} className={classes.cell} style={style}>
+          <div
+            key={sortBy}
+            role="columnheader"
+            aria-sort={direction}
+            data-column={sortBy}
+            className={classes.cell}
+            style={style}
+          >
             <button
               type="button"
               className={cx(classes.button, direction && classes.sorted)}

@@ -14,7 +14,9 @@ interface Column {
 }
 
 /** A column shares the free width with the others by its grow factor. */
-const sized = (width: number, grow: number): CSSProperties => ({ flex: `${grow} 1 ${width}px` });
+const sized = (width: number, grow: number, shrink = 1): CSSProperties => ({
+  flex: `${grow} ${shrink} ${width}px`,
+});
 
 export const sftpTableColumns: Column[] = [
   {
@@ -26,7 +28,8 @@ export const sftpTableColumns: Column[] = [
   {
     label: "Date Modified",
     sortBy: "mtime",
-    style: sized(120, 6),
+    // Half a date would say nothing.
+    style: sized(120, 6, 0),
     textOf: ({ attrs }) => dateText(attrs.mtime),
   },
   {

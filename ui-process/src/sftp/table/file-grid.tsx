@@ -11,7 +11,7 @@ import type { FileEntry } from "#shared/files/file-entry.ts";
 import type { SftpSorting } from "#shared/state/sftp.ts";
 import { findByKey } from "../../base/desktop/folder-listing.ts";
 import { defineStyles } from "../../kit/index.ts";
-import { innerFocusRing } from "../../kit/shared-rules.ts";
+import { wholeListFocusRing } from "../../kit/shared-rules.ts";
 import type { PanelId } from "../panel/sftp-panel.ts";
 import { ColumnHeaders } from "./column-headers.tsx";
 import { HEADER_HEIGHT, ROW_HEIGHT } from "./columns.ts";
@@ -51,8 +51,15 @@ const useStyles = defineStyles()({
     cursor: "default",
     scrollbarGutter: "stable",
     userSelect: "none",
+    container: "files / inline-size",
+    // The icon tells the kind as well.
+    "@container files (max-width: 420px)": { "& [data-column=extension]": { display: "none" } },
     // With a selection, that shows where the keyboard is.
-    "&:focus-visible:not([aria-activedescendant])": { ...innerFocusRing, outlineWidth: 1, outlineOffset: -1 },
+    "&:focus-visible:not([aria-activedescendant])": {
+      ...wholeListFocusRing,
+      // The column headers lie over the ring and continue it.
+      "& > [role=row]": { boxShadow: "inset 1px 1px var(--border-accent)" },
+    },
   },
   // The room below the last row is for clicks on the folder itself.
   rows: { position: "relative", margin: `${GAP_ABOVE_ROWS}px 0 ${ROW_HEIGHT}px` },

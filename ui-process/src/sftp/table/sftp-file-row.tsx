@@ -110,6 +110,7 @@ export const SftpFileRow = memo(function SftpFileRow({
             key={sortBy}
             role="gridcell"
             title={text}
+            data-column={sortBy}
             className={cx(classes.cell, classes.detail)}
             style={style}
           >

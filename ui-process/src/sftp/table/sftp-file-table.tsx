@@ -61,10 +61,10 @@ export function SftpFileTable(owners: TableOwners) {
   const actions = useFileActions(owners, selection);
   const [menuPosition, setMenuPosition] = useState<MenuPosition>();
   const grid = useRef<HTMLDivElement>(null);
-  const focusGrid = () => grid.current?.focus({ preventScroll: true });
+  const focusGrid = (focusVisible?: boolean) => grid.current?.focus({ preventScroll: true, focusVisible });
   // The card or the connection flow that had the focus has just gone.
   useEffect(() => {
-    if (document.activeElement === document.body) focusGrid();
+    if (document.activeElement === document.body) focusGrid(false);
   }, []);
 
   return (
@@ -75,7 +75,7 @@ export function SftpFileTable(owners: TableOwners) {
         searchValue={filter.text}
         onSearch={(text) => setFilter({ path, text })}
         actions={actions.allActions}
-        onLeave={focusGrid}
+        onLeave={() => focusGrid()}
       />
       <div className={classes.table}>
         <FileGrid

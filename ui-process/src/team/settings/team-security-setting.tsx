@@ -23,7 +23,8 @@ interface TeamSecuritySettingProps {
 
 const useStyles = defineStyles()({
   row: { display: "flex", alignItems: "center", gap: 8 },
-  end: { display: "flex", alignItems: "center", gap: 10, marginLeft: "auto" },
+  // The button's text, not its edge, lines up with what stands above it.
+  end: { display: "flex", alignItems: "center", gap: 10, margin: "0 -10px 0 auto" },
 });
 
 const textOf = (isOn: boolean) => (isOn ? "Enabled" : "Disabled");

@@ -13,6 +13,7 @@ import {
   LinkButton,
   PencilIcon,
   PlusIcon,
+  ToolbarAction,
   ToolbarButton,
   ToolbarButtonWithMenu,
   Typography,
@@ -113,6 +114,7 @@ export const buttons: SectionContent = {
         <FormSaveButton />
         <FormSaveButton progress />
         <ToolbarButton>New tag</ToolbarButton>
+        <ToolbarAction icon={<PlusIcon />} name="New tag" onClick={() => {}} />
         <LinkButton>Create a team</LinkButton>
         <IconButton aria-label="Edit">
           <PencilIcon />
