@@ -58,7 +58,11 @@ const useStyles = defineStyles<void, "openGroup">()((_theme, _parameters, classe
     width: "100%",
     minWidth: 0,
     [`&:hover .${classes.openGroup}, &:focus-within .${classes.openGroup}`]: { opacity: 1 },
-    "&& .MuiInputBase-multiline textarea": { padding: "8px", overflow: "hidden", whiteSpace: "nowrap" },
+    "&& .MuiInputBase-multiline textarea": {
+      padding: "8px 8px 8px 12px",
+      overflow: "hidden",
+      whiteSpace: "nowrap",
+    },
   },
   openGroup: { opacity: 0 },
   covered: { "&& .MuiInputBase-input": { WebkitTextFillColor: "transparent !important" } },
@@ -71,7 +75,7 @@ const useStyles = defineStyles<void, "openGroup">()((_theme, _parameters, classe
     fontSize: 14,
     pointerEvents: "none",
   },
-  afterIcon: { left: 32 },
+  afterIcon: { left: 36 },
   dimmed: { opacity: 0.5 },
   create: { color: "var(--text-accent)", ...ellipsis, "& span": { color: "var(--text-primary)" } },
 }));
