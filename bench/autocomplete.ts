@@ -167,6 +167,8 @@ judge("key to drawn list with 10,000 commands and 2,000 snippets, against 100 an
 const echoes = await inTurns(setExtras, () => whileTyping(() => timeKeys(page, KEYS, "echo")));
 judge("echo of a key with autocomplete and the panel, against without", echoes, 1.2);
 
+// The first flood is the slowest, and would always count for the same side.
+await run(`seq ${FLOOD_LINES}`);
 const floods = await inTurns(setExtras, async () => FLOOD_LINES / (await run(`seq ${FLOOD_LINES}`)));
 judge(
   "flood of output with autocomplete and the panel, against without",
