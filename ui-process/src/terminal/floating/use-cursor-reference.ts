@@ -15,9 +15,11 @@ export function useCursorReference(
 ): VirtualElement {
   const [rect, setRect] = useState(() => new DOMRect());
   useLayoutEffect(() => {
-    const setLater = debounce(setRect, delayMs ?? 0);
+    // During a flood of output the cursor keeps coming to rest at the same place.
+    const move = (next: DOMRect) => setRect((last) => (isSamePlace(last, next) ? last : next));
+    const setLater = debounce(move, delayMs ?? 0);
     // The stream tells a new listener at once where the cursor is, and that needs no delay.
-    let set = setRect;
+    let set = move;
     const unsubscribe = cursorRect.subscribe((next) => next && set(next));
     if (delayMs) set = setLater;
     return () => {
@@ -30,3 +32,6 @@ export function useCursorReference(
     [rect, textareaElement],
   );
 }
+
+const isSamePlace = (a: DOMRect, b: DOMRect): boolean =>
+  a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
