@@ -43,7 +43,7 @@ function watchForTrouble(program: Program): () => string[] {
   const said: string[] = [];
   const watch = (page: Page) => {
     // The browser's own remarks are no trouble.
-    page.on("console", (message) => message.type() === "debug" || said.push(message.text()));
+    page.on("console", (message) => /verbose|debug/.test(message.type()) || said.push(message.text()));
     page.on("pageerror", (error) => said.push(String(error)));
   };
   for (const page of program.pages()) watch(page);
