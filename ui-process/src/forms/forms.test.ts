@@ -188,6 +188,8 @@ test("a form of a stored host", async (t) => {
 
   await t.test("stays with its text when the background process dies during the save", async () => {
     await edit(page, "beta");
+    // Else the next background process may have stored the text before the failure has been looked at.
+    await holdAutosave(page);
     const background = backgroundPid(program);
     const save = await expectAction(page, "SAVE_HOST/request");
     process.kill(background, "SIGSTOP");
