@@ -19,15 +19,16 @@ const metadata = {
 } as const;
 const output: MultiplayerMessage = { type: "terminal-output", content: "é😀\x1b[m", metadata };
 const frameOf = (value: unknown) => Buffer.from(JSON.stringify(value)).toString("base64");
+const decode = (frame: unknown) => decodeFrame(frame, { takesCompressed: true });
 
 test("a frame is base64 of JSON, and only a valid message comes out of one", () => {
   assert.equal(encodeFrame(output), frameOf(output));
-  assert.deepEqual(decodeFrame(frameOf({ ...output, extra: 1 })), output);
+  assert.deepEqual(decode(frameOf({ ...output, extra: 1 })), output);
   const ping = { type: "ping", id, pingId: id, timestamp };
-  assert.deepEqual(decodeFrame(frameOf(ping)), ping);
+  assert.deepEqual(decode(frameOf(ping)), ping);
 
   const settings = { os: "linux", terminalSize: [80, 24] };
-  assert.ok(decodeFrame(frameOf({ type: "host-settings", settings, metadata })));
+  assert.ok(decode(frameOf({ type: "host-settings", settings, metadata })));
   const invalid = [
     null,
     { ...output, type: "other" },
@@ -41,7 +42,7 @@ test("a frame is base64 of JSON, and only a valid message comes out of one", () 
     { type: "host-settings", settings: { ...settings, colorScheme: "none" }, metadata },
   ];
   for (const frame of [...invalid.map(frameOf), "%", btoa("{"), new ArrayBuffer(1)]) {
-    assert.equal(decodeFrame(frame), undefined);
+    assert.equal(decode(frame), undefined);
   }
 });
 
@@ -60,12 +61,13 @@ test("a compressed frame is shorter and holds the same message, and a made-up on
   const long = { ...output, content: output.content.repeat(6000) };
   const frame = compressFrame(encodeFrame(long));
   assert.ok(frame.length < encodeFrame(long).length / 20);
-  assert.deepEqual(decodeFrame(frame), long);
+  assert.deepEqual(decode(frame), long);
+  assert.equal(decodeFrame(frame, { takesCompressed: false }), undefined);
   assert.equal(compressFrame(encodeFrame(output)), encodeFrame(output));
 
   const tooLong = { ...output, content: " ".repeat(1_000_000) };
-  assert.equal(decodeFrame(compressFrame(encodeFrame(tooLong))), undefined);
-  assert.equal(decodeFrame(frame.slice(0, frame.length >> 1)), undefined);
+  assert.equal(decode(compressFrame(encodeFrame(tooLong))), undefined);
+  assert.equal(decode(frame.slice(0, frame.length >> 1)), undefined);
 });
 
 test("compression gives back any bytes, and refuses damaged ones", () => {

@@ -57,13 +57,20 @@ export function compressFrame(frame: string): string {
   return compressed.length < frame.length ? compressed : frame;
 }
 
-/** Undefined for anything but a valid message. */
-export function decodeFrame(frame: unknown): MultiplayerMessage | HealthCheckMessage | undefined {
+/**
+ * Undefined for anything but a valid message. The host takes no compressed ones: a guest could send it a little that
+ * makes much work, and no guest has a need to.
+ */
+export function decodeFrame(
+  frame: unknown,
+  { takesCompressed }: { takesCompressed: boolean },
+): MultiplayerMessage | HealthCheckMessage | undefined {
   if (typeof frame !== "string") return undefined;
   const decoded = attempt((): unknown => {
-    const bytes = frame.startsWith(COMPRESSED)
-      ? decompress(fromBase64(frame.slice(COMPRESSED.length)), MAX_MESSAGE_BYTES)
-      : fromBase64(frame);
+    const bytes =
+      takesCompressed && frame.startsWith(COMPRESSED)
+        ? decompress(fromBase64(frame.slice(COMPRESSED.length)), MAX_MESSAGE_BYTES)
+        : fromBase64(frame);
     return JSON.parse(decoder.decode(bytes));
   });
   if (!decoded.ok) return undefined;

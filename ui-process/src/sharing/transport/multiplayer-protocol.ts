@@ -143,7 +143,7 @@ export class MultiplayerProtocol {
     connection.onData.subscribe((frame) => {
       // Any frame counts, because in a flood the next ping waits behind megabytes of output.
       clearTimeout(patience);
-      const message = decodeFrame(frame);
+      const message = decodeFrame(frame, { takesCompressed: !isHost });
       if (!message) return;
       if ("metadata" in message) onData(message, connection);
       else if (message.type === "ping") void answer(message);
