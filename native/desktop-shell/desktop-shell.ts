@@ -91,7 +91,7 @@ export class DesktopShell extends EventEmitter<{
   }
 
   #addWindow(id: number, opened: Promise<BrowserPage>): ShellWindow {
-    const window = new ShellWindow(id, opened, this.#pagesFolder());
+    const window = new ShellWindow(id, opened, this.#pagesFolder);
     this.#windows.set(id, window);
     opened.then(
       ({ targetId }) => this.#windowsByTarget.set(targetId, window),

@@ -1,16 +1,25 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
+import type { BrowserPage } from "./browser/browser-page.ts";
 import { ShellWindow } from "./shell-window.ts";
 
 test("a window waits for the pages to be built, and then for a minute", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const building = Promise.withResolvers<void>();
-  const window = new ShellWindow(3, new Promise(() => {}), building.promise);
+  const opened = Promise.withResolvers<BrowserPage>();
+  const build = t.mock.fn(() => building.promise);
+  const window = new ShellWindow(3, opened.promise, build);
   let failure: Error | undefined;
   window.loaded.catch((error) => {
     failure = error;
   });
+  await setImmediate();
+  // The program's own start comes first.
+  assert.equal(build.mock.callCount(), 0);
+
+  opened.resolve({} as BrowserPage);
+  await setImmediate();
   t.mock.timers.tick(600_000);
   await setImmediate();
   assert.equal(failure, undefined);

@@ -46,25 +46,25 @@ export class ShellWindow extends EventEmitter<{
   #waitingChannel: Channel | undefined;
   #onConnected: ((link: Link) => void) | undefined;
 
-  /** `pagesBuilt` settles when pages can be served: the first start builds them, which may take minutes. */
-  constructor(id: number, page: Promise<BrowserPage>, pagesBuilt: Promise<unknown>) {
+  /** `buildPages` settles when pages can be served: the first start builds them, which may take minutes. */
+  constructor(id: number, page: Promise<BrowserPage>, buildPages: () => Promise<unknown>) {
     super();
     this.id = id;
     this.#page = page.catch(() => undefined);
     this.closed = this.#closing.promise;
     this.loaded = this.#loading.promise;
-    void this.#giveUpLater(pagesBuilt);
+    this.loaded.catch(() => {});
     this.page.catch(() => {});
+    void this.#giveUpLater(buildPages);
   }
 
-  async #giveUpLater(pagesBuilt: Promise<unknown>): Promise<void> {
-    await pagesBuilt.catch(() => {});
-    const patience = setTimeout(
-      () => this.#loading.reject(new Error("The page did not become ready.")),
-      LOAD_PATIENCE_MS,
-    ).unref();
-    await this.loaded.catch(() => {});
-    clearTimeout(patience);
+  async #giveUpLater(buildPages: () => Promise<unknown>): Promise<void> {
+    const patience = () => new Promise((resolve) => setTimeout(resolve, LOAD_PATIENCE_MS).unref());
+    // Looking for the pages any earlier would hold up the rest of the program's start.
+    await Promise.race([this.#page, patience()]);
+    await buildPages().catch(() => {});
+    await patience();
+    this.#loading.reject(new Error("The page did not become ready."));
   }
 
   get isClosed(): boolean {
