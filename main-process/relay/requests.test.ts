@@ -111,7 +111,7 @@ test("a replica without records gets all of them when it asks, and every change 
   const host = (local_id: number, label: string) => ({ local_id, label }) as HostFields;
   const change = (changed: HostFields[], removed: number[]) =>
     store.dispatch(patchEntities({ hosts: { changed, removed } }));
-  store.dispatch(updateEntities({ hosts: [host(1, "a"), host(2, "b")] }));
+  store.dispatch(updateEntities({ hosts: [host(1, "a"), host(2, "b"), host(5, "untouched")] }));
   const feed = new ReplicaFeed(store, () => ({ windowId: 2, deviceSettings: {} }) as BootData, {
     hasRecordsOnRequest: true,
   });
