@@ -223,4 +223,14 @@ test("a log-in ends the wizard without a team; a known host is then shared witho
   await setup.shows("1 item has been moved to the team vault successfully.");
   await page.waitForFunction(() => storeForUi.store.getState().entities.knownHosts[0]?.is_shared);
   assert.deepEqual([invited(service), await sharedLabels(page)], [["bob@example.com"], []]);
+  await setup.press("Done");
+
+  // The wizard is of no use once the user has signed in elsewhere to an account that has a team.
+  await device.ask("LOGOUT");
+  await device.ask("SAVE_HOST", { host: { label: "db", address: "a" } });
+  await page.getByRole("button", { name: "Hosts", exact: true }).click();
+  await chooseInCardMenu(page, "db", "Collaborate");
+  await setup.button("Continue").waitFor();
+  await device.ask("LOGIN", ada.login);
+  await setup.untilClosed();
 });

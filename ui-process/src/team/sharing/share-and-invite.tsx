@@ -1,9 +1,10 @@
 import { useMachine } from "@xstate/react";
+import { useEffect } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { fromPromise } from "xstate";
 import { analytics } from "#shared/actions/analytics.ts";
 import { closeAllDialogsByName } from "#shared/actions/dialogs.ts";
-import { isUserAuthorizedSelector } from "#shared/state/user.ts";
+import { isTeamSelector, isUserAuthorizedSelector } from "#shared/state/user.ts";
 import type { DialogProps } from "../../base/dialogs/dialog.tsx";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { TeamEmblem } from "../../kit/icons/emblems.tsx";
@@ -47,6 +48,12 @@ export function ShareAndInvite({
     { input: { flowType: useSelector(isUserAuthorizedSelector) ? "authorized" : "signUp" } },
   );
   const close = () => send({ type: "CLOSE_DIALOG" });
+  // Meanwhile the user may have signed in elsewhere, to an account that has a team.
+  const isOvertaken =
+    useSelector(isTeamSelector) && (state.value === "introScreen" || state.value === "authorizationFlow");
+  useEffect(() => {
+    if (isOvertaken) close();
+  }, [isOvertaken]);
   const closeAll = () => send({ type: "CLOSE_ALL_RELATED_DIALOGS" });
   const toMainScreen = () => send({ type: "GO_TO_SHARE_AND_INVITE_FLOW" });
   const items = `${entities.length} ${pluralize("item", entities.length)}`;
