@@ -113,8 +113,7 @@ test("a feature offers an account, which takes over the hosts and frees every wi
     await button(page, "Cancel").click();
     await button(page, "Log out").click();
     await page
-      .getByRole("dialog")
-      .filter({ hasText: "Confirm logout" })
+      .getByRole("dialog", { name: "Confirm logout" })
       .getByRole("button", { name: "Log out" })
       .click();
     await untilAllAreFree("");

@@ -49,7 +49,7 @@ test("the background process shows a dialog in one window, and gets exactly one 
   assert.deepEqual(await answer, { result: true });
 
   const dismissed = ask("ConfirmOpenLink", { url: "https://one.example/" });
-  await second.getByRole("button", openLink).waitFor();
+  await second.getByRole("dialog", { name: "Open this link in your browser?" }).waitFor();
   await second.mouse.click(5, 400);
   assert.deepEqual(await dismissed, cancelled);
   // A dialog that cannot be rendered, an unregistered name, and a window that does not exist.

@@ -2,6 +2,7 @@ import Backdrop from "@mui/material/Backdrop";
 import Modal, { type ModalProps } from "@mui/material/Modal";
 import type { ComponentType } from "react";
 import { defineStyles } from "../define-styles.ts";
+import { DialogElement } from "./dialog-element.tsx";
 import type { DialogOptions } from "./kit-dialog.tsx";
 import { TransitionScreenHOC, type TransitionScreenProps } from "./transition-screen.tsx";
 
@@ -77,9 +78,9 @@ export function ModalWrapper({
 export function withStyleWrapper<Props extends object>(Dialog: ComponentType<Props>): ComponentType<Props> {
   return function FramedDialog(props) {
     return (
-      <div role="dialog" aria-modal tabIndex={-1} className={useStyles().classes.panel}>
+      <DialogElement aria-modal className={useStyles().classes.panel}>
         <Dialog {...props} />
-      </div>
+      </DialogElement>
     );
   };
 }
@@ -91,9 +92,9 @@ export function withFullscreenStyleWrapper<Props extends object>(
   return function FullscreenDialog(props) {
     const { classes, cx } = useStyles();
     return (
-      <div role="dialog" aria-modal tabIndex={-1} className={cx(classes.fullscreen, classes.page)}>
+      <DialogElement aria-modal className={cx(classes.fullscreen, classes.page)}>
         <Dialog {...props} />
-      </div>
+      </DialogElement>
     );
   };
 }
@@ -109,11 +110,11 @@ export function withTransitionScreen<Props extends object>(
 ): ComponentType<Props & OwnerProps> {
   return function ScreenWithTransitions({ onOk, onClose, ...props }) {
     return (
-      <div role="dialog" aria-modal tabIndex={-1} className={useStyles().classes.fullscreen}>
+      <DialogElement aria-modal className={useStyles().classes.fullscreen}>
         <TransitionScreenHOC onOk={onOk} onClose={onClose}>
           <Screen {...(props as unknown as Props)} />
         </TransitionScreenHOC>
-      </div>
+      </DialogElement>
     );
   };
 }

@@ -4,6 +4,7 @@ import { IconButton } from "../buttons/icon-button.tsx";
 import { cx, defineStyles } from "../define-styles.ts";
 import { BackArrowIcon } from "../icons/interface-icons.tsx";
 import { scrollingArea } from "../shared-rules.ts";
+import { DialogElement } from "./dialog-element.tsx";
 
 interface DialogPanelProps {
   /** The panel's largest size; in a smaller window it fills the window. */
@@ -59,10 +60,8 @@ const useStyles = defineStyles()({
 export function DialogPanel({ size, ariaLabel, content, actions, slotProps }: DialogPanelProps) {
   const { classes } = useStyles();
   return (
-    <div
-      role="dialog"
+    <DialogElement
       aria-label={ariaLabel}
-      tabIndex={-1}
       className={classes.panel}
       style={{ maxWidth: size.width, maxHeight: size.height }}
     >
@@ -70,7 +69,7 @@ export function DialogPanel({ size, ariaLabel, content, actions, slotProps }: Di
         {content}
       </div>
       {actions}
-    </div>
+    </DialogElement>
   );
 }
 

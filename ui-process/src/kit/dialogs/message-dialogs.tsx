@@ -1,4 +1,12 @@
-import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import {
+  type FormEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
 import { Button, type ButtonColor, type ButtonProps, type ButtonVariant } from "../buttons/button.tsx";
 import { defineStyles } from "../define-styles.ts";
 import { InputField, type InputFieldProps } from "../forms/input-field.tsx";
@@ -6,6 +14,7 @@ import { ErrorWarning } from "../layout/hint.tsx";
 import { scrollingArea } from "../shared-rules.ts";
 import { Typography } from "../text/typography.tsx";
 import { Bar, type BarColor } from "./bar.tsx";
+import { DialogTitleId } from "./dialog-element.tsx";
 import { useDismissal } from "./dismissal.ts";
 
 export interface ActionButton extends ButtonProps {
@@ -56,6 +65,7 @@ export function MessageDialog({
   onKeyDown,
 }: MessageDialogProps) {
   const { classes, cx } = useStyles();
+  const titleId = useContext(DialogTitleId);
   const form = useRef<HTMLFormElement>(null);
   // The form only gets keys while it contains the focus, so it takes the focus if none of its controls does.
   useEffect(() => {
@@ -74,7 +84,14 @@ export function MessageDialog({
         onSubmit?.(event);
       }}
     >
-      {title && <Bar title={title} color={titleColor} endAdornment="close" onEndAdornmentClick={onClose} />}
+      {title && (
+        <Bar
+          title={<span id={titleId}>{title}</span>}
+          color={titleColor}
+          endAdornment="close"
+          onEndAdornmentClick={onClose}
+        />
+      )}
       <Typography component="div" color={textTheme} className={classes.body}>
         {children}
         {text}

@@ -86,6 +86,7 @@ export function WhatsNewAnnouncementDialog({ closeDialog }: DialogProps<void>) {
   );
   return (
     <DialogPanel
+      ariaLabel="What’s New"
       size={{ width: 720, height: 540 }}
       content={content}
       slotProps={{ content: { className: classes.content } }}

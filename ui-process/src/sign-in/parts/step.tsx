@@ -1,7 +1,8 @@
-import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
+import { type ComponentProps, type ReactNode, useContext, useEffect, useRef, useState } from "react";
 import { Button, type ButtonProps } from "../../kit/buttons/button.tsx";
 import { InlineButton, type InlineButtonProps } from "../../kit/buttons/inline-button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
+import { DialogTitleId } from "../../kit/dialogs/dialog-element.tsx";
 import type { Icon } from "../../kit/icons/create-icon.tsx";
 import { ErrorWarning } from "../../kit/layout/hint.tsx";
 import { FullSizeFade } from "../../kit/layout/movements.tsx";
@@ -84,6 +85,7 @@ interface StepProps {
 /** A heading over a column of controls. */
 export function Step({ picture: Picture, title, description, onSubmit, className, children }: StepProps) {
   const { classes, cx } = useStyles();
+  const titleId = useContext(DialogTitleId);
   return (
     <form
       noValidate
@@ -96,7 +98,9 @@ export function Step({ picture: Picture, title, description, onSubmit, className
       {title && (
         <header className={classes.header}>
           {Picture && <Picture className={classes.picture} />}
-          <h2 className={classes.title}>{title}</h2>
+          <h2 id={titleId} className={classes.title}>
+            {title}
+          </h2>
           {description && <Typography color="secondary">{description}</Typography>}
         </header>
       )}
