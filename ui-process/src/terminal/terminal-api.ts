@@ -98,7 +98,7 @@ export class TerminalApi {
   readonly #zoomedOut = new Emitter();
   readonly #scrolled = new Emitter<WheelEvent>();
 
-  readonly #revealCursorAddon = new RevealCursorAddon();
+  readonly #revealCursorAddon = new RevealCursorAddon(() => this.cursorAddon.tellRect());
   readonly #outgoing = new OutgoingData();
   readonly #listenerLifetime = new AbortController();
   readonly #renderer: GpuRenderer;

@@ -71,6 +71,31 @@ test(
   },
 );
 
+test(
+  "the cursor of a terminal that keeps its size is still found when its pane moves",
+  options,
+  async (t) => {
+    const { page } = await openTerminalPage(t);
+    const moved = await page.evaluate(async () => {
+      const terminal = await terminalPage.createTerminal("a", { place: "first" });
+      terminal.keepSize(200, 50);
+      await terminal.write("text");
+      const pane = document.querySelector<HTMLElement>("#first")!;
+      const lefts: number[] = [];
+      await new Promise<void>((resolve) => {
+        terminal.cursorRect.subscribe((rect) => {
+          if (!rect) return;
+          lefts.push(rect.left);
+          if (lefts.length === 1) Object.assign(pane.style, { marginLeft: "100px", width: "600px" });
+          if (rect.left !== lefts[0]) resolve();
+        });
+      });
+      return lefts.at(-1)! - lefts[0]!;
+    });
+    assert.equal(moved, 100);
+  },
+);
+
 test("the mouse and the backspace key reach programs as they expect them", options, async (t) => {
   const { page, received } = await openTerminalPage(t);
   await page.evaluate(() => terminalPage.createTerminal("a", { place: "first" }));

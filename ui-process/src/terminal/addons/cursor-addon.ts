@@ -24,13 +24,8 @@ export class CursorAddon implements ITerminalAddon {
 
   activate(terminal: Terminal): void {
     this.#terminal = terminal;
-    const tellRect = () => {
-      this.#hasMoved = true;
-      // Measuring forces a layout of the page.
-      if (this.#rects.isObserved) this.#rects.emit(this.#measure());
-    };
     // What follows the cursor must not delay the echo of a key, so it moves once that has been drawn.
-    const tellRectSoon = debounceUntilIdle(tellRect);
+    const tellRectSoon = debounceUntilIdle(this.tellRect);
     let isMoveUntold = false;
     const takeMove = () => {
       this.#hasMoved = true;
@@ -42,19 +37,26 @@ export class CursorAddon implements ITerminalAddon {
       isMoveUntold = false;
     };
     // A terminal that keeps a size of its own moves when its container is scrolled.
-    const takeScroll = ({ target }: Event) => target === terminal.element?.parentElement && tellRect();
+    const takeScroll = ({ target }: Event) => target === terminal.element?.parentElement && this.tellRect();
     document.addEventListener("scroll", takeScroll, true);
     this.#disposables
       .add(() => document.removeEventListener("scroll", takeScroll, true))
       .add(terminal.onRender(takeRender))
       .add(terminal.onCursorMove(takeMove))
       .add(tellRectSoon.cancel)
-      .add(terminal.onResize(tellRect));
+      .add(terminal.onResize(this.tellRect));
   }
 
   dispose(): void {
     this.#disposables.dispose();
   }
+
+  /** Call this when the terminal may have moved in the window, which it does not notice itself. */
+  readonly tellRect = (): void => {
+    this.#hasMoved = true;
+    // Measuring forces a layout of the page.
+    if (this.#rects.isObserved) this.#rects.emit(this.#measure());
+  };
 
   #subscribeToRect(listener: (rect: DOMRect | undefined) => void): Dispose {
     if (this.#hasMoved) listener(this.#measure());

@@ -9,7 +9,15 @@ export class RevealCursorAddon implements ITerminalAddon {
   #terminal: Terminal | undefined;
   #revealedRow: number | undefined;
   readonly #disposables = new DisposableStore();
-  readonly #resizeObserver = new ResizeObserver(() => this.#reveal());
+  readonly #resizeObserver: ResizeObserver;
+
+  /** `onRevealed` is called whenever the container has changed its size. */
+  constructor(onRevealed: () => void) {
+    this.#resizeObserver = new ResizeObserver(() => {
+      this.#reveal();
+      onRevealed();
+    });
+  }
 
   activate(terminal: Terminal): void {
     this.#terminal = terminal;
