@@ -117,6 +117,25 @@ test("a failure is only shown to a user who asked for the check, and being offli
   assert.equal(reports.length, 2);
 });
 
+test("after a failed download the update button tries it again, until the release is withdrawn", async (t) => {
+  const { client, manager, boxes, settle, check, state } = startManager(t);
+  const offer = () => client.emit("update-available", { version: "2" });
+  await check(offer, false);
+  client.emit("error", new Error("net::ERR_TIMED_OUT"));
+  assert.partialDeepStrictEqual(state(), { phase: "error", pendingVersion: "2" });
+  manager.restartAndUpdate();
+  await settle();
+  assert.equal(state().phase, "updateAvailable");
+
+  client.emit("error", new Error("net::ERR_TIMED_OUT"));
+  client.answer = () => client.emit("update-not-available");
+  manager.restartAndUpdate();
+  await settle();
+  assert.partialDeepStrictEqual(state(), { phase: "idle", pendingVersion: undefined });
+  assert.deepEqual(boxes, ["New update is available", "Update Error", "No Update Available"]);
+  assert.equal(client.hasInstalled, false);
+});
+
 test("a downloaded update that is withdrawn is not installed", async (t) => {
   const { client, manager, boxes, settle, check, state } = startManager(t);
   await check(() => client.emit("update-available", { version: "2" }), false);

@@ -98,7 +98,7 @@ export function createUpdateMachine(actions: UpdateActions) {
           ],
           UPDATER_UPDATE_NOT_AVAILABLE: [
             { guard: hasDownloaded, ...revoke },
-            { target: "idle", actions: tell("onUpdateNotAvailable") },
+            { target: "idle", actions: [forgetUpdates, tell("onUpdateNotAvailable")] },
           ],
           UPDATER_ERROR: fail,
         },
@@ -123,7 +123,11 @@ export function createUpdateMachine(actions: UpdateActions) {
       error: {
         on: {
           CHECK_FOR_UPDATES: check,
-          RESTART_AND_UPDATE: { guard: hasDownloaded, target: "verifyingUpdate" },
+          // The button stays after a failed download, and then tries that again.
+          RESTART_AND_UPDATE: [
+            { guard: hasDownloaded, target: "verifyingUpdate" },
+            { target: "checkingForUpdate", actions: tellUser },
+          ],
         },
       },
     },
