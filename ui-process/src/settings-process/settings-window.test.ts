@@ -3,6 +3,8 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { jwtVerify } from "jose";
+import { Host } from "#shared/records/host.ts";
+import { saveRecord } from "#testing/connection-flow.ts";
 import { startProgram } from "#testing/program.ts";
 import { openSettings, openSettingsTab } from "#testing/settings.ts";
 import { button, field, shows } from "#testing/sign-in.ts";
@@ -13,8 +15,14 @@ import { startDevice } from "../../../background-process/src/account/test-progra
 import { startTestCloud } from "../../../background-process/src/api/test-cloud.ts";
 
 test("without outside addresses, every link says what is not offered, and developers' pages are out of reach", async (t) => {
-  const settings = await openSettings(await startProgram(t), "/developer-tools");
+  const program = await startProgram(t);
+  const first = await program.window(3);
+  await first.waitForFunction(() => storeForUi.store.getState().authorized);
+  await saveRecord(first, "SAVE_HOST", { host: new Host({ address: "old" }) });
+  const settings = await openSettings(program, "/developer-tools");
   await shows(settings, "to enable secure sync");
+  // The user's records follow the first page.
+  await settings.waitForFunction(() => storeForUi.store.getState().entities.hosts[0]?.address === "old");
   assert.equal(await button(settings, "Developer Tools").count(), 0);
   for (const link of ["Documentation", "Report a Bug", "Vellmar Beta Program", "Changelog"]) {
     await openSettingsTab(settings, link);
