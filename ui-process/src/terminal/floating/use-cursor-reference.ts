@@ -7,7 +7,8 @@ export type TerminalElements = Pick<TerminalApi, "textareaElement" | "cursorRect
 
 /**
  * The terminal's cursor as an element to place a popup against: a new one whenever the cursor has moved and then
- * rested for `delayMs`. Following the cursor costs a layout at every move, so only an open popup should call this.
+ * rested for `delayMs`. Without a delay, a resize gives a new one too, since the room around it has changed.
+ * Following the cursor costs a layout at every move, so only an open popup should call this.
  */
 export function useCursorReference(
   { textareaElement, cursorRect }: TerminalElements,
@@ -16,10 +17,10 @@ export function useCursorReference(
   const [rect, setRect] = useState(() => new DOMRect());
   useLayoutEffect(() => {
     // During a flood of output the cursor keeps coming to rest at the same place.
-    const move = (next: DOMRect) => setRect((last) => (isSamePlace(last, next) ? last : next));
-    const setLater = debounce(move, delayMs ?? 0);
+    const moveTo = (next: DOMRect) => setRect((last) => (isSamePlace(last, next) ? last : next));
+    const setLater = debounce(moveTo, delayMs ?? 0);
     // The stream tells a new listener at once where the cursor is, and that needs no delay.
-    let set = move;
+    let set: (next: DOMRect) => void = setRect;
     const unsubscribe = cursorRect.subscribe((next) => next && set(next));
     if (delayMs) set = setLater;
     return () => {
