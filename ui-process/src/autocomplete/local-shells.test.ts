@@ -138,6 +138,21 @@ test("autocomplete in local shells", async (t) => {
       await abandonLine(page);
     });
 
+    await t.test("the list changes sides when the window leaves too little room below it", async () => {
+      await page.setViewportSize({ width: 1000, height: 800 });
+      await keyboard.type("clear; seq 7001 7012\n");
+      await untilPrinted("7012");
+      await keyboard.type("git ch");
+      await untilRowsBegin(page, "checkout");
+      const top = async () => (await popupOf(page).boundingBox())!.y;
+      const below = await top();
+      await page.setViewportSize({ width: 1000, height: 460 });
+      await untilEqual(async () => (await top()) < below, true);
+      await page.setViewportSize({ width: 1000, height: 800 });
+      await untilEqual(top, below);
+      await abandonLine(page);
+    });
+
     await t.test("Escape and a click beside it close it, and it stays closed inside a line", async () => {
       await keyboard.type("git c");
       await popupOf(page).getByRole("option", { name: "clone" }).waitFor();
