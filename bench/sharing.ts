@@ -1,14 +1,18 @@
 // Measures what sharing a terminal costs its host, how fast a guest's keys echo, and the memory that guests leave
 // behind: node bench/sharing.ts
 
+import { spawnSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
+import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { openHosts } from "#testing/connection-flow.ts";
 import { connectByHand } from "#testing/hand-written-peer.ts";
+import type { Program } from "#testing/program.ts";
 import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import {
   browserProcessesOf,
+  familyOf,
   joinByLink,
   openSharingMenu,
   peopleIn,
@@ -20,7 +24,7 @@ import {
   startSharer,
   untilScreensAreEqual,
 } from "#testing/sharing.ts";
-import { untilEqual, untilTabsAre } from "#testing/tab-bar.ts";
+import { closeTabByButton, tabsOf, untilEqual, untilTabsAre } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { untilConnected, untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
 import { bench, cleanUp, median } from "./support/bench-host.ts";
@@ -36,18 +40,27 @@ const ECHO_LIMIT = 2;
 const MEMORY_LIMIT = 1.1;
 
 const cloud = await startRestartableCloud(bench);
-const [{ page: host }, bob] = await Promise.all([startSharer(bench, cloud), startGuest(bench, cloud)]);
-const guest = bob.page;
+const [ada, bob] = await Promise.all([startSharer(bench, cloud), startGuest(bench, cloud)]);
+const [host, guest] = [ada.page, bob.page];
+// They stand for two computers, so what the guest draws must not take the host's processors.
+const half = Math.floor(availableParallelism() / 2);
+runOnCores(ada.program, `0-${half - 1}`);
+runOnCores(bob.program, `${half}-${2 * half - 1}`);
 const { sshd, saveHost } = await startServerWithKey(bench, host);
 await trustServer(host, sshd);
 await openHosts(host, await saveHost("bench"));
 await untilConnected(host);
 await untilTerminalSays(host, /[#$] ?$/);
 const file = join(temporaryFolder(bench), "flood");
-writeFileSync(
-  file,
-  Array.from({ length: FLOOD_LINES }, (_, line) => `${line} ${"text ".repeat(18)}\n`).join(""),
-);
+const lines = Array.from({ length: FLOOD_LINES }, (_, line) => `${line} ${"text ".repeat(18)}\n`).join("");
+writeFileSync(file, lines);
+
+/** Processes that start later inherit the limit. */
+function runOnCores({ process }: Program, cores: string): void {
+  for (const pid of familyOf(process.pid!)) {
+    spawnSync("taskset", ["--all-tasks", "--cpu-list", "--pid", cores, String(pid)]);
+  }
+}
 
 /** Until the host's emulator has taken the last line. */
 const timeFlood = () =>
@@ -61,6 +74,35 @@ const timeFlood = () =>
     watch.dispose();
     return performance.now() - start;
   }, file);
+
+/**
+ * Has the guest's program draw the flood by itself meanwhile, in a terminal of its own. On two computers its drawing
+ * would cost the host nothing, but here they share memory and caches, and that is no cost of sharing a terminal.
+ */
+async function whileGuestDraws(measure: () => Promise<number>): Promise<number> {
+  await guest.keyboard.press("Control+L");
+  await untilConnected(guest);
+  await untilTerminalHasFocus(guest);
+  const drawing = await guest.evaluateHandle((lines) => {
+    const { terminal } = [...singletonsForUi.mediatorPool.values()][0]!.terminalApi;
+    const state = { isOver: false };
+    void (async () => {
+      for (let at = 0; !state.isOver; at = (at + 32_000) % lines.length) {
+        await new Promise<void>((resolve) =>
+          terminal.write(lines.slice(at, at + 32_000).replaceAll("\n", "\r\n"), resolve),
+        );
+      }
+    })();
+    return state;
+  }, lines);
+  const time = await measure();
+  await drawing.evaluate((state) => {
+    state.isOver = true;
+  });
+  await closeTabByButton(tabsOf(guest).first());
+  await untilTabsAre(guest, []);
+  return time;
+}
 
 /** From a key press until its echo is drawn. */
 async function timeEcho(page: Page): Promise<number> {
@@ -95,9 +137,15 @@ async function stopSharing(): Promise<void> {
 }
 
 await timeFlood();
-const floods = { alone: [] as number[], watched: [] as number[], stalled: [] as number[] };
+const floods = {
+  alone: [] as number[],
+  besideGuest: [] as number[],
+  watched: [] as number[],
+  stalled: [] as number[],
+};
 for (let round = 0; round < FLOOD_ROUNDS; round++) {
   floods.alone.push(await timeFlood());
+  floods.besideGuest.push(await whileGuestDraws(timeFlood));
   await joinByLink(bob, await shareTerminal(host));
   floods.watched.push(await timeFlood());
   await untilScreensAreEqual(host, guest);
@@ -108,8 +156,8 @@ for (let round = 0; round < FLOOD_ROUNDS; round++) {
   await stopSharing();
 }
 judge(
-  "a flood with one guest, against unshared",
-  [median(floods.watched), median(floods.alone)],
+  "a flood with one guest, against unshared beside one",
+  [median(floods.watched), median(floods.besideGuest)],
   FLOOD_LIMIT,
 );
 judge(

@@ -160,9 +160,11 @@ export async function untilScreensAreEqual(host: Page, ...guests: Page[]): Promi
   }
 }
 
+/** A process and all that it has started. */
+export const familyOf = (pid: number): number[] => [pid, ...childrenOf(pid).flatMap(familyOf)];
+
 /** The process ids of a program's browser and all its helpers. */
 export function browserProcessesOf({ process }: Program): number[] {
-  const familyOf = (pid: number): number[] => [pid, ...childrenOf(pid).flatMap(familyOf)];
   const isBrowser = (pid: number) =>
     readFileSync(`/proc/${pid}/cmdline`, "utf8").includes("--remote-debugging-pipe");
   return childrenOf(process.pid!).filter(isBrowser).flatMap(familyOf);

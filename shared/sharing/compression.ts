@@ -18,7 +18,7 @@ let compressed = new Uint8Array();
 let decompressed = new Uint8Array();
 
 /** The result is valid until the next call. */
-export function compress(source: Uint8Array): Uint8Array {
+export function compress(source: Uint8Array): Uint8Array<ArrayBuffer> {
   const { length } = source;
   const longest = length + Math.ceil(length / 255) + 16;
   if (compressed.length < longest) compressed = new Uint8Array(longest);

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { parseDeeplink, parseLiveTerminalLink } from "../links/deeplink.ts";
 import { compress, decompress } from "./compression.ts";
-import { compressFrame, cutContent, decodeFrame, encodeFrame, MAX_CONTENT_LENGTH } from "./frames.ts";
+import { cutContent, decodeFrame, encodeCompressed, encodeFrame, MAX_CONTENT_LENGTH } from "./frames.ts";
 import { buildInviteLink, LIVE_TERMINAL_DEEPLINK, readInviteLink } from "./invite-link.ts";
 import type { MultiplayerMessage } from "./messages.ts";
 import { generatePassword, isSamePassword } from "./password.ts";
@@ -59,15 +59,17 @@ test("content is cut into frames that a data channel takes, and never inside a c
 
 test("a compressed frame is shorter and holds the same message, and a made-up one cannot fill the memory", () => {
   const long = { ...output, content: output.content.repeat(6000) };
-  const frame = compressFrame(encodeFrame(long));
-  assert.ok(frame.length < encodeFrame(long).length / 20);
+  const received = (message: MultiplayerMessage) =>
+    (encodeCompressed(message).frame as Uint8Array).slice().buffer;
+  const frame = received(long);
+  assert.ok(frame.byteLength < encodeFrame(long).length / 20);
   assert.deepEqual(decode(frame), long);
   assert.equal(decodeFrame(frame, { takesCompressed: false }), undefined);
-  assert.equal(compressFrame(encodeFrame(output)), encodeFrame(output));
+  assert.equal(encodeCompressed(output).frame, encodeFrame(output));
 
   const tooLong = { ...output, content: " ".repeat(1_000_000) };
-  assert.equal(decode(compressFrame(encodeFrame(tooLong))), undefined);
-  assert.equal(decode(frame.slice(0, frame.length >> 1)), undefined);
+  assert.equal(decode(received(tooLong)), undefined);
+  assert.equal(decode(frame.slice(0, frame.byteLength >> 1)), undefined);
 });
 
 test("compression gives back any bytes, and refuses damaged ones", () => {

@@ -30,31 +30,39 @@ export function fromBase64(text: string): Uint8Array {
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
-/** Used again for every frame: in a flood, allocating the bytes anew costs more than encoding them. */
+/** Used again for every message: in a flood, allocating the bytes anew costs more than encoding them. */
 let room = new Uint8Array();
 
-export function encodeFrame(message: MultiplayerMessage | HealthCheckMessage): string {
+function encodeMessage(message: MultiplayerMessage | HealthCheckMessage): Uint8Array {
   const text = JSON.stringify(message);
   // UTF-8 takes at most three bytes for each unit of a string.
   if (room.length < 3 * text.length) room = new Uint8Array(3 * text.length);
-  return toBase64(room.subarray(0, encoder.encodeInto(text, room).written));
+  return room.subarray(0, encoder.encodeInto(text, room).written);
 }
 
-/** A shorter one gains less than it costs. */
-const MIN_COMPRESSED_LENGTH = 1024;
+export const encodeFrame = (message: MultiplayerMessage | HealthCheckMessage): string =>
+  toBase64(encodeMessage(message));
+
+/** A shorter message gains less than it costs. */
+const MIN_COMPRESSED_LENGTH = 768;
 /** No message is longer, since its plain frame could not be sent. */
 const MAX_MESSAGE_BYTES = 192 * 1024;
-/** What a compressed frame begins with. Base64 has no such character. */
-const COMPRESSED = "*";
+
+/** A message as it is sent, and how many bytes the receiver has to take in. */
+export interface EncodedMessage {
+  frame: string | Uint8Array<ArrayBuffer>;
+  size: number;
+}
 
 /**
- * The same message in a shorter frame, if there is one. Browsers handle the packets of a data channel one by one, at a
- * cost that far exceeds that of compressing what is in them.
+ * Puts a long message into a binary frame, for a receiver that takes them. Browsers handle the packets of a data
+ * channel one by one, at a cost that far exceeds that of compressing what is in them. A binary frame is valid until
+ * the next call.
  */
-export function compressFrame(frame: string): string {
-  if (frame.length < MIN_COMPRESSED_LENGTH) return frame;
-  const compressed = COMPRESSED + toBase64(compress(fromBase64(frame)));
-  return compressed.length < frame.length ? compressed : frame;
+export function encodeCompressed(message: MultiplayerMessage): EncodedMessage {
+  const bytes = encodeMessage(message);
+  const frame = bytes.length < MIN_COMPRESSED_LENGTH ? toBase64(bytes) : compress(bytes);
+  return { frame, size: bytes.length };
 }
 
 /**
@@ -65,12 +73,12 @@ export function decodeFrame(
   frame: unknown,
   { takesCompressed }: { takesCompressed: boolean },
 ): MultiplayerMessage | HealthCheckMessage | undefined {
-  if (typeof frame !== "string") return undefined;
+  const isCompressed = takesCompressed && frame instanceof ArrayBuffer;
+  if (typeof frame !== "string" && !isCompressed) return undefined;
   const decoded = attempt((): unknown => {
-    const bytes =
-      takesCompressed && frame.startsWith(COMPRESSED)
-        ? decompress(fromBase64(frame.slice(COMPRESSED.length)), MAX_MESSAGE_BYTES)
-        : fromBase64(frame);
+    const bytes = isCompressed
+      ? decompress(new Uint8Array(frame), MAX_MESSAGE_BYTES)
+      : fromBase64(frame as string);
     return JSON.parse(decoder.decode(bytes));
   });
   if (!decoded.ok) return undefined;

@@ -42,6 +42,7 @@ export class DataConnection {
     this.#peerConnection = peerConnection;
     this.#channel = channel;
 
+    channel.binaryType = "arraybuffer";
     channel.onopen = () => this.onOpen.emit();
     channel.onmessage = ({ data }) => this.onData.emit(data);
     channel.onclose = () => this.close();
@@ -70,14 +71,15 @@ export class DataConnection {
   }
 
   /**
-   * A frame that is refused ends the connection, because the other end would go on with a gap. The length before any
+   * A frame that is refused ends the connection, because the other end would go on with a gap. The size before any
    * compression tells how much the other end has to draw.
    */
-  send(frame: string, fullLength = frame.length): void {
+  send(frame: string | Uint8Array<ArrayBuffer>, size = frame.length): void {
     if (!this.isOpen) return;
     try {
-      this.#channel.send(frame);
-      const ping = this.backlog.add(fullLength);
+      // The types know a method for each kind, and none for both.
+      this.#channel.send(frame as string);
+      const ping = this.backlog.add(size);
       if (ping) this.#channel.send(encodeFrame(ping));
     } catch {
       // Later, so that the sender is not interrupted in the middle of its own change.

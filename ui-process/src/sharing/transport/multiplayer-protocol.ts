@@ -1,6 +1,6 @@
 import type { GuestMetadata, IncomingSignal } from "#shared/cloud/signalling.ts";
 import { attempt } from "#shared/result.ts";
-import { compressFrame, decodeFrame, encodeFrame } from "#shared/sharing/frames.ts";
+import { decodeFrame, encodeCompressed, encodeFrame } from "#shared/sharing/frames.ts";
 import {
   type HealthCheckMessage,
   type MultiplayerMessage,
@@ -68,12 +68,19 @@ export class MultiplayerProtocol {
   /** An invalid message is not sent. */
   sendMessage(message: MultiplayerMessage, receivers: readonly DataConnection[]): void {
     if (receivers.length === 0 || !multiplayerMessage.safeParse(message).success) return;
-    const frame = encodeFrame(message);
-    let compressed: string | undefined;
-    for (const connection of receivers) {
-      const isCompressed = this.#options.role === "host" && connection.metadata.takesCompressed;
-      if (isCompressed) compressed ??= compressFrame(frame);
-      connection.send((isCompressed && compressed) || frame, frame.length);
+    const takesCompressed = ({ metadata }: DataConnection) =>
+      this.#options.role === "host" && Boolean(metadata.takesCompressed);
+    const [compressed, plain] = [
+      receivers.filter(takesCompressed),
+      receivers.filter((each) => !takesCompressed(each)),
+    ];
+    if (compressed.length > 0) {
+      const { frame, size } = encodeCompressed(message);
+      for (const connection of compressed) connection.send(frame, size);
+    }
+    if (plain.length > 0) {
+      const frame = encodeFrame(message);
+      for (const connection of plain) connection.send(frame);
     }
   }
 
