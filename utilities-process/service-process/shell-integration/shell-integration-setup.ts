@@ -129,7 +129,8 @@ export function waitForFirstOutput(
       next(piece) {
         text = (text + piece).slice(-JUDGED_CHARACTERS);
         clearTimeout(quiet);
-        quiet = setTimeout(judge, QUIET_MS);
+        // After a greeting, the user's start-up files can take longer than that, and no prompt is there yet.
+        if (lastLineOf(text) !== "") quiet = setTimeout(judge, QUIET_MS);
       },
       error: () => settle("output stream broken"),
       complete: () => (text ? judge() : settle("output stream completed")),
@@ -181,17 +182,18 @@ export function endsInPrompt(text: string, hasCommandBefore = false): boolean {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
   const screenSwitches = text.match(/\x1b\[\?(?:47|1047|1049)[hl]/g);
   if (screenSwitches?.at(-1)?.endsWith("h")) return false;
-  const lastLine = stripSequences(text)
-    .split(/[\r\n]/)
-    .at(-1)!
-    .trim();
+  const lastLine = lastLineOf(text);
   const isOfProgram = hasCommandBefore && /(?:>|=#)$/.test(lastLine);
   return lastLine !== "" && !/[:?]$/.test(lastLine) && !isOfProgram;
 }
 
-function stripSequences(text: string): string {
+function lastLineOf(text: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
-  return text.replace(/\x1b(?:\][^\x07\x1b]*(?:\x07|\x1b\\)|\[[0-?]*[ -/]*[@-~]|[ -/]*[0-~])/g, "");
+  const plain = text.replace(/\x1b(?:\][^\x07\x1b]*(?:\x07|\x1b\\)|\[[0-?]*[ -/]*[@-~]|[ -/]*[0-~])/g, "");
+  return plain
+    .split(/[\r\n]/)
+    .at(-1)!
+    .trim();
 }
 
 function delay(ms: number): Promise<void> {

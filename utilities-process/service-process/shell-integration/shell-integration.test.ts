@@ -14,7 +14,7 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell, type TestShell } from "#testing/test-shell.ts";
 import { startTestHost } from "../ssh/test-host.ts";
 import { getShellIntegrationLines } from "./shell-integration-lines.ts";
-import { endsInPrompt } from "./shell-integration-setup.ts";
+import { endsInPrompt, waitForFirstOutput } from "./shell-integration-setup.ts";
 
 /** What the shell has reported since `start`. */
 function reports(shell: TestShell, start = 0) {
@@ -203,6 +203,28 @@ test("the end of the first output tells whether a shell waits for a command", ()
     ["", false],
   ];
   for (const [text, isPrompt] of cases) assert.equal(endsInPrompt(text), isPrompt, JSON.stringify(text));
+});
+
+test("a prompt is awaited also when slow start-up files come between it and the greeting", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  for (const [prompt, failure] of [
+    ["own> ", null],
+    ["", "data timeout"],
+  ]) {
+    let print!: (text: string) => void;
+    const output = {
+      watch(observer: { next: typeof print }) {
+        print = observer.next;
+        return () => {};
+      },
+    };
+    const outcome = waitForFirstOutput(output as never, { hasBegun: false } as never);
+    print("Welcome\r\n");
+    t.mock.timers.tick(2500);
+    if (prompt) print(prompt);
+    t.mock.timers.tick(1500);
+    assert.equal(await outcome, failure);
+  }
 });
 
 test("the path of a script is quoted where the shell would change it", (t) => {
