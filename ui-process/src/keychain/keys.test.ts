@@ -186,6 +186,8 @@ test("keys in the Keychain", async (t) => {
       await shownField(page, "Label").fill(label);
       await bring(made.file);
       const key = await storedKey(page, label || "key");
+      // Until then a click would close the panel of the new key, and this one would still open.
+      await shownText(page, "Edit Key").waitFor();
       assert.deepEqual([key.private_key, key.public_key], [made.privateKey.trim(), made.publicKey]);
       await card(page, key.label).getByText(type, { exact: true }).waitFor();
       assert.equal(await shownField(page, "Passphrase").count(), label === "locked" ? 1 : 0);
