@@ -65,6 +65,7 @@ test("a compressed frame is shorter and holds the same message, and a made-up on
   assert.ok(frame.byteLength < encodeFrame(long).length / 20);
   assert.deepEqual(decode(frame), long);
   assert.equal(decodeFrame(frame, { takesCompressed: false }), undefined);
+  assert.equal(encodeCompressed(long).plainLength, encodeFrame(long).length);
   assert.equal(encodeCompressed(output).frame, encodeFrame(output));
 
   const tooLong = { ...output, content: " ".repeat(1_000_000) };

@@ -48,10 +48,10 @@ const MIN_COMPRESSED_LENGTH = 768;
 /** No message is longer, since its plain frame could not be sent. */
 const MAX_MESSAGE_BYTES = 192 * 1024;
 
-/** A message as it is sent, and how many bytes the receiver has to take in. */
+/** A message as it is sent, and the length of its plain frame, which tells how much the receiver has to take in. */
 export interface EncodedMessage {
   frame: string | Uint8Array<ArrayBuffer>;
-  size: number;
+  plainLength: number;
 }
 
 /**
@@ -62,7 +62,7 @@ export interface EncodedMessage {
 export function encodeCompressed(message: MultiplayerMessage): EncodedMessage {
   const bytes = encodeMessage(message);
   const frame = bytes.length < MIN_COMPRESSED_LENGTH ? toBase64(bytes) : compress(bytes);
-  return { frame, size: bytes.length };
+  return { frame, plainLength: 4 * Math.ceil(bytes.length / 3) };
 }
 
 /**

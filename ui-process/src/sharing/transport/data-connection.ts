@@ -71,15 +71,15 @@ export class DataConnection {
   }
 
   /**
-   * A frame that is refused ends the connection, because the other end would go on with a gap. The size before any
+   * A frame that is refused ends the connection, because the other end would go on with a gap. The length without
    * compression tells how much the other end has to draw.
    */
-  send(frame: string | Uint8Array<ArrayBuffer>, size = frame.length): void {
+  send(frame: string | Uint8Array<ArrayBuffer>, plainLength = frame.length): void {
     if (!this.isOpen) return;
     try {
       // The types know a method for each kind, and none for both.
       this.#channel.send(frame as string);
-      const ping = this.backlog.add(size);
+      const ping = this.backlog.add(plainLength);
       if (ping) this.#channel.send(encodeFrame(ping));
     } catch {
       // Later, so that the sender is not interrupted in the middle of its own change.

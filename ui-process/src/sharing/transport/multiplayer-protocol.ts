@@ -75,8 +75,8 @@ export class MultiplayerProtocol {
       receivers.filter((each) => !takesCompressed(each)),
     ];
     if (compressed.length > 0) {
-      const { frame, size } = encodeCompressed(message);
-      for (const connection of compressed) connection.send(frame, size);
+      const { frame, plainLength } = encodeCompressed(message);
+      for (const connection of compressed) connection.send(frame, plainLength);
     }
     if (plain.length > 0) {
       const frame = encodeFrame(message);
