@@ -29,6 +29,8 @@ export class HighlightAddon implements ITerminalAddon {
   #scannedUpTo: IMarker | undefined;
   #rememberedRows: RememberedRow[] = [];
   #delay: ReturnType<typeof setTimeout> | undefined;
+  /** The next slice of a scan is due. A render must not put a scan of fewer rows in its place. */
+  #hasRest = false;
   #cell: IBufferCell | undefined;
 
   activate(terminal: Terminal): void {
@@ -64,12 +66,13 @@ export class HighlightAddon implements ITerminalAddon {
   #handleRender(rows: { start: number; end: number }): void {
     if (!this.isEnabled) return;
     this.#maybeMoveMarkerToTop();
-    this.#scanLater(rows);
+    if (!this.#hasRest) this.#scanLater(rows);
   }
 
   #scanLater(rows: { start: number; end: number }, delayMs = SCAN_DELAY_MS): void {
     clearTimeout(this.#delay);
     this.#delay = setTimeout(() => {
+      this.#hasRest = false;
       try {
         this.#updateHighlight(rows);
       } catch (error) {
@@ -133,6 +136,7 @@ export class HighlightAddon implements ITerminalAddon {
     this.#scannedUpTo = this.#terminal!.registerMarker(Math.min(line, cursorLine) - cursorLine);
     this.#redraw(rows);
     if (line > cursorLine) return;
+    this.#hasRest = true;
     this.#scanLater({ start: 0, end: this.#terminal!.rows - 1 }, 0);
   }
 
