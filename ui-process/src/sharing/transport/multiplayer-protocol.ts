@@ -1,6 +1,6 @@
 import type { GuestMetadata, IncomingSignal } from "#shared/cloud/signalling.ts";
 import { attempt } from "#shared/result.ts";
-import { decodeFrame, encodeCompressed, encodeFrame } from "#shared/sharing/frames.ts";
+import { decodeFrame, type EncodedMessage, encodeCompressed, encodeFrame } from "#shared/sharing/frames.ts";
 import {
   type HealthCheckMessage,
   type MultiplayerMessage,
@@ -68,19 +68,16 @@ export class MultiplayerProtocol {
   /** An invalid message is not sent. */
   sendMessage(message: MultiplayerMessage, receivers: readonly DataConnection[]): void {
     if (receivers.length === 0 || !multiplayerMessage.safeParse(message).success) return;
-    const takesCompressed = ({ metadata }: DataConnection) =>
-      this.#options.role === "host" && Boolean(metadata.takesCompressed);
-    const [compressed, plain] = [
-      receivers.filter(takesCompressed),
-      receivers.filter((each) => !takesCompressed(each)),
-    ];
-    if (compressed.length > 0) {
-      const { frame, plainLength } = encodeCompressed(message);
-      for (const connection of compressed) connection.send(frame, plainLength);
-    }
-    if (plain.length > 0) {
-      const frame = encodeFrame(message);
-      for (const connection of plain) connection.send(frame);
+    let compressed: EncodedMessage | undefined;
+    let plain: string | undefined;
+    for (const connection of receivers) {
+      if (this.#options.role === "host" && connection.metadata.takesCompressed) {
+        compressed ??= encodeCompressed(message);
+        connection.send(compressed.frame, compressed.plainLength);
+      } else {
+        plain ??= encodeFrame(message);
+        connection.send(plain);
+      }
     }
   }
 
