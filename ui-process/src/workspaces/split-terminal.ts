@@ -66,14 +66,19 @@ export function* splitTerminalImpl(singletons: TerminalObjects, split: Split): W
   for (const id of [terminalId, targetTerminalId]) yield* askAnew(singletons, id);
 }
 
-/** A terminal's pending questions were lost with its own tab, so its connection restarts in the workspace. */
+/**
+ * A terminal's pending questions were lost with its own tab, so its connection restarts in the workspace. So does one
+ * that the tab had no time to begin.
+ */
 function* askAnew({ mediatorPool }: TerminalObjects, terminalId: string): Workflow {
   const terminal = yield* select(getTerminal, terminalId);
   if (!terminal || terminal.connectionFlow || terminal.connectionEstablished) return;
   const { connectionProtocol, connectionProcess } = terminal;
-  // A local shell asks nothing and is ready in a moment.
-  if (connectionProtocol === "local" && connectionProcess === "connecting") return;
-  if (mediatorPool.find(terminalId)?.isShellReady) return;
+  const mediator = mediatorPool.find(terminalId);
+  if (mediator?.isShellReady) return;
+  // A local shell that is opening asks nothing and is ready in a moment.
+  const isOpening = connectionProcess === "connecting" && mediator?.currentConnection;
+  if (connectionProtocol === "local" && isOpening) return;
   yield* put(startOver({ connectionControllerId: terminalId, skipConnectionFailed: true }));
 }
 

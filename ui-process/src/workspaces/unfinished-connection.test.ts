@@ -48,3 +48,23 @@ test("a connection that is still asking continues when it moves into a workspace
   await untilConnected(page);
   assert.equal(await runInTerminal(page, "whoami"), user.name);
 });
+
+test("a local shell that is split off before its tab has begun to connect it opens in the workspace", {
+  timeout: 120_000,
+}, async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  await page.evaluate(() => {
+    const { store } = storeForUi;
+    const stopWaiting = store.subscribe(() => {
+      const { all, tabs } = store.getState().terminals;
+      const [targetTerminalId, terminalId] = Object.keys(all);
+      if (tabs.length < 2) return;
+      stopWaiting();
+      const payload = { terminalId, targetTerminalId, layout: "vertical", position: "end", windowId: 3 };
+      store.dispatch({ type: "SPLIT_TERMINAL", payload, meta: { scope: "local" } } as never);
+    });
+  });
+  for (let opened = 0; opened < 2; opened++) await page.keyboard.press("Control+L");
+  await page.waitForFunction(() => Object.keys(storeForUi.store.getState().workspaces.all).length === 1);
+  await untilConnected(page);
+});
