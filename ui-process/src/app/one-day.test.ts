@@ -146,7 +146,8 @@ test("one day with the program, without a word on the console", { timeout: 900_0
     await openForwardingScreen(page);
     await button(page, "New forwarding").click();
     await button(page, "Continue").click();
-    await page.keyboard.type(`${port}\n`);
+    await page.getByRole("textbox", { name: "Local port number" }).fill(String(port));
+    await page.keyboard.press("Enter");
     await button(page, "Select a host").click();
     await page.getByRole("group", { name: "Select Host" }).getByTitle("db", { exact: true }).click();
     await page.getByRole("textbox", { name: "Destination address" }).fill("127.0.0.1");
