@@ -9,7 +9,7 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestCloud } from "../background-process/src/api/test-cloud.ts";
 import { bench, cleanUp, median } from "./support/bench-host.ts";
 import { judge } from "./support/judge.ts";
-import { memoryOf } from "./support/page-memory.ts";
+import { memoryOf, memoryWithoutCode } from "./support/page-memory.ts";
 
 const STARTS = 5;
 const DIALOGS = 30;
@@ -61,26 +61,6 @@ async function openAndCloseDialog(page: Page): Promise<void> {
   await page.getByRole("dialog").waitFor({ state: "detached" });
 }
 
-/** In megabytes: all of it, and without the code that the engine compiles for functions as they grow warm. */
-async function heapOf(page: Page): Promise<{ all: number; data: number }> {
-  const all = await memoryOf(page);
-  const session = await page.context().newCDPSession(page);
-  const chunks: string[] = [];
-  session.on("HeapProfiler.addHeapSnapshotChunk", ({ chunk }) => chunks.push(chunk));
-  await session.send("HeapProfiler.takeHeapSnapshot");
-  await session.detach();
-  const { snapshot, nodes } = JSON.parse(chunks.join(""));
-  const {
-    node_fields: fields,
-    node_types: [types],
-  } = snapshot.meta;
-  let code = 0;
-  for (let node = 0; node < nodes.length; node += fields.length) {
-    if (types[nodes[node]] === "code") code += nodes[node + fields.indexOf("self_size")];
-  }
-  return { all, data: all - code / 2 ** 20 };
-}
-
 await timeStart(false);
 const starts: [number[], number[]] = [[], []];
 for (let round = 0; round < STARTS; round++) {
@@ -103,12 +83,24 @@ await program.quit();
 
 const window = await (await startProgram(bench, { userDataPath: usedProfile })).window(3);
 await window.waitForFunction(() => storeForUi.store.getState().authorized);
+// The browser compiles what it runs often, and that must not hide what the dialogs themselves keep.
 await openAndCloseDialog(window);
-const afterFirst = await heapOf(window);
-for (let count = 1; count < DIALOGS; count++) await openAndCloseDialog(window);
-const afterLast = await heapOf(window);
-judge(`heap after ${DIALOGS} dialogs`, [afterLast.all, afterFirst.all], 1.1, "MB");
-console.log(`     without compiled code: ${(afterLast.data / afterFirst.data).toFixed(2)}`);
+const afterFirst = await memoryWithoutCode(window);
+for (let count = 1; count < DIALOGS / 2; count++) await openAndCloseDialog(window);
+const afterHalf = await memoryOf(window);
+for (let count = 0; count < DIALOGS / 2; count++) await openAndCloseDialog(window);
+judge(
+  `memory but for code after ${DIALOGS} dialogs, against one`,
+  [await memoryWithoutCode(window), afterFirst],
+  1.1,
+  "MB",
+);
+judge(
+  `all memory after ${DIALOGS} dialogs, against ${DIALOGS / 2}`,
+  [await memoryOf(window), afterHalf],
+  1.1,
+  "MB",
+);
 
 await cleanUp();
 process.exit();
