@@ -154,6 +154,8 @@ test("one day with the program, without a word on the console", { timeout: 900_0
     await page.getByRole("textbox", { name: "Destination port number" }).fill(String(web.port));
     await page.keyboard.press("Enter");
     await button(page, "Done").click();
+    // Until the new rule is in its panel, the list can show it beside its preview.
+    await shows(page, "Edit Port Forwarding");
     await card(page, "Local Rule").dblclick();
     await runningMark(page, "Local Rule").waitFor();
     assert.ok(await web.throughPort(port));
@@ -165,7 +167,8 @@ test("one day with the program, without a word on the console", { timeout: 900_0
     await showLogs(page);
     await untilUploaded(page, "web");
     await openLog(page, "web");
-    await untilTerminalSays(page, "1-2-3-4-5");
+    const replayed = await untilTerminalSays(page, "1-2-3-4-5");
+    assert.doesNotMatch(replayed, /1049/, "what the program has typed for itself does not show");
   });
   const bob = await startNewcomer(t, service);
   const troubleOfBob = watchForTrouble(bob.program);

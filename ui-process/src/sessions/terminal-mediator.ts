@@ -237,6 +237,8 @@ export class TerminalMediator {
     void this.terminalApi.write((isInLine ? "\r\n" : "") + SHOW_CURSOR);
     const { protocol, id, analyticsHelper } = this.#connection!;
     analyticsHelper?.connectionEstablished({ type: protocolToType(protocol), connectionID: id });
+    // The log of a remote session holds the echo of the integration that was typed into it.
+    if (protocol === "session-log") this.terminalApi.setUpHookToCleanUpIntegrationShellCommandFromViewport();
     this.#sendSize();
     if (!skipAutoFocus && !isKeyboardHeld()) this.terminalApi.focus();
     this.onShellReady.emit([shell, information]);
