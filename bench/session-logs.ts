@@ -16,7 +16,7 @@ import {
   megabytes,
   openLog,
   showLogs,
-  turnAutocompleteOff,
+  switchAutocomplete,
   untilPrompt,
   untilUploaded,
 } from "#testing/session-logs.ts";
@@ -59,7 +59,7 @@ async function judgeFloods(device: Device): Promise<void> {
   const listing = join(temporaryFolder(bench), "listing");
   const { stdout } = spawnSync("ls", ["-lR", "--color=always", "/usr/lib"], { maxBuffer: 2 ** 30 });
   writeFileSync(listing, Buffer.alloc(FLOOD_MB * 2 ** 20, stdout));
-  await turnAutocompleteOff(page);
+  await switchAutocomplete(page, "DISABLED");
   const { sshd, saveHost } = await startServerWithKey(bench, page);
   await trustServer(page, sshd);
 

@@ -130,11 +130,12 @@ export async function untilPrompt(page: Page): Promise<void> {
 }
 
 /** Without autocomplete nothing is typed into a remote shell at its start, where it could mix with a test's keys. */
-export async function turnAutocompleteOff(page: Page): Promise<void> {
-  const action = setAutocompleteDisabledUntilTimestamp(AUTOCOMPLETE_ACTIVATION_STATE.DISABLED);
+export async function switchAutocomplete(page: Page, state: "ENABLED" | "DISABLED"): Promise<void> {
+  const action = setAutocompleteDisabledUntilTimestamp(AUTOCOMPLETE_ACTIVATION_STATE[state]);
   await page.evaluate((action) => storeForUi.store.dispatch(action), action);
   await page.waitForFunction(
-    (off) => storeForUi.store.getState().globalTerminalSettings.autocompleteDisabledUntilTimestamp === off,
+    (wanted) =>
+      storeForUi.store.getState().globalTerminalSettings.autocompleteDisabledUntilTimestamp === wanted,
     action.payload,
   );
 }

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { Group } from "#shared/records/group.ts";
 import { openHosts, saveRecord } from "#testing/connection-flow.ts";
 import { trustServer } from "#testing/saved-host.ts";
-import { turnAutocompleteOff } from "#testing/session-logs.ts";
+import { switchAutocomplete } from "#testing/session-logs.ts";
 import { openSftpScreen, sftpPanel } from "#testing/sftp-screen.ts";
 import { paneOf, splitWith, tabOf } from "#testing/tab-bar.ts";
 import { untilConnected } from "#testing/terminal-tabs.ts";
@@ -96,7 +96,7 @@ try {
   // Drawn at twice the size, the pictures stay sharp on every screen.
   const browser = await page.context().newCDPSession(page);
   await browser.send("Emulation.setDeviceMetricsOverride", { ...size, deviceScaleFactor: 2, mobile: false });
-  await turnAutocompleteOff(page);
+  await switchAutocomplete(page, "DISABLED");
 
   /** Saves a host whose connections reach a made-up server. */
   async function saveServer(label: string, os_name: string, tags: string[], content: object) {

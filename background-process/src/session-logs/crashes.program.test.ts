@@ -19,7 +19,7 @@ import {
   logsFolderOf,
   megabytes,
   runLogWorkflows,
-  turnAutocompleteOff,
+  switchAutocomplete,
   untilEntry,
   untilPrompt,
   untilUploaded,
@@ -64,7 +64,7 @@ test("logs arrive once and whole, whatever ends in the middle", async (t) => {
   const here = logsFolderOf(device.program);
   await settled(device);
   await device.ask("LOGIN", other.login);
-  await turnAutocompleteOff(device.page);
+  await switchAutocomplete(device.page, "DISABLED");
   const { sshd, saveHost } = await startServerWithKey(t, device.page);
   await trustServer(device.page, sshd);
 

@@ -12,6 +12,7 @@ import {
   logRow,
   openLog,
   showLogs,
+  switchAutocomplete,
   untilEntry,
   untilPrompt,
   untilUploaded,
@@ -104,6 +105,29 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
     for (const place of [folder, first.program.userDataPath, second.program.userDataPath]) {
       assert.deepEqual(filesWith(PLANTED, place), []);
     }
+  });
+
+  await t.test("a replay leaves out what was typed into the shell at each connection", async () => {
+    await switchAutocomplete(page, "ENABLED");
+    const untilIntegrated = () =>
+      page.waitForFunction(() =>
+        [...singletonsForUi.mediatorPool.values()][0]!.isShellIntegrationSucceeded(),
+      );
+    await connect(await saveHost("integrated"));
+    await untilIntegrated();
+    await dropSessions(sshd);
+    await untilDropped(page);
+    await page.keyboard.press("Enter");
+    await untilConnected(page);
+    await untilIntegrated();
+    await runOnce(page, "echo again$((1 + 1))");
+    await closeTab(page);
+    await untilUploaded(page, "integrated");
+    await showLogs(page);
+    await openLog(page, "integrated");
+    assert.doesNotMatch(await untilTerminalSays(page, /=again2=end/), /1049/);
+    await closeTab(page);
+    await switchAutocomplete(page, "DISABLED");
   });
 
   await t.test(

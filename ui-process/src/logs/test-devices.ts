@@ -4,7 +4,7 @@ import type { HostFields } from "#shared/records/host.ts";
 import { openHosts } from "#testing/connection-flow.ts";
 import { freePort } from "#testing/free-port.ts";
 import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
-import { logRow, logsFolderOf, turnAutocompleteOff, untilEntry, untilPrompt } from "#testing/session-logs.ts";
+import { logRow, logsFolderOf, switchAutocomplete, untilEntry, untilPrompt } from "#testing/session-logs.ts";
 import { closeTabByButton, tabsOf, untilTabsAre } from "#testing/tab-bar.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { startTeam } from "#testing/team.ts";
@@ -53,7 +53,7 @@ export async function startTwoDevices(t: TestContext) {
           await device.page.waitForFunction(() => storeForUi.store.getState().vault.logs.length === 2);
         }),
       );
-      await turnAutocompleteOff(page);
+      await switchAutocomplete(page, "DISABLED");
       const server = await startServerWithKey(t, page);
       await trustServer(page, server.sshd);
       return server;

@@ -238,7 +238,9 @@ export class TerminalMediator {
     const { protocol, id, analyticsHelper } = this.#connection!;
     analyticsHelper?.connectionEstablished({ type: protocolToType(protocol), connectionID: id });
     // The log of a remote session holds the echo of the integration that was typed into it.
-    if (protocol === "session-log") this.terminalApi.setUpHookToCleanUpIntegrationShellCommandFromViewport();
+    if (protocol === "session-log") {
+      this.terminalApi.setUpHookToCleanUpIntegrationShellCommandFromViewport({ isReplay: true });
+    }
     this.#sendSize();
     if (!skipAutoFocus && !isKeyboardHeld()) this.terminalApi.focus();
     this.onShellReady.emit([shell, information]);

@@ -478,8 +478,10 @@ export class TerminalApi {
     this.#outgoing.filter = undefined;
   }
 
-  setUpHookToCleanUpIntegrationShellCommandFromViewport(): void {
-    this.disposables.add(this.shellIntegrationBridgeAddon.cleanUpShellIntegrationOutput(this.terminal));
+  setUpHookToCleanUpIntegrationShellCommandFromViewport(options?: { isReplay: boolean }): void {
+    this.disposables.add(
+      this.shellIntegrationBridgeAddon.cleanUpShellIntegrationOutput(this.terminal, options),
+    );
   }
 
   // Settings

@@ -10,6 +10,7 @@ import {
   selectTabByTerminalId,
   selectWorkspaceById,
   selectWorkspaceByTab,
+  selectWorkspaceByTerminalId,
 } from "#shared/state/terminals-selectors.ts";
 import { makeWorkspace, type Workspace } from "#shared/state/workspace-record.ts";
 import { addTerminalToWorkspace, addWorkspace, removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
@@ -73,6 +74,8 @@ export function* splitTerminalImpl(singletons: TerminalObjects, split: Split): W
 function* askAnew({ mediatorPool }: TerminalObjects, terminalId: string): Workflow {
   const terminal = yield* select(getTerminal, terminalId);
   if (!terminal || terminal.connectionFlow || terminal.connectionEstablished) return;
+  // If its destination was closed meanwhile, it has a tab of its own again, which connects it.
+  if (!(yield* select(selectWorkspaceByTerminalId, terminalId))) return;
   const { connectionProtocol, connectionProcess } = terminal;
   const mediator = mediatorPool.find(terminalId);
   if (mediator?.isShellReady) return;

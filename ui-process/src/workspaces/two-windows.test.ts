@@ -74,6 +74,12 @@ test("windows change their tabs at once, and one that dies leaves nothing", {
     }),
   );
   await Promise.all([first, second].map(untilConnected));
+  // A split may still be under way, with its terminal between two places.
+  await first.waitForFunction(
+    () =>
+      storeForUi.store.getState().terminals.tabs.filter(({ tabType }) => tabType === "workspaceTab")
+        .length === 2,
+  );
   const both = await untilEqual([first, second], 2 * count);
   checkPlaces(both, new Set(Object.keys(both.terminals.all)));
   for (const windowId of [3, 4]) {

@@ -40,11 +40,14 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     return this.#interpreter.isEditing;
   }
 
-  /** Removes the echo of the typed integration from the screen, once it has run. */
-  cleanUpShellIntegrationOutput(terminal: Terminal): Dispose {
+  /**
+   * Removes the echo of the typed integration from the screen, once it has run. A log holds one for each time that the
+   * session was connected.
+   */
+  cleanUpShellIntegrationOutput(terminal: Terminal, { isReplay = false } = {}): Dispose {
     const unsubscribe = this.onCommandExited.subscribe(({ cmd }) => {
       if (cmd?.trim() !== lastLineOfIntegration) return;
-      unsubscribe();
+      if (!isReplay) unsubscribe();
       this.#removeEcho = (prompt) => {
         // The first line of the integration, whose echo is left, is as long as the last one.
         const echo = [...prompt.slice(0, -1), `${prompt.at(-1)} ${cmd}`];
