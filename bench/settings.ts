@@ -6,7 +6,7 @@ import { type Program, startProgram } from "#testing/program.ts";
 import { openSettings, openSettingsTab } from "#testing/settings.ts";
 import { bench, cleanUp, median } from "./support/bench-host.ts";
 import { judge } from "./support/judge.ts";
-import { memoryOf, memoryWithoutCode } from "./support/page-memory.ts";
+import { judgeKeptMemory } from "./support/judge-kept-memory.ts";
 
 const OPENINGS = 7;
 const ROUNDS = 50;
@@ -60,29 +60,12 @@ try {
   );
   judge(`with ${MANY_HOSTS} hosts against none`, [median(times.crowded), median(times.settings)], 1.5);
 
-  // The browser compiles the pages' code better the more often it runs, which would hide what the pages themselves
-  // keep. That ends by itself, since a page may not make new code; so all of the memory has to stay equal later on.
   const settings = await openSettings(program);
-  const repeat = async (roundCount: number) => {
-    for (let round = 0; round < roundCount; round++) await goThroughPages(settings);
-  };
-  await repeat(1);
-  const afterFirst = await memoryWithoutCode(settings);
-  await repeat(ROUNDS / 2 - 1);
-  const afterHalf = await memoryOf(settings);
-  await repeat(ROUNDS / 2);
-  judge(
-    `memory but for code after ${ROUNDS} rounds through all pages against one`,
-    [await memoryWithoutCode(settings), afterFirst],
-    1.1,
-    "MB",
-  );
-  judge(
-    `all memory after ${ROUNDS} rounds against ${ROUNDS / 2}`,
-    [await memoryOf(settings), afterHalf],
-    1.1,
-    "MB",
-  );
+  await judgeKeptMemory(settings, {
+    what: "rounds through all pages",
+    rounds: ROUNDS,
+    work: () => goThroughPages(settings),
+  });
 } finally {
   await cleanUp();
 }

@@ -9,7 +9,7 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestCloud } from "../background-process/src/api/test-cloud.ts";
 import { bench, cleanUp, median } from "./support/bench-host.ts";
 import { judge } from "./support/judge.ts";
-import { memoryOf, memoryWithoutCode } from "./support/page-memory.ts";
+import { judgeKeptMemory } from "./support/judge-kept-memory.ts";
 
 const STARTS = 5;
 const DIALOGS = 30;
@@ -83,24 +83,11 @@ await program.quit();
 
 const window = await (await startProgram(bench, { userDataPath: usedProfile })).window(3);
 await window.waitForFunction(() => storeForUi.store.getState().authorized);
-// The browser compiles what it runs often, and that must not hide what the dialogs themselves keep.
-await openAndCloseDialog(window);
-const afterFirst = await memoryWithoutCode(window);
-for (let count = 1; count < DIALOGS / 2; count++) await openAndCloseDialog(window);
-const afterHalf = await memoryOf(window);
-for (let count = 0; count < DIALOGS / 2; count++) await openAndCloseDialog(window);
-judge(
-  `memory but for code after ${DIALOGS} dialogs, against one`,
-  [await memoryWithoutCode(window), afterFirst],
-  1.1,
-  "MB",
-);
-judge(
-  `all memory after ${DIALOGS} dialogs, against ${DIALOGS / 2}`,
-  [await memoryOf(window), afterHalf],
-  1.1,
-  "MB",
-);
+await judgeKeptMemory(window, {
+  what: "dialogs",
+  rounds: DIALOGS,
+  work: () => openAndCloseDialog(window),
+});
 
 await cleanUp();
 process.exit();
