@@ -109,10 +109,15 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
 
   await t.test("a replay leaves out what was typed into the shell at each connection", async () => {
     await switchAutocomplete(page, "ENABLED");
+    // The prompt after the typed lines comes a moment later than the news that they have run.
     const untilIntegrated = () =>
-      page.waitForFunction(() =>
-        [...singletonsForUi.mediatorPool.values()][0]!.isShellIntegrationSucceeded(),
-      );
+      page.waitForFunction(() => {
+        const [mediator] = singletonsForUi.mediatorPool.values();
+        return (
+          mediator!.isShellIntegrationSucceeded() &&
+          mediator!.terminalApi.shellIntegrationBridgeAddon.isAtPrompt
+        );
+      });
     await connect(await saveHost("integrated"));
     await untilIntegrated();
     await dropSessions(sshd);
