@@ -3,26 +3,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 
-const folders: string[] = [];
-const remove = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-
-// A program in such a folder ends after the folder's own clean-up, and writes its last files then.
-process.on("exit", () => {
-  for (const folder of folders) {
-    try {
-      remove(folder);
-    } catch {
-      // What is left of a folder must not fail tests that have passed.
-    }
-  }
-});
-
-/** A folder that is gone once the test has ended. */
+/** A folder that is gone once the test has ended, and with it whatever works in the folder. */
 export function temporaryFolder(test: Pick<TestContext, "after">): string {
   // A short name: sockets below it have at most 108 bytes for their path.
   const folder = mkdtempSync(join(tmpdir(), "v-"));
-  folders.push(folder);
-  test.after(() => remove(folder));
+  const remove = () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  // Clean-ups run in the order in which they were asked for. A program that was started in the folder writes its last
+  // files as it ends, so the folder goes to the end of the line.
+  test.after(() => test.after(remove));
   return folder;
 }
 

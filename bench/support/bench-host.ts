@@ -11,13 +11,13 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 
 const cleanups: (() => unknown)[] = [];
 /** Stands in for the context of a test, whose helpers the benchmark uses. */
-export const bench = { after: (cleanup: () => unknown) => void cleanups.unshift(cleanup) } as TestContext;
+export const bench = { after: (cleanup: () => unknown) => void cleanups.push(cleanup) } as TestContext;
 
 /** The server, as OpenSSH's programs name it. */
 export const destination = `${ownUserName}@127.0.0.1`;
 
 export async function cleanUp(): Promise<void> {
-  for (const cleanup of cleanups) await cleanup();
+  for (const cleanup of cleanups.reverse()) await cleanup();
 }
 
 export interface BenchHost {

@@ -160,10 +160,12 @@ export function ConfirmDialog({
     if (!noAutoFocus) confirmButton.current?.focus({ preventScroll: true });
   }, [noAutoFocus]);
   useEffect(() => {
-    // A busy button loses the focus, so the form holds it meanwhile.
+    // A busy button loses the focus, at once or a moment later, so the form holds it meanwhile.
     const button = confirmButton.current!;
-    const { activeElement } = document;
-    if (fetching && activeElement === button) button.form?.focus({ preventScroll: true });
+    const { activeElement, body } = document;
+    if (fetching && (activeElement === button || activeElement === body)) {
+      button.form?.focus({ preventScroll: true });
+    }
     if (!fetching && !noAutoFocus && activeElement === button.form) button.focus({ preventScroll: true });
   }, [fetching, noAutoFocus]);
 
