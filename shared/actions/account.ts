@@ -144,7 +144,10 @@ export const changePassword = createRequest<
   AccountFailure
 >("CHANGE_PASSWORD");
 export const deleteAccount = createRequest<Confirmation, unknown, AccountFailure>("DELETE_ACCOUNT");
-/** Only after the local key is lost. A user with an account has to confirm it. */
+/**
+ * Only after the local key is lost. With the account's password, its data comes back from the service afterwards;
+ * without, the device also forgets its user.
+ */
 export const removeLocalData = createRequest<Confirmation | undefined, void, AccountFailure>(
   "REMOVE_LOCAL_DATA",
 );

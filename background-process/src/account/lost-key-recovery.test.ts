@@ -52,3 +52,20 @@ test("a recovery that fails says why, can be tried again, and only then lets the
   assert.equal(facade.store.getHosts().length, 0);
   assert.notEqual(getDeviceToken(), formerToken);
 });
+
+test("a user who cannot log in any more starts over without the account", async (t) => {
+  const device = await TestDevice.start(t, "here", await startTestCloud(t));
+  const { facade, runner, state } = device;
+  await device.signUp();
+  await facade.store.setHost(makeHost("web"));
+  const start = runner.run(recoverFromLostKey, facade);
+  await assert.rejects(dispatchRequest(runner, removeLocalData, { password: "forgotten" }), { status: 401 });
+  assert.equal(facade.store.getHosts().length, 1);
+
+  await dispatchRequest(runner, removeLocalData, undefined);
+  await dispatchRequest(runner, initDataBase, undefined);
+  state.dispatch(recoverFromDecryptionError(false));
+  await start.toPromise();
+  assert.deepEqual([facade.store.getHosts().length, state.getState().user.username], [0, ""]);
+  assert.deepEqual(await facade.tryToRestoreUser(undefined), { isRestored: true, isFreeUser: true });
+});

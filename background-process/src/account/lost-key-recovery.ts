@@ -1,5 +1,5 @@
 import { call, cancel, fork, put, take } from "typed-redux-saga";
-import { removeLocalData, resetPassword } from "#shared/actions/account.ts";
+import { logout, removeLocalData, resetPassword } from "#shared/actions/account.ts";
 import { closeAllDialogsByName, showDialogImpl } from "#shared/actions/dialogs.ts";
 import { attemptRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import type { SignInAnswer } from "#shared/cloud/records.ts";
@@ -14,6 +14,11 @@ import { toAuthFailure } from "./account-failure.ts";
 import type { ApiFacade } from "./api-facade.ts";
 
 const DIALOG = "DecryptionKeyNotFoundDialog";
+
+interface Proof {
+  password: string;
+  authyToken?: string;
+}
 
 /**
  * Starts over after this device's key is lost. The new key is made last: until then a kill leads to the same dialog,
@@ -31,20 +36,18 @@ class Recovery {
     this.#facade = facade;
   }
 
-  /** With an account, nothing is removed before the service has accepted the password and the code. */
-  removeLocalData(proof: { password: string; authyToken?: string } | undefined): Promise<void> {
+  /**
+   * With a password, nothing is removed before the service has accepted it and the code. Without, the user starts over:
+   * the account may be gone, or its password forgotten.
+   */
+  removeLocalData(proof: Proof | undefined): Promise<void> {
     return this.#step(async () => {
-      const { auth, settings } = this.#facade;
-      const username = settings.getDeprecatedUserStr();
       // Under the former token, the service would take new records for ones that it already has.
       const deviceToken = crypto.randomUUID();
-      if (username) {
-        const { password = "", authyToken } = proof ?? {};
-        const response = await auth.login({ username, password, authyToken }, deviceToken);
-        this.#login = { username, password, response };
-      }
+      this.#login = proof && (await this.#logIn(proof, deviceToken));
       await explained("The local data could not be removed", async () => {
         await this.#facade.removeUnreadableData(deviceToken);
+        if (!proof) await this.#forgetUser();
         await deviceSettings.saved();
       });
       this.#isRemoved = true;
@@ -65,6 +68,19 @@ class Recovery {
       }
       this.isComplete = true;
     });
+  }
+
+  async #logIn(proof: Proof, deviceToken: string) {
+    const { auth, settings } = this.#facade;
+    const username = settings.getDeprecatedUserStr() ?? "";
+    const response = await auth.login({ username, ...proof }, deviceToken);
+    return { username, password: proof.password, response };
+  }
+
+  /** Windows and settings drop what they know of the account as after a log-out. */
+  async #forgetUser(): Promise<void> {
+    await this.#facade.auth.logout();
+    this.#facade.dispatch(logout.success(undefined, crypto.randomUUID()));
   }
 
   /** The busy flag is set here, so that it falls even if the window that asked is closed meanwhile. */

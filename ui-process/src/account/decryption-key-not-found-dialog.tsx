@@ -10,7 +10,11 @@ import { isResolvingDecryptionError } from "#shared/state/sync.ts";
 import { usernameSelector } from "#shared/state/user.ts";
 import { useSupportMail } from "../base/desktop/support-mail.ts";
 import type { DialogProps } from "../base/dialogs/dialog.tsx";
-import { promisifiedAlertDialog, promisifiedInputDialog } from "../base/dialogs/promised-dialogs.ts";
+import {
+  promisifiedAlertDialog,
+  promisifiedInputDialog,
+  requestConfirmDialog,
+} from "../base/dialogs/promised-dialogs.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
 import { InlineButton } from "../kit/buttons/inline-button.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
@@ -45,6 +49,8 @@ const useStyles = defineStyles()({
   },
 });
 
+const START_OVER = "Delete local data and start over";
+
 /** The local data cannot be read any more: it is replaced by the cloud vault's, or by nothing. */
 export function DecryptionKeyNotFoundDialog({ closeDialog }: DialogProps<void>) {
   const { classes } = useStyles();
@@ -58,20 +64,24 @@ export function DecryptionKeyNotFoundDialog({ closeDialog }: DialogProps<void>) 
   const [isSubmitting, setSubmitting] = useState(false);
   const isBusy = useSelector(isResolvingDecryptionError) || isSubmitting;
 
-  const remove = (authyToken?: string) =>
-    dispatchRequest(runner, removeLocalData, email ? { password, authyToken } : undefined);
-  const recover = async () => {
+  const removeAsUser = (authyToken?: string) =>
+    dispatchRequest(runner, removeLocalData, { password, authyToken });
+  const recover = async (keepsAccount: boolean) => {
     setSubmitting(true);
     setError(undefined);
     report("criticalErrorResolutionStarted", { criticalErrorType: "DecryptionKeyNotFoundError" });
     try {
-      await remove().catch((failure) => {
-        if (!isOneTimeCodeError(failure)) throw failure;
-        report("verificationCodeScreenOpened");
-        return OTPTokenDialog({ submitCallback: remove });
-      });
+      if (keepsAccount) {
+        await removeAsUser().catch((failure) => {
+          if (!isOneTimeCodeError(failure)) throw failure;
+          report("verificationCodeScreenOpened");
+          return OTPTokenDialog({ submitCallback: removeAsUser });
+        });
+      } else {
+        await dispatchRequest(runner, removeLocalData, undefined);
+      }
       await dispatchRequest(runner, initDataBase, undefined);
-      dispatch(recoverFromDecryptionError(email !== ""));
+      dispatch(recoverFromDecryptionError(keepsAccount));
       closeDialog();
     } catch (failure) {
       setSubmitting(false);
@@ -92,7 +102,7 @@ export function DecryptionKeyNotFoundDialog({ closeDialog }: DialogProps<void>) 
             : "Decryption key not found,\nyour data can’t be accessed"
         }
         description="The decryption key is missing from the system keychain, so your local data can’t be decrypted."
-        onSubmit={recover}
+        onSubmit={() => recover(email !== "")}
       >
         {email && (
           <PasswordField
@@ -112,15 +122,25 @@ export function DecryptionKeyNotFoundDialog({ closeDialog }: DialogProps<void>) 
           disabled={Boolean(email) && !password}
           progress={isBusy}
         >
-          {email ? "Re-sync your data" : "Delete local data and start over"}
+          {email ? "Re-sync your data" : START_OVER}
         </SubmitButton>
         {email && (
-          <SecondButton
-            disabled={isBusy}
-            onClick={() => resetForgottenPassword(runner, email).catch(UserCancelDialogueError.swallow)}
-          >
-            Forgot {term}?
-          </SecondButton>
+          <>
+            <SecondButton
+              disabled={isBusy}
+              onClick={() => resetForgottenPassword(runner, email).catch(UserCancelDialogueError.swallow)}
+            >
+              Forgot {term}?
+            </SecondButton>
+            <SecondButton
+              disabled={isBusy}
+              onClick={() =>
+                confirmStartingOver().then(() => recover(false), UserCancelDialogueError.swallow)
+              }
+            >
+              {START_OVER}
+            </SecondButton>
+          </>
         )}
       </Step>
       <footer className={classes.footer}>
@@ -140,6 +160,16 @@ export function DecryptionKeyNotFoundDialog({ closeDialog }: DialogProps<void>) 
     </FullWindow>
   );
 }
+
+/** For a user whose account is gone, or whose password is: nothing can be re-synced then. */
+const confirmStartingOver = () =>
+  requestConfirmDialog({
+    title: "Delete local data",
+    text: "All Vellmar data on this device will be deleted, with every change that was never synced, and you will be logged out. This cannot be undone.",
+    confirmButtonTitle: "Delete and start over",
+    cancelButtonTitle: "Cancel",
+    buttonColor: "destructive",
+  });
 
 /** Rejects when the user closes one of its dialogs. */
 async function resetForgottenPassword(runner: WorkflowRunner, email: string): Promise<unknown> {

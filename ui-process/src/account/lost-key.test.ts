@@ -5,6 +5,7 @@ import { test } from "node:test";
 import { button, enter, shows } from "#testing/sign-in.ts";
 import { email, password } from "../../../background-process/src/account/test-account.ts";
 import { type Device, settled, startDevice } from "../../../background-process/src/account/test-program.ts";
+import { startTestCloud } from "../../../background-process/src/api/test-cloud.ts";
 
 const saveHost = (device: Device, label: string) =>
   device.ask("SAVE_HOST", { host: { label, address: "192.0.2.1" } });
@@ -60,18 +61,31 @@ test("after a lost key, only an accepted password removes the local data, and th
   await device.showsHosts("db", "web");
 });
 
-test("after a lost key, a user without an account starts over", async (t) => {
-  const first = await startDevice(t, undefined);
-  const { userDataPath } = first.program;
-  await settled(first);
-  await saveHost(first, "web");
-  await first.program.quit();
-  replaceKey(userDataPath, undefined);
+for (const isAccountReset of [false, true]) {
+  const user = isAccountReset ? "whose account was reset" : "without an account";
+  test(`after a lost key, a user ${user} starts over`, async (t) => {
+    const service = await startTestCloud(t);
+    const first = await startDevice(t, service);
+    const { userDataPath } = first.program;
+    await settled(first);
+    if (isAccountReset) {
+      await first.ask("EMAIL_SIGN_UP", { email, password });
+      await first.ask("RESET_PASSWORD", email);
+      await fetch(service.readMails()[0]!.link!, { method: "POST" });
+    }
+    await saveHost(first, "web");
+    await first.program.quit();
+    replaceKey(userDataPath, undefined);
 
-  const device = await startDevice(t, undefined, { userDataPath });
-  await button(device.page, "Delete local data and start over").click();
-  await settled(device);
-  await saveHost(device, "db");
-  await device.program.quit();
-  await (await startDevice(t, undefined, { userDataPath })).showsHosts("db");
-});
+    const device = await startDevice(t, service, { userDataPath });
+    await button(device.page, "Delete local data and start over").click();
+    if (isAccountReset) await button(device.page, "Delete and start over").click();
+    await settled(device);
+    assert.equal(await device.isSigningIn(), false);
+    await device.showsHosts();
+    if (isAccountReset) await device.ask("EMAIL_SIGN_UP", { email, password });
+    await saveHost(device, "db");
+    await device.program.quit();
+    await (await startDevice(t, service, { userDataPath })).showsHosts("db");
+  });
+}
