@@ -236,9 +236,12 @@ export class AuthService {
   }
 
   async updateUserProfile(): Promise<AccountRecord> {
-    const session = this.#parts.api.sessionSignal;
+    const { api, settings } = this.#parts;
+    const session = api.sessionSignal;
     const account = await this.fetchUserProfile();
     session.throwIfAborted();
+    // Another device may have changed the address, and the next log-in here must name the new one.
+    if (settings.getDeprecatedUserStr()) await settings.setDeprecatedUserStr(account.account.email);
     await this.setUserProfile(account);
     return account;
   }

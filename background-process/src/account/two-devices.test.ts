@@ -8,7 +8,7 @@ import type { Store } from "../storage/store.ts";
 import { actAtRandom, drawNumbers, makeHost } from "../storage/test-actions.ts";
 import { describeRecords } from "../storage/test-device.ts";
 import { CancelledSyncError } from "../sync/sync-service.ts";
-import { email, TestDevice } from "./test-account.ts";
+import { email, password, TestDevice } from "./test-account.ts";
 import { ServiceProcess } from "./test-service-process.ts";
 
 const patience = { timeout: 120_000 };
@@ -104,6 +104,20 @@ test(
     assert.deepEqual(labelsOf(there), ["edited since", "new"]);
   },
 );
+
+test("the next log-in on another device names the account's new e-mail address", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const [here, there] = [
+    await TestDevice.start(t, "here", service),
+    await TestDevice.start(t, "there", service),
+  ];
+  await here.signUp();
+  await there.signIn();
+  const { token } = await here.facade.getSecurityToken(password);
+  await here.facade.auth.changeUsername("ada@example.org", token);
+  await there.sync();
+  assert.equal(there.facade.settings.getDeprecatedUserStr(), "ada@example.org");
+});
 
 test("a newer sync replaces the running one", patience, async (t) => {
   const service = await startTestCloud(t);
