@@ -1,7 +1,8 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { useCallback, useRef } from "react";
-import { useDispatch } from "react-redux";
+import { useDispatch, useSelector } from "react-redux";
 import type { HistoryFields } from "#shared/records/history.ts";
+import { isUserAuthorizedSelector } from "#shared/state/user.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { innerFocusRing } from "../kit/shared-rules.ts";
 import { useLogBookmarks } from "./bookmarks/use-log-bookmarks.ts";
@@ -69,6 +70,7 @@ export function LogsList({ logs }: { logs: readonly HistoryFields[] }) {
 /** Of several calls in one turn of the event loop, only the first opens a log. */
 function useOpenLog(): (log: HistoryFields) => void {
   const dispatch = useDispatch();
+  const hasAccount = useSelector(isUserAuthorizedSelector);
   const isOpening = useRef(false);
   return useCallback(
     (log) => {
@@ -77,8 +79,8 @@ function useOpenLog(): (log: HistoryFields) => void {
       setTimeout(() => {
         isOpening.current = false;
       });
-      for (const action of openSessionLog(log)) dispatch(action);
+      for (const action of openSessionLog(log, hasAccount)) dispatch(action);
     },
-    [dispatch],
+    [dispatch, hasAccount],
   );
 }

@@ -1,17 +1,27 @@
 import { analytics } from "#shared/actions/analytics.ts";
 import type { Action } from "#shared/actions/create-action.ts";
+import { showDialogImpl } from "#shared/actions/dialogs.ts";
 import { Connection } from "#shared/connecting/connection.ts";
 import { NO_SESSION_LOGS } from "#shared/connecting/session-log-data.ts";
 import type { HistoryFields } from "#shared/records/history.ts";
 import { isRecordingStatus } from "#shared/records/statuses.ts";
 import { failureNotice } from "../base/snacks/failure-notice.ts";
+import { windowId } from "../base/window/window-identity.ts";
 import { openTerminalConnection } from "../sessions/connection-actions.ts";
 
-/** The actions that open the replay of an entry in a tab, or say that it has no recording. */
-export function openSessionLog(log: HistoryFields): Action[] {
+/** Without an account, no session is recorded. */
+const offerAccount = () =>
+  showDialogImpl.request({
+    dialog: "CreateAccountDialog",
+    target: windowId(),
+    options: { closeOnBackdropClick: false },
+  });
+
+/** The actions that open the replay of an entry in a tab, or else say what it takes to have one. */
+export function openSessionLog(log: HistoryFields, hasAccount: boolean): Action[] {
   const { session_log_data, log_status, local_id: localId, label, address, connected_at } = log;
   if (!session_log_data || !isRecordingStatus(log_status)) {
-    return [failureNotice(NO_SESSION_LOGS.title, NO_SESSION_LOGS.message)];
+    return [hasAccount ? failureNotice(NO_SESSION_LOGS.title, NO_SESSION_LOGS.message) : offerAccount()];
   }
   const connection = new Connection({
     protocol: "session-log",

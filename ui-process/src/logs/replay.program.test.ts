@@ -17,6 +17,7 @@ import {
   untilPrompt,
   untilUploaded,
 } from "#testing/session-logs.ts";
+import { button } from "#testing/sign-in.ts";
 import { dropSessions } from "#testing/sshd.ts";
 import { runOnce, tabsOf, untilEqual, untilTabsAre } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -49,7 +50,9 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
     await logRow(page, "Local Terminal").getByText("No account").waitFor();
     assert.ok(await markOf(page, "Local Terminal").isDisabled());
     await openLog(page, "Local Terminal");
-    await page.getByText("No Session Logs").waitFor();
+    await page.getByText("Create account to set up your cloud vault").waitFor();
+    await button(page, "go back").click();
+    await page.getByRole("dialog").waitFor({ state: "detached" });
     assert.deepEqual([await tabsOf(page).count(), filesIn(here)], [0, []]);
   });
 
