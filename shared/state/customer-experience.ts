@@ -1,4 +1,5 @@
 import { createSlice, type PayloadAction } from "@reduxjs/toolkit";
+import { logout } from "../actions/account.ts";
 
 /** How the user answered the satisfaction survey. */
 export interface SurveyInteraction {
@@ -66,6 +67,13 @@ const slice = createSlice({
       state.criteria = payload;
     },
   },
+  extraReducers: (builder) =>
+    // What the user wrote is personal. That they answered stays, so that the survey does not come again.
+    builder.addCase(logout.success, (state) => {
+      if (!state.interactionData) return;
+      const { action, interactedAt, appVersion } = state.interactionData;
+      state.interactionData = { action, interactedAt, appVersion };
+    }),
 });
 
 export const { setCESVisibility, userInteractedWithSurvey, keyEventHasHappened, criteriaWereUpdated } =

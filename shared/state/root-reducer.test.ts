@@ -131,6 +131,17 @@ test("the survey stops after as many dismissals as it has reminders", () => {
   assert.deepEqual(answered(allowed, dismissed, answer("rated")), ["rated", 0]);
 });
 
+test("of a survey's answer, a log-out leaves only that there was one", () => {
+  const fact = { action: "left-feedback", interactedAt: new Date(1), appVersion: "1" } as const;
+  const answer = { ...fact, score: 3, comment: "Private", email: "ada@example.com" };
+  const actions = [
+    criteriaWereUpdated({ allowedToShowDialog: true }),
+    userInteractedWithSurvey(answer),
+    logout.success(undefined, "1"),
+  ];
+  assert.deepEqual(after(actions).customerExperience.interactionData, fact);
+});
+
 test("lists keep one entry for each id", () => {
   const createdAt = new Date();
   const notice = (id: string, message: string) =>
