@@ -77,7 +77,8 @@ export const loggedIn = createAction<{
 }>("LOGGED_IN");
 /** Records the team of the user who has signed in; `userId` is their e-mail address. */
 export const setUserTeamId = createAction<{ userId: string; teamId: number }>("SET_USER_TEAM_ID");
-export const signedIn = createAction<unknown>("SIGNED_IN");
+/** `isRestored` if the device has remembered the user: the service then only confirms it, some time after the start. */
+export const signedIn = createAction<{ isRestored: boolean }>("SIGNED_IN");
 /** Biometric keys exist only on this device; `keepSepKeys` keeps them. */
 export const logout = createRequest<{ keepSepKeys?: boolean } | undefined, unknown, unknown>("LOGOUT");
 

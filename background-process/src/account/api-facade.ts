@@ -166,7 +166,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     try {
       await this.#forgetOtherUser(login.response);
       const { user } = await this.auth.afterLogin(login);
-      this.signedIn(user, login.shouldSkipSyncAfterSignIn);
+      this.signedIn({ shouldSkipSync: login.shouldSkipSyncAfterSignIn });
       this.dispatch(setVaultsSupported(await this.synchronization.areVaultsSupported(user.account.user_id)));
       logger.info("Signed in a logged in user");
     } catch (error) {
@@ -179,8 +179,8 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
   }
 
   /** Announces the sign-in without waiting for the work that follows it. */
-  signedIn(_profile: AccountRecord, shouldSkipSync = false): void {
-    this.dispatch(signedIn(undefined));
+  signedIn({ isRestored = false, shouldSkipSync = false }): void {
+    this.dispatch(signedIn({ isRestored }));
     void this.api.getDevices().then(
       (devices) => this.dispatch(setUserDevices(devices)),
       () => {},

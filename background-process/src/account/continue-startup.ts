@@ -76,7 +76,7 @@ function* signInRememberedUser(facade: ApiFacade): Workflow {
     return;
   }
   logger.info("Updated user profile");
-  facade.signedIn(profile.value);
+  facade.signedIn({ isRestored: true });
   logger.info("Signed in a remembered user");
 
   const update = yield* call(() => attemptAsync(() => api.updateDevice(describeDevice())));

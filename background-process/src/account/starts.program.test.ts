@@ -6,10 +6,11 @@ import { get } from "node:http";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { expectAction } from "#testing/forms.ts";
 import { processEnd } from "#testing/process-end.ts";
-import type { CloudService } from "../../../cloud-service/start-cloud-service.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { type Device, settled, startDevice } from "./test-program.ts";
+import { ServiceProcess } from "./test-service-process.ts";
 
 const email = "ada@example.com";
 const password = "correct horse";
@@ -19,7 +20,11 @@ const saveHost = (device: Device, label: string) =>
   device.ask("SAVE_HOST", { host: { label, address: "192.0.2.1" } });
 
 /** Runs the program once with an account and returns its data folder. */
-async function leaveAccount(t: TestContext, service: CloudService, rememberPassword = true): Promise<string> {
+async function leaveAccount(
+  t: TestContext,
+  service: { address: string },
+  rememberPassword = true,
+): Promise<string> {
   const device = await startDevice(t, service);
   await settled(device);
   await device.ask("EMAIL_SIGN_UP", { email, password });
@@ -68,6 +73,21 @@ test("a remembered user is restored, even while the service is unreachable", pat
   await device.ask("LOGOUT");
   await device.showsHosts();
   assert.equal((await device.failure("SYNC", "does-not-block-ui")).reason, "LoggedOutError");
+});
+
+test("a remembered user stays on their screen when the service answers late", patience, async (t) => {
+  const service = await ServiceProcess.start(t);
+  const userDataPath = await leaveAccount(t, service);
+  const resume = service.pause();
+  const device = await startDevice(t, service, { userDataPath });
+  const { page } = device;
+  await settled(device);
+  const signedIn = await expectAction(page, "SIGNED_IN");
+  await page.getByRole("button", { name: "SFTP" }).click();
+  await page.waitForFunction(() => storeForUi.store.getState().navigation.localPath === "/sftp");
+  resume();
+  await signedIn.seen();
+  assert.equal(await page.evaluate(() => storeForUi.store.getState().navigation.localPath), "/sftp");
 });
 
 test("a user who is not remembered is asked to log in and keeps their local data", patience, async (t) => {

@@ -35,6 +35,12 @@ export class ServiceProcess {
     return new Mailbox(join(this.#folder, "mail")).read();
   }
 
+  /** Keeps every answer back until the returned function is called. */
+  pause(): () => void {
+    this.#process!.kill("SIGSTOP");
+    return () => void this.#process!.kill("SIGCONT");
+  }
+
   async kill(): Promise<void> {
     const ended = once(this.#process!, "exit");
     this.#process!.kill("SIGKILL");

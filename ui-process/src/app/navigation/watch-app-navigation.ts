@@ -52,7 +52,10 @@ export function* watchAppNavigation(): Workflow {
   yield* takeEvery(openTab, ({ payload }) => handleOpenTab(payload));
   yield* takeEvery(setPath, ({ payload }) => handleLocalSetPath(payload));
   yield* takeEvery(logout.success, navigateToLoggedOutState);
-  yield* takeEvery(signedIn, navigateToHostsTab);
+  yield* takeEvery(signedIn, function* ({ payload }): Workflow {
+    // A remembered user has been at work since the start.
+    if (!payload.isRestored) yield* navigateToHostsTab();
+  });
 
   // Relayed actions reach every window, but each of these concerns only one.
   yield* takeEvery(addTerminalTab, function* ({ payload: { id, variant, terminal } }): Workflow {
