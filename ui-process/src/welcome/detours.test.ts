@@ -6,6 +6,7 @@ import {
   button,
   enter,
   enterMailedCode,
+  field,
   openProvider,
   STRONG_PASSWORD,
   shows,
@@ -39,7 +40,9 @@ test("the welcome flow off its main road", async (t) => {
     const email = "new@example.com";
     await enter(page, "Email", email);
     await enterMailedCode(page, service);
-    await enter(page, "Encryption password", STRONG_PASSWORD);
+    // Enter comes before the password has been rated.
+    await field(page, "Encryption password").fill(STRONG_PASSWORD);
+    await page.keyboard.press("Enter");
     const { api } = connectToCloud(service);
     for (let guess = 0; guess < 5; guess++) await assert.rejects(api.checkEmailCode(email, "a guess"));
     await button(page, "I saved my encryption password").click();

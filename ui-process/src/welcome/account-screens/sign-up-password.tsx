@@ -1,4 +1,5 @@
 import { mdiAlertOutline, mdiContentSaveOutline, mdiSafeSquareOutline } from "@mdi/js";
+import { useEffect, useState } from "react";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { createPathIcon } from "../../kit/icons/create-icon.tsx";
 import { Typography } from "../../kit/text/typography.tsx";
@@ -47,7 +48,14 @@ export function SignUpPassword() {
   const { context, send } = useWelcomeFlowActor();
   const { email, password, error } = context;
   const { isPasswordValidForSignUp, ...strength } = usePasswordStrength(password, { email });
+  // Enter right after typing counts once the password has passed.
+  const [isEnterPending, setEnterPending] = useState(false);
+  const goOn = () => isPasswordValidForSignUp && send({ type: "GO_TO_PASSWORD_CONFIRMATION_SCREEN" });
+  useEffect(() => {
+    if (isEnterPending) goOn();
+  }, [isPasswordValidForSignUp]);
   const change = (data: string) => {
+    setEnterPending(false);
     if (data && !password) send({ type: "HIGHLIGHT_VAULT_IMAGE" });
     if (!data) send({ type: "STOP_HIGHLIGHTING_VAULT_IMAGE" });
     send({ type: "CHANGE_PASSWORD", data });
@@ -57,9 +65,14 @@ export function SignUpPassword() {
       title={"Set encryption password for\nyour vaults"}
       description="Vaults enable backup and secure sync across devices."
       className={useStyles().classes.steady}
-      onSubmit={() => isPasswordValidForSignUp && send({ type: "GO_TO_PASSWORD_CONFIRMATION_SCREEN" })}
+      onSubmit={goOn}
     >
-      <PasswordField label={capitalize(ENCRYPTION_PASSWORD_DISPLAY)} value={password} onChange={change} />
+      <PasswordField
+        label={capitalize(ENCRYPTION_PASSWORD_DISPLAY)}
+        value={password}
+        onChange={change}
+        onKeyDown={({ key }) => key === "Enter" && setEnterPending(!isPasswordValidForSignUp)}
+      />
       <ErrorLine error={error} />
       <PasswordStrength {...strength} hasLabel={false} alwaysLight />
       <SubmitButton disabled={!isPasswordValidForSignUp}>Continue</SubmitButton>
