@@ -2,7 +2,9 @@ import assert from "node:assert/strict";
 import { createHash } from "node:crypto";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
+import { apiCertificateChecked } from "#shared/state/api-certificate.ts";
 import { answer } from "#testing/connection-flow.ts";
+import { dispatchAll } from "#testing/forms.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import {
@@ -141,9 +143,13 @@ test("a sign-up gets past failures and bad passwords, and what was typed stays",
   const { program, page } = await startNewcomer(t, service, { env });
 
   await t.test("a lost answer is shown under the address", async () => {
-    service.answerNext("checkEmailAvailable", "lost", "lost");
+    service.answerNext("checkEmailAvailable", "lost", "lost", "lost", "lost");
     await enter(page, "Email", email);
     await shows(page, "Network error");
+    await dispatchAll(page, [apiCertificateChecked({ failed: true })]);
+    await enter(page, "Email", email);
+    await shows(page, "Contact support.");
+    await dispatchAll(page, [apiCertificateChecked({ failed: false })]);
     service.answerNext("checkEmailAvailable");
     assert.equal(await field(page, "Email").inputValue(), email);
   });
@@ -160,6 +166,11 @@ test("a sign-up gets past failures and bad passwords, and what was typed stays",
       ["bob@example.com", email],
     );
     await enter(page, "Email", email);
+    // Like a picture, this has no code in it.
+    await page.evaluate(() => navigator.clipboard.writeText(" "));
+    await field(page, "Verification code").fill("1234");
+    await page.keyboard.press("Control+V");
+    assert.equal(await field(page, "Verification code").inputValue(), "1234");
     await enter(page, "Verification code", mails[0]!.code!);
     await shows(page, "The code is wrong or has expired.");
     await enter(page, "Verification code", mails[1]!.code!);

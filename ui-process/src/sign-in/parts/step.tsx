@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, useContext, useEffect, useRef, useState } from "react";
+import { SSLVerificationError } from "#shared/errors.ts";
 import { Button, type ButtonProps } from "../../kit/buttons/button.tsx";
 import { InlineButton, type InlineButtonProps } from "../../kit/buttons/inline-button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
@@ -7,6 +8,7 @@ import type { Icon } from "../../kit/icons/create-icon.tsx";
 import { ErrorWarning } from "../../kit/layout/hint.tsx";
 import { FullSizeFade } from "../../kit/layout/movements.tsx";
 import { Typography } from "../../kit/text/typography.tsx";
+import { SSLVerificationErrorNotice } from "./ssl-verification-error-notice.tsx";
 
 // What the steps of every sign-in flow are put together from.
 
@@ -124,8 +126,15 @@ export function ResetWarning() {
 }
 
 /** Takes no room without an error. */
-export function ErrorLine({ error }: { error: { message?: string } | null | undefined }) {
+export function ErrorLine({ error }: { error: { status?: number; message?: string } | null | undefined }) {
   const { classes, cx } = useStyles();
+  if (SSLVerificationError.isInstanceOf(error?.status)) {
+    return (
+      <div role="alert">
+        <SSLVerificationErrorNotice skipInternalMargin />
+      </div>
+    );
+  }
   const className = cx(classes.error, !error && classes.noError);
   return (
     <ErrorWarning fullWidth enter={Boolean(error)} errorMessage={error?.message} className={className} />

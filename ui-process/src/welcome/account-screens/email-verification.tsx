@@ -41,6 +41,8 @@ export function EmailVerification() {
           toCode(target.value).length <= EMAIL_CODE_LENGTH && setCode(toCode(target.value))
         }
         onPaste={(text) => {
+          // Submitting an empty code would use up one of the few tries.
+          if (!toCode(text)) return;
           setCode(toCode(text));
           submit();
         }}
