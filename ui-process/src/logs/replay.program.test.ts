@@ -168,10 +168,7 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
         filesIn(there).filter((each) => each.startsWith(name)),
         [],
       );
-      await closeTab(second.page);
-
-      await showLogs(second.page);
-      await openLog(second.page, "flood");
+      await tabsOf(second.page).getByRole("button", { name: "reconnect-tab" }).click();
       await untilTerminalSays(second.page, /\n\d{5,}\n/);
       await closeTab(second.page);
       assert.ok(readFileSync(join(there, name)).equals(readFileSync(join(here, name))));

@@ -1,7 +1,12 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useReducer, useRef, useState } from "react";
 import { useDispatch } from "react-redux";
 import type { Connection } from "#shared/connecting/connection.ts";
-import { activateTerminal, reconnectTerminal, terminalDisconnect } from "#shared/state/terminals.ts";
+import {
+  activateTerminal,
+  reconnectTerminal,
+  terminalDisconnect,
+  updateTerminal,
+} from "#shared/state/terminals.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
@@ -45,7 +50,7 @@ export function SingleTerminalView({
   const { classes, cx } = useStyles();
   const dispatch = useDispatch();
   const { id } = mediator;
-  const [flowState, setFlowState] = useConnectionFlowState(mediator, connection);
+  const { flowState, setFlowState, downloads } = useConnectionFlowState(mediator, connection);
   const { terminalColors } = useThemeColors(scheme);
   useEffect(() => {
     if (onScreen) dispatch(activateTerminal(id));
@@ -65,6 +70,7 @@ export function SingleTerminalView({
         style={{ background: scheme.backgroundColor, color: scheme.foregroundColor }}
       >
         <SessionLogFetchingStatus
+          key={downloads}
           historyLocalId={localId!}
           fileName={name}
           onFetchingComplete={() => setFlowState("connecting")}
@@ -115,35 +121,45 @@ export function SingleTerminalView({
 
 type FlowState = "downloading" | "connecting" | "closed";
 
+const isDownloadedFirst = ({ protocol, sessionLogData }: Connection): boolean =>
+  protocol === "session-log" && Boolean(sessionLogData?.localId);
+
 function getInitialConnectionFlowState(
   { isShellReady }: TerminalMediator,
   connection: Connection,
 ): FlowState {
   if (isShellReady) return "closed";
-  return connection.protocol === "session-log" && connection.sessionLogData?.localId
-    ? "downloading"
-    : "connecting";
+  return isDownloadedFirst(connection) ? "downloading" : "connecting";
 }
 
 /** "connecting" until a shell is ready, and again while a dropped one reconnects. A replay first needs its file. */
 function useConnectionFlowState(mediator: TerminalMediator, connection: Connection) {
   const runner = useWorkflows();
-  const [state, setState] = useState(() => getInitialConnectionFlowState(mediator, connection));
+  const dispatch = useDispatch();
+  const [flowState, setFlowState] = useState(() => getInitialConnectionFlowState(mediator, connection));
+  /** Each download gets a fresh status, also after one that has failed. */
+  const [downloads, startDownload] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
+    const { id } = mediator;
+    const reconnect = (connectionOrigin: string) => {
+      connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
+      if (!isDownloadedFirst(connection)) return setFlowState("connecting");
+      dispatch(updateTerminal({ id, changes: { connectionProcess: "connecting" } }));
+      setFlowState("downloading");
+      startDownload();
+    };
     const listeners = new DisposableStore()
-      .add(mediator.onShellReady.subscribe(() => setState("closed")))
+      .add(mediator.onShellReady.subscribe(() => setFlowState("closed")))
       .add(
         listenToActions<ReturnType<typeof reconnectTerminal>["payload"]>(
           runner,
           reconnectTerminal.type,
           ({ payload }) => {
-            if (payload?.terminalId !== mediator.id) return;
-            setState("connecting");
-            connection.analyticsHelper?.connectionInitiated({ connectionOrigin: payload.connectionOrigin });
+            if (payload?.terminalId === id) reconnect(payload.connectionOrigin);
           },
         ),
       );
     return () => listeners.dispose();
-  }, [mediator, runner, connection]);
-  return [state, setState] as const;
+  }, [mediator, runner, dispatch, connection]);
+  return { flowState, setFlowState, downloads };
 }
