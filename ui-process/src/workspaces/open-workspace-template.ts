@@ -1,6 +1,7 @@
 import { put, select } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { localTerminalPathSelector } from "#shared/state/local-terminal-path.ts";
 import { openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateWorkspaceTabId } from "#shared/state/tab-record.ts";
@@ -26,9 +27,10 @@ export function* openWorkspaceTemplateImpl(
     logger.info("openWorkspaceTemplate: Workspace template was not found");
     return;
   }
+  const shellPath = localTerminalPathSelector(state);
   const opened = workspaceTemplate.workspaceTerminals.map((entry) => {
     const connection = setUpConnection(
-      entry.transformToConnection(workspaceTemplate.local_id),
+      entry.transformToConnection(workspaceTemplate.local_id, { shellPath }),
       state,
       dispatch,
     );

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
@@ -16,7 +16,7 @@ import { requestInPage } from "#testing/request-in-page.ts";
 import { saveHostAt, trustServer } from "#testing/saved-host.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { untilConnected, untilTerminalHasFocus } from "#testing/terminal-tabs.ts";
+import { runInTerminal, untilConnected, untilTerminalHasFocus } from "#testing/terminal-tabs.ts";
 
 const readState = (page: Page): Promise<RootState> =>
   page.evaluate(() => JSON.parse(JSON.stringify(storeForUi.store.getState())));
@@ -46,6 +46,13 @@ test("a saved workspace opens again after a restart, as it was", { timeout: 180_
   mkdirSync(directory);
   const program = await startProgram(t);
   const page = await program.window(3);
+  // A shell of the user's choice, which the workspace must open too.
+  const shell = join(temporaryFolder(t), "bash");
+  symlinkSync("/bin/bash", shell);
+  await page.evaluate(
+    (path) => storeForUi.store.dispatch({ type: "SET_LOCAL_TERMINAL_PATH", payload: { path } }),
+    shell,
+  );
 
   const commands = [`cd '${directory.replace("'", "'\\''")}'`, "true", "sleep 54321"];
   for (const [index, command] of commands.entries()) {
@@ -131,6 +138,9 @@ test("a saved workspace opens again after a restart, as it was", { timeout: 180_
       onSplit: (node, mapChild) => [node.layout, node.size, ...node.children.map(mapChild)],
     });
   assert.deepEqual(shapeOf(reopened.terminals, again!), shapeOf(state.terminals, workspace!));
+  // The restored command may run in the terminal that has the keyboard.
+  await window.keyboard.press("Control+C");
+  assert.equal(await runInTerminal(window, "echo $BASH"), shell);
 });
 
 test(
