@@ -1,10 +1,13 @@
 import { put, select } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
+import { closeTerminal } from "#shared/actions/terminal.ts";
 import { Connection } from "#shared/connecting/connection.ts";
 import { createSessionLogData } from "#shared/connecting/session-log-data.ts";
 import { Host } from "#shared/records/host.ts";
+import { localTerminalPathSelector } from "#shared/state/local-terminal-path.ts";
 import { openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import { reconnectTerminal } from "#shared/state/terminals.ts";
 import { selectActiveTabId, windowTerminalsSelector } from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../base/window/window-identity.ts";
@@ -12,14 +15,21 @@ import { setUpConnection } from "../services/set-up-connection.ts";
 import { addConnectionController } from "./connection-actions.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
+/** Only the lost page knew which recording this replays, or whose terminal it has joined. */
+const isLost = ({ connectionProtocol }: TerminalRecord) =>
+  connectionProtocol === "session-log" || connectionProtocol === "stream";
+
 /** Reconnects the terminals that the window had before its page was reloaded, for example after a crash. */
 export function* restoreTerminals({ connectionMap, dispatch }: WindowSingletons): Workflow {
   const state: RootState = yield* select();
   const terminals = Object.values(windowTerminalsSelector(state, windowId()));
+  const shellPath = localTerminalPathSelector(state);
   for (const terminal of terminals) {
+    if (isLost(terminal)) continue;
     const { id, connectionId, connectionProtocol: protocol } = terminal;
     const host = new Host(terminal.host);
-    const connection = setUpConnection(new Connection({ id: connectionId, protocol, host }), state, dispatch);
+    const fields = { id: connectionId, protocol, host, shellPath };
+    const connection = setUpConnection(new Connection(fields), state, dispatch);
     // The old page's log has this connection's name, and another key and history entry.
     connection.sessionLogData &&= createSessionLogData({ id: `${connectionId}.${Date.now()}` });
     // The tabs look the connection up when they first render.
@@ -31,4 +41,6 @@ export function* restoreTerminals({ connectionMap, dispatch }: WindowSingletons)
   }
   const activeTabId = selectActiveTabId(state, windowId());
   if (activeTabId) yield* put(openTab(activeTabId));
+  // Only now, so that the window goes on to the neighbour of a tab that closes while it is shown.
+  for (const { id } of terminals.filter(isLost)) yield* put(closeTerminal(id));
 }
