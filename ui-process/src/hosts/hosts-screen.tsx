@@ -2,9 +2,10 @@ import { useEffect, useMemo } from "react";
 import { useSelector, useStore } from "react-redux";
 import type { Host } from "#shared/records/host.ts";
 import { isAuthorizedSelector } from "#shared/state/authorized.ts";
-import { groupsSelector, hostByIdSelector, hostsSelector } from "#shared/state/entity-selectors.ts";
+import { groupsSelector, hostsSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { showVaultsEmptyScreenSelector } from "#shared/state/vaults.ts";
+import { getStoredEntity } from "../forms/index.ts";
 import { EmptyScreenWrapper, HostsIcon } from "../kit/index.ts";
 import {
   EmptyListScreen,
@@ -19,7 +20,12 @@ import { TeamPromotion } from "../team/onboarding/team-promotion.tsx";
 import { NoVaultsSelectedScreen } from "../vaults/index.ts";
 import { type ConnectOptions, connectToHosts } from "./connect-to-hosts.ts";
 import { FilteredVirtualizedHosts } from "./grid/filtered-virtualized-hosts.tsx";
-import { type HostOrGroup, splitHostsAndGroups, uniqueHosts } from "./hosts-and-groups.ts";
+import {
+  type HostOrGroup,
+  type HostsAndGroups,
+  splitHostsAndGroups,
+  uniqueHosts,
+} from "./hosts-and-groups.ts";
 import { HostsScreenSidebar } from "./hosts-screen-sidebar.tsx";
 import { HostsEmptyScreen } from "./quick-connect/hosts-empty-screen.tsx";
 import { QuickConnectBar } from "./quick-connect/quick-connect-bar.tsx";
@@ -36,9 +42,6 @@ const emptyGroupScreen = (
     text="Manage hosts in a group by setting common parameters for the whole group."
   />
 );
-
-/** The card of a record that is being created can be selected, but nothing can be done with it yet. */
-const storedAmong = (entities: HostOrGroup[]) => entities.filter(({ local_id }) => local_id !== null);
 
 /** The hosts and groups of the selected vaults: where the user finds, edits and connects to them. */
 export function HostsScreen({ onScreen }: { onScreen: boolean }) {
@@ -63,13 +66,16 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
     onInsert: search,
   });
   const connect = (chosen: Host[], options: ConnectOptions) => void dispatch(connectToHosts(chosen, options));
-  async function connectToEntities(entities: HostOrGroup[], connectionOrigin: string): Promise<void> {
-    // A card already shows what was typed into the panel, so the connection must use that too.
+  /** A card already shows what was typed into the panel, so whatever uses the record must use that too. */
+  async function readSaved(entities: readonly HostOrGroup[]): Promise<HostsAndGroups> {
     await slider.saveOpenForm();
-    const chosen = uniqueHosts(splitHostsAndGroups(storedAmong(entities)));
-    const stored = chosen.flatMap(({ local_id }) => hostByIdSelector(getState(), local_id) ?? []);
-    connect(stored, { connectionOrigin });
+    const state = getState();
+    return splitHostsAndGroups(
+      entities.flatMap((entity) => getStoredEntity<HostOrGroup>(state, entity) ?? []),
+    );
   }
+  const connectToEntities = async (entities: HostOrGroup[], connectionOrigin: string) =>
+    connect(uniqueHosts(await readSaved(entities)), { connectionOrigin });
 
   /** The key press then reaches the grid, which moves to its first entry. */
   const enterGrid = () => {
@@ -140,7 +146,8 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
             local_id !== null && onFiltersChanged({ groupId: local_id, search: "" })
           }
           openMenu={(anchor, entities) => {
-            const stored = storedAmong(entities);
+            // The card of a record that is being created can be selected, but nothing can be done with it yet.
+            const stored = entities.filter(({ local_id }) => local_id !== null);
             if (stored.length > 0) openMenu(anchor, stored);
           }}
         />
@@ -152,7 +159,7 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
     <ListScreen header={!isNoVaultSelected && header} panel={panel}>
       {!isNoVaultSelected && <TeamPromotion onScreen={onScreen} />}
       {drawContent()}
-      {menu && <HostsMenu menu={menu} menuProps={menuProps} onEdit={edit} />}
+      {menu && <HostsMenu menu={menu} menuProps={menuProps} onEdit={edit} readSaved={readSaved} />}
     </ListScreen>
   );
 }

@@ -18,6 +18,8 @@ export interface ConnectMenuContext {
   /** Alt is held: the entries connect in a new window. */
   newWindow: boolean;
   workspaceTabs: readonly { id: string; title: string }[];
+  /** Saves the open form, and gives the chosen records as they are stored then. */
+  readChosen(): Promise<HostsAndGroups>;
 }
 
 const protocolNames: Partial<Record<ConnectionProtocol, string>> = {
@@ -35,16 +37,17 @@ function protocolsOf({ groups, hosts }: HostsAndGroups): ConnectionProtocol[] {
 
 /** The entries with which the menus of a host, a group and a selection begin. */
 export function connectMenuItems(chosen: HostsAndGroups, context: ConnectMenuContext): MenuItemRecord[] {
-  const { dispatch, closeMenu, newWindow, workspaceTabs } = context;
+  const { dispatch, closeMenu, newWindow, workspaceTabs, readChosen } = context;
   const { groups, hosts } = chosen;
   const isSingle = groups.length + hosts.length === 1;
   const isEmptyGroup = isSingle && groups[0]?.children_hosts.length === 0;
   const suffix = newWindow ? " in a new window" : "";
 
-  const connect = (entry: "Quick Connect" | "Connect", options: Partial<ConnectOptions> = {}) => {
+  const connect = async (entry: "Quick Connect" | "Connect", options: Partial<ConnectOptions> = {}) => {
     const inNewWindow = options.newWindow ?? newWindow;
     const connectionOrigin = `${entry} In ${inNewWindow ? "a New Window " : ""}Context Menu`;
-    dispatch(connectToHosts(uniqueHosts(chosen), { connectionOrigin, ...options, newWindow: inNewWindow }));
+    const connected = uniqueHosts(await readChosen());
+    dispatch(connectToHosts(connected, { connectionOrigin, ...options, newWindow: inNewWindow }));
     if (isSingle && groups.length === 0) return;
     const counts = { numberOfGroups: groups.length, numberOfHosts: hosts.length };
     dispatch(analytics("multipleEntitiesConnected", counts));
@@ -75,7 +78,10 @@ export function connectMenuItems(chosen: HostsAndGroups, context: ConnectMenuCon
           name: "with SFTP",
           visible: isSingle && groups.length === 0,
           disabled: newWindow,
-          handler: () => dispatch(openHostInSftp(hosts[0]!.local_id!)),
+          async handler() {
+            const [host] = (await readChosen()).hosts;
+            if (host) dispatch(openHostInSftp(host.local_id!));
+          },
         },
         ...(newWindow ? [] : [newWindowFooter(() => connect("Connect", { newWindow: true }), closeMenu)]),
       ],
@@ -89,14 +95,16 @@ export function connectMenuItems(chosen: HostsAndGroups, context: ConnectMenuCon
         {
           name: "New Workspace",
           icon: <PlusIcon />,
-          handler: () => dispatch(connectInNewWorkspace(hosts, "Connect In Context Menu")),
+          async handler() {
+            dispatch(connectInNewWorkspace((await readChosen()).hosts, "Connect In Context Menu"));
+          },
         },
         ...workspaceTabs.map(({ id, title }) => ({
           key: id,
           name: title,
           icon: <WorkspaceIcon />,
-          handler() {
-            connect("Connect", { workspaceTabId: id, newWindow: false });
+          async handler() {
+            await connect("Connect", { workspaceTabId: id, newWindow: false });
             dispatch(openTab(id));
           },
         })),

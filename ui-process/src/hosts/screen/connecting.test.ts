@@ -7,6 +7,7 @@ import { updateEntities } from "#shared/state/entities.ts";
 import { openPage } from "#testing/browser-page.ts";
 import { answer, saveRecord } from "#testing/connection-flow.ts";
 import { dispatchAll, field, panel, storedHosts, untilSaved } from "#testing/forms.ts";
+import { editRecord } from "#testing/host-forms.ts";
 import { cardMenuEntries, chooseInCardMenu, hostSearch, showHosts } from "#testing/hosts-screen.ts";
 import { card } from "#testing/lists.ts";
 import { needsRoot } from "#testing/needs-root.ts";
@@ -168,6 +169,16 @@ test("a selection connects to each of its hosts once", async (t) => {
     await chooseInCardMenu(page, "c", "Duplicate");
     await card(page, "a (1)").waitFor();
     await card(page, "c (1)").waitFor();
+  });
+
+  await t.test("with what was typed into the panel a moment ago", async () => {
+    await editRecord(page, "b");
+    await field(page, "Label").fill("x");
+    await chooseInCardMenu(page, "x", "Duplicate");
+    await card(page, "x (1)").waitFor();
+    await field(page, "Label").fill("y");
+    await chooseInCardMenu(page, "y", "Quick Connect");
+    await untilEqual(async () => (await terminalsOf(page)).at(-1)?.host.label, "y");
   });
 });
 

@@ -22,7 +22,7 @@ import { useCollaborateItem } from "../../team/use-collaborate-item.tsx";
 import { getEditTitle, useVaultContextMenuItems } from "../../vaults/index.ts";
 import { pullFromCloudItem } from "../cloud/pull-from-cloud-item.tsx";
 import { removeHostsAndGroups, requestDuplicates } from "../host-commands.ts";
-import { type HostOrGroup, splitHostsAndGroups } from "../hosts-and-groups.ts";
+import { type HostOrGroup, type HostsAndGroups, splitHostsAndGroups } from "../hosts-and-groups.ts";
 import { connectMenuItems } from "./connect-menu-items.tsx";
 import { LinkIcon } from "./hosts-icons.ts";
 
@@ -31,13 +31,15 @@ type MenuState = ReturnType<typeof useEntitiesMenu<HostOrGroup>>;
 interface HostsMenuProps extends Pick<MenuState, "menuProps"> {
   menu: NonNullable<MenuState["menu"]>;
   onEdit(entity: HostOrGroup): void;
+  /** Saves the open form first. */
+  readSaved(entities: readonly HostOrGroup[]): Promise<HostsAndGroups>;
 }
 
 const COPY_LINK_INFO =
   "Share host details with your teammate or add it into your documentation to connect in one click.";
 
 /** The right-click menu of a host, a group or a selection. */
-export function HostsMenu({ menu: { items, wizardID }, menuProps, onEdit }: HostsMenuProps) {
+export function HostsMenu({ menu: { items, wizardID }, menuProps, onEdit, readSaved }: HostsMenuProps) {
   const dispatch = useDispatch();
   const runner = useWorkflows();
   const editableVaults = useSelector(editableVaultsSelector);
@@ -59,9 +61,10 @@ export function HostsMenu({ menu: { items, wizardID }, menuProps, onEdit }: Host
   const chosen = splitHostsAndGroups(items);
   const single = items.length === 1 ? items[0] : undefined;
   const host = single instanceof Host ? single : undefined;
+  const readChosen = () => readSaved(items);
 
   const menuItems: (MenuItemRecord | undefined)[] = [
-    ...connectMenuItems(chosen, { dispatch, closeMenu, newWindow, workspaceTabs }),
+    ...connectMenuItems(chosen, { dispatch, closeMenu, newWindow, workspaceTabs, readChosen }),
     single && {
       name: getEditTitle(single, editableVaults, host ? "host" : "group"),
       icon: <PencilIcon />,
@@ -80,9 +83,9 @@ export function HostsMenu({ menu: { items, wizardID }, menuProps, onEdit }: Host
       name: "Duplicate",
       icon: <DuplicateIcon />,
       visible: chosen.groups.length === 0 && canUpdate(chosen.hosts, editableVaults),
-      handler() {
+      async handler() {
         dispatch(analytics("duplicateButtonPressed", { entity: "Host", onScreen: "Hosts" }));
-        void requestDuplicates(runner, chosen.hosts);
+        await requestDuplicates(runner, (await readChosen()).hosts);
       },
     },
     host && {
@@ -90,9 +93,10 @@ export function HostsMenu({ menu: { items, wizardID }, menuProps, onEdit }: Host
       icon: <LinkIcon />,
       visible: host.ssh_config !== null || host.telnet_config === null,
       info: isCopyLinkInfoVisible ? COPY_LINK_INFO : undefined,
-      handler() {
+      async handler() {
         if (isCopyLinkInfoVisible) dispatch(hideCopyLinkInfo());
-        void noticingFailure(runner, "The link was not copied", copyLink(host));
+        const [saved] = (await readChosen()).hosts;
+        if (saved) await noticingFailure(runner, "The link was not copied", copyLink(saved));
       },
     },
     {
