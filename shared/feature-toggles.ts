@@ -74,7 +74,7 @@ export class ExperimentToggle<Variant extends string = string> extends FeatureTo
 export const CertificatePinningToggle = new FeatureToggle("certificate_pinning", true);
 
 /** Whether host forms offer the choice between IPv4 and IPv6. */
-export const IpVersionToggle = new FeatureToggle("ip_version", false);
+export const IpVersionToggle = new FeatureToggle("ip_version", true);
 
 export const featureToggles = [CertificatePinningToggle, IpVersionToggle];
 

@@ -85,7 +85,7 @@ test("a developer can name another service, but only a web address and only whil
     JSON.parse(readFileSync(join(device.program.userDataPath, "device-settings.json"), "utf8"))[key];
   const custom = settings.getByLabel("Enable custom backend API (restart required)");
   await settings.getByLabel("ip_version").click();
-  await untilEqual(() => stored("feature_toggle:ip_version"), "true");
+  await untilEqual(() => stored("feature_toggle:ip_version"), "false");
 
   await custom.click();
   await button(settings, "Local").click();

@@ -8,10 +8,12 @@ import { ParentGroupField } from "./parent-group-field.tsx";
 
 interface GroupFormContentProps extends Pick<ProtocolSectionsProps, "isOnHostsPage" | "hideConfig"> {
   form: EntityForm<Group>;
+  /** The group takes over settings of some hosts, and nothing else. */
+  isSuggested?: boolean;
 }
 
 /** The cards of a group's form. */
-export function GroupFormContent({ form, ...options }: GroupFormContentProps) {
+export function GroupFormContent({ form, isSuggested, ...options }: GroupFormContentProps) {
   const { editableEntity: group } = form;
   const isNew = group.local_id === null;
   const label = form.field("label", { required: true });
@@ -28,8 +30,7 @@ export function GroupFormContent({ form, ...options }: GroupFormContentProps) {
           onChange={(parent_group) => form.updateForm({ parent_group })}
         />
       </FormSection>
-      {/* A group that is suggested for some hosts takes over only their settings. */}
-      {!options.hideConfig && (
+      {!isSuggested && (
         <CloudConfigForm
           cloudConfig={group.cloud_config}
           shouldDisableFormFields={form.isDisabled}

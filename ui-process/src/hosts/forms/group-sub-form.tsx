@@ -54,7 +54,11 @@ export function GroupSubForm(props: GroupSubFormProps) {
       onClose={props.onClose}
     >
       {props.before}
-      <GroupFormContent form={form} hideConfig={props.hideConfig} />
+      <GroupFormContent
+        form={form}
+        hideConfig={props.hideConfig}
+        isSuggested={props.groupConfig !== undefined}
+      />
       {props.after}
     </EntitySubForm>
   );

@@ -3,7 +3,7 @@ import { AUTO, type Host, IPV4, IPV6 } from "#shared/records/host.ts";
 import { HostPresenter } from "#shared/records/presenters.ts";
 import { IdentityAutocompleteProvider } from "../../credentials/index.ts";
 import { type EntityForm, FormIconRow, FormSection, useFocusAfterSlide } from "../../forms/index.ts";
-import { ButtonMenuSelector, FormInputField, Select } from "../../kit/index.ts";
+import { ButtonMenuSelector, defineStyles, FormInputField, Select } from "../../kit/index.ts";
 import { useSuggestedGroupForm } from "../group-suggestion/use-suggested-group-form.tsx";
 import { ProtocolSections, type ProtocolSectionsProps } from "../settings/protocol-sections.tsx";
 import { BackspaceIcon } from "./form-icons.ts";
@@ -16,6 +16,9 @@ const ipVersionFamilySelectItems = [
   { name: "IPv6", value: IPV6 },
 ];
 
+// Room for the label, which stands on the upper edge.
+const useStyles = defineStyles()({ ipVersion: { "&&": { marginTop: 15 } } });
+
 interface HostFormContentProps
   extends Pick<ProtocolSectionsProps, "isOnHostsPage" | "isOpenedFromEmptyScreen"> {
   form: EntityForm<Host>;
@@ -24,6 +27,7 @@ interface HostFormContentProps
 
 /** The cards of a host's form. */
 export function HostFormContent({ form, isSubForm = false, ...options }: HostFormContentProps) {
+  const { classes } = useStyles();
   const { editableEntity: host, isDisabled } = form;
   const isNew = host.local_id === null;
   const address = form.field("address", { required: true });
@@ -43,6 +47,7 @@ export function HostFormContent({ form, isSubForm = false, ...options }: HostFor
         {IpVersionToggle.value() && (
           <Select
             label="IP Version"
+            className={classes.ipVersion}
             items={ipVersionFamilySelectItems}
             value={host.ip_version}
             disabled={isDisabled}

@@ -58,6 +58,8 @@ test(
     await dispatchAll(page, [{ type: "OPEN_HOST_FORM", payload: {}, meta: { scope: "local" } }]);
     await field(page, "IP or Hostname").fill(" 127.0.0.1 ");
     assert.ok(await button(page, "Connect").isDisabled());
+    await panel(page).getByLabel("IP Version").click();
+    await page.getByRole("menuitem", { name: "IPv4" }).click();
     await portBox(page).pressSequentially(`x${sshd.port}`);
     await panel(page).getByLabel("Tags").fill("prod");
     await page.getByText("Create Tag prod").click();
@@ -69,8 +71,8 @@ test(
     assert.equal(await runInTerminal(page, "whoami"), user.name);
     const hosts = await storedHosts(page);
     assert.deepEqual(
-      hosts.map(({ address, tags }) => [address, tags]),
-      [["127.0.0.1", ["prod"]]],
+      hosts.map(({ address, ip_version, tags }) => [address, ip_version, tags]),
+      [["127.0.0.1", "IPv4", ["prod"]]],
     );
   },
 );
@@ -210,10 +212,18 @@ test("a shared port moves into the suggested group, except for the unlinked host
 
   await editRecord(page, "one");
   await sshSection(page).getByText("3 hosts reuse this port.").waitFor();
-  await button(page, "Create a group").click();
   const groupForm = slidForm(page, "New Group");
+  const cloudCard = groupForm.getByText("Cloud Sync");
+  await field(page, "Parent Group").fill("other");
+  await page.getByRole("option", { name: "Create Group other" }).click();
+  await cloudCard.waitFor();
+  await page.keyboard.press("Escape");
+  await groupForm.waitFor({ state: "detached" });
+
+  await button(page, "Create a group").click();
   await groupForm.getByPlaceholder("Label").fill("fleet");
   await groupForm.getByRole("listitem").filter({ hasText: "three" }).getByLabel("Unlink host icon").click();
+  assert.equal(await cloudCard.count(), 0, "the suggested group takes over nothing but the settings");
   await saveSlidForm(page, "New Group");
   await untilSaved(page);
 
