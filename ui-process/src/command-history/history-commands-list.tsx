@@ -3,7 +3,7 @@ import { useDispatch } from "react-redux";
 import { setSnippet } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import type { HistoryCommandFields } from "#shared/records/history-command.ts";
-import { Snippet } from "#shared/records/snippet.ts";
+import { Snippet, type SnippetFields } from "#shared/records/snippet.ts";
 import { noticingFailure } from "../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
 import { VirtualRows } from "../lists/index.ts";
@@ -15,7 +15,7 @@ interface HistoryCommandsListProps {
   /** For analytics. */
   snippetCreationSource: string;
   onPaste?: (command: HistoryCommandFields) => void;
-  onSnippetSaved?: () => void;
+  onSnippetSaved?: (snippet: SnippetFields) => void;
 }
 
 const scriptOf = ({ script }: HistoryCommandFields) => script;
@@ -37,7 +37,7 @@ export function HistoryCommandsList({
     const saved = await noticingFailure(runner, "The snippet was not saved", request);
     if (!saved) return false;
     dispatch(newSnippetCreated(saved, snippetCreationSource));
-    onSnippetSaved?.();
+    onSnippetSaved?.(saved);
     return true;
   }
 

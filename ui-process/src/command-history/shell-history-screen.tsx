@@ -4,10 +4,11 @@ import { deleteHistoryCommands } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import { historyCommandsSelector } from "#shared/state/entity-selectors.ts";
 import { noticingFailure } from "../base/snacks/failure-notice.ts";
-import { useWorkflows } from "../base/window/common-providers.tsx";
 import { FormPanel } from "../forms/index.ts";
+import { useWindowStore } from "../forms/saving/use-entity-form.ts";
 import { defineStyles, TimeIcon, TrashIcon } from "../kit/index.ts";
 import { EmptyListScreen } from "../lists/index.ts";
+import { showVaultOf } from "../vaults/index.ts";
 import { HistoryCommandsList } from "./history-commands-list.tsx";
 
 const useStyles = defineStyles()({
@@ -18,7 +19,7 @@ const useStyles = defineStyles()({
 /** The commands of all terminals, from which the user makes snippets. */
 export function ShellHistoryScreen({ onClose }: { onClose: () => unknown }) {
   const { classes } = useStyles();
-  const runner = useWorkflows();
+  const { store, runner } = useWindowStore();
   const commands = useSelector(historyCommandsSelector);
   const body = useRef<HTMLDivElement>(null);
   // The panel has no field that would bring Escape to it.
@@ -39,7 +40,11 @@ export function ShellHistoryScreen({ onClose }: { onClose: () => unknown }) {
     <FormPanel title="Shell History" menuItems={[deleteAll]} onClose={onClose}>
       <div ref={body} tabIndex={-1} className={classes.body}>
         {commands.length > 0 ? (
-          <HistoryCommandsList commands={commands} snippetCreationSource="Global Commands History Screen" />
+          <HistoryCommandsList
+            commands={commands}
+            snippetCreationSource="Global Commands History Screen"
+            onSnippetSaved={(snippet) => showVaultOf(store, snippet)}
+          />
         ) : (
           <EmptyListScreen
             isCompactView

@@ -1,11 +1,11 @@
 import type { ComponentProps } from "react";
-import { useDispatch, useSelector } from "react-redux";
+import { useSelector } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { KnownHost } from "#shared/records/known-host.ts";
 import { addressOfKnownHost } from "#shared/records/known-host-names.ts";
 import { editableVaultsSelector } from "#shared/state/vaults.ts";
 import { canDelete, canUpdate } from "#shared/vaults/permissions.ts";
-import { useWorkflows } from "../base/window/common-providers.tsx";
+import { useWindowStore } from "../forms/saving/use-entity-form.ts";
 import { HostsIcon, type MenuItemRecord, TrashIcon } from "../kit/index.ts";
 import { EntitiesContextMenu } from "../lists/index.ts";
 import { useCollaborateItem } from "../team/use-collaborate-item.tsx";
@@ -19,8 +19,8 @@ interface KnownHostsMenuProps extends Omit<ComponentProps<typeof EntitiesContext
 }
 
 export function KnownHostsMenu({ items, wizardID, ...menuProps }: KnownHostsMenuProps) {
-  const dispatch = useDispatch();
-  const runner = useWorkflows();
+  const windowStore = useWindowStore();
+  const { dispatch } = windowStore.store;
   const editableVaults = useSelector(editableVaultsSelector);
   // An older entry is no record, so it lies in no vault from which it could move.
   const movable = items.filter((item) => isStored(item) && canUpdate(item, editableVaults));
@@ -34,7 +34,7 @@ export function KnownHostsMenu({ items, wizardID, ...menuProps }: KnownHostsMenu
       disabled: !items.some(addressOfKnownHost),
       handler() {
         dispatch(analytics("knownHostsConverted", { wizardID, count: items.length }));
-        void saveAsHost(runner, items);
+        void saveAsHost(windowStore, items);
       },
     },
     collaborateItem({

@@ -12,6 +12,7 @@ export * from "./select-member-role.tsx";
 export * from "./selects/credentials-card-vault-selector.tsx";
 export * from "./selects/use-vault-select-menu.ts";
 export * from "./selects/vault-selects.tsx";
+export * from "./show-vault-of.ts";
 export * from "./vault-icons.tsx";
 export * from "./vault-members-data.tsx";
 export * from "./vault-presenters.tsx";

@@ -8,7 +8,7 @@ import { updateEntities } from "#shared/state/entities.ts";
 import { selectVaults } from "#shared/state/vaults.ts";
 import { placedIn, teamActions } from "#shared/vaults/test-team.ts";
 import { backgroundPid, dispatchAll, expectAction, field, panel } from "#testing/forms.ts";
-import { cardMenuEntries, showHosts } from "#testing/hosts-screen.ts";
+import { cardMenuEntries, chooseInCardMenu, showHosts } from "#testing/hosts-screen.ts";
 import { keepPicture } from "#testing/keychain.ts";
 import { card, drawnLabels } from "#testing/lists.ts";
 import { startProgram } from "#testing/program.ts";
@@ -122,6 +122,13 @@ test("vaults in the windows", async (t) => {
       host: { ...placedIn(1), credentials_mode: "no_credentials_sharing" },
     });
     await closePanel();
+    await card(page, "new").waitFor();
+
+    await dispatchAll(page, [markLocal(selectVaults([2]))]);
+    await page.getByRole("button", { name: "Known Hosts" }).click();
+    await chooseInCardMenu(page, "ops.example", "Convert to Host");
+    await showHosts(page);
+    await card(page, "ops.example").waitFor();
   });
 
   await t.test("offer only the personal one while access to the team is pending", async () => {

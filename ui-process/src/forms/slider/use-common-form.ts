@@ -1,5 +1,6 @@
 import { useLayoutEffect, useMemo } from "react";
 import type { Init } from "#shared/records/base-entity.ts";
+import { showVaultOf } from "../../vaults/index.ts";
 import { findFormType, isGenerationForm } from "../form-types.ts";
 import type { FormRules } from "../saving/form-saver.ts";
 import type { FormEntity } from "../saving/stored-records.ts";
@@ -55,7 +56,12 @@ export function useCommonForm<Entity extends FormEntity>(
     isAutosave: save !== undefined && !options.isManualSavingForm,
     getIsValidForSaving: options.isValidForSaving,
     prefill: options.prefill,
-    onNewEntityCreated: (savedEntity, originalEntity) => handleEntitySaved?.({ savedEntity, originalEntity }),
+    onNewEntityCreated(savedEntity, originalEntity) {
+      // What is made from inside another record's form is shown there, and needs no card.
+      const isRoot = previewByPageSelectors[page].rootFormId(windowStore.store.getState()) === formId;
+      if (isRoot) showVaultOf(windowStore.store, savedEntity);
+      handleEntitySaved?.({ savedEntity, originalEntity });
+    },
   };
 
   const saver = useMemo(() => {

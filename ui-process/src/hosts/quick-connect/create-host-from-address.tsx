@@ -6,16 +6,15 @@ import { dispatchRequest } from "#shared/actions/requests.ts";
 import { parseQuickConnectHost } from "#shared/connecting/quick-connect.ts";
 import { Host } from "#shared/records/host.ts";
 import type { VaultConfig } from "#shared/records/vault.ts";
-import { markLocal } from "#shared/relay/mark-local.ts";
 import { hasOpenedDialogsSelector } from "#shared/state/dialogs.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isUserAuthorizedSelector } from "#shared/state/user.ts";
-import { selectedVaultIdsSelector, selectVaults, vaultByConfigSelector } from "#shared/state/vaults.ts";
 import { applyChangeVault } from "#shared/vaults/credentials-placement.ts";
 import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { windowId } from "../../base/window/window-identity.ts";
 import { Button, defineStyles, Form, InputField } from "../../kit/index.ts";
+import { showVaultOf } from "../../vaults/index.ts";
 import { offerFocus } from "./offer-focus.ts";
 
 interface CreateHostFromAddressProps {
@@ -52,13 +51,6 @@ export function CreateHostFromAddress({ onEditHost, targetVault, inputRef }: Cre
     if (!hasDialogs) offerFocus(input.current);
   }, [isSignedIn, hasDialogs]);
 
-  const showTargetVault = () => {
-    const state = store.getState();
-    const selectedIds = selectedVaultIdsSelector(state);
-    const id = vaultByConfigSelector(state, targetVault)?.id ?? null;
-    if (!selectedIds.includes(id)) store.dispatch(markLocal(selectVaults([...selectedIds, id])));
-  };
-
   const submit = async () => {
     if (isSaving) return;
     store.dispatch(analytics("newHostButtonPressed", { origin: "Hosts Empty Screen" }));
@@ -66,7 +58,7 @@ export function CreateHostFromAddress({ onEditHost, targetVault, inputRef }: Cre
     const host = new Host({ ...parsed, ...applyChangeVault(parsed, targetVault) });
     if (!host.address) return onEditHost(new Host({ ...host, ssh_config: {} }));
 
-    showTargetVault();
+    showVaultOf(store, host);
     setSaving(true);
     const request = dispatchRequest(runner, saveHost, { host });
     const saved = await noticingFailure(runner, "The host was not saved", request);

@@ -23,7 +23,7 @@ interface KeychainPanelsProps {
 /** The panel of the slider's route. */
 export function KeychainPanels({ slider, commands, menuItems, guardRef }: KeychainPanelsProps) {
   const { onCloseSlider: onClose, sliderOptions } = slider;
-  const { show: onKeyGenerated, exportToHost } = commands;
+  const { showGenerated: onKeyGenerated, exportToHost } = commands;
   const { multiKey } = useMultiKey();
   switch (slider.formType) {
     case "key":

@@ -15,6 +15,7 @@ import { defaultVaultToSaveSelector, editableVaultsSelector } from "#shared/stat
 import { canUpdate } from "#shared/vaults/permissions.ts";
 import { failureNotice } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
+import { showVaultOf } from "../../vaults/index.ts";
 import { type BiometricStorage, biometricBackends } from "../biometric/biometric-backend.ts";
 import { type KeychainEntity, type KeychainSliderController, splitByKind } from "./keychain-entities.ts";
 import { confirmKeychainRemoval } from "./removal-dialog.tsx";
@@ -62,6 +63,10 @@ export function useKeychainCommands({ onOpenSlider, onCloseSlider }: KeychainSli
       },
       /** Shows a stored record in its panel. */
       show,
+      showGenerated(key: SshKey | HardwareKey) {
+        showVaultOf(store, key);
+        show(key);
+      },
       /** The same for a card of the grid. */
       edit(entity: KeychainEntity) {
         if (entity.local_id === null) return;

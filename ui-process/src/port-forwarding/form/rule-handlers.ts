@@ -10,6 +10,7 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import { formTypes, isValidPort } from "../../forms/index.ts";
 import { useWindowStore } from "../../forms/saving/use-entity-form.ts";
+import { showVaultOf } from "../../vaults/index.ts";
 
 export type RuleChanges = Init<PortForwardingRule>;
 export type RuleHandlers = ReturnType<typeof usePortForwardingRuleHandlers>;
@@ -30,6 +31,7 @@ export function useSaveRule() {
     if (rule.local_id === null) {
       const portForwardingType = preparePFRuleType(rule.pfRuleType);
       store.dispatch(analytics("newPortForwardingRuleCreated", { portForwardingType }));
+      showVaultOf(store, rule);
     }
     return saved;
   };
