@@ -5,6 +5,7 @@ export * from "./credential-icons.ts";
 export * from "./credential-kinds.ts";
 export * from "./credentials-card-menu.tsx";
 export * from "./keychain-forms.ts";
+export * from "./multi-key-error-mark.tsx";
 export * from "./pickers/credential-filters.ts";
 export * from "./pickers/select-identity-form.tsx";
 export * from "./pickers/select-key-form.tsx";

@@ -2,10 +2,12 @@ import { type MouseEvent, type Ref, useMemo } from "react";
 import { useSelector } from "react-redux";
 import type { GroupWithChildren } from "#shared/records/group-with-children.ts";
 import { Host } from "#shared/records/host.ts";
+import { MultiKey } from "#shared/records/multi-key.ts";
 import { groupPresenter, HostPresenter } from "#shared/records/presenters.ts";
 import { failedSyncWithCloudGroupsSelector } from "#shared/state/clouds.ts";
 import { layoutSelector } from "#shared/state/layout.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { MultiKeyErrorMark } from "../../credentials/multi-key-error-mark.tsx";
 import {
   type EntitiesLayoutHandle,
   EntityLists,
@@ -55,6 +57,7 @@ export interface VirtualizedHostsProps
   openMenu?: GridProps["onMenu"];
 }
 
+const markOfMultiKey = (entity: HostOrGroup) => MultiKey.isUsedIn(entity) && <MultiKeyErrorMark />;
 const listOf = <Entity,>(entity: Entity | undefined) => (entity ? [entity] : []);
 
 /** The given groups and hosts in the grid. */
@@ -91,16 +94,17 @@ export function VirtualizedHostsInternal({
         listName: "Groups",
         entities: [...placed("start"), ...listOf(editableGroupPreview), ...groups, ...placed("end")],
         presenter: groupPresenter,
-        injector: ({ local_id }) => ({
-          displayError: failedGroups.has(local_id),
-          errorMessage: failedGroups.get(local_id),
+        injector: (group) => ({
+          displayError: failedGroups.has(group.local_id),
+          errorMessage: failedGroups.get(group.local_id),
+          labelErrorIcon: markOfMultiKey(group),
         }),
       },
       {
         listName: "Hosts",
         entities: editableHostPreview ? [editableHostPreview, ...hosts] : hosts,
         presenter: HostPresenter,
-        injector: hostInjector,
+        injector: (host) => ({ ...hostInjector?.(host), labelErrorIcon: markOfMultiKey(host) }),
       },
     ]);
   }, [

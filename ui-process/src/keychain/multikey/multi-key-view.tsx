@@ -1,31 +1,10 @@
 import { useDispatch } from "react-redux";
 import { openKeychainAndEditMultikeyForm } from "#shared/state/navigation.ts";
-import {
-  CloseIcon,
-  defineStyles,
-  IconButton,
-  Item,
-  List,
-  Tooltip,
-  WarningCircleIcon,
-} from "../../kit/index.ts";
+import { MultiKeyErrorMark } from "../../credentials/index.ts";
+import { CloseIcon, defineStyles, IconButton, Item, List } from "../../kit/index.ts";
 import { useMultiKey } from "./use-multi-key.ts";
 
-const useStyles = defineStyles()({
-  row: { cursor: "pointer" },
-  mark: { display: "flex", color: "var(--universal-danger)" },
-});
-
-/** Warns that the MultiKey is being retired. */
-export function MultiKeyErrorMark() {
-  return (
-    <Tooltip title="MultiKey is deprecated">
-      <span className={useStyles().classes.mark}>
-        <WarningCircleIcon aria-label="MultiKey is deprecated" />
-      </span>
-    </Tooltip>
-  );
-}
+const useStyles = defineStyles()({ row: { cursor: "pointer" } });
 
 /** The MultiKey in the place of a host's credentials. It leads to its form in the Keychain. */
 export function MultiKeyView({ className, onClose }: { className?: string; onClose?: () => void }) {

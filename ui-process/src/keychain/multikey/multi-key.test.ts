@@ -1,11 +1,13 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { Host } from "#shared/records/host.ts";
 import { MultiKey } from "#shared/records/multi-key.ts";
 import { markLocal } from "#shared/relay/mark-local.ts";
 import { updateEntities } from "#shared/state/entities.ts";
 import { getAuthorizedKeys, setTeamMultiKeyFormOpen } from "#shared/state/multi-key.ts";
 import { teamActions } from "#shared/vaults/test-team.ts";
 import { dispatchAll, field, panel } from "#testing/forms.ts";
+import { showHosts } from "#testing/hosts-screen.ts";
 import { closePanel, keepPicture, shownButton, startOnKeychain } from "#testing/keychain.ts";
 import { card } from "#testing/lists.ts";
 import { makeSoftwareSecurityKey } from "#testing/software-security-key.ts";
@@ -72,4 +74,13 @@ test("a team's MultiKey shows its members, and saves no snippet without their ke
   await page.getByRole("row", { name: "Phone Pending..." }).waitFor();
   await page.getByRole("row", { name: /Desktop .*2025/ }).waitFor();
   await keepPicture(page, "multikey");
+
+  const hosts = (["multikey", "credentials_sharing"] as const).map(
+    (credentials_mode, at) => new Host({ local_id: at, label: credentials_mode, credentials_mode }),
+  );
+  await dispatchAll(page, [updateEntities({ hosts })]);
+  await showHosts(page);
+  const warning = "MultiKey is deprecated";
+  await card(page, "multikey").getByRole("img", { name: warning }).waitFor();
+  assert.equal(await card(page, "credentials_sharing").getByRole("img", { name: warning }).count(), 0);
 });

@@ -11,9 +11,8 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { editableVaultsSelector, selectedVaultsSelector } from "#shared/state/vaults.ts";
 import { canUpdate } from "#shared/vaults/permissions.ts";
 import { isDefaultVault } from "#shared/vaults/vault-record.ts";
-import { getFilteredIdentities, getFilteredKeys } from "../../credentials/index.ts";
+import { getFilteredIdentities, getFilteredKeys, MultiKeyErrorMark } from "../../credentials/index.ts";
 import { EntityLists, type Filters, filterBySearch, type Presenter } from "../../lists/index.ts";
-import { MultiKeyErrorMark } from "../multikey/multi-key-view.tsx";
 import { useMultiKey } from "../multikey/use-multi-key.ts";
 import type { KeychainEntity } from "./keychain-entities.ts";
 
