@@ -16,43 +16,30 @@ import { HardwareKey } from "#shared/records/hardware-key.ts";
 import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
-import {
-  type EntityPresenter,
-  groupPresenter,
-  HostPresenter,
-  hardwareKeyPresenter,
-  identityPresenter,
-  PortForwardingRulePresenter,
-  snippetPresenter,
-  snippetsPackagePresenter,
-  sshKeyPresenter,
-} from "#shared/records/presenters.ts";
 import { PreviewKey } from "#shared/records/preview-key.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import type { FormEntity } from "./saving/stored-records.ts";
 
-export interface FormTypeRow<Entity, Card = Entity> {
+export interface FormTypeRow<Entity> {
   entityClass: new (fields: object) => Entity;
   /** Sends the record to the background process and gives the stored copy. */
   save?(runner: WorkflowRunner, entity: Entity, edit?: FormEdit): Promise<object>;
   /** The request carries the edit, and the background process serves it with `serveRecordSaves`. */
   savesEdits?: boolean;
-  /** Draws the record's card in the grid while it is being edited. */
-  presenter?: EntityPresenter<Card>;
-  /** Makes that card's record, where it is not simply one of `entityClass`. */
-  toCard?(preview: object): Card;
+  /** Makes the record of the form's card in the grid, where it is not simply one of `entityClass`. */
+  toCard?(preview: object): Entity;
 }
 
-const row = <Entity extends FormEntity, Card = Entity>(description: FormTypeRow<Entity, Card>) => description;
+const row = <Entity extends FormEntity>(description: FormTypeRow<Entity>) => description;
 
 function withoutEmptyIdentities<Entity extends Host | Group>(entity: Entity): Entity {
   entity.stripEmptyIdentities();
   return entity;
 }
 
-/** By form type: what it edits, how that is stored, and how the grid shows it. A new form adds its row. */
+/** By form type: what it edits, how that is stored, and what the grid shows of it. A new form adds its row. */
 export const formTypes = {
   host: row({
     entityClass: Host,
@@ -61,55 +48,47 @@ export const formTypes = {
       dispatchRequest(runner, withFormEdit(saveHost, edit), {
         host: withoutEmptyIdentities(host.clone({ address: host.address.trim() })),
       }),
-    presenter: HostPresenter,
   }),
-  group: row<Group, GroupWithChildren>({
+  group: row<Group>({
     entityClass: Group,
     savesEdits: true,
     save: (runner, group, edit) =>
       dispatchRequest(runner, withFormEdit(saveGroup, edit), withoutEmptyIdentities(group)),
-    presenter: groupPresenter,
     toCard: (preview) => new GroupWithChildren(preview),
   }),
   key: row({
     entityClass: SshKey,
     savesEdits: true,
     save: (runner, entity, edit) => dispatchRequest(runner, withFormEdit(setSshKey, edit), { entity }),
-    presenter: sshKeyPresenter,
   }),
   sep: row({
     entityClass: HardwareKey,
     save: async (runner, key) => (await dispatchRequest(runner, setHardwareKeys, [key]))[0]!,
-    presenter: hardwareKeyPresenter,
   }),
-  keygen: row<PreviewKey>({ entityClass: PreviewKey, presenter: sshKeyPresenter }),
-  fidoKeygen: row<PreviewKey>({ entityClass: PreviewKey, presenter: sshKeyPresenter }),
-  sepKeygen: row({ entityClass: HardwareKey, presenter: hardwareKeyPresenter }),
+  keygen: row({ entityClass: PreviewKey }),
+  fidoKeygen: row({ entityClass: PreviewKey }),
+  sepKeygen: row({ entityClass: HardwareKey }),
   identity: row({
     entityClass: Identity,
     savesEdits: true,
     save: (runner, identity, edit) => dispatchRequest(runner, withFormEdit(setIdentity, edit), identity),
-    presenter: identityPresenter,
     toCard: (preview) => new Identity({ ...preview, is_visible: true }),
   }),
   portForwarding: row({
     entityClass: PortForwardingRule,
     savesEdits: true,
     save: (runner, rule, edit) => dispatchRequest(runner, withFormEdit(savePortForwardingRule, edit), rule),
-    presenter: PortForwardingRulePresenter,
   }),
   snippet: row({
     entityClass: Snippet,
     savesEdits: true,
     save: (runner, snippet, edit) => dispatchRequest(runner, withFormEdit(setSnippet, edit), snippet),
-    presenter: snippetPresenter,
   }),
   snippetsPackage: row({
     entityClass: SnippetsPackage,
     savesEdits: true,
     save: (runner, snippetsPackage, edit) =>
       dispatchRequest(runner, withFormEdit(setSnippetsPackage, edit), snippetsPackage),
-    presenter: snippetsPackagePresenter,
   }),
 };
 
@@ -133,9 +112,4 @@ export const isSliderFormType = (formType: string | undefined): boolean =>
 export function buildPreviewEntity(formType: string | undefined, preview: object): FormEntity | undefined {
   const type = findFormType(formType);
   return type && (type.toCard?.(preview) ?? new type.entityClass(preview));
-}
-
-export function presenterPreviewFactory(formType: string | undefined, preview: object) {
-  const presenter = findFormType(formType)?.presenter;
-  return presenter && { presenter, entity: buildPreviewEntity(formType, preview)! };
 }

@@ -1,8 +1,7 @@
-import { createSelector } from "@reduxjs/toolkit";
 import { findFormById } from "#shared/records/find-form.ts";
 import { buildEntityLocalPath, parseLocalPath } from "#shared/records/local-path.ts";
 import type { UiState } from "../../app/window/create-store-for-ui.ts";
-import { buildPreviewEntity, presenterPreviewFactory } from "../form-types.ts";
+import { buildPreviewEntity } from "../form-types.ts";
 import { entityByLocalPathSelector, type FormEntity } from "../saving/stored-records.ts";
 import { type FormRecord, type SliderPage, sliderPages } from "./form-preview-state.ts";
 
@@ -13,20 +12,14 @@ export interface FormAddress {
 
 function createPageSelectors(page: SliderPage) {
   const root = (state: UiState) => state.pageSliderFormPreview[page]?.formState;
-  const rootFormType = (state: UiState) => state.pageSliderFormPreview[page]?.entity;
-  const rootFormPreview = (state: UiState) => root(state)?.preview;
   return {
-    rootFormType,
-    rootFormPreview,
+    rootFormType: (state: UiState) => state.pageSliderFormPreview[page]?.entity,
+    /** Changes with every keystroke: a screen takes `forcedSelectedItem` of its controller instead. */
+    rootFormPreview: (state: UiState) => root(state)?.preview,
     rootFormId: (state: UiState) => root(state)?.formId,
     rootFormLocalPath: (state: UiState) => root(state)?.entityLocalPath,
-    rootFormSavingStatus: (state: UiState) => root(state)?.savingStatus,
     rootFormVault: (state: UiState) => root(state)?.entityVault,
     formNavigation: (state: UiState) => root(state)?.formNavigation,
-    /** Changes with every keystroke: a screen takes `forcedSelectedItem` of its controller instead. */
-    presenterPreview: createSelector(rootFormType, rootFormPreview, (formType, preview) =>
-      presenterPreviewFactory(formType, preview ?? {}),
-    ),
   };
 }
 
