@@ -4,8 +4,9 @@ import { keychainForms } from "../credentials/keychain-forms.ts";
 
 /** Gives the connection flow and the credential fields the Keychain's forms, each loaded when it is first used. */
 export function offerKeychainForms(): void {
-  flowForms.createKey = async (host) =>
-    (await import("../keychain/keys/ask-for-new-key.tsx")).askForNewKey({ host });
+  flowForms.NewKeyForm = loadOnFirstUse(
+    async () => (await import("../keychain/keys/key-for-connection.tsx")).KeyForConnection,
+  );
   keychainForms.KeysForm = loadOnFirstUse(
     async () => (await import("../keychain/keys/keys-form.tsx")).KeysForm,
   );

@@ -5,6 +5,7 @@ import { adaptiveTerminalColorsTokens } from "../kit/colors/adaptive-colors.ts";
 import { isLightColor, themeColors, useThemeColors } from "../kit/colors/terminal-theme-colors.tsx";
 import { mapSchemeToThemeData } from "../kit/colors/theme-data.ts";
 import { defineStyles } from "../kit/define-styles.ts";
+import { whenTargetIsSelf } from "../kit/when-target-is-self.ts";
 import { selectNewTabPosition } from "../tabs/new-tab-position.ts";
 import { focusActiveTerminal } from "../tabs/tab-actions.ts";
 
@@ -65,7 +66,7 @@ export function PaletteWindow({ input, scheme, onClose, children }: PaletteWindo
     <div
       className={classes.layer}
       onMouseDown={(event) => event.target !== input.current && event.preventDefault()}
-      onClick={(event) => event.target === event.currentTarget && onClose()}
+      onClick={whenTargetIsSelf(onClose)}
     >
       <div
         role="dialog"

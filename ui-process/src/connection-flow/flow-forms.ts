@@ -15,10 +15,15 @@ export interface EditHostProps {
   ref: Ref<EditHostHandle>;
 }
 
+export interface NewKeyFormProps {
+  onKeyCreated: (key: SshKey) => void;
+  onClose: () => void;
+}
+
 /** The forms that a connection flow can open. Each feature registers its own; a missing one is not offered. */
 export const flowForms: {
   editHost?: ComponentType<EditHostProps>;
-  /** Rejects with `UserCancelDialogueError` when the form is closed. */
-  createKey?: (host: Host) => Promise<SshKey>;
+  /** Stores nothing: the flow does. */
+  NewKeyForm?: ComponentType<NewKeyFormProps>;
   openKeyloomProfile?: (username: string) => void;
 } = {};

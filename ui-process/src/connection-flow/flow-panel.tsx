@@ -14,6 +14,7 @@ import { windowClipboard } from "../base/desktop/clipboard.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { useSize } from "../kit/hooks/use-size.ts";
 import { inDark } from "../kit/shared-rules.ts";
+import { whenTargetIsSelf } from "../kit/when-target-is-self.ts";
 import { InsideEntityProvider } from "../kit/window-parts/inside-entity.tsx";
 import { CompactFlowProvider, inLowWindow } from "./compact.ts";
 import type { StartOverOptions } from "./connection-attempt.ts";
@@ -27,6 +28,7 @@ import { ActionBar, CloseButton } from "./pages/page-layout.tsx";
 import { withUpdatedPasskeys } from "./pages/passkey-steps.tsx";
 import { StepProgressBar } from "./step-progress-bar.tsx";
 import { useHostEditing } from "./use-host-editing.tsx";
+import { useNewKeyForm } from "./use-new-key-form.tsx";
 
 const useStyles = defineStyles()({
   frame: {
@@ -105,6 +107,7 @@ export function FlowPanel(props: FlowPanelProps) {
       props.onStartOver(options);
     },
   });
+  const newKeyForm = useNewKeyForm(activeConnection.host);
   const { actions, integrate } = usePageActions(props, {
     startOver,
     showAsFailed: () => setForcedError(true),
@@ -158,7 +161,7 @@ export function FlowPanel(props: FlowPanelProps) {
                     isSaveToggleDisabled: !isHostEditable,
                     isConnectionError: flow.isConnectionError,
                     autoFocusRef: props.autoFocusRef,
-                    onCreateNewKey: flowForms.createKey,
+                    onCreateNewKey: newKeyForm.createKey,
                   }}
                 />
               </div>
@@ -181,6 +184,7 @@ export function FlowPanel(props: FlowPanelProps) {
           </div>
         </FlowFrame>
         {editing.panel}
+        {newKeyForm.panel}
       </InsideEntityProvider>
     </CompactFlowProvider>
   );
@@ -240,7 +244,7 @@ function FlowFrame({
       aria-label="Connection"
       className={cx(classes.frame, className)}
       onKeyDownCapture={ignoreHeldEnter}
-      onPointerDown={({ target, currentTarget }) => target === currentTarget && onBackgroundClick()}
+      onPointerDown={whenTargetIsSelf(onBackgroundClick)}
     >
       <FlowFrameContext value={frame}>{children}</FlowFrameContext>
     </section>

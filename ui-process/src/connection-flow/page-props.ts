@@ -1,6 +1,5 @@
 import type { Ref } from "react";
 import type { Connection } from "#shared/connecting/connection.ts";
-import type { Host } from "#shared/records/host.ts";
 import type { SshKey } from "#shared/records/ssh-key.ts";
 import type { SetConnectionOptions } from "./connection-flow-delegate.ts";
 
@@ -17,5 +16,5 @@ export interface FlowPageProps {
   /** The page's first field, so that the flow can focus it later. */
   autoFocusRef?: Ref<HTMLElement>;
   /** Lets the user enter a new key; missing while there is no form for it. */
-  onCreateNewKey?: (host: Host) => Promise<SshKey>;
+  onCreateNewKey?: () => Promise<SshKey>;
 }

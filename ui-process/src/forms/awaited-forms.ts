@@ -1,7 +1,7 @@
 import { UserCancelDialogueError } from "#shared/errors.ts";
 
 /** The state of a form whose opener waits for its result; nothing while the form is closed. */
-type AwaitedForm<Result> = Pick<PromiseWithResolvers<Result>, "resolve" | "reject"> | undefined;
+export type AwaitedForm<Result> = Pick<PromiseWithResolvers<Result>, "resolve" | "reject"> | undefined;
 
 /** Opens the form through its state, and closes it again when it has been answered. */
 export function awaitFormResult<Result>(setState: (state: AwaitedForm<Result>) => void): Promise<Result> {

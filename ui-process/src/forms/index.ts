@@ -30,4 +30,3 @@ export * from "./slider/use-page-slider-form-controller.ts";
 export * from "./slider/use-previewed-entity.ts";
 export * from "./use-entity-selector.ts";
 export * from "./use-form-picker-state.ts";
-export * from "./when-target-is-self.ts";

@@ -53,7 +53,11 @@ test("keys in the Keychain", async (t) => {
     const { privateKey, publicKey } = makeSshKey(t, "ed25519");
     server.authorize(publicKey);
     await openHosts(page, await server.saveHost("waiting", {}));
-    await connectionFlow(page).getByRole("button", { name: "Add key" }).click();
+    const addKey = connectionFlow(page).getByRole("button", { name: "Add key" });
+    await addKey.click();
+    await shownField(page, "Private key").press("Escape");
+    await shownField(page, "Private key").waitFor({ state: "detached" });
+    await addKey.click();
     await shownField(page, "Private key").fill(privateKey);
     await keepPicture(page, "add-key");
     await shownButton(page, "Save").click();

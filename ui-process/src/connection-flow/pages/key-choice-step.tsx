@@ -211,7 +211,7 @@ function useAddKey(props: KeyChoiceStepProps): () => void {
   return () => {
     dispatch(analytics("newKeyButtonPressed", { location: "Connection Flow" }));
     props
-      .onCreateNewKey?.(props.connection.host)
+      .onCreateNewKey?.()
       .then((key) => keepKey(key, "Pasted"))
       .catch(UserCancelDialogueError.swallow);
   };

@@ -1,4 +1,12 @@
-import { createContext, type ReactNode, type RefObject, useContext, useEffect, useState } from "react";
+import {
+  type ComponentProps,
+  createContext,
+  type ReactNode,
+  type RefObject,
+  useContext,
+  useEffect,
+  useState,
+} from "react";
 import { createPortal } from "react-dom";
 import { defineStyles, RightSlider, sliderAnimationDuration } from "../../kit/index.ts";
 import { getFocusedPopup } from "../../kit/popups/focused-popup.ts";
@@ -19,7 +27,7 @@ export function FormStage({ children }: { children: ReactNode }) {
   );
 }
 
-interface FormSliderProps {
+interface FormSliderProps extends Pick<ComponentProps<typeof RightSlider>, "variant"> {
   open: boolean;
   onClose: () => void;
   /** Mounted anew for each opening. */
@@ -27,7 +35,7 @@ interface FormSliderProps {
 }
 
 /** An editor or picker that slides over the whole form, however deep in it the field that opens it lies. */
-export function FormSlider({ open, onClose, children }: FormSliderProps) {
+export function FormSlider({ open, onClose, variant, children }: FormSliderProps) {
   const stage = useContext(StageContext);
   const [opening, setOpening] = useState({ isOpen: false, count: 0, opener: null as Element | null });
   if (open && !opening.isOpen) {
@@ -48,7 +56,7 @@ export function FormSlider({ open, onClose, children }: FormSliderProps) {
 
   if (opening.count === 0) return null;
   const slider = (
-    <RightSlider open={open} onClose={onClose}>
+    <RightSlider open={open} onClose={onClose} variant={variant}>
       <FormStage key={opening.count}>{children}</FormStage>
     </RightSlider>
   );
