@@ -46,7 +46,8 @@ export interface ConnectionDelegate {
   ): Promise<Uint8Array>;
   /** Rejects when the user cancels. */
   askUserNecessaryFields(host: Host): Promise<Host>;
-  requestPassphrase(answer: (passphrase: string) => void): void;
+  /** With `prompt` it is the server that asks, in these words; otherwise a key has to be opened. */
+  requestPassphrase(answer: (passphrase: string) => void, prompt?: string): void;
   handleHostChainConnection(connection: Connection): void;
   onLogMessage(line: string): void;
   requestSKPresence(isTouchRequired: boolean): void;

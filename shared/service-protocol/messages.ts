@@ -78,12 +78,18 @@ export type HostMessage = Messages<HostPayloads> | DelegateMessage;
 
 /**
  * How each delegate operation is encoded: the payload names of its values, then the names of the ids that replace
- * its answer functions. An asynchronous operation has two such ids in place of its promise. A failure's fields are
- * spread into the payload.
+ * its answer functions, then those of its optional values. An asynchronous operation has two such ids in place of its
+ * promise. A failure's fields are spread into the payload.
  */
 export const delegateMessages: Record<
   keyof ConnectionDelegate,
-  { values: readonly string[]; answers?: readonly string[]; isAwaited?: true; isSpread?: true }
+  {
+    values: readonly string[];
+    answers?: readonly string[];
+    options?: readonly string[];
+    isAwaited?: true;
+    isSpread?: true;
+  }
 > = {
   hostVerifier: {
     values: ["config", "checkResult", "hashedKey", "pubKey", "keyType"],
@@ -94,7 +100,7 @@ export const delegateMessages: Record<
     answers: ["successCallbackId", "failureCallbackId"],
     isAwaited: true,
   },
-  requestPassphrase: { values: [], answers: ["callbackId"] },
+  requestPassphrase: { values: [], answers: ["callbackId"], options: ["prompt"] },
   handleHostChainConnection: { values: ["hostChainConnection"] },
   requestKeyboardInteractive: {
     values: ["name", "instructions", "interruptibleWithPublickey", "prompts"],

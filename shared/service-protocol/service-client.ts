@@ -265,7 +265,7 @@ export class OutOfProcessServiceClient implements ServiceProvider {
 
     const { delegate } = session.connection;
     const { connectionId: _, ...fields } = payload;
-    const { values, answers = [], isAwaited, isSpread } = delegateMessages[operation];
+    const { values, answers = [], options = [], isAwaited, isSpread } = delegateMessages[operation];
     const args = isSpread ? [fields] : values.map((name) => reviveRecords(fields[name]));
     if (operation === "handleHostChainConnection") args[0] = rebuildHop(args[0], session.connection);
     const replies = answers.map(
@@ -275,7 +275,7 @@ export class OutOfProcessServiceClient implements ServiceProvider {
     );
     const call = delegate[operation].bind(delegate) as (...args: unknown[]) => unknown;
     if (isAwaited) void Promise.try(call, ...args).then(replies[0], replies[1]);
-    else call(...args, ...replies);
+    else call(...args, ...replies, ...options.map((name) => fields[name]));
   }
 
   #shellHandle(shellId: string): Shell {

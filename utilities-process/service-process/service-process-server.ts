@@ -233,12 +233,15 @@ export class ServiceProcessServer {
       return id;
     };
     const send = (operation: keyof ConnectionDelegate, args: unknown[], replies: Answer[]) => {
-      const { values, answers = [], isSpread } = delegateMessages[operation];
+      const { values, answers = [], options = [], isSpread } = delegateMessages[operation];
       const payload = {
         connectionId,
         ...(isSpread ? (args[0] as object) : undefined),
         ...Object.fromEntries(values.map((name, index) => [name, args[index]])),
         ...Object.fromEntries(answers.map((name, index) => [name, register(replies[index]!)])),
+        ...Object.fromEntries(
+          options.map((name, index) => [name, args[values.length + answers.length + index]]),
+        ),
       };
       this.#link.emit(MESSAGE_EVENT, { type: `callback.${operation}`, payload });
     };

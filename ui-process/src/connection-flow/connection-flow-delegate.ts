@@ -90,8 +90,8 @@ export class ConnectionFlowDelegate implements ConnectionDelegate {
     return this.origin.props.requestUserNecessaryFields(host);
   };
 
-  requestPassphrase: Operation<"requestPassphrase"> = (answer) =>
-    this.origin.props?.requestPassphrase(answer);
+  requestPassphrase: Operation<"requestPassphrase"> = (answer, prompt) =>
+    this.origin.props?.requestPassphrase(answer, prompt);
 
   handleHostChainConnection: Operation<"handleHostChainConnection"> = (connection) => {
     const { props } = this.origin;

@@ -60,7 +60,8 @@ export function delegateThatAsks(
     requestSKPresence: (isTouchRequired) => ask("requestSKPresence", { isTouchRequired }),
     requestChooseKey: (onSelectKey) => ask("chooseKey", { onSelectKey }),
     requestPIN: (onHandlePIN) => ask("requestPIN", { onHandlePIN }),
-    requestPassphrase: (onHandlePassphrase) => ask("requestPassphrase", { onHandlePassphrase }),
+    requestPassphrase: (onHandlePassphrase, prompt) =>
+      ask("requestPassphrase", { onHandlePassphrase, prompt }),
     updateSKPresence: (blockingConnectName) => ask("updateSKPresence", { blockingConnectName }),
     hostVerifier: (config, checkResult, fingerprint, pubKey, keyType, callback) =>
       ask("fingerprint", { config, checkResult, fingerprint, pubKey, keyType, callback }),

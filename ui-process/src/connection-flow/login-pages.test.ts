@@ -6,9 +6,10 @@ import { type TestContext, test } from "node:test";
 import type { Page } from "playwright-core";
 import ssh2 from "ssh2";
 import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
-import { answer, connectionFlow, saveRecord, storedRecord } from "#testing/connection-flow.ts";
+import { answer, connectionFlow, openHosts, saveRecord, storedRecord } from "#testing/connection-flow.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
+import { saveHostAt } from "#testing/saved-host.ts";
 import { ownUserName } from "#testing/ssh-connection.ts";
 import { makeSshKey, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { untilConnected } from "#testing/terminal-tabs.ts";
@@ -92,14 +93,23 @@ test("the pages of a login say what is wrong, and take the keys that one expects
 
       await flow.getByRole("button", { name: "Continue", exact: true }).click();
       await sshd.logs((line) => line.startsWith("Accepted publickey"));
-      // Records are saved in order: once a later one is there, the passphrase would be, too.
-      const later = await saveRecord<SshKeyFields>(page, "SET_SSHKEY", {
-        entity: new SshKey({ label: "later", private_key: privateKey }),
-      });
-      await storedRecord(page, "sshKeys", later);
-      assert.ok(!(await storedRecord(page, "sshKeys", key)).passphrase);
+      assert.ok(!(await savedPassphrase(page, key)));
     },
   );
+
+  await t.test("a passphrase that the server asks for is not taken for that of the key", async (t) => {
+    const { port, answers } = await startAskingServer(t, ["Passphrase of the vault:"]);
+    const { privateKey } = makeSshKey(t, "ed25519", "-N", "own secret");
+    const ssh_key = await saveRecord<SshKeyFields>(page, "SET_SSHKEY", {
+      entity: new SshKey({ label: "own key", private_key: privateKey, passphrase: "own secret" }),
+    });
+    await openHosts(page, await saveHostAt(page, "vault", port, { username: ownUserName, ssh_key }));
+    await answer(page, /can not be established/);
+    await answer(page, "Passphrase of the vault:", "other secret");
+    await flow.getByLabel("Code:").waitFor();
+    assert.deepEqual(answers, ["other secret"]);
+    assert.equal(await savedPassphrase(page, ssh_key), "own secret");
+  });
 
   await t.test("a refused answer is told", needsRoot("to make a user"), async (t) => {
     const user = makeTestUser(t);
@@ -118,7 +128,8 @@ test("the pages of a login say what is wrong, and take the keys that one expects
   });
 
   await t.test("Tab goes to the next answer, and a further question is no refusal", async (t) => {
-    const { port, answers } = await startAskingServer(t);
+    const longPrompt = `${"Read this first. ".repeat(10)}See https://example.com/ and answer:`;
+    const { port, answers } = await startAskingServer(t, ["First:", "Second:", longPrompt]);
     await open(port);
     await answer(page, /can not be established/);
     await flow.getByLabel("First:").waitFor();
@@ -132,6 +143,16 @@ test("the pages of a login say what is wrong, and take the keys that one expects
   });
 });
 
+/** The key's passphrase once everything that has been saved so far is stored. */
+async function savedPassphrase(page: Page, key: SshKeyFields): Promise<string> {
+  // Records are saved in order.
+  const later = await saveRecord<SshKeyFields>(page, "SET_SSHKEY", {
+    entity: new SshKey({ label: "later" }),
+  });
+  await storedRecord(page, "sshKeys", later);
+  return (await storedRecord(page, "sshKeys", key)).passphrase;
+}
+
 /** How long the connection to the port has until its next keepalive probe, in minutes. */
 function keepaliveMinutes(port: number): number | undefined {
   const remote = `0100007F:${port.toString(16).toUpperCase().padStart(4, "0")}`;
@@ -144,11 +165,10 @@ function keepaliveMinutes(port: number): number | undefined {
   return kind === "02" ? Number.parseInt(hundredths!, 16) / 6000 : undefined;
 }
 
-/** OpenSSH asks one question at a time. This server asks three at once, and then a further one. */
-async function startAskingServer(t: TestContext) {
+/** OpenSSH asks one question at a time. This server asks these at once, and then a further one. */
+async function startAskingServer(t: TestContext, questions: string[]) {
   const answers: string[] = [];
-  const longPrompt = `${"Read this first. ".repeat(10)}See https://example.com/ and answer:`;
-  const prompts = ["First:", "Second:", longPrompt].map((prompt) => ({ prompt, echo: false }));
+  const prompts = questions.map((prompt) => ({ prompt, echo: false }));
   const server = new ssh2.Server({ hostKeys: [makeSshKey(t, "ecdsa").privateKey] }, (client) => {
     client
       .on("error", () => {})

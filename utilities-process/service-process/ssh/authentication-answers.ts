@@ -140,7 +140,7 @@ export class AuthenticationAnswers implements LoginCallbacks {
 
   async #knownAnswer(prompt: string): Promise<string | undefined> {
     if (isPassphrasePrompt(prompt)) {
-      return new Promise<string>((resolve) => this.#connection.delegate.requestPassphrase(resolve));
+      return new Promise<string>((resolve) => this.#connection.delegate.requestPassphrase(resolve, prompt));
     }
     if (!this.#password) return undefined;
     if (isPasswordPrompt(prompt) && !this.#hasSentPassword) {

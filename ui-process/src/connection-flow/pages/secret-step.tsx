@@ -15,16 +15,19 @@ import { ActionBar, CloseButton, FlowButton, FlowPageLayout } from "./page-layou
 
 interface PassphraseStepProps extends FlowPageProps {
   onHandlePassphrase: (passphrase: string) => void;
+  /** The server's own question, whose answer belongs to no key. */
+  prompt?: string;
 }
 
-/** Asks for the passphrase that opens a key. */
+/** Asks for the passphrase that opens a key, or that the server wants to know. */
 export function PassphraseStep(props: PassphraseStepProps) {
-  const { connection, onClose, onHandlePassphrase, isSaveToggleDisabled, autoFocusRef } = props;
+  const { connection, onClose, onHandlePassphrase, prompt, isSaveToggleDisabled, autoFocusRef } = props;
   const runner = useWorkflows();
   const [{ passphrase = "", wasTried }, update] = useStepValues(connection.id, "requestPassphrase");
   const [{ key: pickedKey }] = useStepValues(connection.id, "pickedKey");
   // The key that was chosen in this attempt; the host's own may be another one, with a passphrase of its own.
-  const key = pickedKey ?? connection.host.getMergedConfigFor(connection.protocol)?.identity.ssh_key;
+  const ownKey = pickedKey ?? connection.host.getMergedConfigFor(connection.protocol)?.identity.ssh_key;
+  const key = prompt === undefined ? ownKey : undefined;
   const { use } = useHostCredentials(props);
   const ownIdentity = ownIdentityOf(connection.host, connection.protocol);
   const ableToSave = Boolean(key && (ownIdentity?.is_visible || !isSaveToggleDisabled));
@@ -38,13 +41,13 @@ export function PassphraseStep(props: PassphraseStepProps) {
       );
     }
     if (key) use({ ssh_key: key.clone({ passphrase }) });
-    update({ passphrase: "", wasTried: true });
+    update({ passphrase: "", wasTried: prompt === undefined });
     onHandlePassphrase(passphrase);
   });
   return (
     <FlowPageLayout
-      title="Please enter passphrase for key"
-      text={key && [key.label, key.type].filter(Boolean).join(", ")}
+      title={prompt === undefined ? "Please enter passphrase for key" : "The server asks for a passphrase"}
+      text={prompt ?? (key && [key.label, key.type].filter(Boolean).join(", "))}
       onSubmit={choice.onClick}
     >
       <InputField
