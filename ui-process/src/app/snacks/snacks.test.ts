@@ -49,9 +49,9 @@ test("the reconnect notice counts dropped terminals, and only takes keys while i
   const dispatch = (type: string, payload?: unknown, meta = {}) =>
     page.evaluate((action) => void storeForUi.store.dispatch(action), { type, payload, meta });
   /** A terminal that waits to be connected again, in a tab of its own. */
-  const addDropped = async (id: string) => {
+  const addDropped = async (id: string, windowId = 3) => {
     const [colorScheme] = builtInColorSchemes;
-    const terminal = { id, windowId: 3, title: id, connectionId: id, host: {}, colorScheme };
+    const terminal = { id, windowId, title: id, connectionId: id, host: {}, colorScheme };
     await dispatch("ADD_TERMINAL_TAB", {
       id: `/tabs/terminals/${id}`,
       title: id,
@@ -85,6 +85,7 @@ test("the reconnect notice counts dropped terminals, and only takes keys while i
 
   await addDropped("one");
   await addDropped("two");
+  await addDropped("in another window", 4);
   await page.evaluate(() => {
     const field = document.body.appendChild(document.createElement("input"));
     field.ariaLabel = "Elsewhere";

@@ -9,7 +9,6 @@ import {
   resetReconnectTimer,
 } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import { autoreconnectSelector } from "#shared/state/terminal-settings.ts";
 import { establishTerminalConnection, reconnectTerminal, removeTerminal } from "#shared/state/terminals.ts";
 import { getTerminal } from "#shared/state/terminals-selectors.ts";
@@ -37,12 +36,12 @@ export function* watchReconnectQueue(): Workflow {
       });
       const origin = (outcome?.processed?.payload.data as { connectionOrigin?: string })?.connectionOrigin;
       if (!origin) yield* put(increaseReconnectTimer());
-      for (const { id } of yield* ownWaitingTerminals()) {
+      for (const { id } of yield* select(selectReconnectableTerminals, windowId())) {
         yield* put(reconnectTerminal({ terminalId: id, connectionOrigin: origin ?? BY_ITSELF }));
       }
     } finally {
       if (yield* cancelled()) {
-        for (const { id } of yield* ownWaitingTerminals())
+        for (const { id } of yield* select(selectReconnectableTerminals, windowId()))
           yield* put(removeTerminalFromReconnectQueue({ id }));
       }
     }
@@ -71,18 +70,13 @@ export function* watchReconnectQueue(): Workflow {
   });
   yield* takeEvery(closeAllDisconnectedTerminals, function* (): Workflow {
     // The notice closes first; the terminals only leave the queue after a round trip through the main process.
-    for (const { id } of yield* ownWaitingTerminals()) yield* put(closeTerminal(id));
+    for (const { id } of yield* select(selectReconnectableTerminals, windowId()))
+      yield* put(closeTerminal(id));
   });
 }
 
 const isQueued = ({ reconnect }: RootState, id: string): boolean =>
   reconnect.terminalReconnectQueue.some((terminal) => terminal.id === id);
-
-/** Other windows have terminals in the queue, too. */
-function* ownWaitingTerminals(): Workflow<TerminalRecord[]> {
-  const state: RootState = yield* select();
-  return selectReconnectableTerminals(state).filter((terminal) => terminal.windowId === windowId());
-}
 
 function* leaveQueue(id: string): Workflow {
   const state: RootState = yield* select();

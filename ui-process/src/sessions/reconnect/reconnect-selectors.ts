@@ -1,13 +1,17 @@
 import { createSelector } from "@reduxjs/toolkit";
 import { createLocalAction } from "#shared/actions/create-action.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { selectActiveTabId, selectTerminalsByTabId } from "#shared/state/terminals-selectors.ts";
+import {
+  selectActiveTabId,
+  selectTerminalsByTabId,
+  windowTerminalsSelector,
+} from "#shared/state/terminals-selectors.ts";
 
 const queueSelector = (state: RootState) => state.reconnect.terminalReconnectQueue;
 
-/** The terminals that have dropped and wait to be connected again. */
+/** The window's terminals that have dropped and wait to be connected again; the queue holds those of all windows. */
 export const selectReconnectableTerminals = createSelector(
-  [queueSelector, (state: RootState) => state.terminals.all],
+  [queueSelector, windowTerminalsSelector],
   (queue, terminals) => queue.flatMap(({ id }) => terminals[id] ?? []),
 );
 

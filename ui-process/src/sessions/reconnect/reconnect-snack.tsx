@@ -24,7 +24,7 @@ interface ReconnectSnackProps {
 export function ReconnectSnack({ snack, onRemove }: ReconnectSnackProps) {
   const dispatch = useDispatch();
   const remaining = useRemainingTime(snack);
-  const count = useSelector(selectReconnectableTerminals).length;
+  const count = useSelectorWithWindowId(selectReconnectableTerminals).length;
   const isOnScreen = useSelectorWithWindowId(selectIsActiveTerminalTabScheduledToReconnect);
   const [isVisible, setVisible] = useState(isOnScreen);
   if (isOnScreen && !isVisible) setVisible(true);
