@@ -1,5 +1,6 @@
 import type { Connection, ConnectionProtocol } from "../connecting/connection.ts";
 import type { FlowRecord } from "../connecting/connection-flow-steps.ts";
+import { hostForAllProcesses } from "../connecting/without-credentials.ts";
 import type { HostFields } from "../records/host.ts";
 import type { ColorSchemeRecord } from "../terminal/built-in-color-schemes.ts";
 
@@ -69,7 +70,7 @@ export function createTerminalObject(
     id,
     title,
     windowId,
-    host,
+    host: hostForAllProcesses(host),
     connectionId: connection.id,
     colorScheme,
     isMultiplayer: false,

@@ -12,6 +12,7 @@ import { dropFile } from "#testing/drop-file.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { makeSshKey, makeTestUser, startSshd, type TestUser } from "#testing/sshd.ts";
+import { chooseInTabMenu, tabsOf } from "#testing/tab-bar.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
 
 function authorize({ name }: TestUser, ...publicKeys: string[]): void {
@@ -144,5 +145,31 @@ test(
     await untilConnected(page);
     const saved = new Host(await storedRecord(page, "hosts", host)).getMergedSshConfig().identity;
     assert.deepEqual([saved.username, saved.password], [user.name, user.password]);
+  },
+);
+
+test(
+  "a password that is typed for an unsaved host stays in its window, where a duplicate needs no other",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t);
+    const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
+    const page = await program.window(3);
+    await answer(page, /can not be established/);
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+
+    await chooseInTabMenu(tabsOf(page).first(), "Duplicate");
+    await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+    await untilConnected(page);
+    const state = await page.evaluate(() => JSON.stringify(storeForUi.store.getState().terminals));
+    assert.ok(!state.includes(user.password));
+
+    await chooseInTabMenu(tabsOf(page).first(), "Duplicate in a new window");
+    const other = await program.window(4);
+    await answer(other, "Password", user.password);
+    await untilConnected(other);
+    assert.equal(await runInTerminal(other, "whoami"), user.name);
   },
 );

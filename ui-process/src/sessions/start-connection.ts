@@ -1,7 +1,7 @@
 import type { Store } from "@reduxjs/toolkit";
 import { saveHostOS } from "#shared/actions/entities.ts";
-import type { Connection } from "#shared/connecting/connection.ts";
 import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
+import { withoutCredentials } from "#shared/connecting/without-credentials.ts";
 import { terminalEmulationTypeSelector } from "#shared/state/terminal-settings.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import type { ConnectionAttempt, Connector } from "../connection-flow/connection-attempt.ts";
@@ -33,7 +33,7 @@ export function createStartConnection(
         const { currentConnection } = mediator;
         if (!os || !currentConnection) return;
         currentConnection.host.os_name = os;
-        store.dispatch(saveHostOS({ host: withoutCredentials(currentConnection), os, terminalId: id }));
+        store.dispatch(saveHostOS({ host: withoutCredentials(currentConnection.host), os, terminalId: id }));
       },
     });
     const started = mediator.startConnection(
@@ -46,7 +46,3 @@ export function createStartConnection(
     attempt.setConnection(started, { shouldNotifyUpdate: false });
   };
 }
-
-/** The host as other processes may see it, without a password that was typed for this connection only. */
-export const withoutCredentials = ({ host }: Connection) =>
-  host.clone({ ssh_config: null, telnet_config: null, group: null, connectionPath: [] });

@@ -7,6 +7,7 @@ import { closeTerminal, tryToConnect } from "#shared/actions/terminal.ts";
 import type { ConnectionError } from "#shared/connecting/connection-error.ts";
 import { HOST_CHAIN_DELAY_MS, REQUEST_THRESHOLD, STEP_DELAY_MS } from "#shared/connecting/constants.ts";
 import type { ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
+import { withoutCredentials } from "#shared/connecting/without-credentials.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { PasskeyRecord } from "#shared/records/passkey-types.ts";
 import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
@@ -45,7 +46,6 @@ import {
   handleReconnectHotkey,
   runStartupSnippet,
 } from "./session-workflows.ts";
-import { withoutCredentials } from "./start-connection.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
 /** How long the finished steps of a connection stay visible. */
@@ -209,7 +209,7 @@ function* handleHostOSDetected(controller: ConnectionController, os: string | un
   const host = connection.host.clone({ os_name: os });
   const state: RootState = yield* select();
   controller.updateConnection(connection.clone({ host }), terminalId, sshKnownHostsSelector(state));
-  yield* put(saveHostOS({ host: withoutCredentials(controller.connection), os, terminalId }));
+  yield* put(saveHostOS({ host: withoutCredentials(controller.connection.host), os, terminalId }));
   return true;
 }
 

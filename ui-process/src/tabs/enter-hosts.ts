@@ -4,6 +4,7 @@ import { createAction } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { WINDOWS_MODULE } from "#shared/channels.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
+import { hostForAllProcesses } from "#shared/connecting/without-credentials.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { setUpConnection } from "../services/set-up-connection.ts";
 import type { WindowSingletons } from "../sessions/window-singletons.ts";
@@ -50,9 +51,10 @@ export function* watchEnterHosts({ dispatch }: Pick<WindowSingletons, "dispatch"
 
 function openInNewWindow(entries: readonly HostEntry[]): void {
   if (entries.length === 0) return;
-  const connections = entries.map((entry) => ({
-    ...entry,
-    connection: entry.connection.toTransferableObject(),
+  // They pass through the main process and all windows, so the new window asks again for what was typed in this one.
+  const connections = entries.map(({ connection, connectionOrigin }) => ({
+    connection: connection.clone({ host: hostForAllProcesses(connection.host) }).toTransferableObject(),
+    connectionOrigin,
   }));
   loadFromBridge(WINDOWS_MODULE)
     .openConnectionsInNewWindow(connections)

@@ -50,7 +50,8 @@ function duplicateConnection(
 ): Connection {
   return original.clone({
     id: null,
-    host: storedHost ?? original.host,
+    // One that has been deleted is an unsaved host from now on.
+    host: storedHost ?? original.host.clone({ local_id: null }),
     colorSchemeName: getColorSchemeName(colorScheme),
     abortController: null,
     delegate: null,
