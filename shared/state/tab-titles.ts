@@ -1,5 +1,7 @@
 import type { Connection } from "../connecting/connection.ts";
 
+type Named = Pick<Connection, "protocol" | "displayLabel" | "connectedAt" | "host">;
+
 const counter = /\s*\(\d+\)$/;
 
 export const removeUniqueTitleCounter = (title: string): string => title.replace(counter, "");
@@ -23,7 +25,7 @@ const timeFormat = new Intl.DateTimeFormat("en-US", {
 const dateFormat = new Intl.DateTimeFormat("en-US", { month: "short", day: "2-digit", year: "numeric" });
 
 export function generateTitleOfTab(
-  connection: Pick<Connection, "protocol" | "displayLabel" | "connectedAt" | "host">,
+  connection: Named,
   title?: string | null,
   existingTitles: readonly string[] = [],
 ): string {
@@ -33,4 +35,11 @@ export function generateTitleOfTab(
     return `Log: ${displayLabel}, ${timeFormat.format(time)} ${dateFormat.format(time)}`;
   }
   return getUniqueTitle(title || host.label || host.address || displayLabel, existingTitles);
+}
+
+/** The title once the terminal's connection has changed. It follows the connection's name unless the user has typed it. */
+export function updateTitleOfTab(title: string, former: Named, connection: Named): string {
+  const names = [generateTitleOfTab(former), removeUniqueTitleCounter(former.displayLabel)];
+  const isGenerated = names.includes(removeUniqueTitleCounter(title));
+  return isGenerated && connection.displayLabel !== former.displayLabel ? connection.displayLabel : title;
 }

@@ -5,11 +5,13 @@ import { terminalRecord } from "#testing/terminals.ts";
 import type { Action } from "../actions/create-action.ts";
 import { openTerminalSearch } from "../actions/terminal.ts";
 import { windowDestroyed } from "../actions/windows.ts";
+import { Connection } from "../connecting/connection.ts";
+import type { Init } from "../records/base-entity.ts";
 import { HistoryCommand } from "../records/history-command.ts";
-import { Host } from "../records/host.ts";
+import { Host, type HostFields } from "../records/host.ts";
 import { SplitViewLayoutTree } from "../workspaces/split-view-layout-tree.ts";
 import { type RootState, rootReducer } from "./root-reducer.ts";
-import { generateTitleOfTab, getUniqueTitle } from "./tab-titles.ts";
+import { generateTitleOfTab, getUniqueTitle, updateTitleOfTab } from "./tab-titles.ts";
 import * as actions from "./terminals.ts";
 import * as selectors from "./terminals-selectors.ts";
 import { makeWorkspace } from "./workspace-record.ts";
@@ -46,6 +48,27 @@ test("duplicate titles are numbered, and replays show their time", (t) => {
   const connectedAt = new Date(2024, 0, 5, 0, 7, 9).getTime();
   const replay = { protocol: "session-log", displayLabel: "web", host: new Host(), connectedAt } as const;
   assert.equal(generateTitleOfTab(replay, "x", ["x"]), "Log: web, 00:07:09 Jan 05, 2024");
+});
+
+test("a title follows the name of the host, unless the user has typed it", (t) => {
+  useTestEnvironment(t);
+  const connectionTo = (host: Init<HostFields>) => new Connection({ protocol: "ssh", host });
+  const web = connectionTo({ label: "web" });
+  const unnamed = connectionTo({
+    address: "a.example",
+    ssh_config: { port: 2222, identity: { username: "ada" } },
+  });
+  const cases: [title: string, former: Connection, connection: Connection, updated: string][] = [
+    ["web", web, connectionTo({ label: "db" }), "db"],
+    ["web (1)", web, connectionTo({ label: "db" }), "db"],
+    ["web (1)", web, connectionTo({ label: "web", address: "b.example" }), "web (1)"],
+    ["my server", web, connectionTo({ label: "db" }), "my server"],
+    ["a.example", unnamed, web, "web"],
+    ["ada@[a.example]:2222", unnamed, web, "web"],
+  ];
+  for (const [title, former, connection, updated] of cases) {
+    assert.equal(updateTitleOfTab(title, former, connection), updated);
+  }
 });
 
 test("the tabs of all windows are in one list, and each window changes only its own", (t) => {

@@ -12,11 +12,14 @@ test("starting over connects to the edited host, and so does every later attempt
   const state = rootReducer(undefined, { type: "" });
   const store = { getState: () => state, dispatch: (action: unknown) => action };
   const connection = new Connection({ protocol: "ssh", host });
-  const attempt = new ConnectionAttempt({ connection, store: store as never });
+  const reported: string[] = [];
+  const onConnectionUpdate = ({ host }: Connection) => reported.push(host.address);
+  const attempt = new ConnectionAttempt({ connection, store: store as never, onConnectionUpdate });
   const addresses: string[] = [];
   const connector = (given: Connection) => addresses.push(given.host.address);
   await attempt.tryToConnect(connection, connector);
   await attempt.startOver(connector, { updatedHost: host.clone({ address: "new.example" }) });
   await attempt.startOver(connector);
   assert.deepEqual(addresses, ["old.example", "new.example", "new.example"]);
+  assert.deepEqual(reported, ["new.example"], "the terminal is told of its new host");
 });

@@ -165,6 +165,8 @@ export class ConnectionAttempt {
       abortController: new AbortController(),
       ...(forceSshProtocol && { protocol: "ssh" }),
     });
+    // The title and the colours are those of the host.
+    if (updatedHost) this.setConnection(connection);
     former.analyticsHelper?.connectionInitiated({ connectionOrigin: "Connection Flow" });
     return this.tryToConnect(connection, connector, { shouldPreserveKeyloomContext });
   };

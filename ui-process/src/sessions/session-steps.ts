@@ -5,15 +5,27 @@ import { terminalError } from "#shared/actions/terminal.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { ConnectionError } from "#shared/connecting/connection-error.ts";
 import { StartupContextSnippet } from "#shared/connecting/startup-context-snippet.ts";
+import { hostForAllProcesses } from "#shared/connecting/without-credentials.ts";
 import type { Snippet } from "#shared/records/snippet.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { isTerminalTab } from "#shared/state/tab-record.ts";
+import { updateTitleOfTab } from "#shared/state/tab-titles.ts";
 import {
   AUTOCOMPLETE_ACTIVATION_STATE,
   selectAutocompleteDisabledUntilTimestamp,
 } from "#shared/state/terminal-settings.ts";
-import { establishTerminalConnection, terminalDisconnect } from "#shared/state/terminals.ts";
-import { getTerminal } from "#shared/state/terminals-selectors.ts";
+import {
+  establishTerminalConnection,
+  terminalDisconnect,
+  updateTerminal,
+  updateTerminalTab,
+} from "#shared/state/terminals.ts";
+import {
+  colorSchemeSelector,
+  getTerminal,
+  selectTabByTerminalId,
+} from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import { type PrepareOptions, prepareAttempt } from "../connection-flow/prepare-attempt.ts";
 import {
@@ -60,6 +72,28 @@ export function sessionStarted(
   }
   if (recordsHistory) actions.push(preCreateHistory({ terminalId, connection }));
   return [...actions, establishTerminalConnection(terminalId)];
+}
+
+/** The actions to dispatch when the connection has got another host or protocol, or its host was edited. */
+export function connectionChanged(
+  state: RootState,
+  terminalId: string,
+  { former, connection }: { former: Connection; connection: Connection },
+): Action[] {
+  const record = getTerminal(state, terminalId);
+  if (!record) return [];
+  const title = updateTitleOfTab(record.title, former, connection);
+  const changes = {
+    host: hostForAllProcesses(connection.host),
+    colorScheme: colorSchemeSelector(state, connection.colorScheme),
+    title,
+    connectionProtocol: connection.protocol,
+  };
+  const tab = selectTabByTerminalId(state, terminalId);
+  return [
+    updateTerminal({ id: terminalId, changes }),
+    ...(isTerminalTab(tab) ? [updateTerminalTab({ id: tab.id, changes: { title } })] : []),
+  ];
 }
 
 const terminalsThatRanTheirSnippet = new WeakSet<TerminalMediator>();

@@ -7,8 +7,8 @@ import { updateHostKeyloomContext } from "#shared/connecting/keyloom-contexts.ts
 import { Host } from "#shared/records/host.ts";
 import { hostByIdSelector, sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { continueConnection, updateTerminal } from "#shared/state/terminals.ts";
-import { colorSchemeSelector, getTerminal } from "#shared/state/terminals-selectors.ts";
+import { continueConnection } from "#shared/state/terminals.ts";
+import { getTerminal } from "#shared/state/terminals-selectors.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { AnimatedConnectionFlow } from "../connection-flow/animated-connection-flow.tsx";
 import type { StartOverOptions } from "../connection-flow/connection-attempt.ts";
@@ -20,6 +20,7 @@ import { showsConnectionFlow } from "../connection-flow/shows-connection-flow.ts
 import { takeAnswers } from "../connection-flow/take-answers.ts";
 import { startOver } from "./connection-actions.ts";
 import type { ConnectionController } from "./connection-controller.ts";
+import { connectionChanged } from "./session-steps.ts";
 
 interface TerminalConnectionFlowProps {
   connectionController: ConnectionController;
@@ -105,12 +106,11 @@ function useControllerActions(controller: ConnectionController, hideLogs: () => 
     const state = store.getState();
     const stored = hostByIdSelector(state, given.host.local_id);
     if (!stored) return;
-    const { connectionPath } = controller.connection.host;
-    const connection = controller.connection.clone({ host: new Host({ ...stored, connectionPath }) });
+    const former = controller.connection;
+    const { connectionPath } = former.host;
+    const connection = former.clone({ host: new Host({ ...stored, connectionPath }) });
     update(connection);
-    const colorScheme = colorSchemeSelector(state, connection.colorScheme);
-    const changes = { colorScheme, connectionProtocol: connection.protocol };
-    store.dispatch(updateTerminal({ id, changes }));
+    for (const action of connectionChanged(state, id, { former, connection })) store.dispatch(action);
   };
 
   return {

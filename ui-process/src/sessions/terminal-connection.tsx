@@ -1,8 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { useStore } from "react-redux";
 import type { Connection } from "#shared/connecting/connection.ts";
-import { reconnectTerminal, updateTerminal, updateTerminalTab } from "#shared/state/terminals.ts";
-import { colorSchemeSelector, selectTabByTerminalId } from "#shared/state/terminals-selectors.ts";
+import { reconnectTerminal, updateTerminal } from "#shared/state/terminals.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
@@ -17,7 +16,13 @@ import { ConnectionFlowScreen } from "../connection-flow/connection-flow-screen.
 import { showsConnectionFlow } from "../connection-flow/shows-connection-flow.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
 import { preCreateHistory } from "./connection-actions.ts";
-import { attemptFailed, prepareSessionAttempt, sessionStarted, takeStartupSnippet } from "./session-steps.ts";
+import {
+  attemptFailed,
+  connectionChanged,
+  prepareSessionAttempt,
+  sessionStarted,
+  takeStartupSnippet,
+} from "./session-steps.ts";
 import { snippetExecuted } from "./snippet-analytics.ts";
 import { createStartConnection } from "./start-connection.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
@@ -38,14 +43,10 @@ export function TerminalConnection({ connection, ...props }: TerminalConnectionP
   const store = useStore<UiState>();
   const { connectionMap } = useWindowSingletons();
   const update = (terminalId: string, updated: Connection) => {
+    const former = connectionMap.get(terminalId) ?? connection;
     connectionMap.set(terminalId, updated);
-    const state = store.getState();
-    const title = updated.displayLabel;
-    const colorScheme = colorSchemeSelector(state, updated.colorScheme);
-    const changes = { colorScheme, title, connectionProtocol: updated.protocol };
-    store.dispatch(updateTerminal({ id: terminalId, changes }));
-    const tab = selectTabByTerminalId(state, terminalId);
-    if (tab) store.dispatch(updateTerminalTab({ id: tab.id, changes: { title } }));
+    const change = { former, connection: updated };
+    for (const action of connectionChanged(store.getState(), terminalId, change)) store.dispatch(action);
   };
   return (
     <ConnectionFlowContainer

@@ -244,16 +244,19 @@ test("a shared port moves into the suggested group, except for the unlinked host
   }
 });
 
-test("Start over uses a port that was corrected a moment ago beside the failed connection", async (t) => {
+test("Start over uses what was corrected a moment ago beside the failed connection", async (t) => {
   const page = await start(t);
   const { sshd, saveHost } = await trustedServer(t, page);
   const { ssh_key } = (await saveHost("donor")).ssh_config!.identity!;
   await openHosts(page, await saveHostAt(page, "typo", await freePort(), { username: ownUserName, ssh_key }));
   await connectionFlow(page).getByRole("button", { name: "Edit host" }).click();
-  await page.getByRole("form", { name: "Host Details" }).getByLabel("SSH port").fill(String(sshd.port));
+  const form = page.getByRole("form", { name: "Host Details" });
+  await form.getByPlaceholder("Label", { exact: true }).fill("corrected");
+  await form.getByLabel("SSH port").fill(String(sshd.port));
   await connectionFlow(page).getByRole("button", { name: "Start over" }).click();
   assert.equal(await serverPortOfShell(page), sshd.port);
-  assert.equal((await storedHost(page, "typo")).ssh_config?.port, sshd.port);
+  assert.equal((await storedHost(page, "corrected")).ssh_config?.port, sshd.port);
+  await tabOf(page, "corrected").waitFor();
 });
 
 test("a viewer can change nothing of a team's host but their own credentials, which stay personal", async (t) => {
