@@ -15,6 +15,7 @@ import { ConnectionFlowContainer } from "../connection-flow/connection-flow-cont
 import { ConnectionFlowScreen } from "../connection-flow/connection-flow-screen.tsx";
 import { showsConnectionFlow } from "../connection-flow/shows-connection-flow.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
+import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import { preCreateHistory } from "./connection-actions.ts";
 import {
   attemptFailed,
@@ -147,7 +148,7 @@ function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trac
           for (const action of sessionStarted(store.getState(), endAttempt())) store.dispatch(action);
           const startupSnippet = takeStartupSnippet(mediator, connection);
           if (startupSnippet) {
-            mediator.execSnippet(startupSnippet.script);
+            mediator.execSnippet(startupSnippet.script, { skipAutoFocus: isKeyboardHeld() });
             store.dispatch(snippetExecuted(startupSnippet, { source: "Startup", connection }));
           }
           store.dispatch(updateTerminal({ id, changes: { connectionProcess: "succeeded" } }));

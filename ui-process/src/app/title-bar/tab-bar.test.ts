@@ -46,19 +46,24 @@ test("tabs are renamed, reordered, closed and duplicated from the bar and their 
     await untilFocused(page, "a");
   });
 
-  await t.test("a shell that comes up meanwhile leaves the keyboard in the editor", async () => {
-    await chooseInTabMenu(tabOf(page, "a"), "Rename");
-    await page.getByRole("textbox", { name: "Title" }).and(page.locator(":focus")).waitFor();
-    await page.evaluate(() =>
-      storeForUi.store.dispatch({ type: "OPEN_LOCAL_TERMINAL", payload: { windowId: 3 } } as never),
-    );
-    await untilSelected(page, "Local Terminal");
-    await untilConnected(page);
-    await nextFrames(page);
-    await page.keyboard.type("first\n");
-    await untilTabsAre(page, ["first", "second", "Local Terminal"]);
-    await untilFocused(page, "Local Terminal");
-  });
+  await t.test(
+    "a shell that comes up meanwhile, and its startup snippet, leave the keyboard in the editor",
+    async () => {
+      await chooseInTabMenu(tabOf(page, "a"), "Rename");
+      await page.getByRole("textbox", { name: "Title" }).and(page.locator(":focus")).waitFor();
+      await page.evaluate(() => {
+        const connection = { protocol: "local", startupSnippetOverwrite: { script: "true" } };
+        const payload = { windowId: 3, connections: [{ connection, connectionOrigin: "Test" }] };
+        storeForUi.store.dispatch({ type: "OPEN_CONNECTIONS_IN_EXISTED_WINDOW", payload } as never);
+      });
+      await untilSelected(page, "Local Terminal");
+      await untilConnected(page);
+      await nextFrames(page);
+      await page.keyboard.type("first\n");
+      await untilTabsAre(page, ["first", "second", "Local Terminal"]);
+      await untilFocused(page, "Local Terminal");
+    },
+  );
 
   await t.test("only the tab under the pointer shows its shortcut", async () => {
     // Begins an opening that no leaving of the pointer will end.
