@@ -48,6 +48,8 @@ export interface StartOverOptions {
   shouldPreserveKeyloomContext?: boolean;
   /** The abandoned attempt is not reported as a failure. */
   skipConnectionFailed?: boolean;
+  /** Whoever asks for the reconnect reports it. */
+  isReconnect?: boolean;
 }
 
 export interface AttemptState {
@@ -150,7 +152,8 @@ export class ConnectionAttempt {
 
   /** Abandons the attempt, with all its questions and answers, and begins the next one. */
   readonly startOver = (connector: Connector, options: StartOverOptions = {}): Promise<void> => {
-    const { updatedHost, forceSshProtocol, shouldPreserveKeyloomContext, skipConnectionFailed } = options;
+    const { updatedHost, forceSshProtocol, shouldPreserveKeyloomContext, isReconnect } = options;
+    const { skipConnectionFailed = isReconnect } = options;
     const former = this.#state.connection;
     former.abort();
     if (!skipConnectionFailed) former.analyticsHelper?.connectionFailed({ failureReason: "Canceled" });
@@ -167,7 +170,7 @@ export class ConnectionAttempt {
     });
     // The title and the colours are those of the host.
     if (updatedHost) this.setConnection(connection);
-    former.analyticsHelper?.connectionInitiated({ connectionOrigin: "Connection Flow" });
+    if (!isReconnect) former.analyticsHelper?.connectionInitiated({ connectionOrigin: "Connection Flow" });
     return this.tryToConnect(connection, connector, { shouldPreserveKeyloomContext });
   };
 

@@ -17,18 +17,20 @@ import type { WindowSingletons } from "./window-singletons.ts";
 export function* prepareAndConnect(
   singletons: WindowSingletons,
   id: string,
-  { isReconnect = false } = {},
+  options: ConnectOptions = {},
 ): Workflow {
   const controller = singletons.controllerMap.get(id);
   const state: UiState = yield* select();
   if (!controller || !selectWorkspaceByTerminalId(state, id)) return;
   yield* put(initConnectionSteps(controller.connection.id));
   yield* putAccepted(initConnection(id));
-  yield* connectController(singletons, id, { isReconnect });
+  yield* connectController(singletons, id, options);
 }
 
 interface ConnectOptions {
   isReconnect?: boolean;
+  /** What has asked for the reconnect. */
+  connectionOrigin?: string;
   isStartOver?: boolean;
   shouldPreserveKeyloomContext?: boolean;
   skipConnectionFailed?: boolean;
@@ -39,7 +41,7 @@ export function* connectController(
   id: string,
   options: ConnectOptions = {},
 ): Workflow {
-  const { isReconnect, isStartOver, shouldPreserveKeyloomContext, skipConnectionFailed } = options;
+  const { isReconnect, isStartOver, shouldPreserveKeyloomContext } = options;
   const controller = singletons.controllerMap.get(id);
   if (!controller) return;
   // Start watching first, so that the connection's next question is shown.
@@ -61,7 +63,7 @@ export function* connectController(
   controller.updateConnection(prepared, id, prepared.sshKnownHosts);
   // An aborted connection cannot be reused as it is.
   if (isReconnect || mediator.currentConnection || connection.signal.aborted) {
-    yield* call(() => controller.reconnect({ skipConnectionFailed }));
+    yield* call(() => controller.reconnect(options));
   } else {
     // With several terminals visible at once, only the user knows which one they want to type into.
     const workspace = selectWorkspaceByTerminalId(state, id);

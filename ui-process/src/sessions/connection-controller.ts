@@ -87,7 +87,10 @@ export class ConnectionController {
     if (origin) this.connection.analyticsHelper?.connectionInitiated({ connectionOrigin: origin });
   }
 
-  async reconnect({ skipConnectionFailed = false } = {}): Promise<void> {
+  async reconnect({
+    skipConnectionFailed = false,
+    connectionOrigin = "Connection Flow",
+  } = {}): Promise<void> {
     try {
       await this.mediator.disconnect();
     } catch (error) {
@@ -104,7 +107,7 @@ export class ConnectionController {
     }
     this.requests.clear();
     this.connection = this.connection.clone({ abortController: new AbortController() });
-    this.connect({ connectionOrigin: "Connection Flow" });
+    this.connect({ connectionOrigin });
   }
 
   /** Ends the session and detaches this controller from its terminal. */

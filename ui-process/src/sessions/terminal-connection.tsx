@@ -159,7 +159,7 @@ function useSession(attempt: ConnectionAttempt, { mediator, onCloseRequest, trac
           if (payload?.terminalId !== id || attempt.getState().flow.isConnected) return;
           if (mediator.currentConnection) return;
           tracking.current = true;
-          void attempt.startOver(connector, { skipConnectionFailed: true });
+          void attempt.startOver(connector, { isReconnect: true });
         }),
       );
     return () => listeners.dispose();

@@ -72,8 +72,7 @@ function* reconnect(
   const controller = singletons.controllerMap.get(id);
   const isInWorkspace = yield* select(selectWorkspaceByTerminalId, id);
   if (!controller || !isInWorkspace || controller.mediator.isShellReady) return;
-  controller.connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
-  yield* prepareAndConnect(singletons, id, { isReconnect: true });
+  yield* prepareAndConnect(singletons, id, { isReconnect: true, connectionOrigin });
 }
 
 /** Watches a connection's events until it is closed. A terminal has only one set of watchers at a time. */

@@ -254,6 +254,17 @@ test("the panes of a saved workspace connect, ask and fail each by itself", asyn
   const known = await startServerWithKey(t, page);
   const unknown = await startServerWithKey(t, page);
   await trustServer(page, known.sshd);
+  const reported = await page.evaluateHandle(() => {
+    const take = { "@@redux-saga/IO": true, combinator: false, type: "TAKE", payload: { pattern: "*" } };
+    const events: string[] = [];
+    storeForUi.runner.run(function* () {
+      while (true) {
+        const { type, payload } = (yield take) as { type: string; payload?: { host?: { label: string } } };
+        if (type.startsWith("@analytics/connection") && payload?.host?.label === "good") events.push(type);
+      }
+    });
+    return events;
+  });
   await openSavedWorkspace(page, "Mixed", {
     good: await known.saveHost("good"),
     strange: await unknown.saveHost("strange"),
@@ -280,4 +291,6 @@ test("the panes of a saved workspace connect, ask and fail each by itself", asyn
   await status("good", "Reconnect").click();
   await status("good", "Reconnect").or(status("good", "Connecting")).waitFor({ state: "detached" });
   assert.equal(await runInPane(page, "good", "echo $((6*9))"), "54");
+  const session = ["@analytics/connectionInitiated", "@analytics/connectionEstablished"];
+  await untilEqual(() => reported.jsonValue(), [...session, ...session]);
 });
