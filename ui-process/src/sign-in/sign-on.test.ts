@@ -60,7 +60,9 @@ test("a provider is linked to an account, and an enterprise's user logs in with 
   await settled(device);
   const openDialog = () => requestInPage(page, "SHOW_DIALOG", { dialog: "CreateAccountDialog", target: 3 });
 
-  await t.test("the link is made with the account's password", async () => {
+  await t.test("the link is made with the account's password, and the screen stays", async () => {
+    const keychain = button(page, "Keychain");
+    await keychain.click();
     const answer = openDialog();
     await answerProvider(await openProvider(page, "Sign up with Apple"), ann.email);
     await enter(page, "Password", "wrong");
@@ -70,6 +72,7 @@ test("a provider is linked to an account, and an enterprise's user logs in with 
     await button(page, "Done").click();
     assert.deepEqual(await answer, { result: { authorized: true } });
     assert.equal((await ann.api.bulkAccount()).account.has_sso, true);
+    assert.equal(await keychain.getAttribute("aria-current"), "page");
   });
 
   const logInAsBob = async (

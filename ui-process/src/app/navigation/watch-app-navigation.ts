@@ -137,8 +137,8 @@ function* navigateToLoggedOutState(): Workflow {
   yield* all(tabs.map(({ id }) => put(closeTab(id))));
 }
 
-/** What the user has begun in these dialogs continues after they have signed in. */
-const dialogsThatKeepTheScreen = ["FreeFeatures", "ShareAndInvite"] as const;
+/** What the user has begun, in these dialogs or under them, continues after they have signed in. */
+const dialogsThatKeepTheScreen = ["CreateAccountDialog", "FreeFeatures", "ShareAndInvite"] as const;
 
 function* navigateToHostsTab(): Workflow {
   const state: RootState = yield* select();
