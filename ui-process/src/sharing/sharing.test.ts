@@ -24,7 +24,15 @@ import {
   untilPeopleAre,
   untilScreensAreEqual,
 } from "#testing/sharing.ts";
-import { chooseInTabMenu, runOnce, tabOf, untilEqual, untilTabsAre } from "#testing/tab-bar.ts";
+import {
+  chooseInTabMenu,
+  openShells,
+  runOnce,
+  splitWith,
+  tabOf,
+  untilEqual,
+  untilTabsAre,
+} from "#testing/tab-bar.ts";
 import {
   terminalText,
   untilConnected,
@@ -258,4 +266,27 @@ test("a terminal is shared by a link, and control moves among three people", {
     await untilTabsAre(first, []);
     await untilEqual(() => Promise.all([host, first].map(peopleIn)), [[], []]);
   });
+});
+
+test("a focus view shows which of its terminals is shared, and stops that", async (t) => {
+  const { page } = await startSharer(t, await startRestartableCloud(t));
+  await openShells(page, "one", "two");
+  await splitWith(page, "one", "left");
+  await page.keyboard.press("Control+Alt+M");
+  const terminal = (name: string) =>
+    page.getByRole("list", { name: "Terminals" }).getByRole("listitem", { name, exact: true });
+  const widget = (name: string) => terminal(name).getByRole("button", { name: "Multiplayer", exact: true });
+  const press = (name: string) => sharingMenuOf(page).getByRole("button", { name, exact: true }).click();
+
+  await terminal("one").click();
+  await widget("one").click();
+  await press("Copy link");
+  await sharingMenuOf(page).getByRole("button", { name: "Stop multiplayer" }).waitFor();
+  await closeSharingMenu(page);
+  await terminal("two").click();
+  await widget("two").waitFor();
+  await widget("one").click();
+  await press("Stop multiplayer");
+  await widget("one").waitFor({ state: "detached" });
+  assert.deepEqual(await peopleIn(page), []);
 });

@@ -49,12 +49,17 @@ const useStyles = defineStyles()({
     ...noDrag,
     "button&:hover": { background: "color-mix(in srgb, currentcolor 18%, transparent)" },
     "&:focus-visible": innerFocusRing,
+    // A narrow list has room for one sign beside the terminal's name.
+    "@container (width < 150px)": {
+      fontSize: 0,
+      "& > :not(:last-child), & [data-person-tile] ~ [data-person-tile]": { display: "none" },
+    },
   },
   inactive: { opacity: 0.4, "&:hover, &:focus-visible, &[aria-expanded=true]": { opacity: 1 } },
 });
 
 interface MultiplayerTabWidgetProps {
-  /** All of a tab, or the one of a pane. */
+  /** All of a tab, or the one of a pane or of an entry in a workspace's list. */
   terminals: readonly TerminalRecord[];
   isCurrentTabActive: boolean;
 }
@@ -65,9 +70,8 @@ export function MultiplayerTabWidget({ terminals, isCurrentTabActive }: Multipla
   const [first] = terminals;
   if (first && terminals.length === 1)
     return <TerminalWidget terminal={first} isTabActive={isCurrentTabActive} />;
-  // While the tab is shown, each of its panes has a widget of its own.
   const sharedCount = terminals.filter(({ isMultiplayer }) => isMultiplayer).length;
-  if (isCurrentTabActive || sharedCount === 0) return null;
+  if (sharedCount === 0) return null;
   return (
     <span role="status" aria-label="Shared terminals" className={classes.widget}>
       <SharingIcon />

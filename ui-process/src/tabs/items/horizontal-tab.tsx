@@ -63,7 +63,10 @@ export const HorizontalTab = memo(function HorizontalTab({
           hasMultiplayerNotification={tab.hasMultiplayerNotification}
           notice={isWorkspaceTab(tab) && <WorkspaceTabNotice tab={tab} isSelected={isSelected} />}
         >
-          <MultiplayerTabWidget terminals={terminals} isCurrentTabActive={isSelected} />
+          {/* A workspace on screen has a widget for each of its terminals. */}
+          {!(isWorkspaceTab(tab) && isSelected) && (
+            <MultiplayerTabWidget terminals={terminals} isCurrentTabActive={isSelected} />
+          )}
           {isWorkspaceTab(tab) && <span className={classes.count}>{terminals.length}</span>}
         </TerminalTabItem>
       ) : (

@@ -13,6 +13,7 @@ import { terminalTabTokens } from "../../../kit/colors/adaptive-colors.ts";
 import { themeColors } from "../../../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../../../kit/define-styles.ts";
 import { useColoredScrollbar } from "../../../kit/hooks/use-scrollbar.ts";
+import { MultiplayerTabWidget } from "../../../sharing/lazy-views.ts";
 import { DraftTab, useDraft } from "../../drag/draft-tab.tsx";
 import { TERMINAL_LIST_AREA_ID } from "../../drag/drag-data.ts";
 import { SortableTab } from "../../drag/sortable-tab.tsx";
@@ -188,7 +189,7 @@ const FocusViewTerminalItem = memo(function FocusViewTerminalItem({
   const dispatch = useDispatch();
   const terminal = useSelector((state: RootState) => getTerminal(state, terminalId));
   if (!terminal) return null;
-  const { title, isEditingTitle, hasUnreadOutput } = terminal;
+  const { title, isEditingTitle, isMultiplayer, hasUnreadOutput } = terminal;
   const terminals = [terminal];
   return (
     <SortableTab id={terminalId} data={{ group: "workspace", title, terminals }} makesRoom={makesRoom}>
@@ -207,6 +208,9 @@ const FocusViewTerminalItem = memo(function FocusViewTerminalItem({
           />
         }
       >
+        {(flags.isSelected || isMultiplayer) && (
+          <MultiplayerTabWidget terminals={terminals} isCurrentTabActive />
+        )}
         {hasUnreadOutput && <span role="status" aria-label="Unread output" className={classes.unread} />}
       </TerminalTabItem>
     </SortableTab>
