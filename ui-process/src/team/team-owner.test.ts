@@ -194,7 +194,7 @@ test("an owner lets members in and looks after the team", { timeout: 600_000 }, 
   });
 });
 
-test("a member is welcomed when access has come, and is offered neither of the team's pages", async (t) => {
+test("a member is welcomed when access has come, sees neither of the owner's pages, and can leave", async (t) => {
   const service = await startTestCloud(t);
   const team = await startTeam(t, service, "ada");
   const bob = await team.addWaiting("bob");
@@ -210,7 +210,15 @@ test("a member is welcomed when access has come, and is offered neither of the t
     return hasSeen && !shouldShow;
   });
 
-  const tabs = (await openSettings(program, "/manage-team")).getByRole("navigation");
+  const settings = await openSettings(program, "/manage-team");
+  const tabs = settings.getByRole("navigation");
   await tabs.getByRole("button", { name: "Vaults" }).waitFor();
   assert.equal(await tabs.getByRole("button", { name: /^(Team|Invite People)$/ }).count(), 0);
+
+  await tabs.getByRole("button", { name: "Account" }).click();
+  const opened = settings.context().waitForEvent("page");
+  const manage = settings.getByRole("button", { name: "Manage", exact: true });
+  await manage.click();
+  await (await opened).getByRole("button", { name: "Leave the team" }).click();
+  await manage.waitFor({ state: "detached" });
 });

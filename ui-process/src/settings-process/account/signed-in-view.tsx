@@ -15,7 +15,13 @@ import {
   sync,
   toggleSyncKeysAndIdentities,
 } from "#shared/state/sync.ts";
-import { isTeamOwnerSelector, isTeamSelector, userSelector } from "#shared/state/user.ts";
+import {
+  isTeamMemberSelector,
+  isTeamOwnerSelector,
+  isTeamSelector,
+  teamNameSelector,
+  userSelector,
+} from "#shared/state/user.ts";
 import {
   SettingsControls,
   SettingsRow,
@@ -29,10 +35,12 @@ import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { windowId } from "../../base/window/window-identity.ts";
 import { Button } from "../../kit/buttons/button.tsx";
 import { InlineButton } from "../../kit/buttons/inline-button.tsx";
+import { ExternalLinkIcon } from "../../kit/icons/interface-icons.tsx";
 import { Typography } from "../../kit/text/typography.tsx";
 import { capitalize, ENCRYPTION_PASSWORD_DISPLAY as term } from "../../sign-in/encryption-password.ts";
 import { OTPTokenDialog } from "../../sign-in/one-time-code/otp-token-dialog.tsx";
 import { useReport } from "../../sign-in/use-report.ts";
+import { redirectToManageTeam } from "../../vaults/redirect-to-manage-team.ts";
 import {
   ChangeEmailDialog,
   ChangePasswordDialog,
@@ -67,6 +75,7 @@ function AccountSection() {
   const report = useReport();
   const openDialog = useOpenDialog();
   const { account, username } = useSelector(userSelector);
+  const teamName = useSelector(teamNameSelector);
   const isConfirmed = Boolean(account.is_email_confirmed);
 
   const change = async (dialog: Promise<RetryWithCode | undefined>, announce: () => Promise<unknown>) => {
@@ -121,6 +130,14 @@ function AccountSection() {
           Change
         </InlineButton>
       </SettingsRow>
+      {/* An owner has a page for the team. */}
+      {useSelector(isTeamMemberSelector) && (
+        <SettingsRow label={teamName ? `Team: ${teamName}` : "Team"}>
+          <InlineButton color="accent" onClick={() => redirectToManageTeam(runner)}>
+            Manage <ExternalLinkIcon width={14} height={14} style={{ verticalAlign: -2 }} />
+          </InlineButton>
+        </SettingsRow>
+      )}
       <SettingsControls>
         <Button
           onClick={() => {
