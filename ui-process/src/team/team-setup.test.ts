@@ -140,9 +140,8 @@ test("a signed-in user invites people from the settings, and shares by the check
     await inviting.button("Invite", { disabled: true }).waitFor();
     await address(0).fill("no address");
     await inviting.press("Invite");
-    await inviting.shows("Something went wrong");
-    // The team is there by now, so the retry goes the way of a team's member.
-    await inviting.press("Retry");
+    await inviting.shows("Enter a valid email address.");
+    assert.equal(await inviting.button("Retry").count(), 0, "the same address would be refused for ever");
     await inviting.press("Back");
     await inviting.button("Copy invitation link").waitFor();
     assert.deepEqual([await address(0).inputValue(), invited(service)], ["", []]);

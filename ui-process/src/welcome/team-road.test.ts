@@ -26,8 +26,11 @@ test("a team is made once, however often the connection is lost at the last step
   await button(page, "Next").click();
   await shows(page, "Invite your team");
   assert.equal(await dots(), "7");
-  await page.keyboard.type("bob@example.com");
+  await page.keyboard.type("bob");
   await button(page, "Add member").click();
+  await button(page, "Next").click();
+  await shows(page, "Enter a valid email address.");
+  await page.getByPlaceholder("Email").first().fill("bob@example.com");
   await button(page, "Next").click();
   await button(page, "Import later").click();
   await shows(page, "This service offers no mobile app.");

@@ -14,6 +14,7 @@ interface InviteFlowProps extends Omit<InviteScreenProps, "onSendInvites"> {
 export function InviteFlow({ send, ...screen }: InviteFlowProps) {
   const [content, setContent] = useState<"invite" | "loading" | "errorInvites">("invite");
   const [lastSent, setLastSent] = useState<Invite[]>([]);
+  const [failure, setFailure] = useState<unknown>();
 
   async function submit(invites: Invite[]): Promise<void> {
     setLastSent(invites);
@@ -21,6 +22,7 @@ export function InviteFlow({ send, ...screen }: InviteFlowProps) {
     try {
       await send(invites);
     } catch (error) {
+      setFailure(error);
       setContent("errorInvites");
       logErrorToCrashReporting(error, "Invite team members failed");
     }
@@ -33,7 +35,11 @@ export function InviteFlow({ send, ...screen }: InviteFlowProps) {
         invite: <InviteScreen {...screen} onSendInvites={submit} />,
         loading: <LoadingScreen />,
         errorInvites: (
-          <OopsErrorScreen onBack={() => setContent("invite")} onRetry={() => submit(lastSent)} />
+          <OopsErrorScreen
+            error={failure}
+            onBack={() => setContent("invite")}
+            onRetry={() => submit(lastSent)}
+          />
         ),
       }}
     />

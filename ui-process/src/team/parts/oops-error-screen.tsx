@@ -1,21 +1,34 @@
 import { redirectToSupportFormPage } from "../../base/desktop/external-links.ts";
 import { ErrorEmblem } from "../../kit/icons/emblems.tsx";
 import { Button, InlineButton } from "../../kit/index.ts";
+import { badRequestError, toPlainApiError } from "../../sign-in/sign-in-errors.ts";
 import { WizardScreen } from "./wizard.tsx";
 
-/** Offers "Retry" only where there is something to send again. */
-export function OopsErrorScreen({ onBack, onRetry }: { onBack(): void; onRetry?(): void }) {
+interface OopsErrorScreenProps {
+  /** What the request has failed with. */
+  error?: unknown;
+  onBack(): void;
+  /** Sends the same again, which is no use to an input that the service has refused. */
+  onRetry?(): void;
+}
+
+export function OopsErrorScreen({ error, onBack, onRetry }: OopsErrorScreenProps) {
+  const isRefused = badRequestError(error);
   return (
     <WizardScreen
       picture={<ErrorEmblem />}
       title="Something went wrong"
       description={
-        <>
-          We couldn't process your request. Please retry or{" "}
-          <InlineButton color="accent" underline onClick={redirectToSupportFormPage}>
-            contact support.
-          </InlineButton>
-        </>
+        isRefused ? (
+          toPlainApiError(error).message
+        ) : (
+          <>
+            We couldn't process your request. Please retry or{" "}
+            <InlineButton color="accent" underline onClick={redirectToSupportFormPage}>
+              contact support.
+            </InlineButton>
+          </>
+        )
       }
       left={
         <Button variant="ghost" onClick={() => onBack()}>
@@ -23,7 +36,8 @@ export function OopsErrorScreen({ onBack, onRetry }: { onBack(): void; onRetry?(
         </Button>
       }
       right={
-        onRetry && (
+        onRetry &&
+        !isRefused && (
           <Button color="accent" autoFocus onClick={() => onRetry()}>
             Retry
           </Button>

@@ -26,7 +26,11 @@ const closeAll = { CLOSE_ALL_RELATED_DIALOGS: { actions: "onCloseAllRelatedDialo
 
 /** Takes a user without a team, and maybe without an account, to a team whose vault holds the chosen records. */
 export const shareAndInviteFlow = setup({
-  types: { input: {} as FlowInput, context: {} as FlowInput & TeamSetup, events: {} as FlowEvent },
+  types: {
+    input: {} as FlowInput,
+    context: {} as FlowInput & TeamSetup & { failure?: unknown },
+    events: {} as FlowEvent,
+  },
   actors: { createTeamAndShareData: fromPromise<void, TeamSetup>(() => Promise.reject()) },
   actions: { reportStep: (_, _step: string) => {}, onDismiss: () => {}, onCloseAllRelatedDialogs: () => {} },
   guards: { isUnauthorizedFlow: ({ context }) => context.flowType === "signUp" },
@@ -59,7 +63,7 @@ export const shareAndInviteFlow = setup({
           { guard: "isUnauthorizedFlow", target: "authorizationSuccessScreen" },
           "sharingSuccessScreen",
         ],
-        onError: "errorScreen",
+        onError: { target: "errorScreen", actions: assign({ failure: ({ event }) => event.error }) },
       },
     },
     errorScreen: { on: { GO_TO_SHARE_AND_INVITE_FLOW: "shareAndInvite", SUBMIT_DATA: "submittingData" } },

@@ -94,7 +94,11 @@ export function ShareAndInvite({
           ),
           submittingData: <LoadingScreen />,
           errorScreen: (
-            <OopsErrorScreen onBack={toMainScreen} onRetry={() => send({ type: "SUBMIT_DATA" })} />
+            <OopsErrorScreen
+              error={state.context.failure}
+              onBack={toMainScreen}
+              onRetry={() => send({ type: "SUBMIT_DATA" })}
+            />
           ),
           sharingSuccessScreen: (
             <DoneScreen

@@ -1,7 +1,7 @@
 import { getInvitesWithFilledEmails } from "#shared/actions/team.ts";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { Link, Note, Step, SubmitButton } from "../../sign-in/parts/step.tsx";
-import { newInvite } from "../machine/welcome-context.ts";
+import { findRefusal, newInvite } from "../machine/welcome-context.ts";
 import { useWelcomeFlowActor } from "../machine/welcome-flow-provider.tsx";
 import { RowField, RowList } from "./row-list.tsx";
 
@@ -30,6 +30,7 @@ export function InviteMembers() {
             name="Email"
             placeholder="Email"
             value={invite.email}
+            error={context.error && findRefusal(invite)}
             isLast={place === invites.length - 1}
             autoFocus={place === invites.length - 1}
             onChange={(email) => send({ type: "CHANGE_INVITE", data: { ...invite, email } })}

@@ -1,6 +1,12 @@
 import { assign } from "xstate";
 import { finalRequests } from "./final-requests.ts";
-import { newInvite, noTeamInfo, type OnboardingData, type WelcomeContext } from "./welcome-context.ts";
+import {
+  findRefusal,
+  newInvite,
+  noTeamInfo,
+  type OnboardingData,
+  type WelcomeContext,
+} from "./welcome-context.ts";
 import { failTo, goTo, show, showImage, type WelcomeSetup } from "./welcome-setup.ts";
 
 const answer = ({ onboardingData }: WelcomeContext, changes: Partial<OnboardingData>) => ({
@@ -80,11 +86,20 @@ export function firstSteps({ createStateConfig: state }: WelcomeSetup) {
     inviteMembers: state({
       id: "inviteMembers",
       entry: show("inviteMembers"),
+      exit: "clearError",
       on: {
         ADD_INVITE: { actions: assign(changeInvites) },
-        CHANGE_INVITE: { actions: assign(changeInvites) },
+        CHANGE_INVITE: { actions: ["clearError", assign(changeInvites)] },
         REMOVE_INVITE: { actions: assign(changeInvites) },
-        CONTINUE: "importData",
+        CONTINUE: [
+          {
+            guard: ({ context }) => context.onboardingData.invites.some(findRefusal),
+            actions: assign({
+              error: ({ context }) => context.onboardingData.invites.map(findRefusal).find(Boolean),
+            }),
+          },
+          { target: "importData" },
+        ],
         SKIP_INVITATIONS_STEP: {
           target: "importData",
           actions: assign(({ context }) => answer(context, { invites: [newInvite()] })),

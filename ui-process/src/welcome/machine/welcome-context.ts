@@ -1,5 +1,6 @@
 import type { UserDevice } from "#shared/actions/account.ts";
 import type { BodyOf } from "#shared/cloud/operations.ts";
+import { emailAddress } from "#shared/cloud/records.ts";
 import type { AccountEvent, SignOnWay, SsoResult } from "../../sign-in/account-steps.ts";
 import { type EmailCodes, noEmailCodes } from "../../sign-in/email-codes.ts";
 import type { LoginParams } from "../../sign-in/form/authorization-state.ts";
@@ -123,6 +124,13 @@ export type WelcomeEvent =
   | { type: "CONTINUE"; data?: { collaborationMode: CollaborationMode } };
 
 export const newInvite = (): Invite => ({ id: crypto.randomUUID(), email: "" });
+
+/** Why the service would refuse the address. It is asked only at the end of the flow, too late to correct one. */
+export function findRefusal({ email }: Invite): { status: number; message: string } | undefined {
+  const { error } = emailAddress.safeParse(email);
+  return email.trim() && error ? { status: 400, message: error.issues[0]!.message } : undefined;
+}
+
 export const noTeamInfo = { teamName: "", ownerFirstName: "", ownerLastName: "" };
 
 export const startingContext = (funnelId: string): WelcomeContext => ({
