@@ -128,7 +128,9 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
   /** Opens the stored records. Fails while this device's key is unavailable. */
   async init({ isProgramStart }: { isProgramStart: boolean }): Promise<void> {
     await this.localData.open();
-    if (isProgramStart) await this.store.historyRepository.deactivateAllHistoryElements();
+    const { historyRepository } = this.store;
+    if (isProgramStart) await historyRepository.deactivateAllHistoryElements();
+    else await historyRepository.adoptOpenHistoryElements();
     this.store.syncApiService.removeUnsyncedDeleteFailedData();
     const hasNoTeam = this.settings.getDeprecatedUserTeamStatus().isTeam === false;
     if (hasNoTeam && !this.store.syncApiService.hasUnsyncedSharedEntities()) {

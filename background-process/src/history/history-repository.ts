@@ -30,6 +30,8 @@ export class HistoryRepository {
   /** Loaded on first use, then kept up to date. */
   #dates: InteractionDates | undefined;
   #pfInteractionsMap = new Map<number, Date>();
+  /** By window id: the local ids of the entries that its page has made. */
+  #byWindow = new Map<number, number[]>();
 
   constructor(database: Database) {
     this.#database = database;
@@ -82,6 +84,7 @@ export class HistoryRepository {
   async add({ local_id: _, id: __, ...row }: HistoryRow): Promise<number> {
     const stored = this.#tables.activities.put({ ...this.#rows.encrypt(row), status: "CREATE_FAILED" });
     this.#dates?.addHistory(stored);
+    this.#noteWindow(stored);
     return stored.local_id!;
   }
 
@@ -142,12 +145,27 @@ export class HistoryRepository {
    * must not close entries that the windows are still recording.
    */
   async deactivateAllHistoryElements(): Promise<void> {
-    const isOpen = ({ active, log_status }: StoredHistoryRow) =>
-      active || log_status === "UPLOADING" || log_status === "WRITING";
     this.#change(this.#tables.activities.getAll().filter(isOpen), (row) => ({
       ...ended(row),
       log_status: closedLogStatus(row),
     }));
+  }
+
+  /** Takes over the open entries of a background process that has died while the windows went on. */
+  async adoptOpenHistoryElements(): Promise<void> {
+    for (const row of this.#tables.activities.getAll().filter(isOpen)) this.#noteWindow(row);
+  }
+
+  /** The entries that the sessions of a window's page have made. The next page of that window starts afresh. */
+  takeLocalIdsOfWindow(windowId: number): number[] {
+    const localIds = this.#byWindow.get(windowId) ?? [];
+    this.#byWindow.delete(windowId);
+    return localIds;
+  }
+
+  #noteWindow({ window_id, local_id }: StoredHistoryRow): void {
+    if (window_id !== undefined)
+      this.#byWindow.set(window_id, [...(this.#byWindow.get(window_id) ?? []), local_id!]);
   }
 
   /** Without `prepareLog`, the log's writer reports later that the log is finished. */
@@ -416,6 +434,10 @@ export class HistoryRepository {
       }),
     );
   }
+}
+
+function isOpen({ active, log_status }: StoredHistoryRow): boolean {
+  return Boolean(active) || log_status === "UPLOADING" || log_status === "WRITING";
 }
 
 function ended({ active, disconnected_at }: StoredHistoryRow): Partial<StoredHistoryRow> {

@@ -19,9 +19,7 @@ import type { Store } from "../storage/store.ts";
 /** Serves the connection history, and closes the entries of windows that are gone. */
 export function* serveHistoryRequests(store: Store): Workflow {
   const { historyService, historyRepository } = store;
-  /** The entries that each window's page has made. */
-  const byWindow = new Map<number | undefined, number[]>();
-  /** Those of pages that are gone, while their service hosts may still be writing logs. */
+  /** The entries of pages that are gone, while their service hosts may still be writing logs. */
   const closingByWindow = new Map<number, number[]>();
 
   function* showChanged(localIds: readonly number[]): Workflow<History[]> {
@@ -47,8 +45,7 @@ export function* serveHistoryRequests(store: Store): Workflow {
   yield* serveRequests(
     pushHistory,
     function* (history, { meta }): Workflow<number> {
-      const { local_id } = yield* call(() => historyService.setHistory(history));
-      byWindow.set(meta?.windowId, [...(byWindow.get(meta?.windowId) ?? []), local_id!]);
+      const { local_id } = yield* call(() => historyService.setHistory(history, meta?.windowId));
       yield* showChanged([local_id!]);
       yield* put(syncHistory.request());
       return local_id!;
@@ -81,9 +78,8 @@ export function* serveHistoryRequests(store: Store): Workflow {
   yield* takeEvery(
     [windowDestroyed, deactivateHistoryByWindowId],
     function* ({ payload: windowId }: { payload: number }): Workflow {
-      const localIds = byWindow.get(windowId);
-      byWindow.delete(windowId);
-      if (!localIds) return;
+      const localIds = historyRepository.takeLocalIdsOfWindow(windowId);
+      if (localIds.length === 0) return;
       closingByWindow.set(windowId, [...(closingByWindow.get(windowId) ?? []), ...localIds]);
       try {
         const rows = yield* call(() => historyRepository.getByLocalIds(localIds));

@@ -44,6 +44,8 @@ export interface HistoryRow {
   created_at?: string | null;
   encrypted_with: number | null;
   active: boolean | null;
+  /** The window that the session runs in. It says nothing any more once the session has ended. */
+  window_id?: number;
   log_status?: SessionLogStatus;
   host: StoredReference | null;
   ssh_key?: StoredReference | null;

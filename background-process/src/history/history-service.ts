@@ -36,8 +36,9 @@ export class HistoryService {
     this.#records = records;
   }
 
-  async setHistory(history: HistoryFields): Promise<History> {
-    const local_id = await this.#repository.add(this.convertToDBHistory(history));
+  async setHistory(history: HistoryFields, windowId?: number): Promise<History> {
+    const row = this.convertToDBHistory(history);
+    const local_id = await this.#repository.add({ ...row, window_id: windowId });
     return new History({ ...history, local_id });
   }
 

@@ -9,6 +9,7 @@ import type { SessionLogData } from "#shared/connecting/session-log-data.ts";
 import { downloadSessionLog, syncHistory } from "#shared/state/history.ts";
 import { openHosts } from "#testing/connection-flow.ts";
 import { endWithTests } from "#testing/end-with-tests.ts";
+import { backgroundPid } from "#testing/forms.ts";
 import { freePort } from "#testing/free-port.ts";
 import { processEnd } from "#testing/process-end.ts";
 import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
@@ -77,7 +78,7 @@ test("logs arrive once and whole, whatever ends in the middle", async (t) => {
     assert.ok(downloaded.equals(readFileSync(join(here, name))));
   }
 
-  await t.test("a window that closes in a flood", async () => {
+  await t.test("a window that closes in a flood, after the background process has been killed", async () => {
     const second = await openSecondWindow(device.program);
     await second.waitForFunction(() => storeForUi.store.getState().authorized);
     await second.keyboard.press("Control+L");
@@ -85,6 +86,18 @@ test("logs arrive once and whole, whatever ends in the middle", async (t) => {
     await second.keyboard.type("seq 1 100000000\n");
     await untilTerminalSays(second, /\n\d{5}\n/);
     await untilEqual(() => filesIn(here).length, 1);
+    const background = backgroundPid(device.program);
+    process.kill(background, "SIGKILL");
+    await processEnd(background);
+    // Its successor takes a moment to sign in.
+    await untilEqual(
+      () =>
+        device.ask("SYNC_HISTORY").then(
+          () => true,
+          () => false,
+        ),
+      true,
+    );
     await second.close();
     await assertArrived("Local Terminal");
     await device.page.bringToFront();
