@@ -166,10 +166,13 @@ test("reports are stored whatever fields they have, and only deleted once they h
   logger.exception("First", new Error(), { extra: { circle, again: circle } });
   await logger.flush(5000);
   const [file] = readdirSync(folder);
-  assert.deepEqual(JSON.parse(readFileSync(`${folder}/${file}`, "utf8")).extra, {
+  const { extra, release, environment } = JSON.parse(readFileSync(`${folder}/${file}`, "utf8"));
+  assert.deepEqual(extra, {
     circle: { big: "1", self: "[Circular]" },
     again: { big: "1", self: "[Circular]" },
   });
+  assert.match(release, /^Vellmar@\d+\.\d+\.\d+$/);
+  assert.equal(environment, "production");
 
   isOpen = true;
   logger.exception("Second", new Error());

@@ -1,8 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import packageFile from "../../package.json" with { type: "json" };
 import { endpoints } from "../endpoints.ts";
 import type { ReportTarget } from "../logger/crash-reporting.ts";
+
+/** A later version may send the report. */
+const build = { release: `Vellmar@${packageFile.version}`, environment: "production" };
 
 /** A fault that repeats must not fill the disk. */
 const REPORTS_KEPT = 100;
@@ -15,7 +19,9 @@ export function keepCrashReportsIn(folder: string, service = endpoints.crashRepo
   return async (report) => {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const name = `${new Date().toISOString().replaceAll(":", "-")}-${randomUUID()}.json`;
-    await writeFile(join(folder, name), JSON.stringify(report, writeAnything(), 2), { mode: 0o600 });
+    await writeFile(join(folder, name), JSON.stringify({ ...build, ...report }, writeAnything(), 2), {
+      mode: 0o600,
+    });
     // Names begin with the time.
     const kept = (await readdir(folder)).sort();
     await Promise.all(
