@@ -58,6 +58,7 @@ export function buildApplicationMenu(state: RootState, windowId: number): MenuIt
         enabled: isTerminalActive,
         accelerator: accelerator("toggleSidepanel"),
       },
+      { ...separator, visible: isTerminalActive },
       {
         id: "increase-font-size",
         label: "Increase terminal font size",

@@ -5,6 +5,7 @@ import createSagaMiddleware from "redux-saga";
 import { setUserProfile } from "#shared/actions/account.ts";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { SurveyInteraction } from "#shared/state/customer-experience.ts";
+import { updatePresenceEffect } from "#shared/state/presence.ts";
 import { rootReducer } from "#shared/state/root-reducer.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import type { AnalyticsClient } from "./analytics-client.ts";
@@ -71,6 +72,14 @@ test("events from all processes carry the system and user properties", async (t)
     shared: none,
   };
   const facts = { counts, isSignedIn: true, vaults: [], isKeyloomSetUpCompleted: false };
+  const people = [true, false].map((isActive, id) => ({
+    id,
+    username: "",
+    userFullName: "",
+    isMember: true,
+    isActive,
+  }));
+  store.dispatch(updatePresenceEffect(people));
   runner.run(watchAnalytics, client, async () => facts);
   await new Promise(setImmediate);
 
@@ -87,7 +96,12 @@ test("events from all processes carry the system and user properties", async (t)
     ["connectionFailed"],
   );
   const [, properties] = events[0]!;
-  assert.partialDeepStrictEqual(properties, { systemHosts: 7, failureReason: "Unknown Error", type: "SSH" });
+  assert.partialDeepStrictEqual(properties, {
+    systemHosts: 7,
+    numberOfTeamMembersOnline: 1,
+    failureReason: "Unknown Error",
+    type: "SSH",
+  });
   assert.ok(!("systemLastSyncDate" in properties));
   assert.deepEqual(users, ["5", "Team 9"]);
 });

@@ -1,5 +1,6 @@
 import { convertBooleanToYesOrNo } from "#shared/analytics/flags.ts";
 import { getInstallSourceDisplayName } from "#shared/analytics/names.ts";
+import { isActiveTeamMember } from "#shared/state/presence.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { type AnalyticsVault, countSharedVaults } from "./names.ts";
 
@@ -54,7 +55,7 @@ export function getSystemAnalyticsProperties(
     systemKnownHosts: counts.knownHosts,
     numberOfSharedVaults: countSharedVaults(vaults),
     isAuthorized: convertBooleanToYesOrNo(isSignedIn),
-    numberOfTeamMembersOnline: presence.length,
+    numberOfTeamMembersOnline: presence.filter(isActiveTeamMember).length,
     systemWorkspaces: counts.workspaceTemplates,
     ...(sync.lastSyncDate && {
       systemLastSyncDate: sync.lastSyncDate.toISOString(),

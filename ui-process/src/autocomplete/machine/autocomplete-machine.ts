@@ -22,7 +22,7 @@ import { getLineRows, getPasswordRows } from "./rows.ts";
 
 /** A step of setting up shell integration; `withUi` if the user has started it from the popup. */
 export interface IntegrationStep {
-  step: "Started" | "Succeeded" | "Failed";
+  step: "Initiated" | "Succeeded" | "Failed";
   withUi: boolean;
   reason?: string;
 }
@@ -156,7 +156,7 @@ export const autocompleteMachine = setup({
     pause: { actions: assign({ isPaused: true }) },
     resume: { actions: assign({ isPaused: false }) },
     shellIntegrationSkipped: { guard: shouldOfferActivation, target: ".shouldActivate" },
-    shellIntegrationStarted: { actions: step("Started", false) },
+    shellIntegrationStarted: { actions: step("Initiated", false) },
     shellIntegrationActivated: { actions: ["onShellIntegrationActivated", step("Succeeded", false)] },
     shellIntegrationFailed: { actions: step("Failed", false) },
   },
@@ -181,7 +181,7 @@ export const autocompleteMachine = setup({
     activatingWithUi: {
       entry: ["clearRows", sendTo("terminal", { type: "ACTIVATE" })],
       on: {
-        shellIntegrationStarted: { actions: step("Started", true) },
+        shellIntegrationStarted: { actions: step("Initiated", true) },
         shellIntegrationActivated: {
           target: "idle",
           actions: ["onShellIntegrationActivated", step("Succeeded", true)],

@@ -72,7 +72,7 @@ export function useAutocompleteMachine(
       const snippet = allSnippetsSelector(getState()).find(({ local_id }) => local_id === meta?.refLocalId);
       if (snippet) dispatch(snippetExecuted(snippet, { source: "Autocomplete", connection, isInSplitView }));
     }
-    if (meta?.name === "retry") report("aiRequestRewritten", {});
+    if (meta?.name === "retry") report("rewriteAIRequestPressed", {});
     else if (type === "prompt") report("autocomplete", { success: "no", position: 0 });
     else
       report("autocomplete", {
@@ -124,7 +124,7 @@ export function useAutocompleteMachine(
         const origin = "Autocomplete for sudo";
         dispatch(openTerminalNewIdentityForm({ terminalId: mediator.id }));
         report("newIdentityButtonPressed", { newIdentityOrigin: origin });
-        report("editEntityScreenOpened", { entity: "Identity", origin });
+        report("identitySettingsScreenOpened", { origin });
       },
       onConvertTextToCommand: () => report("magicButtonPressed", { origin: "Autocomplete" }),
       onFailedToActivate() {
@@ -135,7 +135,7 @@ export function useAutocompleteMachine(
       onShellIntegrationActivated,
       onShellIntegrationStep(_, { step, withUi, reason }) {
         if (mediator.currentConnection?.protocol === "local") return;
-        report(`shellIntegration${step}`, {
+        report(`boostShellPerformance${step}`, {
           screen: withUi ? "Terminal" : "Connection Flow",
           failureReason: reason,
         });
