@@ -49,7 +49,7 @@ function vaultFieldOf<Entity extends FormEntity>({ form, onChangeVault }: PanelP
     isValid: form.isValid,
     isManualSave: form.isManualSave,
     focusRequiredFields: form.focusRequiredFields,
-    beforeMove: () => form.saveFormInstantly().catch(ignoreFailure),
+    moveRecord: (move: Parameters<typeof form.moveRecord>[0]) => form.moveRecord(move).catch(ignoreFailure),
     disabled: onChangeVault === null,
     onChangeVault: onChangeVault ?? ((target: VaultConfig) => void form.updateForm(target as Init<Entity>)),
   };

@@ -193,6 +193,26 @@ test("a manual form saves only on request, once for a double press, and keeps it
   );
 });
 
+test("a form goes on with the record that takes the place of its own in a move", async (t) => {
+  const form = openForm(t, stored);
+  const answer = Promise.withResolvers<{ local_id: number }>();
+  const moving = form.saver.moveRecord(() => answer.promise);
+  await settle();
+  form.store.copy = undefined;
+  form.saver.followStoredCopy();
+  await form.type("label", "web");
+  await form.pass(1500, 500);
+  form.store.copy = new Host({ ...stored, local_id: 2 });
+  answer.resolve({ local_id: 2 });
+  await moving;
+  assert.equal(form.saver.getState().wasRemoved, false);
+  await settle();
+  assert.deepEqual(
+    form.sent.map(({ local_id, label }) => [local_id, label]),
+    [[2, "web"]],
+  );
+});
+
 test("a change that is not confirmed is undone", async (t) => {
   const form = openForm(t, stored, { onConfirmUpdateForm: () => Promise.reject(new Error("no")) });
   await form.type("label", "web");

@@ -60,6 +60,7 @@ export class FormSaver<Entity extends FormEntity> {
   #lastSent: Entity | undefined;
   #outcome: PromiseWithResolvers<Entity | undefined> | undefined;
   #isDiscarded = false;
+  #isMoving = false;
 
   constructor(initial: object, rules: FormRules<Entity>, records: StoredRecords<Entity>) {
     this.rules = rules;
@@ -87,6 +88,11 @@ export class FormSaver<Entity extends FormEntity> {
 
   get hasUnsavedChanges(): boolean {
     return !this.#isDiscarded && (this.#running !== undefined || this.#hasEdits());
+  }
+
+  /** Meanwhile the stored record may be missing, because another one is taking its place. */
+  get isMoving(): boolean {
+    return this.#isMoving;
   }
 
   /** Makes the given values the edited record. An autosaving form stores it once the user pauses. */
@@ -143,6 +149,28 @@ export class FormSaver<Entity extends FormEntity> {
       // What was typed during the save must be stored too before a form may be left.
       if (!saved || !this.rules.isAutosave || !this.hasUnsavedChanges) return saved;
     }
+  }
+
+  /**
+   * Stores what was typed and then lets `move` take the record to another vault. The form goes on with the record that
+   * it gives, which may have another id. What is typed meanwhile is stored afterwards.
+   */
+  async moveRecord(move: (entity: Entity) => Promise<Pick<Entity, "local_id"> | undefined>): Promise<void> {
+    const sent = await this.saveFormInstantly();
+    if (!sent) return;
+    this.#lastSent = sent;
+    this.#isMoving = true;
+    this.#running = move(sent).then((moved) =>
+      this.#build({ ...sent, local_id: moved?.local_id ?? sent.local_id }),
+    );
+    let moved: Entity;
+    try {
+      moved = await this.#running;
+    } finally {
+      this.#running = undefined;
+      this.#isMoving = false;
+    }
+    this.#takeAnswer(sent, moved);
   }
 
   /** Skips the wait of an autosave, for a form that goes out of sight. */

@@ -44,6 +44,7 @@ export function useEntityForm<Entity extends FormEntity>(saver: FormSaver<Entity
         updateFieldValues([{ fieldName, fieldValue }]),
       saveFormInstantly,
       saveForm: saveFormInstantly,
+      moveRecord: saver.moveRecord.bind(saver),
     };
   }, [saver]);
 

@@ -193,7 +193,8 @@ export function usePageSliderFormController<Entity extends FormEntity = FormEnti
 
   const isRootStored = parseLocalPath(rootFormLocalPath).localId !== null;
   const isRootGone = useSelector(
-    (state: UiState) => isRootStored && !currentEntityByPreviewSelector(state, page),
+    (state: UiState) =>
+      isRootStored && !currentEntityByPreviewSelector(state, page) && !findOpenForm(rootFormId)?.isMoving,
   );
   const isGone = currentForm ? currentForm.wasRemoved : isRootGone;
   useEffect(() => {

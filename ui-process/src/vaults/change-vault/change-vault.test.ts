@@ -12,8 +12,9 @@ import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { openTab } from "#shared/state/navigation.ts";
 import { openHosts } from "#testing/connection-flow.ts";
-import { backgroundPid, dispatchAll, expectAction, panel, storedHosts } from "#testing/forms.ts";
+import { backgroundPid, dispatchAll, expectAction, panel, storedHosts, untilSaved } from "#testing/forms.ts";
 import { cardMenuEntries, chooseInCardMenu, dragCard, dropCard, showHosts } from "#testing/hosts-screen.ts";
+import { shownField } from "#testing/keychain.ts";
 import { card } from "#testing/lists.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { trustServer } from "#testing/saved-host.ts";
@@ -304,6 +305,30 @@ test("records change their vault in the real program", {
         lists.every((list) => storeForUi.store.getState().entities[list].some(({ is_shared }) => is_shared)),
       cases.map(([, , , list]) => list),
     );
+  });
+
+  await t.test("the form of a key that becomes personal with key sync off stays on the key", async () => {
+    await dispatchAll(page, [openTab("/keychain")]);
+    await card(page, "Spare key").click();
+    await page.keyboard.press("e");
+    await panel(page)
+      .getByRole("button", { name: /^Vault/ })
+      .click();
+    await page.getByRole("menuitem", { name: /Personal/ }).click();
+    await page.waitForFunction(() =>
+      storeForUi.store
+        .getState()
+        .entities.sshKeys.some(({ label, is_shared }) => label === "Spare key" && !is_shared),
+    );
+    await shownField(page, "Label").fill("Own key");
+    await untilSaved(page, "keychain");
+    assert.deepEqual(
+      (await page.evaluate(() => storeForUi.store.getState().entities.sshKeys))
+        .filter(({ label }) => ["Spare key", "Own key"].includes(label))
+        .map(({ label }) => label),
+      ["Own key"],
+    );
+    await panel(page).getByRole("button", { name: "close-form" }).click();
   });
 
   await t.test("of a vault that the user may only view, a snippet can be copied, but not moved", async () => {

@@ -17,8 +17,8 @@ export interface VaultChoice {
   /** Changes where a new record, or one of a manual form, will be saved. */
   onChangeVault?: (target: VaultConfig) => void;
   focusRequiredFields?: () => void;
-  /** Stores what was typed and gives the record to move; without one, nothing is moved. */
-  beforeMove?: () => Promise<Entry | undefined>;
+  /** Stores what was typed, hands over the record to move, and goes on with its new version. */
+  moveRecord?: (move: (record: Entry) => Promise<Entry | undefined>) => Promise<void>;
 }
 
 const fillInQuestion = {
@@ -44,10 +44,17 @@ export function useVaultSelectMenu({ entry, closeMenu, ...form }: VaultChoice & 
       await requestConfirmDialog(fillInQuestion).then(focusField, UserCancelDialogueError.swallow);
       return;
     }
-    const record = form.beforeMove ? await form.beforeMove() : entry;
-    if (!record) return;
-    const move = { operation: "Move", source: "EditForm", cancelable: false } as const;
-    await requestChangeVault(runner, { ...move, entities: [record], targetState, wizardID });
+    const move = async (record: Entry) => {
+      const request = { operation: "Move", source: "EditForm", cancelable: false } as const;
+      const moved = await requestChangeVault(runner, {
+        ...request,
+        entities: [record],
+        targetState,
+        wizardID,
+      });
+      return moved?.[0] as Entry | undefined;
+    };
+    await (form.moveRecord ?? ((moving) => moving(entry)))(move);
   }
 
   const context = useVaultMenuContext(closeMenu);
