@@ -21,6 +21,13 @@ export const drawnLabels = (page: Page, which = "[role=option]"): Promise<string
 
 export const selectedLabels = (page: Page) => drawnLabels(page, "[aria-selected=true]");
 
+/** Walks through a list with the arrow keys, from its first entry to the one with this label. */
+export async function walkTo(list: Locator, label: string): Promise<void> {
+  const entry = list.getByRole("option").filter({ has: list.page().getByTitle(label, { exact: true }) });
+  await entry.waitFor();
+  while ((await entry.getAttribute("aria-selected")) !== "true") await list.press("ArrowDown");
+}
+
 export async function chooseInHeader(page: Page, menu: "Sort options" | "Change layout", choice: string) {
   await page.getByRole("button", { name: menu }).click();
   await page.getByRole("menuitemradio", { name: choice }).click();

@@ -1,4 +1,5 @@
 import type { Locator, Page } from "playwright-core";
+import { walkTo } from "./lists.ts";
 
 export type Side = "left" | "right";
 
@@ -39,11 +40,14 @@ export function sftpPanel(page: Page, side: Side) {
     names: () => grid.locator("[data-index]").evaluateAll((rows) => rows.map((row) => row.ariaLabel)),
 
     /** Opens the chooser and picks a host, without waiting for the connection. */
-    async choose(label: string) {
+    async choose(label: string, { byKeyboard = false } = {}) {
       await button("Select host").or(root.locator("header button").first()).click();
       const chooser = root.getByRole("region", { name: "Select Host" });
       if (label === "Local") await chooser.getByRole("button", { name: "Local" }).click();
-      else await chooser.getByText(label, { exact: true }).dblclick();
+      else if (byKeyboard) {
+        await walkTo(chooser.getByRole("listbox"), label);
+        await page.keyboard.press("Space");
+      } else await chooser.getByText(label, { exact: true }).dblclick();
       await chooser.waitFor({ state: "detached" });
     },
 

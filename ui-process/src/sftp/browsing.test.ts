@@ -151,7 +151,7 @@ test("a user browses and changes files in a panel", async (t) => {
     };
     const host = new Host({ label: "behind", address: "127.0.0.1", ssh_config } as never);
     await saveRecord<HostFields>(page, "SAVE_HOST", { host });
-    await right.choose("behind");
+    await right.choose("behind", { byKeyboard: true });
     await answerFlow(page, /can not be established/);
     await right.untilIdle();
     await right.button("Actions").click();

@@ -12,6 +12,7 @@ import { connectionFlow, openHosts, saveRecord } from "#testing/connection-flow.
 import { dispatchAll, field, panel, storedHosts, untilSaved } from "#testing/forms.ts";
 import { freePort } from "#testing/free-port.ts";
 import { editRecord, saveSlidForm, slidForm, sshSection } from "#testing/host-forms.ts";
+import { walkTo } from "#testing/lists.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
@@ -163,9 +164,10 @@ test("jump hosts, a proxy, a variable and a startup command set in the editors r
     ["first", 1],
   ] as const) {
     await slidForm(page, "Edit Chain").getByRole("button", { name: "Add a Host" }).click();
-    const hosts = slidForm(page, "Select Host").getByRole("option");
-    await untilEqual(() => hosts.count(), offered);
-    await hosts.filter({ hasText: label }).click();
+    const hosts = slidForm(page, "Select Host").getByRole("listbox");
+    await untilEqual(() => hosts.getByRole("option").count(), offered);
+    await walkTo(hosts, label);
+    await page.keyboard.press(label === "second" ? "Enter" : "Space");
     await slidForm(page, "Select Host").waitFor({ state: "detached" });
   }
   await saveSlidForm(page, "Edit Chain");

@@ -1,4 +1,4 @@
-import type { Host } from "#shared/records/host.ts";
+import { Host } from "#shared/records/host.ts";
 import { defineStyles } from "../../kit/index.ts";
 import { GroupPath, type HostFilters, useGroupPath } from "../../lists/index.ts";
 import type { HostOrGroup } from "../hosts-and-groups.ts";
@@ -21,9 +21,9 @@ interface SelectHostListProps
   > {
   className?: string;
   onFiltersChanged(change: Partial<HostFilters>): void;
-  /** Gets the selected entry, or nothing when the selection is cleared. */
+  /** Gets the entry that was clicked or chosen with Enter or the space bar, or nothing when the selection is cleared. */
   onClick?(entity?: HostOrGroup): void;
-  /** A host was double-clicked. */
+  /** A host was double-clicked, or chosen with the space bar. */
   onSelect?(host: Host): void;
 }
 
@@ -55,7 +55,13 @@ export function SelectHostList({
         showEmptySearchTips
         openGroup={({ local_id }) => onFiltersChanged({ groupId: local_id })}
         onGroupSelect={(group) => onClick?.(group)}
-        onHostSelect={(host) => onClick?.(host)}
+        onHostSelect={(host, keyEvent) => {
+          // The arrow keys select, too, but only to walk through the list.
+          if (keyEvent && keyEvent.key !== " ") return;
+          onClick?.(host);
+          if (keyEvent) onSelect?.(host);
+        }}
+        onEnter={([host]) => host instanceof Host && onClick?.(host)}
         onClearSelection={() => onClick?.()}
         onDoubleClick={(host) => onSelect?.(host)}
       />

@@ -298,6 +298,11 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
       aria-multiselectable={multiselect}
       aria-activedescendant={cursor === undefined ? undefined : `${gridId}-${cursor}`}
       className={classes.scroller}
+      // A form around the grid keeps this key from the document, where the grid gets the others.
+      onKeyDown={(event) => {
+        const isForGrid = event.key === "Enter" && event.target === event.currentTarget;
+        if (isForGrid && handleKey(event.nativeEvent)) event.stopPropagation();
+      }}
       onMouseDownCapture={({ detail, target }) => {
         if (detail === 1) firstClicked.current = (target as Element).closest("[role=option]");
       }}
