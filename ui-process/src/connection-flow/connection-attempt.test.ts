@@ -23,3 +23,21 @@ test("starting over connects to the edited host, and so does every later attempt
   assert.deepEqual(addresses, ["old.example", "new.example", "new.example"]);
   assert.deepEqual(reported, ["new.example"], "the terminal is told of its new host");
 });
+
+test("starting over is reported, but a reconnect only by whoever asks for it", async (t) => {
+  useTestEnvironment(t);
+  const state = rootReducer(undefined, { type: "" });
+  const store = { getState: () => state, dispatch: (action: unknown) => action };
+  const events: string[] = [];
+  const analyticsHelper = {
+    setConnectionInstance() {},
+    connectionFailed: () => events.push("failed"),
+    connectionInitiated: () => events.push("initiated"),
+  };
+  const connection = new Connection({ protocol: "local", analyticsHelper: analyticsHelper as never });
+  const attempt = new ConnectionAttempt({ connection, store: store as never });
+  await attempt.startOver(() => {}, { isReconnect: true });
+  assert.deepEqual(events, []);
+  await attempt.startOver(() => {});
+  assert.deepEqual(events, ["failed", "initiated"]);
+});

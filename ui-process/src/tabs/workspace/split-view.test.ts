@@ -279,7 +279,13 @@ test("the panes of a saved workspace connect, ask and fail each by itself", asyn
 
   await status("closed", "Connection failed").click();
   await connectionFlow(page).getByText("Connection failed with connection log:").waitFor();
+  await connectionFlow(page).getByRole("button", { name: "Edit host" }).click();
+  const form = page.getByRole("form", { name: "Host Details" });
+  await form.getByPlaceholder("Label", { exact: true }).fill("still closed");
+  await connectionFlow(page).getByRole("button", { name: "Start over" }).click();
+  await connectionFlow(page).getByText("Connection failed with connection log:").waitFor();
   await page.getByRole("button", { name: "Minimize" }).click();
+  await status("still closed", "Connection failed").waitFor();
   await status("strange", "Verify host").click();
   await answer(page, /can not be established/);
   await connectionFlow(page).waitFor({ state: "detached" });
