@@ -4,7 +4,7 @@ import { tryToConnect } from "#shared/actions/terminal.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { FlowRecord } from "#shared/connecting/connection-flow-steps.ts";
 import { updateHostKeyloomContext } from "#shared/connecting/keyloom-contexts.ts";
-import { Host } from "#shared/records/host.ts";
+import { withConnectionPath } from "#shared/records/connection-path.ts";
 import { hostByIdSelector, sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { continueConnection } from "#shared/state/terminals.ts";
@@ -107,8 +107,7 @@ function useControllerActions(controller: ConnectionController, hideLogs: () => 
     const stored = hostByIdSelector(state, given.host.local_id);
     if (!stored) return;
     const former = controller.connection;
-    const { connectionPath } = former.host;
-    const connection = former.clone({ host: new Host({ ...stored, connectionPath }) });
+    const connection = former.clone({ host: withConnectionPath(stored, state.entities.hosts) });
     update(connection);
     for (const action of connectionChanged(state, id, { former, connection })) store.dispatch(action);
   };

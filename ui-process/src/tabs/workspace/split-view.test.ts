@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { Locator } from "playwright-core";
-import { answer, connectionFlow, openHosts } from "#testing/connection-flow.ts";
+import { answer, connectionFlow, openHosts, saveRecord } from "#testing/connection-flow.ts";
 import { freePort } from "#testing/free-port.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
@@ -55,6 +55,8 @@ test("tabs become panes on each side, are resized, moved and taken out again, an
     await openShells(page, title);
     await untilFocused(page, title);
     await page.keyboard.type(`seq 7001 7100\n`);
+    // What is typed earlier is echoed into the numbers.
+    await untilTerminalSays(page, /\n7100\n/);
     processIds.set(title, await runOnce(page, "echo $$"));
   }
 
@@ -265,11 +267,9 @@ test("the panes of a saved workspace connect, ask and fail each by itself", asyn
     });
     return events;
   });
-  await openSavedWorkspace(page, "Mixed", {
-    good: await known.saveHost("good"),
-    strange: await unknown.saveHost("strange"),
-    closed: await saveHostAt(page, "closed", await freePort(), { username: "nobody" }),
-  });
+  const good = await known.saveHost("good");
+  const closed = await saveHostAt(page, "closed", await freePort(), { username: "nobody" });
+  await openSavedWorkspace(page, "Mixed", { good, strange: await unknown.saveHost("strange"), closed });
   const status = (title: string, name: string) => paneOf(page, title).getByRole("button", { name });
   await status("closed", "Connection failed").waitFor();
   await status("strange", "Verify host").waitFor();
@@ -299,4 +299,13 @@ test("the panes of a saved workspace connect, ask and fail each by itself", asyn
   assert.equal(await runInPane(page, "good", "echo $((6*9))"), "54");
   const session = ["@analytics/connectionInitiated", "@analytics/connectionEstablished"];
   await untilEqual(() => reported.jsonValue(), [...session, ...session]);
+
+  const ssh_config = { ...closed.ssh_config, host_chain: { hosts_chain: [good] } };
+  await saveRecord(page, "SAVE_HOST", { host: { ...closed, ssh_config } });
+  await page.waitForFunction(() =>
+    storeForUi.store.getState().entities.hosts.some((host) => host.ssh_config?.host_chain),
+  );
+  await status("still closed", "Connection failed").click();
+  await connectionFlow(page).getByRole("button", { name: "Start over" }).click();
+  await connectionFlow(page).getByText("Chain 2 of 2").waitFor();
 });
