@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 
 export const root = join(import.meta.dirname, "..");
@@ -35,7 +35,13 @@ export async function getBuiltFolder(options: BuiltFolderOptions): Promise<strin
   const unfinished = join(root, `dist/unfinished-${name}-${process.pid}`);
   await build(unfinished);
   const finished = join(builds, String(startedAt));
-  renameSync(unfinished, finished);
+  try {
+    renameSync(unfinished, finished);
+  } catch (error) {
+    // Another instance that began in the same millisecond was faster. Its build is as good.
+    if (!existsSync(finished)) throw error;
+    rmSync(unfinished, { recursive: true });
+  }
   for (const time of times) removeUnused(join(builds, String(time)));
   return keepInUse(finished);
 }

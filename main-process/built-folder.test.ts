@@ -1,0 +1,26 @@
+import assert from "node:assert/strict";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { getBuiltFolder, root } from "./built-folder.ts";
+
+test("of two instances that begin to build in the same moment, the slower one uses the other's build", async (t) => {
+  const name = `test-${process.pid}`;
+  const builds = join(root, "dist", name);
+  t.after(() => rmSync(builds, { recursive: true }));
+  const now = Date.now();
+  t.mock.method(Date, "now", () => now);
+  const write = (folder: string, builder: string) => {
+    mkdirSync(folder);
+    writeFileSync(join(folder, "builder"), builder);
+  };
+  let unfinished = "";
+  const build = async (folder: string) => {
+    unfinished = folder;
+    write(folder, "slower");
+    write(join(builds, String(now)), "faster");
+  };
+  const folder = await getBuiltFolder({ name, sources: ["package.json"], build });
+  assert.equal(readFileSync(join(folder, "builder"), "utf8"), "faster");
+  assert.ok(!existsSync(unfinished));
+});
