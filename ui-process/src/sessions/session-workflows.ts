@@ -18,6 +18,7 @@ import {
   reconnectTerminal,
   setActiveTerminalCommandStarted,
   setTerminalStartupContextRestorationState,
+  updateTerminal,
 } from "#shared/state/terminals.ts";
 import {
   getActiveTerminal,
@@ -28,9 +29,10 @@ import {
   windowTerminalsSelector,
 } from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../base/window/window-identity.ts";
+import { awaitRelay } from "../base/workflows/put-accepted.ts";
 import type { ConnectionController } from "./connection-controller.ts";
 import { isReconnectKey } from "./reconnect/reconnect-key.ts";
-import { takeStartupSnippet } from "./session-steps.ts";
+import { sessionStarted, takeStartupSnippet } from "./session-steps.ts";
 import {
   activateSnippetRunAnimation,
   hideSnippetRunAnimation,
@@ -48,6 +50,23 @@ export function* watchSessions(singletons: WindowSingletons): Workflow {
   yield* takeEvery(runSnippet, runSnippetInTerminal, singletons);
   yield* takeEvery(runSnippetInActiveTerminals, runSnippetInBroadcastTerminals, singletons);
   yield* takeEvery(toggleSidepanel, sendSidepanelToggleAnalytics);
+}
+
+/**
+ * Completes the start of a session whose terminal has just got a tab of its own. While it moved, the shell may have
+ * become ready when nobody listened, or when its connection flow was already gone.
+ */
+export function* completeStart({ controllerMap }: WindowSingletons, id: string): Workflow {
+  // Another report of the start may be on its way.
+  yield* awaitRelay();
+  const controller = controllerMap.get(id);
+  if (!controller?.mediator.isShellReady) return;
+  yield* put(updateTerminal({ id, changes: { connectionProcess: "succeeded" } }));
+  const state: RootState = yield* select();
+  if (getTerminal(state, id)?.connectionEstablished) return;
+  const { connection } = controller;
+  for (const action of sessionStarted(state, { terminalId: id, connection })) yield* put(action);
+  yield* runStartupSnippet(controller);
 }
 
 /** Restores a new workspace session's directory and command, or runs its host's startup snippet. */

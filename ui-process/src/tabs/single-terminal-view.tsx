@@ -15,8 +15,10 @@ import { defineStyles } from "../kit/define-styles.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
 import { SessionLogFetchingStatus } from "../logs/session-log-fetching-status.tsx";
 import { ReconnectHotkey } from "../sessions/reconnect/reconnect-hotkey.tsx";
+import { completeStart } from "../sessions/session-workflows.ts";
 import { TerminalConnection } from "../sessions/terminal-connection.tsx";
 import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
+import { useWindowSingletons } from "../sessions/window-singletons.ts";
 import { WithSidePanel } from "../side-panel/with-side-panel.tsx";
 import { SplitDropAreas } from "./drag/split-drop-areas.tsx";
 import { SplitViewHint } from "./drag/split-view-hint.tsx";
@@ -136,9 +138,13 @@ function getInitialConnectionFlowState(
 function useConnectionFlowState(mediator: TerminalMediator, connection: Connection) {
   const runner = useWorkflows();
   const dispatch = useDispatch();
+  const singletons = useWindowSingletons();
   const [flowState, setFlowState] = useState(() => getInitialConnectionFlowState(mediator, connection));
   /** Each download gets a fresh status, also after one that has failed. */
   const [downloads, startDownload] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    if (mediator.isShellReady) runner.run(completeStart, singletons, mediator.id);
+  }, [mediator, runner, singletons]);
   useEffect(() => {
     const { id } = mediator;
     const reconnect = (connectionOrigin: string) => {

@@ -68,3 +68,42 @@ test("a local shell that is split off before its tab has begun to connect it ope
   await page.waitForFunction(() => Object.keys(storeForUi.store.getState().workspaces.all).length === 1);
   await untilConnected(page);
 });
+
+test("a shell that is ready before its terminal's new tab listens counts as connected", {
+  timeout: 120_000,
+}, async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  await page.keyboard.press("Control+L");
+  await untilConnected(page);
+  const newTabId = "/tabs/terminals/new";
+  await page.evaluate((newTabId) => {
+    const { store } = storeForUi;
+    const provider = singletonsForUi.serviceProviders.select({ protocol: "local" } as never);
+    const openShell = provider.shell.bind(provider);
+    provider.shell = (connection, options, callbacks) => {
+      const onReady: typeof callbacks.onReady = (...shell) => {
+        const stopWaiting = store.subscribe(() => {
+          if (!store.getState().terminals.tabs.some(({ id }) => id === newTabId)) return;
+          stopWaiting();
+          callbacks.onReady(...shell);
+        });
+      };
+      return openShell(connection, options, { ...callbacks, onReady });
+    };
+  }, newTabId);
+  await page.keyboard.press("Control+L");
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+  const [targetTerminalId, terminalId] = await page.evaluate(() =>
+    Object.keys(storeForUi.store.getState().terminals.all),
+  );
+  const split = { terminalId, targetTerminalId, layout: "horizontal", position: "end", windowId: 3 };
+  await dispatchLocal(page, "SPLIT_TERMINAL", split);
+  const workspace = await page.waitForFunction(
+    () => Object.keys(storeForUi.store.getState().workspaces.all)[0],
+  );
+  const workspaceId = await workspace.jsonValue();
+  const move = { workspaceId, terminalId, newTabId, newTabIndex: 0 };
+  await dispatchLocal(page, "MOVE_WORKSPACE_TERMINAL_TO_NEW_TAB", move);
+  await page.waitForFunction(() => storeForUi.store.getState().entities.histories.length === 2);
+  await untilConnected(page);
+});
