@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { removeLocalData } from "#shared/actions/account.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { initDataBase } from "#shared/state/lifecycle.ts";
 import { recoverFromDecryptionError } from "#shared/state/navigation.ts";
 import { isResolvingDecryptionError } from "#shared/state/sync.ts";
@@ -58,6 +59,7 @@ test("a user who cannot log in any more starts over without the account", async 
   const { facade, runner, state } = device;
   await device.signUp();
   await facade.store.setHost(makeHost("web"));
+  LocalStorage.setAllKnownHosts({ "web.example": "a fingerprint" });
   const start = runner.run(recoverFromLostKey, facade);
   await assert.rejects(dispatchRequest(runner, removeLocalData, { password: "forgotten" }), { status: 401 });
   assert.equal(facade.store.getHosts().length, 1);
@@ -67,5 +69,6 @@ test("a user who cannot log in any more starts over without the account", async 
   state.dispatch(recoverFromDecryptionError(false));
   await start.toPromise();
   assert.deepEqual([facade.store.getHosts().length, state.getState().user.username], [0, ""]);
+  assert.equal(LocalStorage.getAllKnownHosts(), null);
   assert.deepEqual(await facade.tryToRestoreUser(undefined), { isRestored: true, isFreeUser: true });
 });

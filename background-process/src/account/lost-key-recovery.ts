@@ -4,6 +4,7 @@ import { closeAllDialogsByName, showDialogImpl } from "#shared/actions/dialogs.t
 import { attemptRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import type { SignInAnswer } from "#shared/cloud/records.ts";
 import { deviceSettings } from "#shared/device-settings/device-settings.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { initDataBase } from "#shared/state/lifecycle.ts";
@@ -80,6 +81,7 @@ class Recovery {
   /** Windows and settings drop what they know of the account as after a log-out. */
   async #forgetUser(): Promise<void> {
     await this.#facade.auth.logout();
+    LocalStorage.clearKnownHosts();
     this.#facade.dispatch(logout.success(undefined, crypto.randomUUID()));
   }
 
