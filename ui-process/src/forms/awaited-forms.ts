@@ -1,13 +1,16 @@
+import type { Dispatch, SetStateAction } from "react";
 import { UserCancelDialogueError } from "#shared/errors.ts";
 
 /** The state of a form whose opener waits for its result; nothing while the form is closed. */
 export type AwaitedForm<Result> = Pick<PromiseWithResolvers<Result>, "resolve" | "reject"> | undefined;
 
-/** Opens the form through its state, and closes it again when it has been answered. */
-export function awaitFormResult<Result>(setState: (state: AwaitedForm<Result>) => void): Promise<Result> {
-  const { promise, resolve, reject } = Promise.withResolvers<Result>();
-  setState({ resolve, reject });
-  return promise.finally(() => setState(undefined));
+/** Opens the form through its state, and closes it again when it has been answered, unless it was opened anew. */
+export function awaitFormResult<Result>(
+  setState: Dispatch<SetStateAction<AwaitedForm<Result>>>,
+): Promise<Result> {
+  const { promise, ...state } = Promise.withResolvers<Result>();
+  setState(state);
+  return promise.finally(() => setState((current) => (current === state ? undefined : current)));
 }
 
 export const isFormAwaitingResult = <Result>(state: AwaitedForm<Result>): boolean => state !== undefined;

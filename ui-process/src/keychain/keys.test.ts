@@ -57,7 +57,8 @@ test("keys in the Keychain", async (t) => {
     await addKey.click();
     await shownField(page, "Private key").press("Escape");
     await shownField(page, "Private key").waitFor({ state: "detached" });
-    await addKey.click();
+    await addKey.dblclick();
+    await addKey.press("Enter");
     await shownField(page, "Private key").fill(privateKey);
     await keepPicture(page, "add-key");
     await shownButton(page, "Save").click();

@@ -89,7 +89,14 @@ export function RightSlider({
       className={cx(classes.frame, !disablePortal && classes.overWindow)}
       style={{ "--identities-width": `${width}px`, ...styles }}
     >
-      {open && !isDefault && <div className={classes.backdrop} onPointerDown={onClose} />}
+      {open && !isDefault && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes the panel with Escape
+        <div
+          className={classes.backdrop}
+          // The second press of a double click may be meant for the button that has opened the panel.
+          onMouseDown={({ detail }) => detail === 1 && onClose?.()}
+        />
+      )}
       <Slide
         in={open && frame !== null}
         direction="left"
