@@ -9,6 +9,7 @@ import { Identity, type IdentityFields } from "#shared/records/identity.ts";
 import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
 import { answer, connectionFlow, openHosts, saveRecord, storedRecord } from "#testing/connection-flow.ts";
 import { dropFile } from "#testing/drop-file.ts";
+import { startLinkedSession } from "#testing/linked-session.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { makeSshKey, makeTestUser, startSshd, type TestUser } from "#testing/sshd.ts";
@@ -152,13 +153,7 @@ test(
   "a password that is typed for an unsaved host stays in its window, where a duplicate needs no other",
   needsRoot("to make a user"),
   async (t) => {
-    const user = makeTestUser(t);
-    const sshd = await startSshd(t);
-    const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
-    const page = await program.window(3);
-    await answer(page, /can not be established/);
-    await answer(page, "Password", user.password);
-    await untilConnected(page);
+    const { user, program, page } = await startLinkedSession(t);
 
     await chooseInTabMenu(tabsOf(page).first(), "Duplicate");
     await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);

@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
-import { answer } from "#testing/connection-flow.ts";
+import { startLinkedSession } from "#testing/linked-session.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
-import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
+import { dropSessions } from "#testing/sshd.ts";
 import { runInTerminal, untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
 
 /** The emulator of the terminal on the screen. */
@@ -30,13 +30,7 @@ async function eraseAccentedLetter(page: Page): Promise<string> {
 }
 
 test("a remote terminal behaves as one of `ssh` does", needsRoot("to make a user"), async (t) => {
-  const user = makeTestUser(t);
-  const sshd = await startSshd(t);
-  const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
-  const page = await program.window(3);
-  await answer(page, /can not be established/);
-  await answer(page, "Password", user.password);
-  await untilConnected(page);
+  const { sshd, page } = await startLinkedSession(t);
   const emulator = await shownEmulator(page);
 
   await t.test("keywords keep their colour where the program has chosen the background", async () => {

@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { answer, connectionFlow, startOverAtPassword } from "#testing/connection-flow.ts";
+import { startLinkedSession } from "#testing/linked-session.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { type Program, startProgram } from "#testing/program.ts";
 import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
@@ -22,17 +23,8 @@ test(
   "a dropped session keeps its output, comes back by key or by itself, and is one entry of the history",
   needsRoot("to make a user"),
   async (t) => {
-    const user = makeTestUser(t);
-    const sshd = await startSshd(t);
     const userDataPath = temporaryFolder(t);
-    const program = await startProgram(t, {
-      userDataPath,
-      args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`],
-    });
-    const page = await program.window(3);
-    await answer(page, /can not be established/);
-    await answer(page, "Password", user.password);
-    await untilConnected(page);
+    const { user, sshd, program, page } = await startLinkedSession(t, { userDataPath });
     await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
     await runInTerminal(page, "echo $((40+2))");
 
@@ -89,13 +81,7 @@ test(
   "while a server is away the waits grow, and its terminal can be closed from the notice",
   needsRoot("to make a user"),
   async (t) => {
-    const user = makeTestUser(t);
-    const sshd = await startSshd(t);
-    const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
-    const page = await program.window(3);
-    await answer(page, /can not be established/);
-    await answer(page, "Password", user.password);
-    await untilConnected(page);
+    const { sshd, page } = await startLinkedSession(t);
     const until = (timer: number, waiting: number) =>
       page.waitForFunction(
         ([timer, waiting]) => {
