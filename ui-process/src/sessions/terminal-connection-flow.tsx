@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useReducer, useState } from "react";
+import { type ReactNode, useEffect, useMemo, useReducer, useState } from "react";
 import { useDispatch, useSelector, useStore } from "react-redux";
 import { tryToConnect } from "#shared/actions/terminal.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
@@ -27,13 +27,15 @@ interface TerminalConnectionFlowProps {
   onClose: () => void;
   isTabActive?: boolean;
   isCloseButtonVisibleWithoutStep?: boolean;
+  /** Drawn over the flow, and under the panels that it opens. */
+  children?: ReactNode;
 }
 
 /** Shows how the connection of a workspace's terminal is being made, and asks what it needs. */
 export function TerminalConnectionFlow(props: TerminalConnectionFlowProps) {
   const { mediator, connection } = props.connectionController;
   const flow = useSelector((state: RootState) => getTerminal(state, mediator.id)?.connectionFlow);
-  if (!flow || (!showsConnectionFlow(connection) && !flow.isConnectionError)) return null;
+  if (!flow || (!showsConnectionFlow(connection) && !flow.isConnectionError)) return props.children;
   return <WorkspaceConnectionFlowView key={connection.id} {...props} flow={flow} />;
 }
 
@@ -42,6 +44,7 @@ function WorkspaceConnectionFlowView({
   onClose,
   isTabActive = true,
   isCloseButtonVisibleWithoutStep,
+  children,
   flow,
 }: TerminalConnectionFlowProps & { flow: FlowRecord }) {
   const [isShowLogs, setShowLogs] = useState(false);
@@ -68,6 +71,7 @@ function WorkspaceConnectionFlowView({
         isCloseButtonVisibleWithoutStep={isCloseButtonVisibleWithoutStep}
         {...actions}
       />
+      {children}
     </AnimatedConnectionFlow>
   );
 }

@@ -282,6 +282,7 @@ test("the panes of a saved workspace connect, ask and fail each by itself", asyn
   await connectionFlow(page).getByRole("button", { name: "Edit host" }).click();
   const form = page.getByRole("form", { name: "Host Details" });
   await form.getByPlaceholder("Label", { exact: true }).fill("still closed");
+  await form.getByRole("button", { name: "close-form" }).click();
   await connectionFlow(page).getByRole("button", { name: "Start over" }).click();
   await connectionFlow(page).getByText("Connection failed with connection log:").waitFor();
   await page.getByRole("button", { name: "Minimize" }).click();

@@ -135,12 +135,13 @@ function MaximizedFlow({ controller, workspaceId, onScreen }: MaximizedFlowProps
         connectionController={controller}
         isTabActive={onScreen}
         onClose={() => dispatch(closeTerminal(id))}
-      />
-      <Tooltip title="Minimize" placement="left" disableInteractive>
-        <IconButton aria-label="Minimize" size="medium" className={classes.minimize} onClick={minimize}>
-          <MinimizeFlowIcon />
-        </IconButton>
-      </Tooltip>
+      >
+        <Tooltip title="Minimize" placement="left" disableInteractive>
+          <IconButton aria-label="Minimize" size="medium" className={classes.minimize} onClick={minimize}>
+            <MinimizeFlowIcon />
+          </IconButton>
+        </Tooltip>
+      </TerminalConnectionFlow>
     </div>
   );
 }
