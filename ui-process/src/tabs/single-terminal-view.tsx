@@ -1,4 +1,4 @@
-import { useEffect, useReducer, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useReducer, useRef, useState } from "react";
 import { useDispatch } from "react-redux";
 import type { Connection } from "#shared/connecting/connection.ts";
 import {
@@ -123,15 +123,14 @@ export function SingleTerminalView({
 
 type FlowState = "downloading" | "connecting" | "closed";
 
-const isDownloadedFirst = ({ protocol, sessionLogData }: Connection): boolean =>
-  protocol === "session-log" && Boolean(sessionLogData?.localId);
-
 function getInitialConnectionFlowState(
   { isShellReady }: TerminalMediator,
   connection: Connection,
 ): FlowState {
   if (isShellReady) return "closed";
-  return isDownloadedFirst(connection) ? "downloading" : "connecting";
+  return connection.protocol === "session-log" && connection.sessionLogData?.localId
+    ? "downloading"
+    : "connecting";
 }
 
 /** "connecting" until a shell is ready, and again while a dropped one reconnects. A replay first needs its file. */
@@ -142,18 +141,17 @@ function useConnectionFlowState(mediator: TerminalMediator, connection: Connecti
   const [flowState, setFlowState] = useState(() => getInitialConnectionFlowState(mediator, connection));
   /** Each download gets a fresh status, also after one that has failed. */
   const [downloads, startDownload] = useReducer((count: number) => count + 1, 0);
+  const { id } = mediator;
+  const reconnect = useEffectEvent((connectionOrigin: string) => {
+    connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
+    if (flowState !== "downloading") return setFlowState("connecting");
+    dispatch(updateTerminal({ id, changes: { connectionProcess: "connecting" } }));
+    startDownload();
+  });
   useEffect(() => {
-    if (mediator.isShellReady) runner.run(completeStart, singletons, mediator.id);
-  }, [mediator, runner, singletons]);
+    if (mediator.isShellReady) runner.run(completeStart, singletons, id);
+  }, [mediator, runner, singletons, id]);
   useEffect(() => {
-    const { id } = mediator;
-    const reconnect = (connectionOrigin: string) => {
-      connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
-      if (!isDownloadedFirst(connection)) return setFlowState("connecting");
-      dispatch(updateTerminal({ id, changes: { connectionProcess: "connecting" } }));
-      setFlowState("downloading");
-      startDownload();
-    };
     const listeners = new DisposableStore()
       .add(mediator.onShellReady.subscribe(() => setFlowState("closed")))
       .add(
@@ -166,6 +164,6 @@ function useConnectionFlowState(mediator: TerminalMediator, connection: Connecti
         ),
       );
     return () => listeners.dispose();
-  }, [mediator, runner, dispatch, connection]);
+  }, [mediator, runner, id]);
   return { flowState, setFlowState, downloads };
 }
