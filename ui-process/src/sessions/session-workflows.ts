@@ -30,6 +30,7 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import { awaitRelay } from "../base/workflows/put-accepted.ts";
+import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import type { ConnectionController } from "./connection-controller.ts";
 import { isReconnectKey } from "./reconnect/reconnect-key.ts";
 import { sessionStarted, takeStartupSnippet } from "./session-steps.ts";
@@ -85,7 +86,7 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   const workspace = selectWorkspaceByTerminalId(yield* select(), id);
   const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
   const commandStart = isRestoring ? yield* fork(awaitCommandStart, id) : undefined;
-  mediator.execSnippet(startupSnippet.script, { skipAutoFocus: workspace !== undefined });
+  mediator.execSnippet(startupSnippet.script, { skipAutoFocus: workspace !== undefined || isKeyboardHeld() });
   yield* put(snippetExecuted(startupSnippet, { source, connection }));
   yield* delay(POST_SNIPPET_DELAY_MS);
   if (commandStart) yield* join(commandStart);
