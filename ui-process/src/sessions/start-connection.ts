@@ -18,6 +18,8 @@ export function createStartConnection(
   const { id } = mediator;
   let current: FlowOrigin = { props: null };
   return async (connection) => {
+    // A terminal that has just got this tab may bring a shell that became ready while the tab was being drawn.
+    if (mediator.isShellReady) return;
     // Ignore whatever the previous attempt still asks.
     current.props = null;
     const origin: FlowOrigin = { props: attempt.handlers };

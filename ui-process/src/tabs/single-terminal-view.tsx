@@ -149,7 +149,9 @@ function useConnectionFlowState(mediator: TerminalMediator, connection: Connecti
     startDownload();
   });
   useEffect(() => {
-    if (mediator.isShellReady) runner.run(completeStart, singletons, id);
+    if (!mediator.isShellReady) return;
+    setFlowState("closed");
+    runner.run(completeStart, singletons, id);
   }, [mediator, runner, singletons, id]);
   useEffect(() => {
     const listeners = new DisposableStore()

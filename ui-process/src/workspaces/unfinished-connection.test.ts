@@ -7,7 +7,7 @@ import { startProgram } from "#testing/program.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
 
-const dispatchLocal = (page: Page, type: string, payload: object) =>
+const dispatchLocal = (page: Page, type: string, payload: unknown) =>
   page.evaluate(
     ({ type, payload }) => void storeForUi.store.dispatch({ type, payload, meta: { scope: "local" } }),
     { type, payload },
@@ -69,41 +69,49 @@ test("a local shell that is split off before its tab has begun to connect it ope
   await untilConnected(page);
 });
 
-test("a shell that is ready before its terminal's new tab listens counts as connected", {
+test("a shell that becomes ready while its terminal's new tab is being drawn stays, and counts as connected", {
   timeout: 120_000,
 }, async (t) => {
   const page = await (await startProgram(t)).window(3);
-  await page.keyboard.press("Control+L");
-  await untilConnected(page);
-  const newTabId = "/tabs/terminals/new";
-  await page.evaluate((newTabId) => {
-    const { store } = storeForUi;
-    const provider = singletonsForUi.serviceProviders.select({ protocol: "local" } as never);
-    const openShell = provider.shell.bind(provider);
-    provider.shell = (connection, options, callbacks) => {
-      const onReady: typeof callbacks.onReady = (...shell) => {
-        const stopWaiting = store.subscribe(() => {
-          if (!store.getState().terminals.tabs.some(({ id }) => id === newTabId)) return;
-          stopWaiting();
-          callbacks.onReady(...shell);
-        });
-      };
-      return openShell(connection, options, { ...callbacks, onReady });
-    };
-  }, newTabId);
-  await page.keyboard.press("Control+L");
-  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+  const viewMayLoad = Promise.withResolvers<void>();
+  await page.route("**/single-terminal-view*.js", (route) =>
+    viewMayLoad.promise.then(() => route.continue()),
+  );
+  for (const count of [1, 2]) {
+    await page.keyboard.press("Control+L");
+    await page.waitForFunction((count) => storeForUi.store.getState().terminals.tabs.length === count, count);
+  }
   const [targetTerminalId, terminalId] = await page.evaluate(() =>
     Object.keys(storeForUi.store.getState().terminals.all),
   );
+  const shellIsOpen = await page.evaluateHandle((terminalId) => {
+    const provider = singletonsForUi.serviceProviders.select({ protocol: "local" } as never);
+    const openShell = provider.shell.bind(provider);
+    const { promise, resolve } = Promise.withResolvers<void>();
+    provider.shell = (connection, options, callbacks) => {
+      const onReady: typeof callbacks.onReady = (...shell) => {
+        if (connection.id === singletonsForUi.connectionMap.get(terminalId)!.id) resolve();
+        // The new view is in the document before it can listen.
+        new MutationObserver((_, observer) => {
+          if (!document.getElementById(terminalId)) return;
+          observer.disconnect();
+          callbacks.onReady(...shell);
+        }).observe(document.body, { childList: true, subtree: true });
+      };
+      return openShell(connection, options, { ...callbacks, onReady });
+    };
+    return { promise };
+  }, terminalId!);
   const split = { terminalId, targetTerminalId, layout: "horizontal", position: "end", windowId: 3 };
   await dispatchLocal(page, "SPLIT_TERMINAL", split);
-  const workspace = await page.waitForFunction(
-    () => Object.keys(storeForUi.store.getState().workspaces.all)[0],
-  );
-  const workspaceId = await workspace.jsonValue();
+  await shellIsOpen.evaluate(({ promise }) => promise);
+  const workspaceId = await page.evaluate(() => Object.keys(storeForUi.store.getState().workspaces.all)[0]);
+  const newTabId = "/tabs/terminals/new";
   const move = { workspaceId, terminalId, newTabId, newTabIndex: 0 };
   await dispatchLocal(page, "MOVE_WORKSPACE_TERMINAL_TO_NEW_TAB", move);
-  await page.waitForFunction(() => storeForUi.store.getState().entities.histories.length === 2);
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+  viewMayLoad.resolve();
   await untilConnected(page);
+  await dispatchLocal(page, "OPEN_TAB", newTabId);
+  assert.equal(await runInTerminal(page, "echo $((6*7))"), "42");
 });
