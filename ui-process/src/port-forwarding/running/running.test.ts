@@ -181,7 +181,10 @@ test("starting and stopping tunnels", async (t) => {
       .waitFor();
     await page.getByRole("button", { name: "close-form" }).click();
 
-    await dispatchAll(page, [...teamActions({ Team: "Editor" }), markLocal(selectVaults([]))]);
+    // A vault that is new to the window gets selected, so the choice has to wait for it.
+    await dispatchAll(page, teamActions({ Team: "Editor" }));
+    await page.waitForFunction(() => storeForUi.store.getState().vault.items.length === 1);
+    await dispatchAll(page, [markLocal(selectVaults([]))]);
     await page.getByText("No vaults selected").filter({ visible: true }).first().waitFor();
     await openShells(page, "shell");
     await page.waitForFunction(() => storeForUi.store.getState().portForwardings.connected.length === 2);
