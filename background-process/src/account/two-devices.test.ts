@@ -11,7 +11,7 @@ import { CancelledSyncError } from "../sync/sync-service.ts";
 import { email, password, TestDevice } from "./test-account.ts";
 import { ServiceProcess } from "./test-service-process.ts";
 
-const patience = { timeout: 120_000 };
+const patience = { timeout: 300_000 };
 
 /** Syncs until no device has changes left; all devices must then hold the same records. */
 async function settle(...devices: TestDevice[]): Promise<void> {

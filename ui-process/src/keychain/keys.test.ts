@@ -29,7 +29,8 @@ import { readAllFiles, temporaryFolder } from "#testing/temporary-folder.ts";
 import { untilConnected } from "#testing/terminal-tabs.ts";
 
 const PASSPHRASE = "violet harbour";
-const pick = (page: Page, name: string) => page.getByRole("radio", { name, exact: true }).click();
+/** By keyboard, which needs no aiming while the fields above it still grow. */
+const pick = (page: Page, name: string) => page.getByRole("radio", { name, exact: true }).press("Space");
 
 test("keys in the Keychain", async (t) => {
   const home = temporaryFolder(t);
