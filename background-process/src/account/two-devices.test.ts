@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { Group } from "#shared/records/group.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
@@ -105,14 +105,18 @@ test(
   },
 );
 
-test("the next log-in on another device names the account's new e-mail address", patience, async (t) => {
+/** Two devices of one account. */
+async function startTwoDevices(t: TestContext): Promise<[here: TestDevice, there: TestDevice]> {
   const service = await startTestCloud(t);
-  const [here, there] = [
-    await TestDevice.start(t, "here", service),
-    await TestDevice.start(t, "there", service),
-  ];
+  const here = await TestDevice.start(t, "here", service);
+  const there = await TestDevice.start(t, "there", service);
   await here.signUp();
   await there.signIn();
+  return [here, there];
+}
+
+test("the next log-in on another device names the account's new e-mail address", patience, async (t) => {
+  const [here, there] = await startTwoDevices(t);
   const { token } = await here.facade.getSecurityToken(password);
   await here.facade.auth.changeUsername("ada@example.org", token);
   await there.sync();
@@ -132,13 +136,7 @@ test("a newer sync replaces the running one", patience, async (t) => {
 });
 
 test("account-wide settings reach all devices, and the latest change wins", patience, async (t) => {
-  const service = await startTestCloud(t);
-  const [here, there] = [
-    await TestDevice.start(t, "here", service),
-    await TestDevice.start(t, "there", service),
-  ];
-  await here.signUp();
-  await there.signIn();
+  const [here, there] = await startTwoDevices(t);
   const sync = async ({ facade }: TestDevice, changes?: object) =>
     (await facade.sync(await facade.auth.updateUserProfile(), changes))?.settingsChanges;
   for (const device of [here, there]) await sync(device);

@@ -105,6 +105,16 @@ async function prepareRecords(t: TestContext, owner: Teammate) {
   return { servers: [gate, inner], privateKey: key.privateKey.split("\n")[2]! };
 }
 
+/** Opens a record's panel and chooses another vault there. */
+async function moveInPanel(page: Page, label: string, vault: RegExp): Promise<void> {
+  await card(page, label).click();
+  await page.keyboard.press("e");
+  await panel(page)
+    .getByRole("button", { name: /^Vault/ })
+    .click();
+  await page.getByRole("menuitem", { name: vault }).click();
+}
+
 test("records change their vault in the real program", {
   ...needsRoot("to make a user"),
   timeout: 600_000,
@@ -198,12 +208,7 @@ test("records change their vault in the real program", {
         await wizard(page).waitFor({ state: "detached" });
       };
       ada.line.refuse();
-      await card(page, "private").click();
-      await page.keyboard.press("e");
-      await panel(page)
-        .getByRole("button", { name: /^Vault/ })
-        .click();
-      await page.getByRole("menuitem", { name: /Team/ }).click();
+      await moveInPanel(page, "private", /Team/);
       await keepCredentials();
       await panel(page)
         .getByRole("button", { name: /^Vault/ })
@@ -309,12 +314,7 @@ test("records change their vault in the real program", {
 
   await t.test("the form of a key that becomes personal with key sync off stays on the key", async () => {
     await dispatchAll(page, [openTab("/keychain")]);
-    await card(page, "Spare key").click();
-    await page.keyboard.press("e");
-    await panel(page)
-      .getByRole("button", { name: /^Vault/ })
-      .click();
-    await page.getByRole("menuitem", { name: /Personal/ }).click();
+    await moveInPanel(page, "Spare key", /Personal/);
     await page.waitForFunction(() =>
       storeForUi.store
         .getState()
