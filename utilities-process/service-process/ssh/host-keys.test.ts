@@ -5,6 +5,7 @@ import { test } from "node:test";
 import ssh2 from "ssh2";
 import type { Init } from "#shared/records/base-entity.ts";
 import { KnownHost, type KnownHostFields } from "#shared/records/known-host.ts";
+import type { VaultConfig } from "#shared/records/vault.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { makeSshKey } from "#testing/sshd.ts";
 import { makeSshProvider, startTestHost } from "./test-host.ts";
@@ -16,30 +17,66 @@ test("asks about a host key unless it is the known one, and never takes a revoke
   const hostnames = `[127.0.0.1]:${sshd.port}`;
   const ecdsaKey = ecdsa.publicKey.split(" ").slice(0, 2).join(" ");
   const otherKey = makeSshKey(t, "ed25519").publicKey;
+  const [inTeam, inOtherVault] = [7, 8].map((encrypted_with) => ({ is_shared: true, encrypted_with }));
 
-  const cases: [label: string, known: Init<KnownHostFields>[], question: string | undefined, end: RegExp][] =
+  const cases: [
+    label: string,
+    known: Init<KnownHostFields>[],
+    question: string | undefined,
+    end: RegExp,
+    vault?: VaultConfig,
+  ][] = [
+    ["a new host", [], "notfound ED25519", /^disconnected$/],
+    ["a known host", [{ hostnames, key: sshd.hostKey }], undefined, /^disconnected$/],
+    ["a host known by another type of key", [{ hostnames, key: ecdsaKey }], undefined, /^disconnected$/],
     [
-      ["a new host", [], "notfound ED25519", /^disconnected$/],
-      ["a known host", [{ hostnames, key: sshd.hostKey }], undefined, /^disconnected$/],
-      ["a host known by another type of key", [{ hostnames, key: ecdsaKey }], undefined, /^disconnected$/],
+      "a host with another key than the known one",
+      [{ hostnames, key: otherKey }],
+      "mismatch ED25519",
+      /^disconnected$/,
+    ],
+    [
+      "a revoked key",
+      [{ hostnames: "*", key: sshd.hostKey, marker: "@revoked" }],
+      "failure ED25519",
+      /revoked/,
+    ],
+    [
+      "a personal host that a teammate's known host names",
+      [{ hostnames: "*", key: sshd.hostKey, ...inTeam }],
+      "notfound ED25519",
+      /^disconnected$/,
+    ],
+    [
+      "a host of another vault than that known host",
+      [{ hostnames: "*", key: sshd.hostKey, ...inTeam }],
+      "notfound ED25519",
+      /^disconnected$/,
+      inOtherVault,
+    ],
+    [
+      "a host of the same vault",
+      [{ hostnames, key: sshd.hostKey, ...inTeam }],
+      undefined,
+      /^disconnected$/,
+      inTeam,
+    ],
+    [
+      "a host of that vault for which the user knows another key",
       [
-        "a host with another key than the known one",
-        [{ hostnames, key: otherKey }],
-        "mismatch ED25519",
-        /^disconnected$/,
+        { hostnames, key: sshd.hostKey, ...inTeam },
+        { hostnames, key: otherKey },
       ],
-      [
-        "a revoked key",
-        [{ hostnames: "*", key: sshd.hostKey, marker: "@revoked" }],
-        "failure ED25519",
-        /revoked/,
-      ],
-    ];
-  for (const [label, sshKnownHosts, question, end] of cases) {
+      "mismatch ED25519",
+      /^disconnected$/,
+      inTeam,
+    ],
+  ];
+  for (const [label, sshKnownHosts, question, end, vault] of cases) {
     const questions: string[] = [];
     const { connection, ends } = testConnection(
       t,
-      host,
+      { ...host, ...vault },
       {
         hostVerifier(server, result, hashedKey, pubKey, keyType, answer) {
           questions.push(`${result} ${keyType}`);

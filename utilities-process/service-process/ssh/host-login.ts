@@ -16,6 +16,7 @@ import {
 } from "#shared/connecting/host-os.ts";
 import { type KeyEntry, selectKeys } from "#shared/connecting/key-selection.ts";
 import { createKeySelectionFlow, type KeySelectionFlow } from "#shared/connecting/key-selection-flow.ts";
+import { knownHostsFor } from "#shared/connecting/known-hosts-for.ts";
 import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import type { ExecResult, ShellType } from "#shared/connecting/service-provider.ts";
 import type { Dispose } from "#shared/dispose.ts";
@@ -238,7 +239,7 @@ export class HostLogin {
       keys: flow.configKeys,
       keepaliveInterval: connection.keepaliveInterval ?? this.#services.getKeepaliveInterval(),
       environmentVariables: Object.fromEntries(env_variables.map(({ name, value }) => [name, value])),
-      knownhosts: connection.sshKnownHosts,
+      knownhosts: knownHostsFor(host, connection.sshKnownHosts),
       knownhostAlias: KnownHost.buildHostName(host.address.trim(), port),
       excludedKeyExchanges: connection.featureSet.includes("ExcludeUnstablePQCKex")
         ? ["mlkem768x25519-sha256"]
