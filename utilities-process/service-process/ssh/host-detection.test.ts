@@ -25,6 +25,41 @@ test("finds the system of a host by a script where its server does not name it",
   assert.equal(await detected.promise, "debian");
 });
 
+test("leaves the only channel that a server allows to what the user opens", async (t) => {
+  const { host, sshd } = await startTestHost(t, ["DebianBanner no", "MaxSessions 1"]);
+  const provider = makeSshProvider(t);
+  const unknown = { ...host, os_name: "" };
+  const connect = () => {
+    const detected = Promise.withResolvers<string | null>();
+    const answers = { onHostOSDetected: detected.resolve };
+    const fields = { isDetectOSEnabled: true, featureSet: ["ShellIntegration" as const] };
+    return { ...testConnection(t, unknown, answers, fields), system: detected.promise };
+  };
+
+  const terminal = connect();
+  const shell = await openShell(provider, terminal.connection);
+  assert.equal(await terminal.system, null);
+  shell.sendData("echo $((40 + 2)); exit\r");
+  await shell.waitFor("42");
+  await shell.done;
+
+  const panel = connect();
+  const files = Promise.withResolvers<{ end(): void }>();
+  const over = provider.fs(panel.connection, { onReady: files.resolve, onFinished() {} });
+  void over.then(() => files.reject(new Error(`No files: ${panel.ends}`)));
+  const session = await files.promise;
+  assert.equal(await panel.system, null);
+  session.end();
+  await over;
+
+  // A Mosh session needs its channel for starting the server.
+  const login = await provider.login(connect().connection);
+  assert.equal((await login.exec("echo started")).data, "started\n");
+  login.release();
+  assert.deepEqual([terminal.ends, panel.ends], [["disconnected"], ["disconnected"]]);
+  assert.ok(sshd.log.some((line) => line.includes("no more sessions")));
+});
+
 test("tells a shell from what the probe prints", () => {
   const outputs: [string, string, boolean][] = [
     ["vellmar:/bin/bash\n", "bash", true],

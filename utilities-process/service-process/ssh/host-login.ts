@@ -107,6 +107,16 @@ export class HostLogin {
     return this.#client!;
   }
 
+  /**
+   * Opens what the user wants of this login. The program's own questions to the host come after it, because there are
+   * servers that allow a login one channel only.
+   */
+  async open<Opened>(opening: (client: SshClient) => Promise<Opened>): Promise<Opened> {
+    const opened = await opening(this.client);
+    void this.#detectOs();
+    return opened;
+  }
+
   /** The settings that are in effect for the host. */
   get config(): MergedSshConfig {
     return this.#config;
@@ -260,7 +270,6 @@ export class HostLogin {
         this.#agentKey = flow.getSshKeyForCallback(answers.currentKey);
         flow.handleConnected(answers.currentKey, host);
         this.#ready.resolve();
-        if (connection.isDetectOSEnabled) void this.#detectOs();
       },
       disconnectCallback: () => this.#farewell(delegate),
       errorCallback: (error) => {
@@ -294,7 +303,7 @@ export class HostLogin {
   }
 
   async #detectOs(): Promise<void> {
-    if (this.#isOsKnown) return;
+    if (!this.#connection.isDetectOSEnabled || this.#isOsKnown) return;
     const shell = await this.getShellType();
     const script = shell && getDetectOSScriptByShellType(shell);
     const result = script ? await this.exec(script).catch(() => undefined) : undefined;

@@ -62,11 +62,11 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
   }
 
   async login(connection: Connection): Promise<SshLogin> {
-    const use = await this.#use(connection, { isSession: true });
+    const { login, end } = await this.#use(connection, { isSession: true });
     return {
-      address: use.login.client.address,
-      exec: (command) => use.login.exec(command),
-      release: () => use.end(),
+      address: login.client.address,
+      exec: (command) => login.open(() => login.exec(command)),
+      release: () => end(),
     };
   }
 
@@ -86,23 +86,25 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       });
       const finished = Promise.withResolvers<void>();
       try {
-        channel = await login.client.shell({
-          ptyOptions: { ...ptyOptions, isUtf8: isUtf8(charset) },
-          agentOptions: agent_forwarding
-            ? {
-                storage: this.#agentStorage,
-                onSignCallback: (publicKey, data) => this.#signForAgent(login, publicKey, data),
-              }
-            : undefined,
-          dataCallback: (data) => output.write(data),
-          disconnectCallback: callbacks.onExit,
-          finalizeCallback: (error) => {
-            finished.resolve(output.end(error));
-            callbacks.onFinished();
-            // When the login is lost or cancelled, it reports the end of the shell itself.
-            if (!error) use.end();
-          },
-        });
+        channel = await login.open((client) =>
+          client.shell({
+            ptyOptions: { ...ptyOptions, isUtf8: isUtf8(charset) },
+            agentOptions: agent_forwarding
+              ? {
+                  storage: this.#agentStorage,
+                  onSignCallback: (publicKey, data) => this.#signForAgent(login, publicKey, data),
+                }
+              : undefined,
+            dataCallback: (data) => output.write(data),
+            disconnectCallback: callbacks.onExit,
+            finalizeCallback: (error) => {
+              finished.resolve(output.end(error));
+              callbacks.onFinished();
+              // When the login is lost or cancelled, it reports the end of the shell itself.
+              if (!error) use.end();
+            },
+          }),
+        );
       } catch (error) {
         await output.end();
         throw error;
@@ -144,7 +146,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
     if (!["local", "remote", "dynamic"].includes(type)) {
       return connection.delegate.onError({ message: `Unsupported type of port forwarding: ${type}`, title });
     }
-    return this.#session(connection, async ({ login: { client }, end }) => {
+    return this.#session(connection, async ({ login, end }) => {
       const bindAddress = rule.bindAddress?.trim() || "127.0.0.1";
       const target = {
         bindAddress,
@@ -153,7 +155,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
         hostPort: rule.hostPort ?? 0,
         onUnreachable: callbacks.onUnreachable,
       };
-      const forward = await client[`${type}PortForwarding`](target);
+      const forward = await login.open((client) => client[`${type}PortForwarding`](target));
       callbacks.onStarted({
         getBindAddress: () => forward.bindAddress,
         getBindPort: () => forward.bindPort,
@@ -167,7 +169,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
 
   fs(connection: Connection, callbacks: FileSystemCallbacks<Sftp>): Promise<void> {
     return this.#session(connection, async ({ login, end }) => {
-      const files = await login.client.sftp().catch(() => undefined);
+      const files = await login.open((client) => client.sftp()).catch(() => undefined);
       if (!files) return end({ message: "SFTP Subsystem is not available", title: login.title });
       callbacks.onReady(files);
       await files.closed;
