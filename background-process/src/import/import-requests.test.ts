@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { type ImportFailure, type ImportRequest, importEntities } from "#shared/actions/entities.ts";
+import { parseImportSource } from "#shared/actions/import.ts";
 import { noImportCounts } from "#shared/import/import-counts.ts";
 import { type RawEntities, type RawHost, rawEntitiesOf } from "#shared/import/raw-entities.ts";
 import { Group } from "#shared/records/group.ts";
@@ -238,4 +239,26 @@ test("an import ends when a logout empties the store, and leaves nothing behind"
     );
   }
   assert.equal((await importTree({ hosts: [host("next")] })).numberOfHosts, 1);
+});
+
+test("a large configuration is read while records are saved, in a time that grows with its size", {
+  timeout: 100_000,
+}, async (t) => {
+  const { ask, store } = await start(t);
+  const count = 20_000;
+  const blocks = Array.from(
+    { length: count },
+    (_, n) => `Host h${n}\n ProxyJump h${n + 1}\nHost *h${n}\n User u${n}\nHost *1*\n Port 2${n}`,
+  );
+  const rawInput = Buffer.from(blocks.join("\n"));
+  let isRead = false;
+  const reading = ask(parseImportSource, { importName: "ssh", rawInput }).finally(() => (isRead = true));
+  let saveCount = 0;
+  for (; !isRead; saveCount++) await store.setSshKey(new SshKey({ label: "meanwhile" }));
+  const { hosts } = await reading;
+  assert.ok(saveCount > 20, `${saveCount} saves`);
+  assert.equal(hosts.length, count + 1);
+  const { identity, sshConfig, hostChain } = hosts[100]!;
+  assert.deepEqual([identity.username, sshConfig?.port], ["u100", 20]);
+  assert.deepEqual([hostChain.length, hostChain.at(-1)], [32, "h101"]);
 });

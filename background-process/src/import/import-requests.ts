@@ -11,11 +11,11 @@ import { withoutStoredKnownHosts } from "../known-hosts/known-host-requests.ts";
 import { publishChange } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 import { ImportErasedError } from "../storage/store-parts.ts";
-import { doParse } from "./do-parse.ts";
+import { parseInWorker } from "./parse-in-worker.ts";
 
 /** Reads import sources, and stores what the user has chosen from them. */
 export function* serveImportRequests(store: Store): Workflow {
-  yield* serveRequests(parseImportSource, doParse);
+  yield* serveRequests(parseImportSource, parseInWorker);
   yield* serveRequests(importEntities, function* (request): Workflow<ImportCounts> {
     const results: ImportCounts[] = [];
     const outcome = yield* call(() => attemptAsync(() => storeTree(store, request, results)));

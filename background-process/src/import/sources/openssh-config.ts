@@ -5,6 +5,7 @@ import {
   type RawPortForwardingRule,
   rawEntitiesOf,
 } from "#shared/import/raw-entities.ts";
+import { invariant } from "#shared/invariant.ts";
 import type { EnvVariable } from "#shared/records/env-variables.ts";
 import { extractStringBetweenBrackets } from "#shared/records/known-host-names.ts";
 import { isNonNullable } from "#shared/records/non-nullable.ts";
@@ -19,11 +20,16 @@ const forwardKeywords = [
   ["dynamicforward", "Dynamic Rule"],
 ] as const;
 
+/** Nobody logs in through more. Without a limit, a small file of hosts in a row would fill the memory. */
+const LONGEST_CHAIN = 32;
+const MOST_RULES = 200_000;
+
 /** Reads the hosts of an OpenSSH configuration. Hosts that name one of `keyFiles` get that very object. */
 export function parseSshConfig(text: string, keyFiles: readonly RawKeyFile[] = []): RawEntities {
   const config = new OpenSshSettings(text);
   const keysByPath = new Map(keyFiles.map((file) => [resolveKeyPath(file.path), file]));
   const hosts = new Map<string, RawHost>();
+  let numberOfRules = 0;
   let numberOfIgnoredForwards = 0;
   let numberOfIgnoredProxyCommands = 0;
 
@@ -52,6 +58,9 @@ export function parseSshConfig(text: string, keyFiles: readonly RawKeyFile[] = [
       [...new Set(valuesOf(settings.all, keyword))].map((value) => readForward(value, type, name)),
     );
     host.pfRules = rules.filter(isNonNullable);
+    numberOfRules += host.pfRules.length;
+    // A general block repeats its rules for every host.
+    invariant(numberOfRules <= MOST_RULES);
     numberOfIgnoredForwards += rules.length - host.pfRules.length;
   }
   // The loop also visits the jump hosts that it adds.
@@ -104,7 +113,10 @@ function hostOf(label: string, { name, user, port }: Destination, settings: Host
       env_variables: hasAny(variables) ? variables : undefined,
     }),
     pfRules: [],
-    hostChain: jumps.map((jump) => jump.trim()).filter(Boolean),
+    hostChain: jumps
+      .map((jump) => jump.trim())
+      .filter(Boolean)
+      .slice(-LONGEST_CHAIN),
   };
 }
 
@@ -117,7 +129,7 @@ function wholeWayTo(host: RawHost, hosts: ReadonlyMap<string, RawHost>): string[
   for (let { hostChain: before } = host; ; { hostChain: before } = hosts.get(way[0]!)!) {
     const repeated = before.findIndex((label) => way.includes(label));
     const added = repeated < 0 ? before : before.slice(0, repeated);
-    if (!hasAny(added)) return way.slice(0, -1);
+    if (!hasAny(added) || way.length > LONGEST_CHAIN) return way.slice(0, -1).slice(-LONGEST_CHAIN);
     way = [...added, ...way];
   }
 }

@@ -21,6 +21,22 @@ export interface HostSettings {
 export const valuesOf = (settings: Setting[], wanted: string): string[] =>
   settings.filter(([keyword]) => keyword === wanted).map(([, value]) => value);
 
+const LETTER_COUNT = 3;
+
+/** The end of the pattern's longest text without wildcards. */
+function lettersOf(pattern: string): string {
+  const [longest = ""] = pattern.split(/[?*]+/).sort((one, other) => other.length - one.length);
+  return longest.slice(-LETTER_COUNT);
+}
+
+/** Every text that `lettersOf` can give for a pattern that matches the name. */
+function partsOf(name: string): Set<string> {
+  const parts = new Set([""]);
+  for (let start = 0; start < name.length; start++)
+    for (let length = 1; length <= LETTER_COUNT; length++) parts.add(name.slice(start, start + length));
+  return parts;
+}
+
 const isPattern = (text: string) => /[!?*]/.test(text);
 
 /**
@@ -29,16 +45,22 @@ const isPattern = (text: string) => /[!?*]/.test(text);
  */
 export class OpenSshSettings {
   readonly #blocksByName = new Map<string, Block[]>();
-  readonly #patternBlocks: Block[] = [];
+  /** By a few letters that a name must contain to match, so that few blocks are compared with it. */
+  readonly #blocksByLetters = new Map<string, Set<Block>>();
 
   /** Fails for a text that cannot be parsed. */
   constructor(text: string) {
-    for (const block of readBlocks(text)) {
+    for (const block of withoutOverruled(readBlocks(text))) {
       for (const name of new Set(block.patterns.filter((pattern) => !isPattern(pattern)))) {
         if (!this.#blocksByName.has(name)) this.#blocksByName.set(name, []);
         this.#blocksByName.get(name)!.push(block);
       }
-      if (block.patterns.some((pattern) => /^(?!!).*[?*]/.test(pattern))) this.#patternBlocks.push(block);
+      if (block.settings.length === 0) continue;
+      for (const pattern of block.patterns.filter((each) => /^(?!!).*[?*]/.test(each))) {
+        const letters = lettersOf(pattern);
+        if (!this.#blocksByLetters.has(letters)) this.#blocksByLetters.set(letters, new Set());
+        this.#blocksByLetters.get(letters)!.add(block);
+      }
     }
   }
 
@@ -51,9 +73,9 @@ export class OpenSshSettings {
     const admits = ({ patterns }: Block) =>
       !patterns.some((pattern) => pattern.startsWith("!") && matches(pattern.slice(1), name));
     const own = (this.#blocksByName.get(name) ?? []).filter(admits);
-    const general = this.#patternBlocks.filter(
-      (block) => block.patterns.some((pattern) => matches(pattern, name)) && admits(block),
-    );
+    const general = [...partsOf(name)]
+      .flatMap((letters) => [...(this.#blocksByLetters.get(letters) ?? [])])
+      .filter((block) => block.patterns.some((pattern) => matches(pattern, name)) && admits(block));
     const all = [...new Set([...own, ...general])].sort((one, other) => one.order - other.order);
     return { all: all.flatMap(({ settings }) => settings), own: own.flatMap(({ settings }) => settings) };
   }
@@ -74,6 +96,25 @@ function readBlocks(text: string): Block[] {
   }));
 }
 
+/** Of these, every value counts; of the others only the first. */
+const listKeywords = /^(identityfile|(local|remote|dynamic)forward)$/;
+
+/** Leaves out what an earlier block for the same names has already set, so that a thousand such blocks cost no time. */
+function withoutOverruled(blocks: Block[]): Block[] {
+  const seen = new Map<string, Set<string>>();
+  return blocks.map((block) => {
+    const names = block.patterns.join(" ");
+    const set = seen.get(names) ?? new Set();
+    seen.set(names, set);
+    const settings = block.settings.filter(([keyword]) => {
+      if (set.has(keyword)) return false;
+      if (!listKeywords.test(keyword)) set.add(keyword);
+      return true;
+    });
+    return { ...block, settings };
+  });
+}
+
 /** The parser would join a keyword that has no value with the next line. */
 const withoutBareKeywords = (text: string) =>
   text.replace(/^[ \t]*([^\s=#]+)[ \t=]*$/gm, (_, keyword) =>
@@ -90,19 +131,25 @@ function wordsOf(value: Directive["value"]): string[] {
   return words;
 }
 
-/** `*` is any text and `?` at most one character. A regular expression could be made to backtrack for hours. */
+/** `*` is any text and `?` exactly one character. A regular expression could be made to backtrack for hours. */
 function matches(pattern: string, name: string): boolean {
-  if (pattern === "*") return true;
-  // The lengths of the name's beginnings that the pattern so far can match, in rising order.
-  let lengths = [0];
-  for (const character of pattern.split("")) {
-    const [shortest] = lengths;
-    if (shortest === undefined) return false;
-    if (character === "*")
-      lengths = Array.from({ length: name.length - shortest + 1 }, (_, n) => shortest + n);
-    else if (character === "?")
-      lengths = [...new Set(lengths.flatMap((n) => [n, Math.min(n + 1, name.length)]))];
-    else lengths = lengths.filter((n) => name[n] === character).map((n) => n + 1);
+  let [at, inName] = [0, 0];
+  // Where the latest "*" stands, and where in the name the text after it was last tried.
+  let [star, tried] = [-1, 0];
+  while (inName < name.length) {
+    if (pattern[at] === "*") {
+      star = at++;
+      tried = inName;
+    } else if (pattern[at] === "?" || pattern[at] === name[inName]) {
+      at++;
+      inName++;
+    } else if (star >= 0) {
+      at = star + 1;
+      inName = ++tried;
+    } else {
+      return false;
+    }
   }
-  return lengths.includes(name.length);
+  while (pattern[at] === "*") at++;
+  return at === pattern.length;
 }

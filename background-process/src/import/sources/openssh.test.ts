@@ -31,6 +31,14 @@ const configurations: [names: string, text: string][] = [
     `Host one\n ProxyJump two,three\nHost two three direct\n ProxyJump none\nHost piped\n ProxyCommand nc %h %p
      Host *\n ProxyJump me@gate.example:2200`,
   ],
+  [
+    "z zz long",
+    "Host z zz long\nHost z? !*\nHost z?\n User two\nHost ?\n User one\nHost *?o*?g\n Port 4\nHost *?o*?\n Port 5",
+  ],
+  [
+    "twice",
+    "Host twice\nHost t*\n User first\nHost *\n Port 1\nHost t*\n User second\n Port 2\n ForwardAgent yes",
+  ],
   ["v6", "Host v6\n HostName 2001:db8::1\n ProxyJump [2001:db8::2]:2022\nHost 2001:*\n ProxyJump none"],
 ];
 
@@ -120,7 +128,7 @@ test("keys, variables, and what is left out", (t) => {
       ProxyCommand none
     Match all
       User matched
-    Host thre?e ${"*e".repeat(40)}x
+    Host thr?e ${"*e".repeat(40)}x
       User asked
     Host *
       IdentityFile general`);
