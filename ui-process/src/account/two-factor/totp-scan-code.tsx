@@ -2,7 +2,7 @@ import { QRCodeSVG } from "qrcode.react";
 import { useEffect, useState } from "react";
 import { otpRegisterProviderTotp } from "#shared/actions/account.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
-import { attemptAsync, type Result } from "#shared/result.ts";
+import { attemptAsync } from "#shared/result.ts";
 import { windowClipboard } from "../../base/desktop/clipboard.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { Button } from "../../kit/buttons/button.tsx";
@@ -33,19 +33,22 @@ const useStyles = defineStyles()({
   secret: { "& input": { fontFamily: "monospace", fontSize: 13 } },
 });
 
-export function TotpScanCode({ send }: ScreenProps) {
+export function TotpScanCode({ context: { totpKey: key }, send }: ScreenProps) {
   const { classes } = useStyles();
   const runner = useWorkflows();
   const report = useReport();
   useReportOpened("copyCodeScreenOpened");
-  const [outcome, setOutcome] = useState<Result<{ secret: string; otpauth_url: string }>>();
+  const [hasFailed, setFailed] = useState(false);
   const register = async () => {
-    setOutcome(undefined);
-    setOutcome(await attemptAsync(() => dispatchRequest(runner, otpRegisterProviderTotp, undefined)));
+    setFailed(false);
+    const outcome = await attemptAsync(() => dispatchRequest(runner, otpRegisterProviderTotp, undefined));
+    if (outcome.ok) send({ type: "KEEP_TOTP_KEY", data: outcome.value });
+    else setFailed(true);
   };
-  useEffect(() => void register(), []);
+  useEffect(() => {
+    if (!key) void register();
+  }, []);
 
-  const key = outcome?.ok ? outcome.value : undefined;
   const [copyStatus, copy] = useCopyStatus({
     loadingMs: 500,
     successMs: 1100,
@@ -55,7 +58,7 @@ export function TotpScanCode({ send }: ScreenProps) {
     },
   });
 
-  if (outcome && !outcome.ok) {
+  if (hasFailed) {
     return (
       <Step
         picture={OfflineEmblem}

@@ -12,6 +12,12 @@ import { isPlainApiError, type PlainApiError } from "../../sign-in/sign-in-error
 
 export type Provider = "TOTP" | "Authy";
 
+/** What an authenticator app scans. */
+export interface TotpKey {
+  secret: string;
+  otpauth_url: string;
+}
+
 export interface TwoFactorContext {
   flowAction: "enable" | "disable";
   password: string;
@@ -20,6 +26,8 @@ export interface TwoFactorContext {
   /** Without the leading plus sign. */
   phone: string;
   provider?: Provider;
+  /** Drawn once for as long as the dialog is open: the app keeps the one that was scanned, whatever steps follow. */
+  totpKey?: TotpKey;
   error?: PlainApiError;
   keepSepKeys?: boolean;
 }
@@ -40,6 +48,7 @@ type Step =
 export type TwoFactorEvent =
   | { type: Step }
   | { type: "CHANGE_PROVIDER"; data: Provider }
+  | { type: "KEEP_TOTP_KEY"; data: TotpKey }
   | { type: "CHANGE_PASSWORD"; data: string }
   | { type: "CHANGE_PHONE"; data: string }
   | { type: "CHANGE_OTP_TOKEN"; data: string }
@@ -125,7 +134,13 @@ export function twoFactorMachine(runner: WorkflowRunner, onCloseFlow: () => void
               ],
             },
           },
-          totpScanCode: { on: { GO_TO_OTP_TOKEN_SCREEN: "otpToken", BACK: "passwordScreen" } },
+          totpScanCode: {
+            on: {
+              KEEP_TOTP_KEY: { actions: assign({ totpKey: ({ event }) => event.data }) },
+              GO_TO_OTP_TOKEN_SCREEN: "otpToken",
+              BACK: "passwordScreen",
+            },
+          },
           otpToken: {
             on: {
               CHANGE_OTP_TOKEN: { actions: assign({ otpToken: ({ event }) => event.data }) },

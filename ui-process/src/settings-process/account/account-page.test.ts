@@ -60,17 +60,23 @@ test("the account page turns on two-factor sign-in, and changes password and e-m
     },
   );
 
-  await t.test("an expired token starts over, and a code of the shown secret turns it on", async () => {
-    await twoFactor.click();
-    secret = await readSecret(settings);
-    service.answerNext("enableTwoFactorAuth", 400);
-    await giveCode();
-    await button(settings, "Start over").click();
-    secret = await readSecret(settings);
-    await giveCode();
-    await button(settings, "Done").click();
-    assert.equal(await twoFactor.isChecked(), true);
-  });
+  await t.test(
+    "an expired token or a step back keeps the scanned secret, whose code turns it on",
+    async () => {
+      await twoFactor.click();
+      secret = await readSecret(settings);
+      service.answerNext("enableTwoFactorAuth", 400);
+      await giveCode();
+      await button(settings, "Start over").click();
+      assert.equal(await readSecret(settings), secret);
+      await button(settings, "Back button").click();
+      await shows(settings, "Scan the QR code");
+      await button(settings, "Continue").click();
+      await giveCode();
+      await button(settings, "Done").click();
+      assert.equal(await twoFactor.isChecked(), true);
+    },
+  );
 
   await t.test("a wrong password keeps the fields, and both changes ask for a code", async () => {
     await button(settings, "Change encryption password").click();
