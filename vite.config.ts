@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin, type Rolldown } from "vite";
+import { documentationPages } from "./main-process/documentation-pages.ts";
 
 const page = (name: string) => join(import.meta.dirname, "ui-process/src", name, "main.html");
 const pages = [page("app"), page("settings-process"), page("app/desktop-dialogs")];
@@ -55,7 +56,7 @@ const readRecordsWithoutCompiling: Plugin = {
 
 export default defineConfig({
   publicDir: "page-bridge/public",
-  plugins: [react(), readRecordsWithoutCompiling],
+  plugins: [react(), readRecordsWithoutCompiling, documentationPages],
   // The page server puts a fresh value in its place each time a page is loaded.
   html: { cspNonce: "__NONCE__" },
   build: {

@@ -3,13 +3,25 @@ import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { getBuiltFolder, root } from "./built-folder.ts";
 
+/** Within the folder of the built pages. */
+export const DOCUMENTATION_FOLDER = "documentation";
+
 let folder: Promise<string> | undefined;
 
 /** The folder of the built pages. */
 export function getPagesFolder(): Promise<string> {
   folder ??= getBuiltFolder({
     name: "pages",
-    sources: ["ui-process", "page-bridge", "shared", "native", "vite.config.ts", "package-lock.json"],
+    sources: [
+      "ui-process",
+      "page-bridge",
+      "shared",
+      "native",
+      "docs",
+      "main-process/documentation-pages.ts",
+      "vite.config.ts",
+      "package-lock.json",
+    ],
     build: buildPages,
   });
   return folder;

@@ -1,6 +1,9 @@
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
 import { type FixedPage, linkToFixedPage } from "#shared/fixed-pages.ts";
 import type { MainApplication } from "../application/main-application.ts";
+import { DOCUMENTATION_FOLDER, getPagesFolder } from "../pages-folder.ts";
 import { openExternalLink } from "./open-external-link.ts";
 
 /** Shows one of the maker's pages, or says over the asking window that there is none. */
@@ -11,10 +14,16 @@ export async function openFixedPage(
 ): Promise<void> {
   const { title, url } = linkToFixedPage(page);
   if (url) return void (await openExternalLink(app, { title, url }));
+  if (page === "Documentation") return openOwnDocumentation(app, title);
   const detail = "This installation has no such page.";
   await showMessageBox(
     app.shell,
     { type: "info", title, message: title, detail, buttons: ["OK"] },
     { windowId },
   );
+}
+
+async function openOwnDocumentation({ shell }: MainApplication, title: string): Promise<void> {
+  const url = pathToFileURL(join(await getPagesFolder(), DOCUMENTATION_FOLDER, "using-vellmar.html")).href;
+  shell.openWebsite({ url, title, bounds: { width: 900, height: 800 } });
 }

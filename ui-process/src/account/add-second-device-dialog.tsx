@@ -14,10 +14,10 @@ import { CircularProgress } from "../kit/layout/circular-progress.tsx";
 import { FullSizeFade } from "../kit/layout/movements.tsx";
 import { capitalize } from "../sign-in/encryption-password.ts";
 import { Note, Step } from "../sign-in/parts/step.tsx";
+import { useCloudServiceAddress } from "../sign-in/use-cloud-service-address.ts";
 import { useOutsideServices } from "../sign-in/use-outside-services.ts";
 import { useReport } from "../sign-in/use-report.ts";
 import { LaptopPicture, PhonePicture } from "./device-pictures.tsx";
-import { useCloudServiceAddress } from "./use-cloud-service-address.ts";
 import { useCopyStatus } from "./use-copy-status.ts";
 
 interface Platform {
@@ -159,7 +159,7 @@ function PhoneCard({ icon, path, store, site }: Platform & { site: string }) {
       {site && store ? (
         <div className={classes.column}>
           Scan the QR code
-          <QRCodeSVG value={url} size={108} marginSize={2} className={classes.code} />
+          <QRCodeSVG value={url} size={108} marginSize={4} className={classes.code} />
           or
           <Button leftIcon={<store.icon />} onClick={() => openExternal({ title: url, url })}>
             {store.name}

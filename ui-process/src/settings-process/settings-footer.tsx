@@ -15,6 +15,7 @@ import { defineStyles } from "../kit/define-styles.ts";
 import { CheckIcon, DownArrowIcon } from "../kit/icons/interface-icons.tsx";
 import { Menu } from "../kit/menus/menu.tsx";
 import { MenuItem } from "../kit/menus/menu-item.tsx";
+import { useOutsideServices } from "../sign-in/use-outside-services.ts";
 import { BookIcon, BugIcon, BulbIcon, ChangesIcon, StarIcon, ThemeIcon } from "./settings-icons.tsx";
 
 const themeNames: Record<ThemeChoice, string> = { auto: "Auto", light: "Light", dark: "Dark" };
@@ -44,6 +45,7 @@ export function SettingsFooter({ isProductBoardOpened, onOpenProductBoard }: Set
   const { classes } = useStyles();
   const dispatch = useDispatch();
   const { installSource, appVersion } = getEnvironment();
+  const hasNoSite = useOutsideServices()?.productSite === "";
   const reported = (helpButtonType: string, open: () => void) => () => {
     dispatch(analytics("helpButtonPressed", { helpButtonType }));
     open();
@@ -68,17 +70,26 @@ export function SettingsFooter({ isProductBoardOpened, onOpenProductBoard }: Set
         isSmall
         title="Report a Bug"
         icon={BugIcon}
+        disabled={hasNoSite}
         onClick={reported("Bug Report", redirectToSupportPage)}
       />
       {installSource !== "App Store" && (
-        <NavigationButton isSmall title="Vellmar Beta Program" icon={StarIcon} onClick={redirectToBeta} />
+        <NavigationButton
+          isSmall
+          title="Vellmar Beta Program"
+          icon={StarIcon}
+          disabled={hasNoSite}
+          onClick={redirectToBeta}
+        />
       )}
       <NavigationButton
         isSmall
         title="Changelog"
         icon={ChangesIcon}
+        disabled={hasNoSite}
         onClick={reported("Changelog", redirectToChangelog)}
       />
+      {hasNoSite && <span className={classes.version}>This installation has no website for these.</span>}
       <span className={classes.version}>Version {appVersion}</span>
     </div>
   );

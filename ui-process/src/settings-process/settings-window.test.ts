@@ -24,11 +24,15 @@ test("without outside addresses, every link says what is not offered, and develo
   // The user's records follow the first page.
   await settings.waitForFunction(() => storeForUi.store.getState().entities.hosts[0]?.address === "old");
   assert.equal(await button(settings, "Developer Tools").count(), 0);
-  for (const link of ["Documentation", "Report a Bug", "Vellmar Beta Program", "Changelog"]) {
-    await openSettingsTab(settings, link);
-    await shows(settings, "This installation has no such page.");
-    await button(settings, "OK").click();
-  }
+  await shows(settings, "This installation has no website for these.");
+  for (const link of ["Report a Bug", "Vellmar Beta Program", "Changelog"])
+    assert.ok(await button(settings, link).isDisabled());
+  const opened = settings.context().waitForEvent("page");
+  await openSettingsTab(settings, "Documentation");
+  const documentation = await opened;
+  await documentation.getByRole("link", { name: "Your data" }).first().click();
+  await documentation.getByRole("heading", { name: "Where it lies" }).waitFor();
+  await documentation.close();
   for (const open of [
     () => button(settings, "Let us know").click(),
     () => openSettingsTab(settings, "Request a Feature"),

@@ -57,6 +57,12 @@ test("a feature offers an account, which takes over the hosts and frees every wi
   await t.test("a sign-up ends with a yes, and the earlier host belongs to the account", async () => {
     const answer = offerFeature(page);
     await button(page, "Enable multiplayer").click();
+    // "Back" gives up a request that gets no answer.
+    service.answerNext("sendEmailCode", "silence");
+    await button(page, "Continue with email").click();
+    await enter(page, "Email", "wrong@example.com");
+    while (service.countWaiting("sendEmailCode") > 0) await page.waitForTimeout(50);
+    await button(page, "go back").click();
     await button(page, "Continue with email").click();
     await enter(page, "Email", email);
     await enterMailedCode(page, service);

@@ -50,8 +50,9 @@ async function runLocally(page: Page): Promise<void> {
   await sidePanel(page).getByRole("tab", { name: "Themes", selected: true }).waitFor();
 }
 
-async function skipFirstSteps(page: Page): Promise<void> {
-  for (const name of ["Skip", "I work on my own", "Import later", "Do it later"])
+async function passFirstSteps(page: Page, firstName = ""): Promise<void> {
+  await page.keyboard.type(firstName);
+  for (const name of [firstName ? "Next" : "Skip", "I work on my own", "Import later", "Do it later"])
     await pressByKeyboard(page, name);
   await shows(page, "Set up your email updates");
   for (const name of ["Next", "Start connecting"]) await pressByKeyboard(page, name);
@@ -75,7 +76,7 @@ test("without any setting, the keyboard alone leads to an account and a terminal
   await pressByKeyboard(page, "I saved my encryption password");
   await shows(page, "Let's get personal");
   assert.equal(await button(page, "go back").count(), 0);
-  await skipFirstSteps(page);
+  await passFirstSteps(page);
   await runLocally(page);
   await program.quit();
 
@@ -86,20 +87,26 @@ test("without any setting, the keyboard alone leads to an account and a terminal
   assert.equal(await again.getByRole("dialog").count(), 0);
 });
 
-test("a start with an ssh link ends the flow in that connection", needsRoot("to make a user"), async (t) => {
-  const [service, sshd, user] = [await startTestCloud(t), await startSshd(t), makeTestUser(t)];
-  const { page } = await startNewcomer(t, service, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
-  await enter(page, "Email", email);
-  await enterMailedCode(page, service);
-  await choosePassword(page);
-  await skipFirstSteps(page);
-  await page.getByRole("dialog").waitFor({ state: "detached" });
-  await answer(page, /can not be established/);
-  await page.getByLabel("Password:").waitFor();
-  await answer(page, "Password", user.password);
-  await untilConnected(page);
-  assert.equal(await runInTerminal(page, "whoami"), user.name);
-});
+test(
+  "a start with an ssh link ends the flow in that connection, and the user keeps the typed name",
+  needsRoot("to make a user"),
+  async (t) => {
+    const [service, sshd, user] = [await startTestCloud(t), await startSshd(t), makeTestUser(t)];
+    const { page } = await startNewcomer(t, service, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
+    await enter(page, "Email", email);
+    await enterMailedCode(page, service);
+    await choosePassword(page);
+    service.answerNext("setEmailPreferences", 400);
+    await passFirstSteps(page, "Ann");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    await answer(page, /can not be established/);
+    await page.getByLabel("Password:").waitFor();
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+    assert.equal(await runInTerminal(page, "whoami"), user.name);
+    assert.equal(await page.evaluate(() => storeForUi.store.getState().user.account.full_name), "Ann");
+  },
+);
 
 test("what this installation lacks says so, and only a live-terminal link leads past the flow", async (t) => {
   const first = await startNewcomer(t);
@@ -150,6 +157,10 @@ test("a sign-up gets past failures and bad passwords, and what was typed stays",
     await enter(page, "Email", email);
     await shows(page, "Contact support.");
     await dispatchAll(page, [apiCertificateChecked({ failed: false })]);
+    service.answerNext("checkEmailAvailable", "silence");
+    await enter(page, "Email", email);
+    await button(page, "go back").click();
+    await field(page, "Email").and(page.locator(":enabled")).waitFor();
     service.answerNext("checkEmailAvailable");
     assert.equal(await field(page, "Email").inputValue(), email);
   });

@@ -53,6 +53,7 @@ const useStyles = defineStyles<void, "icon">()((_theme, _parameters, classes) =>
     transition: "background-color 0.1s, color 0.1s",
     "&:hover": { background: "var(--surface-hover-basic)", color: "var(--text-primary)" },
     "&:focus-visible": innerFocusRing,
+    "&:disabled": { color: "var(--text-disabled)" },
   },
   selected: {
     background: "var(--surface-additional-basic)",
@@ -96,6 +97,7 @@ interface NavigationButtonProps extends Pick<NavigationEntry, "title" | "icon"> 
   isSelected?: boolean;
   /** For the links under the list. */
   isSmall?: boolean;
+  disabled?: boolean;
   /** Shown at the end of the row. */
   end?: ReactNode;
   onClick: (event: MouseEvent<HTMLElement>) => void;
@@ -106,6 +108,7 @@ export function NavigationButton({
   icon: EntryIcon,
   isSelected,
   isSmall,
+  disabled,
   end,
   onClick,
 }: NavigationButtonProps) {
@@ -115,6 +118,7 @@ export function NavigationButton({
     <Tooltip title={isTitleHidden ? title : ""} placement="right">
       <ButtonBase
         disableRipple
+        disabled={disabled}
         aria-label={title}
         aria-current={isSelected ? "page" : undefined}
         className={cx(classes.entry, isSmall && classes.small, isSelected && classes.selected)}

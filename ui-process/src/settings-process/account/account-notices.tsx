@@ -1,7 +1,6 @@
 import { useSelector } from "react-redux";
 import { UserCancelDialogueError } from "#shared/errors.ts";
 import { isDarkModeSelector } from "#shared/state/ui.ts";
-import { useCloudServiceAddress } from "../../account/use-cloud-service-address.ts";
 import { useSupportMail } from "../../base/desktop/support-mail.ts";
 import { dialogPromisify } from "../../base/dialogs/dialog-promisify.tsx";
 import { promisifiedAlertDialog, requestConfirmDialog } from "../../base/dialogs/promised-dialogs.ts";
@@ -12,6 +11,7 @@ import {
   SentEnvelopeIllustrationDark,
   SentEnvelopeIllustrationLight,
 } from "../../kit/icons/illustrations.tsx";
+import { useCloudServiceAddress } from "../../sign-in/use-cloud-service-address.ts";
 
 const useStyles = defineStyles()({
   inbox: { display: "flex", flexDirection: "column", alignItems: "center", gap: 20, textAlign: "center" },

@@ -6,6 +6,7 @@ import { FormWarning } from "../../kit/forms/helper-text.tsx";
 import { useCaptcha } from "../captcha/use-captcha.tsx";
 import { capitalize, ENCRYPTION_PASSWORD_DISPLAY } from "../encryption-password.ts";
 import { EmailField, PasswordField, RememberMe } from "../parts/fields.tsx";
+import { OwnServiceNote } from "../parts/own-service-note.tsx";
 import { PolicySection } from "../parts/policy-section.tsx";
 import { HorizontalDivider, ProviderButtons } from "../parts/provider-buttons.tsx";
 import { ErrorLine, Link, Note, Step, SubmitButton } from "../parts/step.tsx";
@@ -111,6 +112,7 @@ export function EmailForm({ isReLogin }: { isReLogin: boolean }) {
       <SubmitButton progress={progress} disabled={!isEnabled}>
         {label}
       </SubmitButton>
+      {isSignUp && <OwnServiceNote />}
       {!isSignUp && email && (
         <Note>
           <Link disabled={states.isSubmitting(state)} onClick={() => runPasswordReset(runner, email)}>

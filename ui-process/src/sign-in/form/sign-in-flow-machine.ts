@@ -207,7 +207,7 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
               GO_TO_SIGN_UP_START_SCREEN: back("signUpStart"),
             },
           },
-          signUpEmail: { on: emailEvents },
+          signUpEmail: { id: "signUpEmail", on: emailEvents },
           logInEmail: { on: emailEvents },
           checkingEmailError: { id: "checkingEmailError", on: emailEvents },
           signUpEmailVerification: {
@@ -339,6 +339,8 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
           onDone: { target: "#emailCode", actions: ["noteCodeSent", "clearOutcome"] },
           onError: { target: "#checkingEmailError", ...keep },
         },
+        // The code is on its way all the same.
+        on: { BACK: { target: "start", actions: ["noteCodeSent", "clearOutcome"] } },
       },
       resendEmailVerificationCode: {
         id: "resendingCode",
@@ -348,6 +350,7 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
           onDone: { target: "#emailCode", actions: ["noteCodeSent", "clearOutcome"] },
           onError: { target: "#emailCode", ...keep },
         },
+        on: { BACK: { target: "#signUpEmail", actions: ["noteCodeSent", "clearOutcome"] } },
       },
       queryWhetherEmailVerificationCodeIsValid: {
         id: "checkingCode",
@@ -358,6 +361,7 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
           onDone: back("#signUpPassword"),
           onError: { target: "#emailCode", ...keep },
         },
+        on: { BACK: back("#signUpEmail") },
       },
       signingUp: {
         id: "signingUp",
@@ -403,6 +407,7 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
           onDone: "#resetPasswordSuccess",
           onError: { target: "#forgotPassword", ...keep },
         },
+        on: { BACK: back("#backToPassword") },
       },
       signedUp: { id: "signedUp", entry: "tellSignedUp" },
       loggedInWithEmail: loggedIn,

@@ -13,6 +13,7 @@ import { useCaptcha } from "../captcha/use-captcha.tsx";
 import * as states from "../form/sign-in-states.ts";
 import type { SignInMachine } from "../form/use-sign-in-machine.ts";
 import { EmailField } from "../parts/fields.tsx";
+import { OwnServiceNote } from "../parts/own-service-note.tsx";
 import { ResendButton } from "../parts/resend-button.tsx";
 import { Address, ErrorLine, Link, Note, Step, SubmitButton } from "../parts/step.tsx";
 import { badRequestError, isEmailDeliveryError } from "../sign-in-errors.ts";
@@ -62,6 +63,7 @@ export function EmailPanel({ state, send, variant, isSignUp }: VariantProps) {
       <SubmitButton progress={isBusy || captcha.isSolving} disabled={!email}>
         Continue
       </SubmitButton>
+      {isSignUp && <OwnServiceNote />}
       {captcha.field}
     </Step>
   );

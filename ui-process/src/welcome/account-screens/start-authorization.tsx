@@ -1,6 +1,7 @@
 import { Margin } from "../../kit/layout/small-frames.tsx";
 import { useCaptcha } from "../../sign-in/captcha/use-captcha.tsx";
 import { EmailField } from "../../sign-in/parts/fields.tsx";
+import { OwnServiceNote } from "../../sign-in/parts/own-service-note.tsx";
 import { PolicySection } from "../../sign-in/parts/policy-section.tsx";
 import { HorizontalDivider, ProviderButtons } from "../../sign-in/parts/provider-buttons.tsx";
 import { ErrorLine, Link, Note, Step, SubmitButton } from "../../sign-in/parts/step.tsx";
@@ -45,6 +46,7 @@ export function StartAuthorization() {
       <SubmitButton progress={isLoading || captcha.isSolving} disabled={isCtaDisabled}>
         Continue with email
       </SubmitButton>
+      <OwnServiceNote />
       {isSignUpFlow && <PolicySection />}
       <Margin top={25}>
         <Note>

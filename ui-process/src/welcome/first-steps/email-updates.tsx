@@ -5,6 +5,7 @@ import { MenuItem } from "../../kit/menus/menu-item.tsx";
 import { Switcher } from "../../kit/selectors/switch.tsx";
 import { FeatureCard } from "../../sign-in/parts/feature-card.tsx";
 import { ErrorLine, Step, SubmitButton } from "../../sign-in/parts/step.tsx";
+import { useCloudServiceAddress } from "../../sign-in/use-cloud-service-address.ts";
 import type { EmailUpdates } from "../machine/welcome-context.ts";
 import { useWelcomeFlowActor } from "../machine/welcome-flow-provider.tsx";
 import { completingFlowInProgress } from "../machine/welcome-selectors.ts";
@@ -17,8 +18,13 @@ const offline = { message: "Please check your internet connection and try again.
 export function EmailUpdatesStep() {
   const { state, context, send } = useWelcomeFlowActor();
   const { emailUpdates, collaborationMode } = context.onboardingData;
+  const sendsNoMail = useCloudServiceAddress() === "";
   return (
-    <Step title="Set up your email updates" onSubmit={() => send({ type: "CONTINUE" })}>
+    <Step
+      title="Set up your email updates"
+      description={sendsNoMail && "Your account's service runs on this computer and sends no emails."}
+      onSubmit={() => send({ type: "CONTINUE" })}
+    >
       <SwitchCard
         title="Monthly Newsletter"
         description="Latest product updates and expert tips."

@@ -11,6 +11,7 @@ import { Checkbox } from "../../kit/selectors/checkbox.tsx";
 import { Typography } from "../../kit/text/typography.tsx";
 import { DeviceIcon } from "../../sign-in/parts/device-icon.tsx";
 import { Link, Note, Step, SubmitButton } from "../../sign-in/parts/step.tsx";
+import { useCloudServiceAddress } from "../../sign-in/use-cloud-service-address.ts";
 import { useOutsideServices } from "../../sign-in/use-outside-services.ts";
 import { useWelcomeFlowActor } from "../machine/welcome-flow-provider.tsx";
 
@@ -36,7 +37,7 @@ const useStyles = defineStyles()({
     padding: "15px 0",
     borderTop: "1px solid var(--border-light)",
   },
-  code: { flexShrink: 0, color: "var(--text-primary)" },
+  code: { flexShrink: 0, borderRadius: "var(--corner-radius-small-medium)" },
   description: { "@media (max-height: 530px)": { display: "none" } },
 });
 
@@ -103,6 +104,8 @@ function DeviceSection({ device, isActive }: { device: UserDevice; isActive: boo
 function WaitingSection() {
   const { classes } = useStyles();
   const page = useOutsideServices()?.mobileAppPage;
+  // No phone reaches a service that listens on this computer only.
+  if (useCloudServiceAddress() === "" || page === "") return <Note>This service offers no mobile app.</Note>;
   return (
     <div className={classes.section}>
       <DeviceRow type="iPhone" name="Waiting for login...">
@@ -111,14 +114,7 @@ function WaitingSection() {
       <div className={classes.download}>
         {page && (
           <>
-            <QRCodeSVG
-              value={page}
-              size={90}
-              level="L"
-              bgColor="transparent"
-              fgColor="currentColor"
-              className={classes.code}
-            />
+            <QRCodeSVG value={page} size={98} level="L" marginSize={4} className={classes.code} />
             <Typography>
               Scan the QR code with your phone to install the Vellmar app. Or get it through the{" "}
               <Link onClick={redirectToAppStore}>AppStore</Link> or{" "}
@@ -126,7 +122,6 @@ function WaitingSection() {
             </Typography>
           </>
         )}
-        {page === "" && <Typography>This service offers no mobile app.</Typography>}
       </div>
     </div>
   );

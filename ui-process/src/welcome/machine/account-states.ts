@@ -4,7 +4,6 @@ import { isCaptchaRefusal } from "../../sign-in/captcha/captcha-refusal.ts";
 import {
   isEmailVerificationRequestTimeoutPassed,
   mayResendCode,
-  noteCodeSent,
   turnToAddress,
 } from "../../sign-in/email-codes.ts";
 import {
@@ -138,6 +137,7 @@ export function accountScreens({ createStateConfig: state }: WelcomeSetup) {
 
 /** One state for each request that those screens send. */
 export function accountRequests({ createStateConfig: state }: WelcomeSetup) {
+  const backToStart = { BACK: goTo("#start") };
   const sendingCode = (failureTarget: string) =>
     state({
       invoke: {
@@ -145,15 +145,12 @@ export function accountRequests({ createStateConfig: state }: WelcomeSetup) {
         input: ({ context }) => checkedEmail(context),
         onDone: {
           target: "#emailVerification",
-          actions: [
-            assign(({ context: { verificationData, email } }) => ({
-              verificationData: { ...verificationData, ...noteCodeSent(verificationData, email) },
-            })),
-            "clearOutcome",
-          ],
+          actions: ["noteCodeSent", "clearOutcome"],
         },
         onError: failTo(failureTarget),
       },
+      // The code is on its way all the same.
+      on: { BACK: { target: "#start", actions: ["noteCodeSent", "clearOutcome"] } },
     });
 
   return {
@@ -170,6 +167,7 @@ export function accountRequests({ createStateConfig: state }: WelcomeSetup) {
         ],
         onError: failTo("#start"),
       },
+      on: backToStart,
     }),
     queryWhetherEmailAvailable: state({
       id: "checkAvailable",
@@ -193,6 +191,7 @@ export function accountRequests({ createStateConfig: state }: WelcomeSetup) {
           goTo("#logIn"),
         ],
       },
+      on: backToStart,
     }),
     sendEmailVerificationCode: sendingCode("#start"),
     resendEmailVerificationCode: { id: "resendCode", ...sendingCode("#emailVerification") },
@@ -208,6 +207,7 @@ export function accountRequests({ createStateConfig: state }: WelcomeSetup) {
         onDone: goTo("#signUpPassword"),
         onError: failTo("#emailVerification"),
       },
+      on: backToStart,
     }),
     signingUp: state({
       id: "signingUp",
@@ -310,6 +310,7 @@ export function accountRequests({ createStateConfig: state }: WelcomeSetup) {
         onDone: "#resetPasswordSuccess",
         onError: failTo("#forgotPassword"),
       },
+      on: { BACK: goTo("#logIn") },
     }),
   };
 }

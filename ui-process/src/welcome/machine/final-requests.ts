@@ -40,14 +40,12 @@ const createTeam: FinalRequest = async (runner, data) => {
   }
 };
 
-const updateTeamInfo: FinalRequest = async (runner, { teamInfo }) => {
+const updateTeamInfo: FinalRequest = async (runner, { teamInfo, collaborationMode }) => {
   const { teamName: name, ownerFirstName: firstName, ownerLastName: lastName } = teamInfo;
-  try {
-    if (name) await dispatchRequest(runner, modifyTeam, { name });
-    if (firstName || lastName) await dispatchRequest(runner, updateUserFullName, { firstName, lastName });
-  } catch (error) {
-    raiseNetworkError(error);
-  }
+  if (name && collaborationMode !== "individual")
+    await dispatchRequest(runner, modifyTeam, { name }).catch(raiseNetworkError);
+  if (firstName || lastName)
+    await dispatchRequest(runner, updateUserFullName, { firstName, lastName }).catch(raiseNetworkError);
 };
 
 const createTeamVaults: FinalRequest = async (runner, data) => {
@@ -69,6 +67,9 @@ const forTeams =
 
 /** What the last step sends, in this order. One that fails is tried again by the next "Next". */
 export const finalRequests: FinalRequest[] = [
-  ...[createTeam, updateTeamInfo, createTeamVaults].map(forTeams),
-  (runner, { emailUpdates }) => dispatchRequest(runner, setEmailPreferences, emailUpdates),
+  forTeams(createTeam),
+  updateTeamInfo,
+  forTeams(createTeamVaults),
+  (runner, { emailUpdates }) =>
+    dispatchRequest(runner, setEmailPreferences, emailUpdates).catch(raiseNetworkError),
 ];

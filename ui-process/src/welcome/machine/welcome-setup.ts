@@ -5,6 +5,7 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { isEnterprisePlanSelector } from "#shared/state/user.ts";
 import { accountActors, type FormCallbacks, toLoginParams } from "../../sign-in/account-steps.ts";
 import { readFailure } from "../../sign-in/captcha/captcha-refusal.ts";
+import { noteCodeSent } from "../../sign-in/email-codes.ts";
 import { finalRequests } from "./final-requests.ts";
 import { pollingMobileDevicesActor } from "./polling-mobile-devices.ts";
 import type { ScreenImage, WelcomeContext, WelcomeEvent, WelcomeFlowScreen } from "./welcome-context.ts";
@@ -99,6 +100,9 @@ export function welcomeSetup(runner: WorkflowRunner, form: () => FormCallbacks, 
         assertEvent(event, ["LOG_IN_WITH_EMAIL", "LOG_IN_WITH_SSO"]);
         return { loginParams: toLoginParams(context, event), error: undefined };
       }),
+      noteCodeSent: assign(({ context: { verificationData, email } }) => ({
+        verificationData: { ...verificationData, ...noteCodeSent(verificationData, email) },
+      })),
       forgetSecrets: assign({ password: "", ssoData: undefined, loginParams: undefined }),
       tellSignedUp: ({ context }) => form().handleSignUp(context.email),
     },

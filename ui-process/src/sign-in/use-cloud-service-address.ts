@@ -1,5 +1,5 @@
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
-import { useOutsideServices } from "../sign-in/use-outside-services.ts";
+import { useOutsideServices } from "./use-outside-services.ts";
 
 /** Empty for the program's own service, and undefined until the main process has answered. */
 export function useCloudServiceAddress(): string | undefined {
