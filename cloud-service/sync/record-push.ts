@@ -1,5 +1,11 @@
 import type { PushBody, PushedRecord } from "#shared/cloud/records.ts";
-import { relationText, setRelations } from "#shared/records/relations.ts";
+import {
+  homeRelations,
+  ownLinkSets,
+  relationText,
+  setRelations,
+  subjectRelations,
+} from "#shared/records/relations.ts";
 import { SyncSetName } from "#shared/records/set-names.ts";
 import { timeText } from "../accounts/accounts.ts";
 import type { CloudDatabase } from "../database.ts";
@@ -30,6 +36,13 @@ export const findRecord = (database: CloudDatabase, id: number) =>
 export const readBody = (database: CloudDatabase, id: number): string | null =>
   database.get("SELECT body FROM records WHERE id = ?", id)?.body ?? null;
 
+interface Target {
+  id: number;
+}
+
+/** A record's relations as they are stored. */
+type Resolved = Record<string, Target | Target[] | null>;
+
 interface Sender {
   reach: Reach;
   deviceId: number;
@@ -52,6 +65,8 @@ export class RecordPush {
   /** Ids of the new records, by the texts with which the push names them. */
   readonly #created = new Map<string, number>();
   readonly #vaultReaders = new Map<number, number[]>();
+  /** Relations into another vault, by record and relation. */
+  readonly #astray = new Map<string, { id: number; relation: string; target: Target; place: Place }>();
   readonly #firstNewId: number;
   #nextId: number;
 
@@ -67,6 +82,7 @@ export class RecordPush {
     const former = this.#formerlyCreated();
     for (const set of setNames) for (const record of sets[set] ?? []) this.#name(former, set, record);
     for (const set of setNames) for (const record of sets[set] ?? []) this.#save(set, record);
+    this.#cutAstray();
     for (const set of setNames) for (const id of delete_sets[set] ?? []) this.#delete(set, id);
     this.#rememberCreated();
     reserveIdsBelow(this.#database, this.#nextId);
@@ -91,8 +107,8 @@ export class RecordPush {
   #name(former: ReadonlyMap<string, number>, set: SyncSetName, record: PushedRecord): void {
     if (record.id) return;
     if (!record.local_id) throw unknownRecord(set);
-    // Left out, it would leave those that name it without their target.
-    if (!this.#sender.reach.editablePlaceOf(record)) throw forbidden();
+    // Left out, it would leave those that name it without their target. No other record names a statement.
+    if (!(set in subjectRelations || this.#sender.reach.editablePlaceOf(record))) throw forbidden();
     const text = relationText(set, record.local_id);
     const id = this.#created.get(text) ?? former.get(text) ?? this.#nextId++;
     this.#created.set(text, id);
@@ -108,6 +124,8 @@ export class RecordPush {
 
     const relations = this.#resolveRelations(set, record, id);
     if (!relations) throw unknownRecord(set, local_id);
+    if (!this.#countsAt(place, set, relations)) return void this.#leaveOut(set, id);
+    this.#noteAstray(set, id, relations, place, stored);
     const keyId = reach.keyIdAt(place);
     const fields = keyId ? { ...plainFieldsOf(record), is_shared: true, encrypted_with: keyId } : record;
     const body = JSON.stringify({ ...fields, ...relations, id, updated_at: timeText(time * 1000) });
@@ -142,9 +160,40 @@ export class RecordPush {
     return samePlace(stored, place) || !isMoveUnheard;
   }
 
+  /** A record that only says something about another one says it in that one's vault. */
+  #countsAt(place: Place, set: SyncSetName, relations: Resolved): boolean {
+    if (ownLinkSets.has(set)) return place.vault_id === null;
+    const subject = relations[subjectRelations[set] ?? ""] as Target | null | undefined;
+    return !subject || this.#isAt(place, subject);
+  }
+
+  #isAt(place: Place, { id }: Target): boolean {
+    const target = findRecord(this.#database, id);
+    return target !== undefined && samePlace(target, place);
+  }
+
+  /** A group or settings that lie elsewhere can still follow in the same push, and what was so before stays. */
+  #noteAstray(set: SyncSetName, id: number, relations: Resolved, place: Place, stored?: StoredRecord): void {
+    for (const relation of homeRelations[set] ?? []) {
+      const target = relations[relation] as Target | null | undefined;
+      if (!target || this.#isAt(place, target)) continue;
+      const isKept = stored && samePlace(stored, place) && this.#storedTargets(id, relation).has(target.id);
+      if (!isKept) this.#astray.set(`${id}/${relation}`, { id, relation, target, place });
+    }
+  }
+
+  /** A host would log in with the passwords of a group, or of settings, to which its maker has no right. */
+  #cutAstray(): void {
+    for (const { id, relation, target, place } of this.#astray.values()) {
+      if (this.#isAt(place, target)) continue;
+      const sql = "UPDATE records SET body = json_set(body, ?, NULL) WHERE id = ? AND body ->> ? = ?";
+      this.#database.run(sql, `$.${relation}`, id, `$.${relation}.id`, target.id);
+    }
+  }
+
   /** The relations that the record has, with the ids of their targets; nothing when one leads nowhere. */
-  #resolveRelations(set: SyncSetName, record: PushedRecord, recordId: number) {
-    const resolved: Record<string, unknown> = {};
+  #resolveRelations(set: SyncSetName, record: PushedRecord, recordId: number): Resolved | undefined {
+    const resolved: Resolved = {};
     for (const [relation, into] of Object.entries(setRelations[set])) {
       if (!(relation in record)) continue;
       const value = record[relation];
@@ -156,9 +205,10 @@ export class RecordPush {
         former ??= this.#storedTargets(recordId, relation);
         return former.has(id);
       };
-      const targets = [value].flat().map((reference) => ({ id: this.#resolve(into, reference, isKept) }));
-      if (targets.some(({ id }) => !id)) return undefined;
-      resolved[relation] = Array.isArray(value) ? targets : targets[0];
+      const ids = [value].flat().map((reference) => this.#resolve(into, reference, isKept));
+      const targets = ids.flatMap((id) => (id ? { id } : []));
+      if (targets.length < ids.length) return undefined;
+      resolved[relation] = Array.isArray(value) ? targets : targets[0]!;
     }
     return resolved;
   }

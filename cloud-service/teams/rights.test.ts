@@ -348,6 +348,112 @@ test("each sender changes and reads only what their rights allow", async (t) => 
   });
 });
 
+test("a record changes nothing outside its own vault, and holds up nothing that is pushed with it", async (t) => {
+  const service = await startTestCloud(t);
+  const team = await startTeam(t, service);
+  const { owner } = team;
+  const viewer = await team.add("viewer", "Member");
+  await viewer.createVault("Notes", [viewer, "Editor"], [owner, "Member"]);
+  const inTeam = { is_shared: true };
+  const inNotes = { encrypted_with: viewer.vault("Notes").encryptionKeyId };
+  const { api } = owner.facade;
+  /** Creates one record in each set, and gives their ids. */
+  const create = async ({ facade }: Teammate, place: object, sets: Record<string, object>) => {
+    const changes = Object.entries(sets).map(([set, record]) => [
+      set,
+      [{ local_id: 1, ...record, ...place }],
+    ]);
+    const answer = Object.entries(await roads.REST(facade.api, Object.fromEntries(changes)));
+    return Object.fromEntries(
+      answer.flatMap(([set, records]) =>
+        Array.isArray(records) ? [[set, records.find(({ local_id }) => local_id)?.id]] : [],
+      ),
+    );
+  };
+  const settings = { ssh_config: "sshconfig_set/1", telnet_config: "telnetconfig_set/1" };
+  const theirs = await create(owner, inTeam, {
+    sshconfig_set: {},
+    telnetconfig_set: {},
+    snippetspackage_set: {},
+    snippet_set: { package: "snippetspackage_set/1" },
+    group_set: settings,
+  });
+  const own = await create(viewer, inNotes, {
+    identity_set: {},
+    sshconfig_set: {},
+    host_set: { ssh_config: settings.ssh_config },
+    hostchain_set: { ssh_config: settings.ssh_config, hosts_chain: ["host_set/1"] },
+  });
+  const [ssh_config, telnet_config] = [theirs.sshconfig_set, theirs.telnetconfig_set];
+  const [identity, relay] = [own.identity_set, own.host_set];
+  const chain = { ssh_config, hosts_chain: [relay] };
+  const astray = { group: theirs.group_set, ssh_config, telnet_config };
+  const cut = { group: null, ssh_config: null, telnet_config: null };
+
+  /** What the viewer pushes, where to, and what the owner then gets of it. */
+  const rows: [what: string, set: keyof Changes, record: object, place: object, seen?: object][] = [
+    ...Object.entries({ "their own vault": inNotes, "the team's": inTeam, "the personal one": {} }).flatMap(
+      ([vault, place]): typeof rows => [
+        [`a chain from ${vault}`, "hostchain_set", chain, place],
+        [`a login from ${vault}`, "sharedsshconfigidentity_set", { ssh_config, identity }, place],
+        [
+          `a Telnet login from ${vault}`,
+          "sharedtelnetconfigidentity_set",
+          { telnet_config, identity },
+          place,
+        ],
+        [
+          `a snippet's target from ${vault}`,
+          "hostsnippet_set",
+          { snippet: theirs.snippet_set, host: relay },
+          place,
+        ],
+      ],
+    ),
+    ["a user's own login in a shared vault", "sshconfigidentity_set", { ssh_config, identity }, inNotes],
+    ["the same for Telnet", "telnetconfigidentity_set", { telnet_config, identity }, inNotes],
+    [
+      "a chain that served other settings before",
+      "hostchain_set",
+      { id: own.hostchain_set, ...chain },
+      inNotes,
+    ],
+    ["a host that would log in like the team's", "host_set", astray, inNotes, cut],
+    ["one with other settings before", "host_set", { id: relay, ...astray }, inNotes, cut],
+    ["a group in theirs", "group_set", { parent_group: theirs.group_set }, inNotes, { parent_group: null }],
+    ["a snippet", "snippet_set", { package: theirs.snippetspackage_set }, inNotes, { package: null }],
+  ];
+  for (const [road, push] of Object.entries(roads)) {
+    for (const [what, set, record, place, seen] of rows) {
+      await t.test(`${road}: ${what}`, async () => {
+        const { now } = await api.getDataSync({});
+        const tag_set = [{ local_id: ++lastLocalId, content: "beside it", ...inNotes }];
+        const changed = {
+          [set]: [{ ...("id" in record ? {} : { local_id: ++lastLocalId }), ...record, ...place }],
+        };
+        await push(viewer.facade.api, { ...changed, tag_set }, now);
+        const answer = await api.getDataSync({ last_synced: now });
+        assert.equal(answer.tag_set?.length, 1);
+        assert.partialDeepStrictEqual(answer[set], seen && [seen]);
+      });
+    }
+  }
+
+  await t.test("the viewer's own login for the team's settings is theirs alone", async () => {
+    const link = { sshconfigidentity_set: { ssh_config, identity } };
+    assert.ok((await create(viewer, {}, link)).sshconfigidentity_set);
+    assert.equal((await api.getDataSync({})).sshconfigidentity_set, undefined);
+  });
+
+  await t.test("groups that move together stay together, in whatever order they come", async () => {
+    const parent_group = theirs.group_set!;
+    const id = await plant(owner, "inner", { parent_group, ...inTeam });
+    const answer = await roads.REST(api, { group_set: [{ id, parent_group }, { id: parent_group }] });
+    const inner = answer.group_set!.find((group) => group.id === id)!;
+    assert.deepEqual([inner.encrypted_with, inner.parent_group], [undefined, { id: parent_group }]);
+  });
+});
+
 // Reading the stored record anew for each mention would keep the service from everybody else for many minutes.
 test("a push that names a huge record over and over is answered", async (t) => {
   const { api } = (await Teammate.signUp(t, await startTestCloud(t), "eve")).facade;

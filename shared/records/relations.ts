@@ -44,6 +44,35 @@ export const setRelations: Readonly<Record<SyncSetName, Relations>> = {
   [SyncSetName.SSH_CERTIFICATES]: { ssh_key: SyncSetName.SSH_KEYS },
 };
 
+/**
+ * Records that only say something about another one, each with the relation that names it. They count only in that
+ * one's vault: else whoever shares any vault with somebody could send their connections through another machine.
+ */
+export const subjectRelations: Readonly<Partial<Record<SyncSetName, string>>> = {
+  [SyncSetName.HOST_SNIPPETS]: "snippet",
+  [SyncSetName.HOST_CHAINS]: "ssh_config",
+  [SyncSetName.SSH_CONFIG_IDENTITY]: "ssh_config",
+  [SyncSetName.SSH_CONFIG_IDENTITY_SHARED]: "ssh_config",
+  [SyncSetName.TELNET_CONFIG_IDENTITY]: "telnet_config",
+  [SyncSetName.TELNET_CONFIG_IDENTITY_SHARED]: "telnet_config",
+};
+
+/** The exception: a user's own links count in their personal vault, wherever the settings lie. */
+export const ownLinkSets: ReadonlySet<SyncSetName> = new Set([
+  SyncSetName.SSH_CONFIG_IDENTITY,
+  SyncSetName.TELNET_CONFIG_IDENTITY,
+]);
+
+/**
+ * Relations that never lead into another vault. Through them, a host would log in with passwords that were saved for
+ * somebody else's hosts, or stand among these.
+ */
+export const homeRelations: Readonly<Partial<Record<SyncSetName, readonly string[]>>> = {
+  [SyncSetName.SNIPPETS]: ["package"],
+  [SyncSetName.GROUPS]: ["parent_group", "ssh_config", "telnet_config"],
+  [SyncSetName.HOSTS]: ["group", "ssh_config", "telnet_config"],
+};
+
 /** Refers, within a push, to a record that the server does not know yet. */
 export function relationText(set: SyncSetName, localId: number): string {
   return `${set}/${localId}`;

@@ -21,6 +21,7 @@ import { vaultKeyOf } from "#shared/records/vault.ts";
 import type { CollectionName } from "./collections.ts";
 import { newest, oldest } from "./newest.ts";
 import { type Reference, referencesIn } from "./reference.ts";
+import { findStatements } from "./statements.ts";
 import type { Collections } from "./sync-collection.ts";
 import type { Fields, SyncModel } from "./sync-model.ts";
 
@@ -102,9 +103,8 @@ export class RecordReader {
       owner !== undefined &&
       vaultKeyOf(owner.attributes) !== null &&
       owner.attributes.credentials_mode === "credentials_sharing";
-    const links =
-      this.#collections[isShared ? (`${key}_identities_shared` as const) : (`${key}_identities` as const)];
-    return this.identity(newest(links.findReferring(key, config))?.attributes.identity);
+    const links = isShared ? (`${key}_identities_shared` as const) : (`${key}_identities` as const);
+    return this.identity(newest(findStatements(this.#collections, links, config))?.attributes.identity);
   }
 
   identity(reference: unknown) {
@@ -139,7 +139,7 @@ export class RecordReader {
   }
 
   hostChainOf(config: Reference) {
-    const chain = newest(this.#collections.host_chains.findReferring("ssh_config", config));
+    const chain = newest(findStatements(this.#collections, "host_chains", config));
     return this.hostChain(chain?.attributes);
   }
 
@@ -158,8 +158,7 @@ export class RecordReader {
   snippet(reference: unknown) {
     return this.#build<SnippetFields>("snippets", reference, (row, snippet) => ({
       package: this.snippetsPackage(row.package),
-      targetHosts: this.#collections.host_snippets
-        .findReferring("snippet", snippet.attributes)
+      targetHosts: findStatements(this.#collections, "host_snippets", snippet.attributes)
         .flatMap(({ attributes }) => this.#collections.hosts.findById(attributes.host as Reference) ?? [])
         .map(({ attributes }) => new HostReference(this.hostReference(attributes))),
     }));

@@ -66,6 +66,8 @@ export class RecordRelations {
   setSshConfig(config: SshConfig, mode: Mode): void {
     const { sshConfigsRepository: sshConfigs, hostChainsRepository: hostChains } = this.#repositories;
     const formerProxy = sshConfigs.getModel(config)?.attributes.proxycommand as Reference | null | undefined;
+    // Looked up before the settings go to another vault, into which their chain is to follow.
+    const formerChain = hostChains.getBySshConfig(config);
     if (config.proxy) {
       Object.assign(config.proxy, applyVaultConfig(config));
       this.setProxy(config.proxy, mode);
@@ -73,7 +75,6 @@ export class RecordRelations {
     this.#saveConfig("ssh_config", config, mode);
     if (formerProxy && formerProxy.local_id !== config.proxy?.local_id) this.deleteProxy(formerProxy);
 
-    const formerChain = hostChains.getBySshConfig(config);
     if (config.host_chain && !hostChains.hasLostAllHosts(config.host_chain)) {
       const local_id = (formerChain?.local_id as number) ?? null;
       Object.assign(config.host_chain, applyVaultConfig(config), { local_id });

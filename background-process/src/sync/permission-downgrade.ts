@@ -2,6 +2,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { PERSONAL_VAULT_TARGET_STATE } from "#shared/records/vault.ts";
 import { type CollectionName, syncedCollectionNames } from "../storage/collections.ts";
 import type { Reference } from "../storage/reference.ts";
+import { subjectOf } from "../storage/statements.ts";
 import type { Store } from "../storage/store.ts";
 import type { SyncModel } from "../storage/sync-model.ts";
 import { canEdit, canView, isOlderThanRun, type RunRights } from "./vault-rights.ts";
@@ -37,7 +38,11 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
     for (const model of unseen) model.collection.hardDestroy([model]);
     for (const model of viewOnly) moveToRoot(store, model);
     cleanUpSharedLinks(store, viewOnly.filter(isSharedLink));
-    for (const model of viewOnly) if (!isSharedLink(model)) makePersonal(model);
+    for (const model of viewOnly.filter((each) => !isSharedLink(each))) {
+      // Settings that stay the team's take no personal chain.
+      if (subjectOf(store.collections, model)?.hasRemoteId()) model.collection.hardDestroy([model]);
+      else makePersonal(model);
+    }
     for (const collection of collections) collection.forgetDeletedUnanswered((row) => !canEdit(run, row));
   });
 }

@@ -9,6 +9,7 @@ import { type SyncedCollectionName, syncedCollectionNames } from "../storage/col
 import { getForChangePassword } from "../storage/password-change-record.ts";
 import type { PushRecord } from "../storage/push-record.ts";
 import type { OpenedRecord, OpeningOptions, ReceivedRecord } from "../storage/received-record.ts";
+import { placeNewStatements } from "../storage/statements.ts";
 import type { Store } from "../storage/store.ts";
 import type { KeySync, ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
 import type { SyncModel } from "../storage/sync-model.ts";
@@ -47,6 +48,7 @@ export class SyncApiService {
 
   #buildPushData(options: SyncOptions): PendingPush | undefined {
     const { collections } = this.#store;
+    placeNewStatements(collections);
     const sets: Partial<Record<SyncSetName, PushRecord[]>> = {};
     const delete_sets: Partial<Record<SyncSetName, number[]>> = {};
     const sent = new Map<SyncedCollectionName, SentRows>();

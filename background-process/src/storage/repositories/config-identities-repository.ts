@@ -4,6 +4,7 @@ import { newest } from "../newest.ts";
 import type { RecordDatabase } from "../record-database.ts";
 import type { ConfigKey } from "../record-reader.ts";
 import type { Reference, StoredReference } from "../reference.ts";
+import { findStatements } from "../statements.ts";
 import type { Fields, StoredRow, SyncModel } from "../sync-model.ts";
 import { EntityRepository, type Moved } from "./entity-repository.ts";
 
@@ -17,7 +18,7 @@ export class ConfigIdentitiesRepository extends EntityRepository {
   }
 
   findByConfig(config: Reference): StoredRow | undefined {
-    return newest(this.filterBasedOn(this.configKey, config))?.attributes;
+    return newest(findStatements(this.collections, this.collection.name, config))?.attributes;
   }
 
   /** Links the settings to this identity and removes their other links. */

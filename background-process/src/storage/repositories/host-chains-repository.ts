@@ -1,21 +1,22 @@
 import type { LegacyHostChainFields } from "#shared/records/legacy-host-chain.ts";
 import type { SshConfigHostChainFields } from "#shared/records/ssh-config-host-chain.ts";
-import type { VaultConfig } from "#shared/records/vault.ts";
+import { applyVaultConfig, type VaultConfig } from "#shared/records/vault.ts";
 import { newest } from "../newest.ts";
 import { type Reference, referencesIn, type StoredReference } from "../reference.ts";
+import { findStatements } from "../statements.ts";
 import type { Fields, SyncModel } from "../sync-model.ts";
 import { EntityRepository, type Moved } from "./entity-repository.ts";
 
 /** The jump hosts of SSH settings: one chain for each settings record that has any. */
 export class HostChainsRepository extends EntityRepository<LegacyHostChainFields> {
   getBySshConfig(config: Reference): Fields | null {
-    const chain = newest(this.filterBasedOn("ssh_config", config));
+    const chain = newest(findStatements(this.collections, "host_chains", config));
     return chain ? this.modelToJson(chain) : null;
   }
 
   saveChain(chain: SshConfigHostChainFields): void {
     if (!chain.sshConfig?.local_id) throw new Error("Cannot save without stored ssh config");
-    this.save(chain, { ssh_config: chain.sshConfig });
+    this.save(Object.assign(chain, applyVaultConfig(chain.sshConfig)), { ssh_config: chain.sshConfig });
   }
 
   /** Whether every host of the chain has been deleted since it was read. */

@@ -1,0 +1,70 @@
+import { ownLinkSets, subjectRelations } from "#shared/records/relations.ts";
+import {
+  applyVaultConfig,
+  PERSONAL_VAULT_TARGET_STATE,
+  sameVault,
+  type VaultConfig,
+} from "#shared/records/vault.ts";
+import {
+  type CollectionName,
+  collectionDefinitions,
+  relationsOf,
+  syncedCollectionNames,
+} from "./collections.ts";
+import type { Reference } from "./reference.ts";
+import type { Collections } from "./sync-collection.ts";
+import type { StoredRow, SyncModel } from "./sync-model.ts";
+
+// A statement is a record that only says something about another one, its subject, such as the chain of SSH settings.
+
+const subjectRelationOf = (name: CollectionName): string | undefined => {
+  const { nameOfSetInSync } = collectionDefinitions[name];
+  return nameOfSetInSync && subjectRelations[nameOfSetInSync];
+};
+
+const statementCollections = syncedCollectionNames.filter(subjectRelationOf);
+
+/** The vault in which a statement of this kind about the subject counts. */
+function vaultFor(name: CollectionName, subject: StoredRow): VaultConfig {
+  const isOwnLink = ownLinkSets.has(collectionDefinitions[name].nameOfSetInSync!);
+  return isOwnLink ? PERSONAL_VAULT_TARGET_STATE : applyVaultConfig(subject);
+}
+
+/** The statements about a record that count. Those from other vaults do not, whoever has made them. */
+export function findStatements(
+  collections: Collections,
+  name: CollectionName,
+  about: Reference,
+): SyncModel[] {
+  const relation = subjectRelationOf(name)!;
+  const subject = collections[relationsOf[name][relation]!].findById(about);
+  if (!subject) return [];
+  const vault = vaultFor(name, subject.attributes);
+  return collections[name]
+    .findReferring(relation, about)
+    .filter(({ attributes }) => sameVault(attributes, vault));
+}
+
+/** What a statement is about, if this device has it. */
+export function subjectOf(
+  collections: Collections,
+  { collection: { name }, attributes }: SyncModel,
+): SyncModel | undefined {
+  const relation = subjectRelationOf(name);
+  if (!relation) return undefined;
+  return collections[relationsOf[name][relation]!].findById(attributes[relation] as Reference);
+}
+
+/**
+ * Lets the new statements follow subjects that have gone to another vault since. Those that the service knows may be a
+ * teammate's, which must not get into a vault that the teammate cannot edit.
+ */
+export function placeNewStatements(collections: Collections): void {
+  for (const name of statementCollections) {
+    for (const model of [...collections[name].delayedModels]) {
+      const subject = model.hasRemoteId() ? undefined : subjectOf(collections, model);
+      const vault = subject && vaultFor(name, subject.attributes);
+      if (vault && !sameVault(model.attributes, vault)) collections[name].save(model, { ...vault });
+    }
+  }
+}
