@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
+import { untilFirstScreen } from "#testing/hosts-screen.ts";
 import { startProgram } from "#testing/program.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
 import type {} from "../dialogs/expose-dialogs.ts";
@@ -74,6 +75,28 @@ test("a sign-in in another window ends the welcome flow, every time", async (t) 
     assert.deepEqual(await welcome, { error: "UserCancelDialogueError" });
     await first.getByText("Welcome to the program").waitFor({ state: "detached" });
   }
+});
+
+test("keys that come before the first screen reach nothing", async (t) => {
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  await untilFirstScreen(page);
+  const setAuthorized = async (isAuthorized: boolean) => {
+    await dispatch(page, "SET_AUTHORIZED", isAuthorized);
+    await page.waitForFunction(
+      (expected) => storeForUi.store.getState().authorized === expected,
+      isAuthorized,
+    );
+  };
+  const countTabs = () => page.evaluate(() => storeForUi.store.getState().terminals.tabs.length);
+  await setAuthorized(false);
+  await page.keyboard.type("192.0.2.1\n");
+  await page.keyboard.press("Control+L");
+  await setAuthorized(true);
+  assert.equal(await page.getByPlaceholder("Type IP or Hostname").inputValue(), "");
+  assert.equal(await countTabs(), 0);
+  await page.keyboard.press("Control+L");
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
 });
 
 test("a failure in navigation is reported once, and navigation keeps working", async (t) => {

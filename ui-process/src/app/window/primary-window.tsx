@@ -20,6 +20,7 @@ import { NavigationButton, NavigationPanel } from "../navigation/navigation-pane
 import { sftpScreen, VisitedScreens, vaultScreens } from "../navigation/screens.tsx";
 import { useNavigationShortcuts } from "../navigation/use-navigation-shortcuts.ts";
 import { TabBar } from "../title-bar/tab-bar.tsx";
+import { useNoEarlyKeys } from "./use-no-early-keys.ts";
 import { WindowFrame } from "./window-frame.tsx";
 
 const screens = [...vaultScreens, sftpScreen];
@@ -39,6 +40,7 @@ export function PrimaryWindow() {
       selectShownTerminal(state, windowId())?.colorScheme ?? colorSchemeSelector(state, "auto"),
   );
   useNavigationShortcuts();
+  useNoEarlyKeys();
 
   const panel = isVaultShown && (
     <NavigationPanel
