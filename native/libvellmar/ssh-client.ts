@@ -77,7 +77,7 @@ export interface ShellOptions {
   ptyOptions: RemoteTerminal;
   agentOptions?: { storage: SshAgentStorage; onSignCallback: AgentSigner };
   dataCallback(data: Buffer): void;
-  disconnectCallback(status: number): void;
+  disconnectCallback(status: number, signal?: string): void;
   /** No more output will follow: the shell has ended, or with an error the whole connection has. */
   finalizeCallback(error?: SshError): void;
 }
@@ -198,7 +198,7 @@ export class SshClient {
     const finish = (code?: number | null, signal?: string) => {
       if (!this.#shells.delete(delivered)) return;
       const status = exitStatus(code, signal);
-      if (status !== undefined) options.disconnectCallback(status);
+      if (status !== undefined) options.disconnectCallback(status, signal);
       options.finalizeCallback(this.#lost);
       resolve();
     };

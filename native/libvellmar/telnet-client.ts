@@ -4,6 +4,7 @@ import type { PtyOptions } from "#shared/connecting/service-provider.ts";
 import type { IpVersion } from "#shared/records/host.ts";
 import { addressFamilies } from "./address-families.ts";
 import { type SshError, toSshError } from "./ssh-error.ts";
+import { readUrgentDataInLine } from "./urgent-data.ts";
 
 export interface TelnetOptions {
   host: string;
@@ -17,8 +18,8 @@ export interface TelnetOptions {
   dataCallback(bytes: Buffer): void;
   /** The connection could not be made, or was lost. */
   errorCallback(error: SshError): void;
-  /** One of the two sides has closed the connection. */
-  disconnectCallback(): void;
+  /** One of the two sides has closed the connection: the server, or this one by `close`. */
+  disconnectCallback(isServersDoing: boolean): void;
 }
 
 const IAC = 255;
@@ -73,12 +74,16 @@ export class TelnetClient {
     const { host, port, addressType, logger } = options;
     logger.user(`Starting a new connection to: "${host}" port "${port}"`);
     const family = addressFamilies[addressType];
-    this.#socket = connect({ host, port, family, noDelay: true, keepAlive: true });
+    this.#socket = connect({ host, port, family, noDelay: true, keepAlive: true }).pause();
 
     const limit = setTimeout(() => this.#socket.destroy(new Error("Connection timed out")), CONNECT_LIMIT_MS);
     let failure: Error | undefined;
-    this.#socket.on("connect", () => {
+    this.#socket.on("connect", async () => {
       clearTimeout(limit);
+      // A server marks the place up to which it has dropped output, and sends the mark as urgent data.
+      await readUrgentDataInLine(this.#socket).catch(({ message }: Error) => logger.warning(message));
+      if (this.#socket.destroyed) return;
+      this.#socket.resume();
       logger.user(`Connection to "${host}" established`);
       if (port === TELNET_PORT) this.#negotiateFirst();
       options.connectCallback();
@@ -87,10 +92,14 @@ export class TelnetClient {
     this.#socket.on("error", (error) => {
       failure = error;
     });
+    let isServersDoing = false;
+    this.#socket.on("end", () => {
+      isServersDoing = true;
+    });
     this.#socket.on("close", () => {
       clearTimeout(limit);
       if (failure) options.errorCallback(toSshError(failure));
-      else options.disconnectCallback();
+      else options.disconnectCallback(isServersDoing);
     });
   }
 

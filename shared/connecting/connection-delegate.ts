@@ -74,7 +74,7 @@ export interface ConnectionDelegate {
 export interface ConnectionFailure {
   message: string;
   title: string;
-  /** 1: no or a lost connection; 2: the server answered; -1: the Mosh server could not be started. */
+  /** As in `ConnectionError`; -1: the Mosh server could not be started. */
   errorType?: number;
   errorCode?: number;
   softwareVersion?: string;

@@ -18,7 +18,8 @@ import type {
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
 import type { SessionLogRegistry } from "./session-log/session-log-registry.ts";
-import { finishShell, ShellOutput } from "./shell-output.ts";
+import { endedByOtherSide, finishShell, ShellOutput } from "./shell-output.ts";
+import { TypedInput } from "./typed-input.ts";
 
 /** Errors of this type mean that the Mosh server could not be started. */
 const MOSH_SET_UP_FAILED = -1;
@@ -26,7 +27,8 @@ const MOSH_SET_UP_FAILED = -1;
 export class MoshShellProvider {
   #ssh: SshLoginProvider;
   #sessionLogs: SessionLogRegistry;
-  #clients = new Set<MoshClient>();
+  /** A function that closes each running session. */
+  #clients = new Set<() => void>();
 
   constructor(ssh: SshLoginProvider, sessionLogs: SessionLogRegistry) {
     this.#ssh = ssh;
@@ -59,7 +61,7 @@ export class MoshShellProvider {
   }
 
   closeAllServices(): void {
-    for (const client of this.#clients) client.kill();
+    for (const close of this.#clients) close();
   }
 
   async #run(
@@ -85,17 +87,21 @@ export class MoshShellProvider {
       source: client,
       onOutput: callbacks.onOutput,
     });
-    this.#clients.add(client);
+    const typed = new TypedInput();
     let isClosed = false;
     const close = () => {
       isClosed = true;
       client.kill();
     };
+    this.#clients.add(close);
     const forgetAbort = onAbortSignal(connection.signal, close);
     callbacks.onReady(
       {
         getType: async () => null,
-        sendData: (text) => client.write(text),
+        sendData(text) {
+          typed.add(text);
+          client.write(text);
+        },
         sendBinary: (bytes) => client.write(bytes),
         sendSize: (columns, rows) => client.resize(columns, rows),
         close,
@@ -107,10 +113,11 @@ export class MoshShellProvider {
 
     const status = await client.exited;
     forgetAbort();
-    this.#clients.delete(client);
-    const failure =
-      status === 0 || isClosed ? undefined : new Error(`The Mosh client has ended with status ${status}`);
-    await finishShell({ connection, output, callbacks, failure });
+    this.#clients.delete(close);
+    const isUsersDoing = isClosed || (status === 0 && typed.mayHaveEndedShell);
+    const cause =
+      status === 0 ? endedByOtherSide() : new Error(`The Mosh client has ended with status ${status}`);
+    await finishShell({ connection, output, callbacks, failure: isUsersDoing ? undefined : cause });
   }
 }
 

@@ -1,4 +1,5 @@
 import type { Connection } from "#shared/connecting/connection.ts";
+import { ConnectionError, SESSION_ENDED } from "#shared/connecting/connection-error.ts";
 import type { ShellCallbacks } from "#shared/connecting/service-provider.ts";
 import type { Dispose } from "#shared/dispose.ts";
 import { type CharsetDecoder, getCharsetDecoder } from "./charsets.ts";
@@ -112,6 +113,13 @@ export class ShellOutput {
   }
 }
 
+/**
+ * The failure to report when the user has not ended the session but the other side has. Its text stays on the screen: it
+ * may say why.
+ */
+export const endedByOtherSide = () =>
+  new ConnectionError("The session was ended by the other side", { type: SESSION_ENDED });
+
 /** Reports to all parties that a shell has ended, and how. Resolves when its log is complete. */
 export async function finishShell({
   connection: { delegate, displayLabel },
@@ -124,15 +132,15 @@ export async function finishShell({
   output: ShellOutput;
   callbacks: ShellCallbacks;
   /** The cause of an unexpected end. */
-  failure?: Error & { code?: number };
+  failure?: Error & { type?: number; code?: number };
   /** The reason for a deliberate end. */
   reason?: string;
 }): Promise<void> {
   const logIsComplete = output.end(failure);
   callbacks.onFinished();
   if (failure) {
-    const { message, code: errorCode } = failure;
-    delegate.onError({ message, title: displayLabel, errorType: CONNECTION_LOST, errorCode });
+    const { message, type: errorType = CONNECTION_LOST, code: errorCode } = failure;
+    delegate.onError({ message, title: displayLabel, errorType, errorCode });
   } else {
     delegate.onDisconnect(reason);
   }

@@ -14,6 +14,8 @@ import { testConnection } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell, type TestShell } from "#testing/test-shell.ts";
 
+const UP = "\x1b[A";
+
 /** Serves a port, and returns the host record that reaches it with the credentials ada and secret. */
 async function startServer(t: TestContext, onConnection: (socket: Socket) => void, settings = {}) {
   const server = createServer(onConnection).listen(0, "127.0.0.1");
@@ -33,7 +35,9 @@ test("a stored login is given once to a real Telnet server", async (t) => {
     printf 'Password: '; stty -echo; read password; stty echo
     echo "<$name $password $TERM>"
     printf 'login: '; read again
-    echo "again $again $(stty size)"; read size; stty size; read end`;
+    trap 'echo Interrupted' INT
+    echo "again $again $(stty size)"; read size; stty size; echo ready
+    read interrupted; read end`;
   writeFileSync(login, script);
   chmodSync(login, 0o700);
   const host = await startServer(t, (socket) => {
@@ -50,8 +54,12 @@ test("a stored login is given once to a real Telnet server", async (t) => {
   await shell.waitFor("again typed 31 91");
   shell.sendSize(70, 20);
   shell.sendData("\r");
-  await shell.waitFor("20 70");
-  shell.sendData("\r");
+  await shell.waitFor("20 70\r\nready\r\n");
+  shell.sendData("\x03");
+  // The server drops what it was about to print, and marks the place with urgent data.
+  await shell.waitFor("Interrupted\r\n");
+  assert.match(shell.output, /ready\r\n\^CInterrupted\r\n$/);
+  shell.sendData("exit\r");
   await shell.done;
   assert.deepEqual(ends, ["disconnected"]);
 });
@@ -91,10 +99,34 @@ test("text in another charset reaches the screen and the log", async (t) => {
 test("each way in which a Telnet session ends is reported once, and can be told from the others", async (t) => {
   const { client } = await (await startServiceHost(t)).connect();
   const silent = await startServer(t, () => {});
-  const closing = await startServer(t, (socket) => socket.end("bye"));
+  const busy = await startServer(t, (socket) => socket.end("All lines are busy\r\n"));
+  // It ends at the first line, and recalls the last command when the user presses Up.
+  const obeying = await startServer(t, (socket) => {
+    socket.write("router>ls");
+    socket.on("data", (keys) => {
+      const typed = keys.toString();
+      if (typed.includes("\r")) socket.end("\r\nClosed\r\n");
+      else socket.write(typed === UP ? "\b\bexit" : typed);
+    });
+  });
   const resetting = await startServer(t, (socket) => socket.once("data", () => socket.resetAndDestroy()));
   const cases = [
-    { host: closing, end: /^disconnected$/ },
+    { host: busy, end: /^error: The session was ended by the other side$/ },
+    { host: obeying, act: (shell: TestShell) => shell.sendData("exit\r"), end: /^disconnected$/ },
+    {
+      host: obeying,
+      async act(shell: TestShell) {
+        shell.sendData(UP);
+        await shell.waitFor("exit");
+        shell.sendData("\r");
+      },
+      end: /^disconnected$/,
+    },
+    {
+      host: obeying,
+      act: (shell: TestShell) => shell.sendData("wrong password\r"),
+      end: /^error: The session was ended by the other side$/,
+    },
     {
       host: resetting,
       act: (shell: TestShell) => shell.sendData("x"),
@@ -110,7 +142,7 @@ test("each way in which a Telnet session ends is reported once, and can be told 
   for (const { host, act, end } of cases) {
     const { connection, ends } = testConnection(t, host, {}, { protocol: "telnet" });
     const shell = await openShell(client, connection);
-    act?.(shell, connection);
+    await act?.(shell, connection);
     await shell.done;
     assert.equal(shell.finished, 1);
     assert.equal(ends.length, 1);

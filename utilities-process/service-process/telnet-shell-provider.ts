@@ -1,4 +1,3 @@
-import type { SshError } from "#native/libvellmar/ssh-error.ts";
 import { TelnetClient } from "#native/libvellmar/telnet-client.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { FORCED_TO_CLOSE_BY_USER } from "#shared/connecting/connection-error.ts";
@@ -6,8 +5,13 @@ import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import type { PtyOptions, ShellCallbacks } from "#shared/connecting/service-provider.ts";
 import { encodeWithCharset, isCharsetSupported } from "./charsets.ts";
+import { lastLineOf } from "./last-line.ts";
 import type { SessionLogRegistry } from "./session-log/session-log-registry.ts";
-import { finishShell, ShellOutput } from "./shell-output.ts";
+import { endedByOtherSide, finishShell, ShellOutput } from "./shell-output.ts";
+import { TypedInput } from "./typed-input.ts";
+
+/** Enough for a prompt and the command behind it. */
+const SHOWN_CHARACTERS = 1000;
 
 export class TelnetShellProvider {
   #sessionLogs: SessionLogRegistry;
@@ -29,7 +33,9 @@ export class TelnetShellProvider {
       return;
     }
 
-    const ended = Promise.withResolvers<SshError | undefined>();
+    const typed = new TypedInput();
+    let shown = "";
+    const ended = Promise.withResolvers<Error | undefined>();
     const client = new TelnetClient({
       host: host.address.trim(),
       port,
@@ -42,7 +48,10 @@ export class TelnetShellProvider {
         callbacks.onReady(
           {
             getType: async () => null,
-            sendData: (text) => client.send(encodeWithCharset(text, charset)),
+            sendData(text) {
+              typed.add(text, lastLineOf(shown));
+              client.send(encodeWithCharset(text, charset));
+            },
             sendBinary: (bytes) => client.send(bytes),
             sendSize: (columns, rows) => client.resize(columns, rows),
             close: () => client.close(),
@@ -54,7 +63,8 @@ export class TelnetShellProvider {
       },
       dataCallback: (bytes) => output.write(bytes),
       errorCallback: ended.resolve,
-      disconnectCallback: () => ended.resolve(undefined),
+      disconnectCallback: (isServersDoing) =>
+        ended.resolve(isServersDoing && !typed.hasAskedForEnd ? endedByOtherSide() : undefined),
     });
     this.#clients.add(client);
     const output = new ShellOutput({
@@ -62,7 +72,10 @@ export class TelnetShellProvider {
       charset,
       sessionLogs: this.#sessionLogs,
       source: client,
-      onOutput: callbacks.onOutput,
+      onOutput(text) {
+        shown = (shown + text).slice(-SHOWN_CHARACTERS);
+        return callbacks.onOutput(text);
+      },
     });
     const forgetAbort = onAbortSignal(signal, () => client.close());
 

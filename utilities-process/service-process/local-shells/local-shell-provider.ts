@@ -10,7 +10,8 @@ import { isUtf8 } from "../charsets.ts";
 import type { SessionLogRegistry } from "../session-log/session-log-registry.ts";
 import { getShellIntegrationLines } from "../shell-integration/shell-integration-lines.ts";
 import { runLocalShellIntegrationSetup } from "../shell-integration/shell-integration-setup.ts";
-import { finishShell, ShellOutput } from "../shell-output.ts";
+import { endedByOtherSide, finishShell, ShellOutput } from "../shell-output.ts";
+import { TypedInput } from "../typed-input.ts";
 import { type CommandLine, runCommand } from "./run-command.ts";
 
 const SETTINGS_HINT = "please set the correct path to the shell on the Settings screen";
@@ -65,18 +66,25 @@ export abstract class LocalShellProvider {
       source: terminal,
       onOutput: callbacks.onOutput,
     });
-    const kill = () => terminal.kill();
+    const typed = new TypedInput();
+    let isClosed = false;
+    const kill = () => {
+      isClosed = true;
+      terminal.kill();
+    };
     this.#handles.add(kill);
     const forgetAbort = onAbortSignal(signal, kill);
     if (!signal.aborted) {
-      callbacks.onReady(shellHandle(terminal, shellPath, output, callbacks), { status: "unknown" });
+      const shell = shellHandle({ terminal, typed, kill, shellPath, output, callbacks });
+      callbacks.onReady(shell, { status: "unknown" });
       reportShellIntegration(shellPath, prepared.shellIntegrationInjected, callbacks);
     }
 
     await terminal.exited;
     forgetAbort();
     this.#handles.delete(kill);
-    await finishShell({ connection, output, callbacks });
+    const failure = isClosed || typed.mayHaveEndedShell ? undefined : endedByOtherSide();
+    await finishShell({ connection, output, callbacks, failure });
   }
 
   async exec({ shellPath, signal }: Connection, command: string): Promise<ExecResult> {
@@ -104,19 +112,31 @@ export abstract class LocalShellProvider {
   }
 }
 
-function shellHandle(
-  terminal: PseudoTerminal,
-  shellPath: string,
-  output: ShellOutput,
-  callbacks: ShellCallbacks,
-): Shell {
+function shellHandle({
+  terminal,
+  typed,
+  kill,
+  shellPath,
+  output,
+  callbacks,
+}: {
+  terminal: PseudoTerminal;
+  typed: TypedInput;
+  kill: () => void;
+  shellPath: string;
+  output: ShellOutput;
+  callbacks: ShellCallbacks;
+}): Shell {
   const name = basename(shellPath.trim()).toLowerCase();
   const shell: Shell = {
     getType: async () => ({ echoSupported: true, name }),
-    sendData: (text) => terminal.write(text),
+    sendData(text) {
+      typed.add(text);
+      terminal.write(text);
+    },
     sendBinary: (bytes) => terminal.write(bytes),
     sendSize: (columns, rows) => terminal.resize(columns, rows),
-    close: () => terminal.kill(),
+    close: kill,
     setupShellIntegration: () =>
       runLocalShellIntegrationSetup(name, { shell, output, onStatus: callbacks.onShellIntegrationStatus }),
   };

@@ -4,13 +4,14 @@ import type {
   ShellIntegrationStatus,
 } from "#shared/connecting/service-provider.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { lastLineOf } from "../last-line.ts";
 import type { ShellOutput } from "../shell-output.ts";
+import type { TypedInput } from "../typed-input.ts";
 import {
   getShellIntegrationLines,
   getShellIntegrationScriptLines,
   typedForm,
 } from "./shell-integration-lines.ts";
-import type { TypedInput } from "./typed-input.ts";
 
 interface SetupOptions {
   shell: Pick<Shell, "getType" | "sendData">;
@@ -185,15 +186,6 @@ export function endsInPrompt(text: string, hasCommandBefore = false): boolean {
   const lastLine = lastLineOf(text);
   const isOfProgram = hasCommandBefore && /(?:>|=#)$/.test(lastLine);
   return lastLine !== "" && !/[:?]$/.test(lastLine) && !isOfProgram;
-}
-
-function lastLineOf(text: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
-  const plain = text.replace(/\x1b(?:\][^\x07\x1b]*(?:\x07|\x1b\\)|\[[0-?]*[ -/]*[@-~]|[ -/]*[0-~])/g, "");
-  return plain
-    .split(/[\r\n]/)
-    .at(-1)!
-    .trim();
 }
 
 function delay(ms: number): Promise<void> {

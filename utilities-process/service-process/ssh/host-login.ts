@@ -321,9 +321,13 @@ export class HostLogin {
   }
 
   #endUse(use: Use, failure: ConnectionFailure | undefined): void {
-    // A request that ends because the connection did is told so together with all others.
-    if (this.error || this.#client?.isOver || !this.#uses.has(use)) return;
+    if (this.error || !this.#uses.has(use)) return;
     const farewell: Report = (delegate) => (failure ? delegate.onError(failure) : delegate.onDisconnect());
+    // A request that ends because the connection did is told so together with all others.
+    if (this.#client?.isOver) {
+      if (failure) this.#farewell = farewell;
+      return;
+    }
     if (this.#uses.size === 1) {
       this.close(farewell);
       return;

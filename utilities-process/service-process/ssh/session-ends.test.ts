@@ -106,6 +106,33 @@ test("a shell's end is reported while a command of its connection continues", as
   assert.deepEqual(ends, ["disconnected"]);
 });
 
+test("only a shell that the user has ended lets its terminal close", async (t) => {
+  const greeting =
+    "ForceCommand echo 'This account is closed'; read line; [ \"$line\" ] || kill -9 $$; exit 1";
+  const { host } = await startTestHost(t, [greeting]);
+  const provider = makeSshProvider(t);
+  const cases: [typed: string, end: string][] = [
+    ["exit\r", "disconnected"],
+    // The shell is killed.
+    ["\r", "error: The session was ended by the other side"],
+  ];
+  for (const [typed, end] of cases) {
+    const { connection, ends } = testConnection(t, host);
+    const shell = await openShell(provider, connection);
+    shell.sendData(typed);
+    await shell.done;
+    assert.deepEqual(ends, [end]);
+    assert.match(shell.output, /closed/);
+  }
+
+  const refusing = await startTestHost(t, ["ForceCommand echo 'This account is closed'; exit 1"]);
+  const { connection, ends } = testConnection(t, refusing.host);
+  const shell = await openShell(provider, connection);
+  await shell.done;
+  assert.match(shell.output, /closed/);
+  assert.deepEqual([ends, shell.exitStatus], [["error: The session was ended by the other side"], 1]);
+});
+
 test("a reconnect under the same id is not affected by the login that is closing", async (t) => {
   const { sshd, host } = await startTestHost(t);
   const provider = makeSshProvider(t);

@@ -25,8 +25,8 @@ import {
   runShellIntegrationSetup,
   setUpShellIntegration,
 } from "../shell-integration/shell-integration-setup.ts";
-import { TypedInput } from "../shell-integration/typed-input.ts";
-import { ShellOutput } from "../shell-output.ts";
+import { endedByOtherSide, ShellOutput } from "../shell-output.ts";
+import { TypedInput } from "../typed-input.ts";
 import { HostChainConnector } from "./host-chain-connector.ts";
 import { HostLogin, type LoginUse } from "./host-login.ts";
 import type { SshServices } from "./ssh-services.ts";
@@ -85,6 +85,9 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
         onOutput: callbacks.onOutput,
       });
       const finished = Promise.withResolvers<void>();
+      const typed = new TypedInput();
+      let isClosed = false;
+      let isKilled = false;
       try {
         channel = await login.open((client) =>
           client.shell({
@@ -96,12 +99,18 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
                 }
               : undefined,
             dataCallback: (data) => output.write(data),
-            disconnectCallback: callbacks.onExit,
+            disconnectCallback(status, signal) {
+              isKilled = signal !== undefined;
+              callbacks.onExit(status);
+            },
             finalizeCallback: (error) => {
               finished.resolve(output.end(error));
               callbacks.onFinished();
               // When the login is lost or cancelled, it reports the end of the shell itself.
-              if (!error) use.end();
+              if (error) return;
+              if (isClosed || (!isKilled && typed.mayHaveEndedShell)) return use.end();
+              const { message, type: errorType } = endedByOtherSide();
+              use.end({ message, title: connection.displayLabel, errorType });
             },
           }),
         );
@@ -111,7 +120,6 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       }
 
       const { sendData, sendSize, close } = channel;
-      const typed = new TypedInput();
       const shell: Shell = {
         getType: () => login.getShellType(),
         sendData(text) {
@@ -120,7 +128,10 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
         },
         sendBinary: sendData,
         sendSize,
-        close,
+        close() {
+          isClosed = true;
+          close();
+        },
         setupShellIntegration: () =>
           runShellIntegrationSetup({ shell, output, typed, onStatus: callbacks.onShellIntegrationStatus }),
       };

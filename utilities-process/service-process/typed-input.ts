@@ -1,0 +1,53 @@
+/** The terminal's automatic replies, such as its type or the cursor position, and focus reports. */
+const terminalReplies =
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
+  /\x1b(?:\[[?>=]?[\d;]*[cnRtyIO]|[\]P][^\x07\x1b]*(?:\x07|\x1b\\))/g;
+/** Enter, or another key that leaves an empty line: Ctrl+C, Ctrl+D and Ctrl+U. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are control characters
+const endOfLine = /[\r\n\x03\x04\x15]$/;
+const CTRL_D = "\x04";
+/** A line that ends a shell, also in the short forms of network devices. It may stand behind a prompt. */
+const farewell = /(?:^|[^\w./~-])(?:exi?t?|lo(?:go(?:ut|ff)?)?|q(?:uit?)?|bye)(?:\s+\d+)?[\s;]*$/i;
+const LONGEST_LINE = 1000;
+/** How long after the last key the end of a shell can still be its effect. */
+const EFFECT_MS = 30_000;
+
+/**
+ * Tracks what is typed into a shell, so that a script never completes and runs a line that the user has only begun,
+ * and so that a terminal closes only with a shell that the user has ended.
+ */
+export class TypedInput {
+  /** The line may hold something that was not entered yet. */
+  isLineOpen = false;
+  /** When the last key was pressed, on the clock of `performance`; 0 before the first one. */
+  lastAt = 0;
+  #line = "";
+  #hasSaidFarewell = false;
+
+  get hasBegun(): boolean {
+    return this.lastAt > 0;
+  }
+
+  /** A shell that has exited now may have done so because of the last key. */
+  get mayHaveEndedShell(): boolean {
+    return this.hasBegun && performance.now() - this.lastAt < EFFECT_MS;
+  }
+
+  /** Stricter, for a connection whose end does not tell whether a shell has exited. */
+  get hasAskedForEnd(): boolean {
+    return this.#hasSaidFarewell && this.mayHaveEndedShell;
+  }
+
+  /** `shownLine` is where the shell echoes what is typed, and shows a command that was recalled. */
+  add(text: string, shownLine = ""): void {
+    const typed = text.replace(terminalReplies, "");
+    if (!typed) return;
+    this.isLineOpen = !endOfLine.test(typed);
+    this.lastAt = performance.now();
+    const lines = (this.#line + typed).split(/[\r\n]/);
+    this.#line = lines.pop()!.slice(-LONGEST_LINE);
+    const entered = lines.pop();
+    if (entered !== undefined) this.#hasSaidFarewell = farewell.test(entered) || farewell.test(shownLine);
+    if (typed.endsWith(CTRL_D)) this.#hasSaidFarewell = true;
+  }
+}
