@@ -5,7 +5,7 @@ import { keyloomTables } from "./keyloom/keyloom-tables.ts";
 import { logTables } from "./logs/log-tables.ts";
 import { hostIdsTable } from "./signalling/host-ids.ts";
 import { createHistoryTables } from "./sync/history-tables.ts";
-import { recordTables, takeOverOlderRecords } from "./sync/record-tables.ts";
+import { createRecordTables, takeOverOlderRecords } from "./sync/record-tables.ts";
 import { teamTables } from "./teams/team-tables.ts";
 
 type Values = SQLInputValue[];
@@ -134,7 +134,8 @@ export class CloudDatabase {
     chmodSync(path, 0o600);
     this.#connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON");
     const createTables = () => {
-      this.#connection.exec(schema + hostIdsTable + teamTables + keyloomTables + recordTables);
+      this.#connection.exec(schema + hostIdsTable + teamTables + keyloomTables);
+      createRecordTables(this.#connection);
       createHistoryTables(this.#connection);
       this.#connection.exec(logTables);
     };

@@ -1,4 +1,5 @@
 import type { DatabaseSync } from "node:sqlite";
+import { hasColumn } from "./has-column.ts";
 
 /**
  * An item belongs to its vault, or without one to the account that made it. A deleted item keeps its row, without a
@@ -65,6 +66,3 @@ export function createHistoryTables(connection: DatabaseSync): void {
     `);
   }
 }
-
-const hasColumn = (connection: DatabaseSync, table: string, column: string): boolean =>
-  Boolean(connection.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = ?").get(table, column));

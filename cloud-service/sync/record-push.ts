@@ -6,11 +6,13 @@ import {
   setRelations,
   subjectRelations,
 } from "#shared/records/relations.ts";
+import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { SyncSetName } from "#shared/records/set-names.ts";
 import { timeText } from "../accounts/accounts.ts";
 import type { CloudDatabase } from "../database.ts";
 import { Refused } from "../server/refused.ts";
 import { forbidden, type Rights } from "../teams/rights.ts";
+import { toSeconds } from "./clocks.ts";
 import { noteLostRecord } from "./lost-records.ts";
 import { type Place, type Reach, samePlace } from "./reach.ts";
 import { nextId, reserveIdsBelow } from "./record-ids.ts";
@@ -23,13 +25,16 @@ export interface StoredRecord extends Place {
   set_name: SyncSetName;
   moved_at: number | null;
   moved_by: number | null;
+  changed_at: number;
+  edited_as: string | null;
   is_deleted: number;
 }
 
 /** Without its body, which SQLite would load even for `IS NULL`: a push may name one huge record a million times. */
 export const findRecord = (database: CloudDatabase, id: number) =>
   database.get(
-    "SELECT id, set_name, account_id, vault_id, moved_at, moved_by, typeof(body) = 'null' AS is_deleted FROM records WHERE id = ?",
+    `SELECT id, set_name, account_id, vault_id, moved_at, moved_by, changed_at, edited_as,
+     typeof(body) = 'null' AS is_deleted FROM records WHERE id = ?`,
     id,
   ) as StoredRecord | undefined;
 
@@ -49,7 +54,11 @@ interface Sender {
   /** The time of the push, and that of the last answer which the device has saved. */
   time: number;
   since: number;
+  merges_edits: boolean;
 }
+
+/** "newer": the device has not heard of what has changed since, and is to merge that with its edit. */
+type Verdict = "taken" | "refused" | "newer";
 
 /** One push on its way into the tables, within a transaction. */
 export class RecordPush {
@@ -57,6 +66,10 @@ export class RecordPush {
   readonly localIds = new Map<number, number>();
   /** What the sender could not change: the response carries its stored state. */
   readonly leftOut = new Map<string, { set: SyncSetName; id: number }>();
+  /** Those of them that the sender is to merge and send again. */
+  readonly newer = new Map<SyncSetName, number[]>();
+  /** New records that somebody has deleted since the device first sent them. */
+  readonly gone = new Set<number>();
   /** Everybody who may read, or just could, what has changed. */
   readonly readers = new Set<number>();
   readonly #database: CloudDatabase;
@@ -64,6 +77,7 @@ export class RecordPush {
   readonly #sender: Sender;
   /** Ids of the new records, by the texts with which the push names them. */
   readonly #created = new Map<string, number>();
+  readonly #withoutMark = new Set<string>();
   readonly #vaultReaders = new Map<number, number[]>();
   /** Relations into another vault, by record and relation. */
   readonly #astray = new Map<string, { id: number; relation: string; target: Target; place: Place }>();
@@ -89,8 +103,8 @@ export class RecordPush {
   }
 
   /**
-   * What the device has created with its last push. If the answer was lost, it names them once more as new. What
-   * others have deleted or taken out of its reach since is made anew.
+   * What an older device, which marks no edits, has created with its last push. If the answer was lost, it names them
+   * once more as new. What others have deleted or taken out of its reach since is made anew.
    */
   #formerlyCreated(): Map<string, number> {
     const { reach, deviceId } = this.#sender;
@@ -110,38 +124,64 @@ export class RecordPush {
     // Left out, it would leave those that name it without their target. No other record names a statement.
     if (!(set in subjectRelations || this.#sender.reach.editablePlaceOf(record))) throw forbidden();
     const text = relationText(set, record.local_id);
-    const id = this.#created.get(text) ?? former.get(text) ?? this.#nextId++;
+    if (!record.edit) this.#withoutMark.add(text);
+    const known = record.edit ? this.#findMade(set, record.edit.mark) : former.get(text);
+    const id = this.#created.get(text) ?? known ?? this.#nextId++;
     this.#created.set(text, id);
     this.localIds.set(id, record.local_id);
   }
 
-  #save(set: SyncSetName, { local_id, ...record }: PushedRecord): void {
+  /**
+   * The record that the device has created with this edit before, if the answer was lost. A local id would not do: a
+   * device that was restored from a backup gives it to another record.
+   */
+  #findMade(set: SyncSetName, mark: string): number | undefined {
+    const { reach } = this.#sender;
+    const rows = this.#database.all(
+      `SELECT id, account_id, vault_id, typeof(body) = 'null' AS is_deleted FROM records
+       WHERE made_as = ? AND set_name = ? ORDER BY id`,
+      ...[mark, set],
+    ) as StoredRecord[];
+    const found = rows.find((row) => (row.is_deleted ? reach.canRead(row) : reach.canEdit(row)));
+    if (found?.is_deleted) this.gone.add(found.id);
+    return found?.id;
+  }
+
+  #save(set: SyncSetName, { local_id, edit, edit_mark: _, edited_at: __, ...record }: PushedRecord): void {
     const { reach, time } = this.#sender;
     const id = record.id ?? this.#created.get(relationText(set, local_id!))!;
     const stored = record.id ? this.#findNamed(set, id) : findRecord(this.#database, id);
     const place = reach.editablePlaceOf(record);
-    if (!place || (stored && !this.#mayChange(set, stored, place))) return void this.#leaveOut(set, id);
+    const verdict = stored ? this.#judge(set, stored, place, { ...record, edit }) : "taken";
+    if (!place || verdict !== "taken") return void this.#leaveOut(set, id, verdict);
 
     const relations = this.#resolveRelations(set, record, id);
     if (!relations) throw unknownRecord(set, local_id);
-    if (!this.#countsAt(place, set, relations)) return void this.#leaveOut(set, id);
+    if (!this.#countsAt(place, set, relations)) return void this.#leaveOut(set, id, "refused");
     this.#noteAstray(set, id, relations, place, stored);
     const keyId = reach.keyIdAt(place);
     const fields = keyId ? { ...plainFieldsOf(record), is_shared: true, encrypted_with: keyId } : record;
-    const body = JSON.stringify({ ...fields, ...relations, id, updated_at: timeText(time * 1000) });
-    this.#write(set, id, place, body);
+    const marks = { edit_mark: edit?.mark, edited_at: Math.round(Date.now() - (edit?.age ?? 0)) };
+    const body = JSON.stringify({ ...fields, ...relations, id, updated_at: timeText(time * 1000), ...marks });
+    this.#write(set, id, place, body, edit?.mark);
     if (stored && !samePlace(stored, place)) this.#noteMove(stored, place);
   }
 
   #delete(set: SyncSetName, id: number): void {
     const { reach } = this.#sender;
     const stored = this.#findNamed(set, id);
-    if (stored && !this.#mayChange(set, stored, stored)) this.#leaveOut(set, id);
+    if (stored && !this.#mayChange(set, stored, stored)) this.#leaveOut(set, id, "refused");
     else this.#write(set, id, stored ?? reach.personal, null);
   }
 
-  #leaveOut(set: SyncSetName, id: number): void {
-    this.leftOut.set(relationText(set, id), { set, id });
+  #leaveOut(set: SyncSetName, id: number, verdict: Verdict): void {
+    const text = relationText(set, id);
+    if (verdict === "newer" && !this.leftOut.has(text)) {
+      const ids = this.newer.get(set) ?? [];
+      ids.push(id);
+      this.newer.set(set, ids);
+    }
+    this.leftOut.set(text, { set, id });
   }
 
   /** A record that is not here can be one of a later state of the service, but only with an id from the past. */
@@ -151,13 +191,31 @@ export class RecordPush {
     return stored;
   }
 
-  /** A deleted record stays deleted, and a device that has not heard of a move yet cannot undo it. */
+  #judge(
+    set: SyncSetName,
+    stored: StoredRecord,
+    place: Place | undefined,
+    { updated_at, edit }: PushedRecord,
+  ): Verdict {
+    if (!this.#sender.merges_edits) return place && this.#mayChange(set, stored, place) ? "taken" : "refused";
+    if (!this.#isOpen(set, stored)) return "refused";
+    // After a lost answer, the device does not know that this very edit is what has changed the record.
+    const isSentAgain = edit !== undefined && edit.mark === stored.edited_as;
+    if (!isSentAgain && secondsOf(updated_at) < stored.changed_at) return "newer";
+    return place ? "taken" : "refused";
+  }
+
+  /** For devices that merge no edits: one that has not heard of a move yet cannot undo it. */
   #mayChange(set: SyncSetName, stored: StoredRecord, place: Place): boolean {
-    const { reach, deviceId, since } = this.#sender;
-    if (stored.set_name !== set || stored.is_deleted || !reach.canEdit(stored)) return false;
+    const { deviceId, since } = this.#sender;
     const isMoveUnheard =
       stored.moved_at !== null && stored.moved_at >= since && stored.moved_by !== deviceId;
-    return samePlace(stored, place) || !isMoveUnheard;
+    return this.#isOpen(set, stored) && (samePlace(stored, place) || !isMoveUnheard);
+  }
+
+  /** A deleted record stays deleted. */
+  #isOpen(set: SyncSetName, stored: StoredRecord): boolean {
+    return stored.set_name === set && !stored.is_deleted && this.#sender.reach.canEdit(stored);
   }
 
   /** A record that only says something about another one says it in that one's vault. */
@@ -208,7 +266,8 @@ export class RecordPush {
       const ids = [value].flat().map((reference) => this.#resolve(into, reference, isKept));
       const targets = ids.flatMap((id) => (id ? { id } : []));
       if (targets.length < ids.length) return undefined;
-      resolved[relation] = Array.isArray(value) ? targets : targets[0]!;
+      const left = targets.filter(({ id }) => !this.gone.has(id));
+      resolved[relation] = Array.isArray(value) ? left : (left[0] ?? null);
     }
     return resolved;
   }
@@ -231,12 +290,13 @@ export class RecordPush {
     return (target && this.#sender.reach.canRead(target as Place)) || isKept(id) ? id : undefined;
   }
 
-  #write(set: SyncSetName, id: number, place: Place, body: string | null): void {
+  #write(set: SyncSetName, id: number, place: Place, body: string | null, mark: string | null = null): void {
     this.#database.run(
-      `INSERT INTO records (id, set_name, account_id, vault_id, changed_at, body) VALUES (?, ?, ?, ?, ?, ?)
+      `INSERT INTO records (id, set_name, account_id, vault_id, changed_at, body, edited_as, made_as)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT DO UPDATE SET account_id = excluded.account_id, vault_id = excluded.vault_id,
-       changed_at = excluded.changed_at, body = excluded.body`,
-      ...[id, set, place.account_id, place.vault_id, this.#sender.time, body],
+       changed_at = excluded.changed_at, body = excluded.body, edited_as = excluded.edited_as`,
+      ...[id, set, place.account_id, place.vault_id, this.#sender.time, body, mark, mark],
     );
     for (const reader of this.#readersAt(place)) this.readers.add(reader);
   }
@@ -265,7 +325,8 @@ export class RecordPush {
   #rememberCreated(): void {
     const { deviceId } = this.#sender;
     this.#database.run("DELETE FROM created_records WHERE device_id = ?", deviceId);
-    for (const [text, id] of this.#created) {
+    for (const text of this.#withoutMark) {
+      const id = this.#created.get(text)!;
       const [set] = text.split("/") as [string];
       this.#database.run(
         "INSERT INTO created_records VALUES (?, ?, ?, ?)",
@@ -277,6 +338,10 @@ export class RecordPush {
     }
   }
 }
+
+/** Nothing for a record that the device has not got from here yet. */
+const secondsOf = (updatedAt: unknown): number =>
+  typeof updatedAt === "string" ? toSeconds(parseBackendTimeFormat(updatedAt).getTime()) || 0 : 0;
 
 const unknownRecord = (set: SyncSetName, local_id?: number | null) =>
   new Refused(400, { data: { object: { object_set: set, ...(local_id && { local_id }) } } });

@@ -32,9 +32,10 @@ test("the records of an older database are taken over, once", (t) => {
     const pull = (id: number) => ({
       ...JSON.parse(records.pull({ account: accounts.get(id) }, undefined).text),
       now: 0,
+      time: 0,
     });
-    assert.deepEqual(pull(1), { tag_set: [{ id: 1 }], delete_sets: {}, now: 0 });
-    assert.deepEqual(pull(2), { delete_sets: { host_set: [2] }, now: 0 });
+    assert.deepEqual(pull(1), { tag_set: [{ id: 1 }], delete_sets: {}, now: 0, time: 0 });
+    assert.deepEqual(pull(2), { delete_sets: { host_set: [2] }, now: 0, time: 0 });
     database.close();
   }
 });

@@ -1,7 +1,11 @@
 import type { DatabaseSync } from "node:sqlite";
+import { hasColumn } from "./has-column.ts";
 
-/** A record lies with an account or in a vault. A deleted one keeps its row, without a body. */
-export const recordTables = `
+/**
+ * A record lies with an account or in a vault. A deleted one keeps its row, without a body. `made_as` is the mark of
+ * the edit that has created it, `edited_as` that of the last one. `created_records` serves devices that send no marks.
+ */
+const recordTables = `
   CREATE TABLE IF NOT EXISTS records (
     id INTEGER PRIMARY KEY,
     set_name TEXT NOT NULL,
@@ -10,7 +14,9 @@ export const recordTables = `
     changed_at INTEGER NOT NULL,
     moved_at INTEGER,
     moved_by INTEGER,
-    body TEXT
+    body TEXT,
+    made_as TEXT,
+    edited_as TEXT
   ) STRICT;
   CREATE INDEX IF NOT EXISTS records_of_account ON records (account_id, changed_at) WHERE account_id IS NOT NULL;
   CREATE INDEX IF NOT EXISTS records_of_vault ON records (vault_id, changed_at) WHERE vault_id IS NOT NULL;
@@ -33,6 +39,18 @@ export const recordTables = `
   INSERT INTO record_ids SELECT 0 WHERE NOT EXISTS (SELECT 1 FROM record_ids);
 `;
 
+export function createRecordTables(connection: DatabaseSync): void {
+  connection.exec(recordTables);
+  if (!hasColumn(connection, "records", "made_as")) {
+    connection.exec(
+      "ALTER TABLE records ADD COLUMN made_as TEXT; ALTER TABLE records ADD COLUMN edited_as TEXT",
+    );
+  }
+  connection.exec(
+    "CREATE INDEX IF NOT EXISTS records_by_mark ON records (made_as) WHERE made_as IS NOT NULL",
+  );
+}
+
 export class SharedRecordIdError extends Error {
   override name = "SharedRecordIdError";
 }
@@ -42,10 +60,7 @@ export class SharedRecordIdError extends Error {
  * over, unless two accounts share one: their devices know the records by it, so neither can get another.
  */
 export function takeOverOlderRecords(connection: DatabaseSync, createTables: () => void): void {
-  const isOlder = connection
-    .prepare("SELECT 1 FROM pragma_table_info('accounts') WHERE name = 'last_record_id'")
-    .get();
-  if (!isOlder) return void createTables();
+  if (!hasColumn(connection, "accounts", "last_record_id")) return void createTables();
   const shared = connection.prepare("SELECT id FROM records GROUP BY id HAVING count(*) > 1").get();
   if (shared) {
     throw new SharedRecordIdError(

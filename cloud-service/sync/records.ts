@@ -47,11 +47,20 @@ export class Records {
   }
 
   /** Stores what the sender may change. Refuses it all when it names an unknown record, or adds to a closed vault. */
-  push({ account, deviceId }: Session, { last_synced, ...changes }: PushBody): JsonText {
+  push(
+    { account, deviceId }: Session,
+    { last_synced, merges_edits = false, ...changes }: PushBody,
+  ): JsonText {
     return this.#database.transaction(() => {
       const [reach, since] = [this.#reachOf(account), sinceOf(last_synced)];
       const time = this.#clocks.tick(account.id);
-      const push = new RecordPush(this.#database, this.#rights, { reach, deviceId, time, since });
+      const push = new RecordPush(this.#database, this.#rights, {
+        reach,
+        deviceId,
+        time,
+        since,
+        merges_edits,
+      });
       push.apply(changes);
       this.#notices.tell(push.readers, "records", deviceId);
       return this.#answer(reach, since, push);
@@ -64,7 +73,7 @@ export class Records {
     const put = (set: SyncSetName, id: number, record: object) => {
       if (vaultKeyOf(record) !== null) return;
       this.#database.run(
-        `UPDATE records SET changed_at = ?, body = ?
+        `UPDATE records SET changed_at = ?, body = json_set(?, '$.edited_at', body ->> 'edited_at')
          WHERE id = ? AND set_name = ? AND account_id = ? AND body IS NOT NULL`,
         ...[time, JSON.stringify({ ...record, id, updated_at: timeText(time * 1000) }), id, set, accountId],
       );
@@ -99,17 +108,24 @@ export class Records {
     const deletedSets: string[] = [];
     for (const [set, rows] of Map.groupBy(answered.values(), ({ set_name }) => set_name)) {
       const records = rows.flatMap(({ id, body }) => {
-        if (body === null) return [];
         // Only the device that has created the record can do anything with its local id.
         const localId = push?.localIds.get(id);
+        // The device does not know the id by which its record is named as deleted.
+        if (body === null) return push?.gone.has(id) ? JSON.stringify({ local_id: localId, id }) : [];
         return localId ? `{"local_id":${localId},${body.slice(1)}` : body;
       });
       const deleted = rows.filter(({ body }) => body === null).map(({ id }) => id);
       if (records.length > 0) sets.push(`"${set}":[${records.join()}],`);
       if (deleted.length > 0) deletedSets.push(`"${set}":[${deleted.join()}]`);
     }
-    const now = timeText(this.#clocks.now(reach.accountId) * 1000);
-    return new JsonText(`{${sets.join("")}"delete_sets":{${deletedSets.join()}},"now":"${now}"}`);
+    const rest = {
+      ...(push && push.newer.size > 0 && { newer_sets: Object.fromEntries(push.newer) }),
+      now: timeText(this.#clocks.now(reach.accountId) * 1000),
+      time: Date.now(),
+    };
+    return new JsonText(
+      `{${sets.join("")}"delete_sets":{${deletedSets.join()}},${JSON.stringify(rest).slice(1)}`,
+    );
   }
 
   #lost({ accountId }: Reach, since: number): Answered[] {

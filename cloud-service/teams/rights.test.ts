@@ -12,7 +12,7 @@ import { codeAt } from "../accounts/totp.ts";
 const EPOCH = "1970-01-01T00:00:00";
 const key = btoa("a sealed key");
 
-type Changes = Omit<PushBody, "last_synced">;
+type Changes = Omit<PushBody, "last_synced" | "merges_edits">;
 const roads = {
   REST: (api: CloudApi, changes: Changes, last_synced = EPOCH) => api.sync({ ...changes, last_synced }),
   socket: (api: CloudApi, changes: Changes, last_synced = EPOCH) =>
@@ -264,7 +264,7 @@ test("each sender changes and reads only what their rights allow", async (t) => 
 
   const { api } = editor.facade;
   const look = async () => {
-    const { now: _, ...records } = await api.getDataSync({});
+    const { now: _, time: __, ...records } = await api.getDataSync({});
     const [{ team }, members, vaults, keys] = await Promise.all([
       api.bulkAccount(),
       api.getTeamMembers(),

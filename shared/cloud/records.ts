@@ -115,10 +115,19 @@ function eachSet<Content extends z.ZodType>(content: Content) {
 
 const idsBySet = z.object(eachSet(serverId));
 
+/** What a device has changed since it last got the record. */
+const pushedEdit = z.object({
+  /** Drawn for this edit, so that the service knows it when it comes again. */
+  mark: z.string().min(1).max(100),
+  /** How long ago the user made it, in milliseconds: the device's clock may be wrong. */
+  age: z.number().nonnegative(),
+});
+
 /** A record that the service knows has an `id`, a new one only the `local_id` of its device. */
 const pushedRecord = z.looseObject({
   id: serverId.nullish(),
   local_id: serverId.nullish(),
+  edit: pushedEdit.optional(),
   is_shared: z.boolean().nullish(),
   encrypted_with: z.int().nullish(),
 });
@@ -129,17 +138,30 @@ export const pushBody = z.object({
   delete_sets: idsBySet.optional(),
   /** The device wants all changes since this time. */
   last_synced: z.string(),
+  /** The device lays its edit over a record that has changed meanwhile, so the service takes no edit of an older one. */
+  merges_edits: z.boolean().optional(),
 });
 export type PushBody = z.infer<typeof pushBody>;
 
-const answeredRecord = z.looseObject({ id: serverId, local_id: serverId.nullish() });
+const answeredRecord = z.looseObject({
+  id: serverId,
+  local_id: serverId.nullish(),
+  /** The mark of its last edit, and when the user made that, by the service's clock. */
+  edit_mark: z.string().nullish(),
+  edited_at: z.number().nullish(),
+});
 
 export const syncAnswer = z.object({
   ...eachSet(answeredRecord),
   delete_sets: idsBySet.optional(),
   /** The older name of the same. */
   deleted_sets: idsBySet.optional(),
+  /** Pushed records that have changed since the device last got them. It is to push its edits again, merged. */
+  newer_sets: idsBySet.optional(),
+  /** What to ask for changes since. It counts writes too, so it may be ahead of the clock. */
   now: z.string().optional(),
+  /** The service's clock, in milliseconds. */
+  time: z.number().optional(),
 });
 export type SyncAnswer = z.infer<typeof syncAnswer>;
 

@@ -7,6 +7,7 @@ import type { HostFields } from "#shared/records/host.ts";
 import { answer, openHosts } from "#testing/connection-flow.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
+import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
@@ -87,4 +88,67 @@ test("logging out during a sync leaves no data for the next user", patience, asy
   await other.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
   await device.showsHosts("bob");
   await other.showsHosts("bob");
+});
+
+const syncedHosts = async (device: Device): Promise<HostFields[]> => {
+  await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+  return device.page.evaluate(() => storeForUi.store.getState().entities.hosts);
+};
+
+test("an edit that was made offline undoes nothing that others have edited since", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const relay = await startTcpRelay(t, Number(new URL(service.address).port));
+  const line = { address: `http://127.0.0.1:${relay.port}` };
+  const [here, there] = await Promise.all([startDevice(t, service), startDevice(t, line)]);
+  await Promise.all([settled(here), settled(there)]);
+  await here.ask("EMAIL_SIGN_UP", { email, password });
+  await saveHost(here, { label: "old", address: "old" });
+  await there.ask("LOGIN", { username: email, password, rememberPassword: true });
+  const [host] = await syncedHosts(here);
+  const [theirs] = await syncedHosts(there);
+
+  relay.refuse();
+  await saveHost(there, { ...theirs, label: "renamed" });
+  await there.program.quit();
+  await saveHost(here, { ...host, address: "new" });
+  await syncedHosts(here);
+
+  relay.release();
+  const again = await startDevice(t, line, { userDataPath: there.program.userDataPath });
+  await settled(again);
+  for (const device of [again, here]) {
+    const hosts = await syncedHosts(device);
+    assert.deepEqual(
+      hosts.map(({ label, address }) => [label, address]),
+      [["renamed", "new"]],
+    );
+  }
+});
+
+test("a new host replaces no other after the data folder was put back from a copy", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const relay = await startTcpRelay(t, Number(new URL(service.address).port));
+  const line = { address: `http://127.0.0.1:${relay.port}` };
+  const first = await startDevice(t, line);
+  await settled(first);
+  await first.ask("EMAIL_SIGN_UP", { email, password });
+  await syncedHosts(first);
+  await first.program.quit();
+  const copy = temporaryFolder(t);
+  cpSync(first.program.userDataPath, copy, { recursive: true });
+
+  const second = await startDevice(t, line, { userDataPath: first.program.userDataPath });
+  await settled(second);
+  await saveHost(second, { label: "made since", address: "192.0.2.1" });
+  await syncedHosts(second);
+  await second.program.quit();
+
+  // Both hosts get the same local id, as the copy does not know of the first.
+  relay.refuse();
+  const restored = await startDevice(t, line, { userDataPath: copy });
+  await settled(restored);
+  await saveHost(restored, { label: "new", address: "192.0.2.2" });
+  relay.release();
+  const hosts = await syncedHosts(restored);
+  assert.deepEqual(hosts.map(({ label }) => label).sort(), ["made since", "new"]);
 });

@@ -234,6 +234,24 @@ test("what another device has deleted takes along what only this one keeps of it
   assert.deepEqual(count(), [0, 0, 0]);
 });
 
+test("a record that was deleted before its maker heard of its creation stays deleted", async (t) => {
+  const { here, there } = await openDevices(t, "v5");
+  const group = new Group({ label: "group" });
+  await here.store.setGroup(group);
+  await here.store.setHost(makeHost("host", group));
+  await here.sync({ isAnswerLost: true });
+  await there.sync();
+  await there.store.deleteGroup(there.store.getGroups()[0]!);
+  await there.sync();
+  await here.store.setHost(find(here, "host")!.clone({ label: "edited since", tags: ["new"] }));
+  await here.store.setHost(makeHost("later", group));
+  await settle(here, there);
+  assert.deepEqual(show(there), {
+    hosts: [["later", undefined, false, 2222, "secret of a host", "eu"].join()],
+    groups: [],
+  });
+});
+
 test("new records that a pull has duplicated are merged again, keeping the changes to both copies", async (t) => {
   const { here, there } = await openDevices(t, "v5");
   const group = new Group({ label: "group" });

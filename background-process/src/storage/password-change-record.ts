@@ -38,6 +38,7 @@ function reseal(
     content: _,
     local_id: __,
     status: ___,
+    edit: ____,
     ...record
   }: PushRecord = orRaise(model.collection.readWhole(model.attributes));
   for (const field in definition.localRelations) delete record[field];

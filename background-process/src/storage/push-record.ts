@@ -40,7 +40,13 @@ export function toPushRecord(
   // The key id identifies the vault; only the default team vault may not have one yet.
   const key = vaultKeyOf(vault);
   const vaultFields = key === null || key === DEFAULT_TEAM_VAULT_KEY ? vault : { encrypted_with: key };
-  const record: PushRecord = { ...sealed, ...vaultFields, ...relationIds(model, options, collections) };
+  const { edit } = model.attributes;
+  const record: PushRecord = {
+    ...sealed,
+    ...vaultFields,
+    ...relationIds(model, options, collections),
+    ...(edit && { edit: { mark: edit.mark, age: Math.max(Date.now() - edit.time, 0) } }),
+  };
   // The identity is not synced. Omitting the field keeps the identity that other devices have set.
   if (collection.name === "proxies" && isPersonal && !options.syncKeysAndIdentities) delete record.identity;
   return record;
@@ -73,7 +79,7 @@ function sealFields(
   { cryptoFields = [], localRelations = {} }: CollectionDefinition,
   { cryptor }: SyncOptions,
 ): PushRecord | CryptoError {
-  const { content: _, status: __, is_shared: ___, ...record }: PushRecord = plain;
+  const { content: _, status: __, is_shared: ___, edit: ____, ...record }: PushRecord = plain;
   if (record.id) delete record.local_id;
   for (const field in localRelations) delete record[field];
   for (const field of cryptoFields) {

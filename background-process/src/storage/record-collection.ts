@@ -189,7 +189,13 @@ export class RecordCollection {
       model?.attributes,
     );
     const status = this.#statusAfterEdit(model, fields);
-    return this.write({ ...model?.attributes, ...sealed, status }, model, new Date());
+    const row = { ...model?.attributes, ...sealed, status };
+    return this.write(this.noteEdit(row, model?.attributes), model, new Date());
+  }
+
+  /** Adds to a row that is being saved what must be remembered of its change. */
+  protected noteEdit(row: RowToWrite, _former: StoredRow | undefined): RowToWrite {
+    return row;
   }
 
   /** Deletes rows. One that the server knows is kept as a tombstone until the server has been told. */
@@ -267,6 +273,7 @@ export class RecordCollection {
     return logger.withEncryptionLogin("local", this.dbName, () => {
       const plain: Record<string, unknown> = { ...row };
       if (row.content) plain.content = undefined;
+      if (row.edit) plain.edit = undefined;
       for (const field of this.#secretFields) {
         if (!plain[field]) continue;
         const value = this.openValue(field, plain[field]);
@@ -298,22 +305,30 @@ export class RecordCollection {
   #reEncrypt(cryptor: Cryptor): StoredRow[] {
     return logger.withEncryptionLogin("migration", this.dbName, () =>
       this.table.getAll().map((row) => {
-        const changes: Record<string, unknown> = {};
-        for (const field in row) {
-          // An empty string is stored encrypted too.
-          if (!this.#isSecret(field) || !row[field]) continue;
-          const value = this.openValue(field, row[field]);
-          if (value === undefined) continue;
-          if (CryptoError.is(value)) {
-            // The value is kept, since its key may still turn up.
-            reCryptSkipReporter.report(this.#describe(row), field, value);
-            continue;
-          }
-          changes[field] = this.#sealValue(this.#describe(row), field, value, "recrypt", cryptor);
-        }
-        return { ...row, ...changes };
+        const { edit } = row;
+        const next = this.#reEncryptRow(row, cryptor);
+        return edit?.base
+          ? { ...next, edit: { ...edit, base: this.#reEncryptRow(edit.base, cryptor) } }
+          : next;
       }),
     );
+  }
+
+  #reEncryptRow(row: StoredRow, cryptor: Cryptor): StoredRow {
+    const changes: Record<string, unknown> = {};
+    for (const field in row) {
+      // An empty string is stored encrypted too.
+      if (!this.#isSecret(field) || !row[field]) continue;
+      const value = this.openValue(field, row[field]);
+      if (value === undefined) continue;
+      if (CryptoError.is(value)) {
+        // The value is kept, since its key may still turn up.
+        reCryptSkipReporter.report(this.#describe(row), field, value);
+        continue;
+      }
+      changes[field] = this.#sealValue(this.#describe(row), field, value, "recrypt", cryptor);
+    }
+    return { ...row, ...changes };
   }
 
   #sealValue(

@@ -1,25 +1,48 @@
+import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import { relationsInto } from "./collections.ts";
+import { fieldsToKeep } from "./merge-edit.ts";
+import { toBase } from "./pending-edit.ts";
 import type { OpenedRecord } from "./received-record.ts";
 import { mapReferences, type Reference, toStoredReference } from "./reference.ts";
-import type { CollectionAnswer, Collections, KeySync, SyncCollection } from "./sync-collection.ts";
+import type { CollectionAnswer, Collections, KeySync, SentRows, SyncCollection } from "./sync-collection.ts";
 import type { StoredRow, SyncModel } from "./sync-model.ts";
+
+/** What saving one record of a response depends on. */
+interface Context extends KeySync {
+  collection: SyncCollection;
+  collections: Collections;
+  sent: SentRows;
+  newerIds: ReadonlySet<number>;
+  clockLead: number | undefined;
+}
 
 /** Saves one set of a sync response to its collection. Call it inside a transaction. */
 export function saveAnswer(
   collection: SyncCollection,
-  { data, deletedIds = [], sent = new Map() }: CollectionAnswer,
+  { data, deletedIds = [], sent = new Map(), newerIds = [], clockLead }: CollectionAnswer,
   collections: Collections,
   options: KeySync,
 ): void {
+  const context = { ...options, collection, collections, sent, newerIds: new Set(newerIds), clockLead };
   const deletedRows = new Map(collection.getDeletedRows().map((row) => [row.id, row]));
+  const deleted = new Set(deletedIds);
+  const gone = new Set<SyncModel>();
   for (const record of data) {
     const sentRow = record.local_id ? sent.get(record.local_id) : undefined;
     const deletedRow = deletedRows.get(record.id);
-    if (sentRow && !sentRow.id) saveCreated(collection, record, sentRow, deletedRow, collections);
-    else saveKnown(collection, record, sent, deletedRow, collections, options);
+    if (!sentRow || sentRow.id) saveKnown(record, deletedRow, context);
+    else if (!deleted.has(record.id)) saveCreated(record, sentRow, deletedRow, context);
+    else {
+      // Somebody has deleted the record before this device learned that the server had it.
+      const model = collection.findByLocalId(sentRow.local_id);
+      if (model) gone.add(model);
+    }
   }
-  const gone = deletedIds.flatMap((id) => collection.findByRemoteId(id) ?? []);
+  for (const id of deleted) {
+    const model = collection.findByRemoteId(id);
+    if (model) gone.add(model);
+  }
   for (const model of gone) releaseFromOtherVaults(collections, model);
   collection.hardDestroy(gone);
   collection.removeDeletedRows(deletedIds.flatMap((id) => deletedRows.get(id) ?? []));
@@ -27,12 +50,12 @@ export function saveAnswer(
 
 /** Saves a record that this push created on the server. Only its local id identifies it. */
 function saveCreated(
-  collection: SyncCollection,
   record: OpenedRecord,
   sentRow: StoredRow,
   deletedRow: StoredRow | undefined,
-  collections: Collections,
+  context: Context,
 ): void {
+  const { collection, collections, newerIds } = context;
   const model = collection.findByLocalId(sentRow.local_id);
   // An earlier pull may have stored the same record a second time, since it did not carry the local id.
   const found = collection.findByRemoteId(record.id);
@@ -46,55 +69,82 @@ function saveCreated(
   }
   if (twin?.isDelayed()) {
     collection.write({ ...twin.attributes, local_id: sentRow.local_id }, model, twin.local_updated_at);
-  } else if (model.isDelayed() && model.attributes !== sentRow) {
-    keepOwn(record, model);
+  } else if (model.isDelayed() && (model.attributes !== sentRow || newerIds.has(record.id))) {
+    keepEdit(record, model, context);
   } else {
-    store(collection, record, model.attributes, collections, model);
+    store(record, model.attributes, context, model);
   }
   if (twin) repoint(collections, twin.attributes, model);
 }
 
-function saveKnown(
-  collection: SyncCollection,
-  record: OpenedRecord,
-  sent: ReadonlyMap<number, StoredRow>,
-  deletedRow: StoredRow | undefined,
-  collections: Collections,
-  options: KeySync,
-): void {
+function saveKnown(record: OpenedRecord, deletedRow: StoredRow | undefined, context: Context): void {
+  const { collection, sent, newerIds } = context;
   if (deletedRow) {
     // The deletion was sent and the record is still there: the server has refused it.
     const isRefused = sent.get(deletedRow.local_id)?.status === "DELETE_FAILED";
-    if (isRefused) store(collection, record, deletedRow, collections);
+    if (isRefused) store(record, deletedRow, context);
     return;
   }
   const model = collection.findByRemoteId(record.id);
   const row = model?.attributes;
   const isSynced =
-    collection.shouldSyncRaw(record, options) || (row && collection.shouldSyncRaw(row, options));
+    collection.shouldSyncRaw(record, context) || (row && collection.shouldSyncRaw(row, context));
   if (!isSynced) return;
-  if (model?.isDelayed() && sent.get(model.attributes.local_id) !== row) keepOwn(record, model);
-  else store(collection, record, row, collections, model);
+  // The server has taken or refused what it was sent, unless it says that it has a newer record.
+  const isAnswered = row && sent.get(row.local_id) === row && !newerIds.has(record.id);
+  if (model?.isDelayed() && !isAnswered) keepEdit(record, model, context);
+  else store(record, row, context, model);
 }
 
 function newestMark({ id, updated_at }: OpenedRecord) {
   return { id, updated_at: updated_at as string | null };
 }
 
-/** The user has changed the record since, so keep that change for the next push. */
-function keepOwn(record: OpenedRecord, model: SyncModel): void {
-  const row = { ...model.attributes, ...newestMark(record), status: "UPDATE_FAILED" } as const;
-  model.collection.write(row, model, model.local_updated_at);
+/** Lays the user's pending edit over the record, for the next push. */
+function keepEdit(record: OpenedRecord, model: SyncModel, context: Context): void {
+  const { collection, collections, clockLead } = context;
+  const { attributes: ours } = model;
+  const { edit } = ours;
+  if (!edit) {
+    // An older version of the program kept no base. Pushing its edit after a move would undo the move.
+    if (!sameVault(ours, record)) return void store(record, ours, context, model);
+    const row = { ...ours, ...newestMark(record), status: "UPDATE_FAILED" } as const;
+    return void collection.write(row, model, model.local_updated_at);
+  }
+  const former = edit.base ?? ours;
+  const { localRelations = {} } = collection.definition;
+  const isLocal = (name: string) => name === "local_id" || name in localRelations;
+  const local = Object.fromEntries(Object.entries(ours).filter(([name]) => isLocal(name)));
+  const theirs = toStoredRow(record, { ...former, ...local }, context);
+  // An earlier state of this very edit, whose answer was lost, is no change by others.
+  const base = record.edit_mark === edit.mark ? theirs : former;
+  const theirTime = clockLead === undefined ? 0 : timeOf(record) - clockLead;
+  const isOursLater = edit.time >= theirTime;
+  const kept = fieldsToKeep(collection, collections, { ours, base, theirs, isOursLater });
+  if (Object.keys(kept).length === 0) return void collection.write(theirs, model);
+  const time = Math.max(edit.time, theirTime);
+  const merged = { mark: edit.mark, time, base: toBase(theirs) };
+  const row = { ...theirs, ...kept, status: "UPDATE_FAILED", edit: merged } as const;
+  collection.write(row, model, model.local_updated_at);
 }
 
-function store(
-  collection: SyncCollection,
+/** When somebody last changed the record, by the server's clock. */
+const timeOf = ({ edited_at, updated_at }: OpenedRecord): number =>
+  typeof edited_at === "number" ? edited_at : parseBackendTimeFormat(String(updated_at)).getTime() || 0;
+
+function store(record: OpenedRecord, row: StoredRow | undefined, context: Context, model?: SyncModel): void {
+  const stored = context.collection.write(toStoredRow(record, row, context), model);
+  // Records that refer to this one may have arrived before it.
+  if (!row) repoint(context.collections, { id: record.id }, stored);
+}
+
+/** The row for a received record. What the record does not say stays as it is in `row`. */
+function toStoredRow(
   record: OpenedRecord,
   row: StoredRow | undefined,
-  collections: Collections,
-  model?: SyncModel,
-): void {
-  const { local_id: _, ...received } = collection.seal(record, "encrypt/db");
+  { collection, collections }: Context,
+): StoredRow {
+  const { local_id: _, edit_mark: __, edited_at: ___, ...received } = collection.seal(record, "encrypt/db");
   const isShared = vaultKeyOf(record) !== null;
   const { commonFields, localRelations } = collection.definition;
   for (const field in localRelations) delete received[field];
@@ -106,12 +156,9 @@ function store(
       ? (received.credentials_mode ?? row?.credentials_mode ?? null)
       : null;
   }
-  const stored = collection.write(
-    { ...row, ...received, id: record.id, is_shared: isShared, status: "SYNCHRONIZED" },
-    model,
-  );
-  // Records that refer to this one may have arrived before it.
-  if (!row) repoint(collections, { id: record.id }, stored);
+  const next = { ...row, ...received, id: record.id, is_shared: isShared, status: "SYNCHRONIZED" };
+  delete (next as { edit?: unknown }).edit;
+  return next as StoredRow;
 }
 
 /** Received references only have server ids; this adds the local ones. */

@@ -9,6 +9,7 @@ import { mayBePushed } from "../sync/vault-rights.ts";
 import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
 import type { Database } from "./database/database.ts";
 import type { Table } from "./database/table.ts";
+import { startEdit, toBase } from "./pending-edit.ts";
 import { type PushRecord, toPushRecord } from "./push-record.ts";
 import {
   type OpenedRecord,
@@ -16,7 +17,7 @@ import {
   openReceivedRecord,
   type ReceivedRecord,
 } from "./received-record.ts";
-import { RecordCollection } from "./record-collection.ts";
+import { RecordCollection, type RowToWrite } from "./record-collection.ts";
 import { referencesIn } from "./reference.ts";
 import { saveAnswer } from "./save-answer.ts";
 import { type Fields, type StoredRow, SyncModel } from "./sync-model.ts";
@@ -41,6 +42,13 @@ export interface CollectionPush {
 export interface CollectionAnswer {
   data: readonly OpenedRecord[];
   deletedIds?: readonly number[];
+  /** Sent records that the server has in a newer form, into which the device's edits are to be merged. */
+  newerIds?: readonly number[];
+  /**
+   * How far the server's clock is ahead of this device's, in milliseconds: either may be wrong. Undefined if the server
+   * does not tell.
+   */
+  clockLead?: number;
   /** Only given with the complete response to the push that contained these rows. */
   sent?: SentRows;
 }
@@ -110,6 +118,20 @@ export class SyncCollection extends RecordCollection {
     return !this.delayedModels.next().done;
   }
 
+  protected override noteEdit(row: RowToWrite, former: StoredRow | undefined): RowToWrite {
+    if (row.status === "SYNCHRONIZED") return row;
+    if (!former || former.status === "SYNCHRONIZED") return { ...row, edit: startEdit(former) };
+    const { edit } = former;
+    if (!edit) return row;
+    // The service may have a new record in the form in which it was last sent.
+    const base = edit.base ?? (former.id ? former : this.#unanswered.get(former.local_id));
+    const wasPersonal = edit.wasPersonal || (!former.id && vaultKeyOf(former) === null);
+    return {
+      ...row,
+      edit: { mark: edit.mark, time: Date.now(), ...(base && { base: toBase(base) }), wasPersonal },
+    };
+  }
+
   /** Whether the record is synced. */
   shouldSyncRaw(row: Fields, { syncKeysAndIdentities }: KeySync): boolean {
     return syncKeysAndIdentities || !this.definition.followsKeySync || vaultKeyOf(row) !== null;
@@ -121,7 +143,7 @@ export class SyncCollection extends RecordCollection {
     this.modifySome(
       (row) =>
         row.status === "SYNCHRONIZED" && isIn(row) && this.shouldSyncRaw(row, { syncKeysAndIdentities }),
-      () => ({ status: "UPDATE_FAILED" }),
+      () => ({ status: "UPDATE_FAILED", edit: startEdit() }),
     );
   }
 
@@ -198,6 +220,13 @@ export class SyncCollection extends RecordCollection {
 
   decryptDataFromBackend(record: ReceivedRecord, options: OpeningOptions): OpenedRecord | CryptoError {
     return openReceivedRecord(record, this.definition, options);
+  }
+
+  /** A pending edit takes the place of a record that no key opens: the server must not take it for an edit of an older one. */
+  replaceUnreadable({ id, updated_at }: ReceivedRecord): void {
+    const model = this.findByRemoteId(id);
+    if (!model?.isDelayed()) return;
+    this.write({ ...model.attributes, updated_at: updated_at as string }, model, model.local_updated_at);
   }
 
   /** Saves what the server has sent, except for records that the user has changed or deleted since. */

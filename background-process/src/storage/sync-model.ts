@@ -1,4 +1,5 @@
 import type { EntitySyncStatus } from "#shared/records/statuses.ts";
+import type { PendingEdit } from "./pending-edit.ts";
 import type { RecordCollection } from "./record-collection.ts";
 
 export type Fields = Readonly<Record<string, unknown>>;
@@ -12,6 +13,8 @@ export interface StoredRow extends Fields {
   readonly updated_at?: string | null;
   readonly is_shared?: boolean;
   readonly encrypted_with?: number | null;
+  /** Missing once the server has the record as it is, and for changes that an older version of the program stored. */
+  readonly edit?: PendingEdit;
 }
 
 /** One stored record. Only its collection changes it. */

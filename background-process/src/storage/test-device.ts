@@ -131,10 +131,12 @@ export class TestDevice {
     const last_synced = this.#lastSynced;
     const push = this.buildPush();
     const answer = push
-      ? this.#cloud.push(this.#session, { ...push.body, last_synced })
+      ? this.#cloud.push(this.#session, { ...push.body, last_synced, merges_edits: true })
       : this.#cloud.pull(this.#session, last_synced);
     await meanwhile?.();
-    if (!isAnswerLost) this.#save(answer, push?.sent);
+    if (isAnswerLost) return;
+    this.#save(answer, push?.sent);
+    if (answer.newer_sets) await this.#exchange({});
   }
 
   buildPush() {

@@ -1,6 +1,7 @@
 import type { SyncAnswer } from "#shared/cloud/records.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import { collectionDefinitions, syncedCollectionNames } from "../storage/collections.ts";
+import { startEdit } from "../storage/pending-edit.ts";
 import { canOpen, type OpeningOptions, type ReceivedRecord } from "../storage/received-record.ts";
 import type { Store } from "../storage/store.ts";
 import type { StoredRow } from "../storage/sync-model.ts";
@@ -44,7 +45,12 @@ export function markSyncKeyCollectionsAsUpdateFailed(
       };
       collection.modifySome(
         (row) => row.status === "SYNCHRONIZED" && vaultKeyOf(row) === null && !hasGoodCopy(row),
-        () => ({ status: "UPDATE_FAILED" }),
+        // The service takes no edit of an older copy than its own.
+        ({ id, updated_at }) => ({
+          status: "UPDATE_FAILED",
+          edit: startEdit(),
+          updated_at: copies.get(id!)?.updated_at ?? updated_at,
+        }),
       );
     }
   });

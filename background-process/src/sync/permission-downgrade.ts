@@ -88,12 +88,13 @@ function cleanUpSharedLinks(store: Store, links: readonly SyncModel[]): void {
 
   const orphans = [...found].filter((identity) => isOrphan(store, identity));
   for (const identity of orphans) {
-    const { local_id, status, username, password, label } = identity.attributes;
+    const { local_id, status, edit, username, password, label } = identity.attributes;
     const owner = labels.get(identity);
     const named = owner ? identities.seal({ label: `Identity for ${owner}` }, "set/local") : { label };
     const row = {
       local_id,
       status,
+      edit,
       username,
       password,
       ...named,

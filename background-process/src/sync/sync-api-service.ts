@@ -1,7 +1,7 @@
 import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { SyncSetName } from "#shared/records/set-names.ts";
-import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
+import { vaultKeyOf } from "#shared/records/vault.ts";
 import { attempt } from "#shared/result.ts";
 import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
@@ -21,7 +21,7 @@ import { hasWorkingKey, isOlderThanRun, type RunRights } from "./vault-rights.ts
 export type SentRecords = ReadonlyMap<SyncedCollectionName, SentRows>;
 
 export interface PendingPush {
-  body: Omit<PushBody, "last_synced">;
+  body: Omit<PushBody, "last_synced" | "merges_edits">;
   sent: SentRecords;
 }
 
@@ -75,16 +75,24 @@ export class SyncApiService {
    */
   gotSyncData(answer: SyncAnswer | undefined, options: SaveOptions, sent?: SentRecords): boolean {
     if (!answer) return false;
-    const opened = this.#open(answer, options);
+    const clockLead = answer.time === undefined ? undefined : answer.time - Date.now();
+    const { opened, unreadable } = this.#open(answer, options);
     const deleted = answer.delete_sets ?? answer.deleted_sets ?? {};
     const { collections, database } = this.#store;
     database.transaction(() => {
-      this.#removeRelationsOf(deleted);
+      this.#removeRelationsOf(answer, deleted);
+      for (const [name, record] of unreadable) collections[name].replaceUnreadable(record);
       for (const name of syncedCollectionNames) {
         const collection = collections[name];
         logger.withEncryptionLogin("sync.save", collection.dbName, () => {
-          const deletedIds = deleted[collection.nameOfSetInSync];
-          const setAnswer = { data: opened.get(name) ?? [], deletedIds, sent: sent?.get(name) };
+          const set = collection.nameOfSetInSync;
+          const setAnswer = {
+            data: opened.get(name) ?? [],
+            deletedIds: deleted[set],
+            newerIds: answer.newer_sets?.[set],
+            sent: sent?.get(name),
+            clockLead,
+          };
           collection.saveSyncData(setAnswer, collections, options.syncKeysAndIdentities);
         });
       }
@@ -127,16 +135,6 @@ export class SyncApiService {
     );
   }
 
-  /** Whether a change waits for a record that the answer shows in another vault: pushing it would be a move. */
-  hasChangeInOtherVault(answer: SyncAnswer): boolean {
-    return this.#syncable.some((collection) =>
-      answer[collection.nameOfSetInSync]?.some((record) => {
-        const model = collection.findByRemoteId(record.id);
-        return model?.isDelayed() && !sameVault(model.attributes, record as ReceivedRecord);
-      }),
-    );
-  }
-
   /** The changes that no push can carry. Saved as sent with a complete answer, they give way to it. */
   findChangesWithoutKey(run: RunRights): SentRecords | undefined {
     const isStuck = (model: SyncModel) =>
@@ -155,7 +153,7 @@ export class SyncApiService {
     for (const [name, rows] of changes) {
       this.#store.collections[name].modifySome(
         (row) => rows.get(row.local_id) === row,
-        () => ({ status: "SYNCHRONIZED" }),
+        () => ({ status: "SYNCHRONIZED", edit: undefined }),
       );
     }
   }
@@ -185,8 +183,9 @@ export class SyncApiService {
       );
   }
 
-  #open(answer: SyncAnswer, options: OpeningOptions): Map<SyncedCollectionName, OpenedRecord[]> {
+  #open(answer: SyncAnswer, options: OpeningOptions) {
     const errors: CryptoError[] = [];
+    const unreadable: [SyncedCollectionName, ReceivedRecord][] = [];
     const passedOver: CryptoError[] = [];
     const opened = new Map<SyncedCollectionName, OpenedRecord[]>();
     for (const name of syncedCollectionNames) {
@@ -199,27 +198,35 @@ export class SyncApiService {
           // Any editor can write what the vault's key does not decrypt, and must not stop the others' sync by it.
           const key = vaultKeyOf(received as ReceivedRecord);
           if (!CryptoError.is(record)) records.push(record);
-          else if (key !== null && options.cryptor.vaults?.has(key)) passedOver.push(record);
-          else errors.push(record);
+          else if (key !== null && options.cryptor.vaults?.has(key)) {
+            passedOver.push(record);
+            unreadable.push([name, received as ReceivedRecord]);
+          } else errors.push(record);
         }
       });
     }
     if (errors.length > 0) throw reported("sync decrypt failed", errors);
     if (passedOver.length > 0) reported("Shared records do not open and are passed over", passedOver);
-    return opened;
+    return { opened, unreadable };
   }
 
   /** Local data that refers to these records must be looked up before they are deleted. */
-  #removeRelationsOf(deleted: NonNullable<SyncAnswer["delete_sets"]>): void {
+  #removeRelationsOf(answer: SyncAnswer, deleted: NonNullable<SyncAnswer["delete_sets"]>): void {
     const store = this.#store;
     const { hostLatestActivitiesRepository: activities } = store;
-    const find = (set: "host_set" | "identity_set" | "group_set", name: SyncedCollectionName) =>
-      (deleted[set] ?? []).flatMap((id) => store.collections[name].findByRemoteId(id)?.attributes ?? []);
+    const find = (set: "host_set" | "identity_set" | "group_set", name: SyncedCollectionName) => {
+      if (!deleted[set]) return [];
+      // This device knows a new record, whose answer it never got, by its local id only.
+      const localIds = new Map(answer[set]?.map(({ id, local_id }) => [id, local_id]));
+      return deleted[set].flatMap(
+        (id) => store.collections[name].findById({ id, local_id: localIds.get(id) })?.attributes ?? [],
+      );
+    };
 
     const hosts = find(SyncSetName.HOSTS, "hosts");
     if (hosts.length > 0) {
       activities.deleteAllBasedOn("host", ...hosts);
-      void store.historyRepository.deleteHostInteractions(hosts.map(({ id }) => id!));
+      void store.historyRepository.deleteHostInteractions(hosts.flatMap(({ id }) => id ?? []));
       store.workspaceTemplatesRepository.deleteHostsFromWorkspaceTemplates(
         hosts.map(({ local_id }) => local_id),
       );

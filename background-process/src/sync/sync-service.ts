@@ -24,6 +24,8 @@ const SYNC_VERSION = 1;
 
 const EPOCH = 0;
 
+const MERGE_ROUNDS = 5;
+
 /** A newer sync has replaced this one, or the user has logged out. */
 export class CancelledSyncError extends Error {
   override name = "CancelledSyncError";
@@ -196,10 +198,7 @@ export class SyncService {
     const isSaved = this.#records.gotSyncData(answer, options, sent);
     if (!answer || !isSaved) throw new Error("The service has sent no answer");
     const now = answer.now ? parseBackendTimeFormat(answer.now).getTime() : Date.now();
-    // The service keeps a change from undoing a move only if that is newer than the device's last sync. A change that
-    // still waits was made before this answer, so for it the former time must stand.
-    const former = this.#records.hasChangeInOtherVault(answer) && this.#settings.getDeprecatedLastSync();
-    await this.#settings.setDeprecatedLastSync(former ? Math.min(former, now) : now);
+    await this.#settings.setDeprecatedLastSync(now);
   }
 
   get #records(): SyncApiService {
@@ -238,7 +237,11 @@ export class SyncService {
   }
 
   async #exchange(options: SyncOptions, signal: AbortSignal): Promise<SyncAnswer> {
-    const answer = await this.#pushOrRepair(options, signal);
+    let answer = await this.#pushOrRepair(options, signal);
+    // Teammates may edit a record as fast as this device merges it. What is left then waits for the next sync.
+    for (let round = 1; answer.newer_sets && round < MERGE_ROUNDS; round++) {
+      answer = await this.#pushOrRepair(options, signal);
+    }
     // A record may have been moved to a vault whose key is lost: the service still has it where it lay.
     const stuck = this.#records.findChangesWithoutKey(options);
     if (stuck) {
@@ -269,7 +272,7 @@ export class SyncService {
     const last_synced = toBackendTimeFormat(new Date(this.#settings.getDeprecatedLastSync() ?? EPOCH));
     const push = this.#records.buildPushData(options);
     const answer = push
-      ? await this.#send({ ...push.body, last_synced }, options, signal)
+      ? await this.#send({ ...push.body, last_synced, merges_edits: true }, options, signal)
       : await this.#pull(signal, last_synced);
     await this.#save(answer, options, signal, push?.sent);
     return answer;

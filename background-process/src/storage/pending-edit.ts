@@ -1,0 +1,26 @@
+import { randomUUID } from "node:crypto";
+import type { StoredRow } from "./sync-model.ts";
+
+/** What the user has changed in a record since the service last had it. It is stored with the record until then. */
+export interface PendingEdit {
+  /** Tells this edit from all others, so that the service knows it when it is sent again. */
+  readonly mark: string;
+  /** When the user last changed something, by this device's clock. */
+  readonly time: number;
+  /** The record as the service last had it, unless that is what it is now. */
+  readonly base?: StoredRow;
+  /** Whether a new record was made in the personal vault, and has only then gone to another. */
+  readonly wasPersonal?: boolean;
+}
+
+/** Without a base, it sends the record again as it is. */
+export const startEdit = (base?: StoredRow): PendingEdit => ({
+  mark: randomUUID(),
+  time: Date.now(),
+  ...(base && { base: toBase(base) }),
+});
+
+/** All of the record that the user can change. */
+export function toBase({ edit: _, content: __, ...row }: StoredRow): StoredRow {
+  return row as StoredRow;
+}

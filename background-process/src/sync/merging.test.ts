@@ -1,0 +1,132 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { Host } from "#shared/records/host.ts";
+import { startTeam, Teammate } from "#testing/team.ts";
+import { email, password, TestDevice } from "../account/test-account.ts";
+import { ServiceProcess } from "../account/test-service-process.ts";
+import type { Store } from "../storage/store.ts";
+import { describeRecords } from "../storage/test-device.ts";
+
+const HOUR = 60 * 60 * 1000;
+const patience = { timeout: 120_000 };
+
+const storeOf = ({ facade }: Pick<TestDevice, "facade">) => facade.store as Store;
+const find = (device: Pick<TestDevice, "facade">, id: number) => storeOf(device).getHost({ id })!;
+const edit = (device: Pick<TestDevice, "facade">, id: number, changes: object) =>
+  storeOf(device).setHost(find(device, id).clone(changes));
+
+/** Devices whose clocks are wrong by hours. The service runs in a process of its own, with the right time. */
+function useClocks(t: TestContext) {
+  const now = () => performance.timeOrigin + performance.now();
+  t.mock.timers.enable({ apis: ["Date"], now: now() });
+  return {
+    set: (hoursWrong: number, hoursAgo = 0) => t.mock.timers.setTime(now() + (hoursWrong - hoursAgo) * HOUR),
+  };
+}
+
+test("edits made on devices that were offline are merged, whichever syncs first", patience, async (t) => {
+  const service = await ServiceProcess.start(t);
+  const clocks = useClocks(t);
+  const [first, second, third] = [
+    await TestDevice.start(t, "first", service),
+    await TestDevice.start(t, "second", service),
+    await TestDevice.start(t, "third", service),
+  ];
+  const wrong = new Map([
+    [first, 0],
+    [second, 30],
+    [third, -9000],
+  ]);
+  const sync = async (device: TestDevice) => {
+    clocks.set(wrong.get(device)!);
+    await device.sync();
+  };
+  await first.signUp();
+  for (const device of [second, third]) await device.signIn();
+
+  for (const order of [
+    [first, second, third],
+    [third, second, first],
+    [second, first, third],
+  ]) {
+    const host = new Host({ label: "old", address: "old", ssh_config: { port: 1 } });
+    await storeOf(first).setHost(host);
+    for (const device of [first, second, third]) await sync(device);
+    const { id } = storeOf(first).getHost(host)!;
+
+    clocks.set(wrong.get(first)!, 3);
+    await edit(first, id!, { address: "first", backspace: "first" });
+    clocks.set(wrong.get(second)!, 2);
+    await edit(second, id!, { address: "second", label: "second" });
+    clocks.set(wrong.get(third)!, 1);
+    await edit(third, id!, { ssh_config: { ...find(third, id!).ssh_config, port: 3 } });
+    for (const device of [...order, ...order]) await sync(device);
+
+    for (const device of order) {
+      const { label, address, backspace, ssh_config } = find(device, id!);
+      assert.deepEqual([label, address, backspace, ssh_config?.port], ["second", "second", "first", 3]);
+      assert.equal(device.facade.store.syncApiService.hasUnsyncedEntities(), false);
+      assert.deepEqual(describeRecords(device.facade.store), describeRecords(first.facade.store));
+    }
+  }
+});
+
+test("an edit survives a restart, and a new password on another device", patience, async (t) => {
+  const service = await ServiceProcess.start(t);
+  const here = await TestDevice.start(t, "here", service);
+  const there = await TestDevice.start(t, "there", service);
+  await here.signUp();
+  const host = new Host({ label: "old", address: "old" });
+  await storeOf(here).setHost(host);
+  await here.sync();
+  await there.signIn();
+  await there.sync();
+  const { id } = storeOf(here).getHost(host)!;
+
+  await edit(there, id!, { label: "there" });
+  there.facade.store.database.close();
+  await there.facade.settings.initializeStorage();
+  await there.facade.init({ isProgramStart: true });
+  await edit(here, id!, { address: "here" });
+  await here.facade.passwordChanges.changePasswordWithSecurityToken(password, "battery staple");
+  await here.sync();
+  await assert.rejects(there.sync());
+  await there.signIn({ username: email, password: "battery staple" });
+  await there.sync();
+  await here.sync();
+  for (const device of [here, there]) {
+    const { label, address } = find(device, id!);
+    assert.deepEqual([label, address], ["there", "here"]);
+  }
+});
+
+test(
+  "an edit follows its record into another vault, and does not bring back a deleted one",
+  patience,
+  async (t) => {
+    const service = await ServiceProcess.start(t);
+    const { owner } = await startTeam(t, service);
+    const other = await Teammate.signIn(t, service, owner.email);
+    const hosts = ["moved", "deleted"].map((label) => new Host({ label, address: "old" }));
+    for (const host of hosts) await owner.store.setHost(host);
+    await owner.sync();
+    await other.sync();
+    const [moved, deleted] = hosts.map((host) => owner.store.getHost(host)!.id!);
+
+    await edit(owner, moved!, { ...owner.inVault("Team"), credentials_mode: "credentials_sharing" });
+    await owner.store.deleteHosts([{ id: deleted! }]);
+    await owner.sync();
+    await edit(other, moved!, { address: "new", ssh_config: { port: 2222 } });
+    await edit(other, deleted!, { address: "new" });
+    for (const device of [other, owner, other]) await device.sync();
+    for (const device of [other, owner]) {
+      const { address, is_shared, credentials_mode, ssh_config } = find(device, moved!);
+      assert.deepEqual(
+        [address, is_shared, credentials_mode, ssh_config?.port, ssh_config?.is_shared],
+        ["new", true, "credentials_sharing", 2222, true],
+      );
+      assert.equal(device.store.getHosts().length, 1);
+      assert.equal(device.facade.store.syncApiService.hasUnsyncedEntities(), false);
+    }
+  },
+);
