@@ -127,7 +127,8 @@ test("a form of a stored host", async (t) => {
     await field(page, "IP or Hostname").clear();
     await card(page, "beta").click();
     await question.waitFor();
-    await page.keyboard.press("Escape");
+    // The harmless answer has the focus.
+    await page.keyboard.press("Enter");
     await question.waitFor({ state: "detached" });
     assert.equal(await field(page, "Label").inputValue(), "alpha");
     await card(page, "alpha").and(page.locator("[aria-selected=true]")).waitFor();

@@ -11,6 +11,8 @@ import {
   EmptyListScreen,
   GroupPath,
   getDefaultHostFilter,
+  getFilteredGroups,
+  getFilteredHosts,
   ListScreen,
   useEntitiesMenu,
   useGroupPath,
@@ -27,6 +29,7 @@ import {
   uniqueHosts,
 } from "./hosts-and-groups.ts";
 import { HostsScreenSidebar } from "./hosts-screen-sidebar.tsx";
+import { findQuickTarget } from "./quick-connect/find-quick-target.ts";
 import { HostsEmptyScreen } from "./quick-connect/hosts-empty-screen.tsx";
 import { QuickConnectBar } from "./quick-connect/quick-connect-bar.tsx";
 import { HostsFiltersHeader } from "./screen/hosts-filters-header.tsx";
@@ -77,10 +80,16 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
   const connectToEntities = async (entities: HostOrGroup[], connectionOrigin: string) =>
     connect(uniqueHosts(await readSaved(entities)), { connectionOrigin });
 
-  /** The key press then reaches the grid, which moves to its first entry. */
-  const enterGrid = () => {
-    slider.entitiesLayoutRef.current?.resetSelection();
-    slider.entitiesLayoutRef.current?.focus();
+  const quickConnect = (): boolean => {
+    const shownHosts = getFilteredHosts(hosts, filters, groups);
+    const hasShownGroups = getFilteredGroups(groups, filters).length > 0;
+    const target = findQuickTarget(filters.search, { hosts, shownHosts, hasShownGroups });
+    if (target === "list") return false;
+    if (target.isSaved) void connectToEntities([target.host], "Quick Connect");
+    else connect([target.host], { quick: true, connectionOrigin: "Quick Connect" });
+    // As a search, the line would hide the other hosts when the user comes back.
+    search("");
+    return true;
   };
 
   const toolbar = useMemo(() => <NewHostToolbar openedGroup={openedGroup} />, [openedGroup]);
@@ -90,12 +99,8 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
         value={filters.search}
         inputRef={searchRef}
         onChange={search}
-        onArrowDown={enterGrid}
-        onQuickConnect={(host) => {
-          connect([host], { quick: true, connectionOrigin: "Quick Connect" });
-          // As a search, the address would hide every host when the user comes back.
-          search("");
-        }}
+        onEnterList={(event) => slider.entitiesLayoutRef.current?.enter(event)}
+        onQuickConnect={quickConnect}
       />
       <HostsFiltersHeader filters={filters} onFiltersChanged={onFiltersChanged}>
         {toolbar}

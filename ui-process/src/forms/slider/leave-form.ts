@@ -5,6 +5,8 @@ export const discardChangesDialogProps = {
   title: "Do you want to discard changes?",
   text: "Not all required fields are filled. Do you want to finish editing and discard all changes?",
   confirmButtonTitle: "Discard changes",
+  cancelButtonTitle: "Keep editing",
+  isCancelFocused: true,
   buttonColor: "destructive",
 } as const;
 

@@ -1,7 +1,6 @@
-import type { Ref } from "react";
+import type { KeyboardEvent, MouseEvent, Ref } from "react";
 import { useSelector } from "react-redux";
 import { parseQuickConnectHost } from "#shared/connecting/quick-connect.ts";
-import type { Host } from "#shared/records/host.ts";
 import { isUserAuthorizedSelector } from "#shared/state/user.ts";
 import { Button, defineStyles, SearchIcon } from "../../kit/index.ts";
 import { bareInput } from "../../kit/shared-rules.ts";
@@ -9,9 +8,9 @@ import { bareInput } from "../../kit/shared-rules.ts";
 interface QuickConnectBarProps {
   value: string;
   onChange(value: string): void;
-  /** Gets the host that the line names. */
-  onQuickConnect(host: Host): void;
-  onArrowDown(): void;
+  /** Gives false if the line leaves a choice between entries of the list. */
+  onQuickConnect(): boolean;
+  onEnterList(event: KeyboardEvent | MouseEvent): void;
   inputRef: Ref<HTMLInputElement>;
 }
 
@@ -47,13 +46,20 @@ export function QuickConnectBar({
   value,
   onChange,
   onQuickConnect,
-  onArrowDown,
+  onEnterList,
   inputRef,
 }: QuickConnectBarProps) {
   const { classes } = useStyles();
   const isSignedIn = useSelector(isUserAuthorizedSelector);
   const host = parseQuickConnectHost(value);
-  const connect = () => host.address && onQuickConnect(host);
+  const connect = (event: KeyboardEvent | MouseEvent) => {
+    if (host.address && !onQuickConnect()) enterList(event);
+  };
+  const enterList = (event: KeyboardEvent | MouseEvent) => {
+    // The list would take this key press for one of its own.
+    event.stopPropagation();
+    onEnterList(event);
+  };
   return (
     <search className={classes.bar}>
       <label className={classes.field}>
@@ -72,10 +78,10 @@ export function QuickConnectBar({
           spellCheck={false}
           value={value}
           onChange={({ target }) => onChange(target.value)}
-          onKeyDown={({ key, nativeEvent }) => {
-            if (nativeEvent.isComposing) return;
-            if (key === "Enter") connect();
-            if (key === "ArrowDown") onArrowDown();
+          onKeyDown={(event) => {
+            if (event.nativeEvent.isComposing) return;
+            if (event.key === "Enter") connect(event);
+            if (event.key === "ArrowDown") enterList(event);
           }}
         />
         <Button size="small" color="accent" disabled={!host.address} onClick={connect}>

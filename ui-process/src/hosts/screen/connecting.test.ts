@@ -47,6 +47,33 @@ test("a quick-connect line reaches the shell and stores no host", needsRoot("to 
   assert.equal(await hostSearch(page).inputValue(), "", "the line does not hide the hosts as a search");
 });
 
+test("a line in the search leads to the host that it names, and asks where there are several", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  for (const [label, address] of [
+    ["Blog", "192.0.2.1"],
+    ["web one", "192.0.2.2"],
+    ["web two", "192.0.2.3"],
+  ])
+    await saveRecord(page, "SAVE_HOST", { host: new Host({ label, address }) });
+  await card(page, "Blog").waitFor();
+  let count = 0;
+  const openedBy = async (line: string, ...keys: string[]) => {
+    await page.keyboard.press("Control+Shift+F");
+    await page.keyboard.type(line);
+    for (const key of ["Enter", ...keys]) await page.keyboard.press(key);
+    count++;
+    await untilEqual(async () => (await terminalsOf(page)).length, count);
+    const { host } = (await terminalsOf(page)).at(-1)!;
+    await showHosts(page);
+    return [host.local_id !== null, host.address];
+  };
+  assert.deepEqual(await openedBy("blo"), [true, "192.0.2.1"]);
+  assert.deepEqual(await openedBy("192.0.2.3"), [true, "192.0.2.3"]);
+  assert.deepEqual(await openedBy("ssh blog"), [false, "blog"]);
+  assert.deepEqual(await openedBy("unknown"), [false, "unknown"]);
+  assert.deepEqual(await openedBy("web", "Enter"), [true, "192.0.2.2"]);
+});
+
 test("the first host is made and reached by keyboard alone", needsRoot("to make a user"), async (t) => {
   const user = makeTestUser(t);
   const sshd = await startSshd(t, ["PasswordAuthentication yes", "PrintMotd no"]);

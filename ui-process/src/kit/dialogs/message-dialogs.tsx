@@ -134,6 +134,8 @@ export interface ConfirmDialogProps
   confirmButtonTitle?: ReactNode;
   cancelButtonVariant?: ButtonVariant;
   cancelButtonTitle?: ReactNode;
+  /** Gives the focus to the harmless button, where Enter must not lose anything. */
+  isCancelFocused?: boolean;
   fetching?: boolean;
   disabled?: boolean;
   noAutoFocus?: boolean;
@@ -148,6 +150,7 @@ export function ConfirmDialog({
   confirmButtonTitle = "Confirm",
   cancelButtonVariant = "contained",
   cancelButtonTitle,
+  isCancelFocused,
   fetching,
   disabled,
   noAutoFocus,
@@ -156,9 +159,11 @@ export function ConfirmDialog({
 }: ConfirmDialogProps) {
   useDismissal(onClose);
   const confirmButton = useRef<HTMLButtonElement>(null);
+  const cancelButton = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (!noAutoFocus) confirmButton.current?.focus({ preventScroll: true });
-  }, [noAutoFocus]);
+    const button = isCancelFocused ? cancelButton : confirmButton;
+    if (!noAutoFocus) button.current?.focus({ preventScroll: true });
+  }, [noAutoFocus, isCancelFocused]);
   useEffect(() => {
     // A busy button loses the focus, at once or a moment later, so the form holds it meanwhile.
     const button = confirmButton.current!;
@@ -182,6 +187,7 @@ export function ConfirmDialog({
   if (cancelButtonTitle) {
     actionButtons.unshift({
       label: cancelButtonTitle,
+      ref: cancelButton,
       color: "regular",
       variant: cancelButtonVariant,
       onClick: onClose,

@@ -40,7 +40,7 @@ export interface CreatableSelectProps<Option, IsMulti extends boolean = false>
 const partStyles: StylesConfig<never> = {
   container: () => ({}),
   menuList: (list) => ({ ...list, maxHeight: 192, padding: "5px 0" }),
-  input: (input) => ({ ...input, margin: 0, padding: 0 }),
+  input: (input) => ({ ...input, margin: 0, padding: 0, color: "var(--text-primary)" }),
   clearIndicator: (indicator) => ({
     ...indicator,
     padding: "0 4px",

@@ -18,6 +18,8 @@ import { useForceUpdate } from "../../kit/hooks/small-hooks.ts";
 import { useSize } from "../../kit/hooks/use-size.ts";
 import type { MenuAnchor } from "../../kit/menus/menu-anchor.ts";
 import { wholeListFocusRing } from "../../kit/shared-rules.ts";
+import type { Modifiers } from "../selection/modifier-keys.ts";
+import { Direction } from "../selection/selection-state.ts";
 import { type DragBehaviour, EntitiesDndContext } from "./drag-and-drop.tsx";
 import type { EntityLists, Entry, ListedEntity } from "./entity-lists.ts";
 import { type CellActions, GridCell, itemOf } from "./grid-cell.tsx";
@@ -29,9 +31,10 @@ import { useGridFocus } from "./use-grid-focus.ts";
 import { useGridInput } from "./use-grid-input.ts";
 
 export interface EntitiesLayoutHandle {
-  focus(): void;
   /** Leaves nothing selected but the entry whose form is open. */
   resetSelection(): void;
+  /** Takes the focus, and begins at the first entry. */
+  enter(event: Modifiers): void;
 }
 
 /** How the screen around a grid stands. */
@@ -225,13 +228,19 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
   useImperativeHandle(
     props.ref,
     () => ({
-      focus: () => scroller.current?.focus({ preventScroll: true }),
       resetSelection() {
         selection.reset();
         redraw();
       },
+      enter(event) {
+        scroller.current?.focus({ preventScroll: true });
+        selection.reset();
+        selection.arrow(Direction.Down, event);
+        revealCursor();
+        report();
+      },
     }),
-    [selection, scroller, redraw],
+    [selection, scroller, redraw, lists],
   );
 
   const firstClicked = useRef<Element | null>(null);

@@ -23,6 +23,7 @@ const discardQuestion = {
   text: "You have unsaved changes. Are you sure you want to discard them?",
   confirmButtonTitle: "Discard",
   cancelButtonTitle: "Keep editing",
+  isCancelFocused: true,
   buttonColor: "destructive",
 } as const;
 
