@@ -1,3 +1,5 @@
+import { WRONG_PIN } from "#shared/fido/explain-failure.ts";
+
 /** The messages by which callers recognise a failure, for the library's status codes, which are those of CTAP. */
 const texts: Record<number, string> = {
   1: "Unsupported command",
@@ -7,9 +9,9 @@ const texts: Record<number, string> = {
   43: "Unsupported option",
   46: "Device not found",
   47: "Timeout is over",
-  49: "PIN invalid",
+  49: WRONG_PIN,
   50: "Authentication blocked",
-  51: "PIN invalid",
+  51: WRONG_PIN,
   52: "Authentication blocked",
   53: "PIN is not set",
   54: "PIN required",
@@ -18,6 +20,8 @@ const texts: Record<number, string> = {
   [-2]: "Communication with device is interrupted",
 };
 
-export function fidoError(status: number): Error {
-  return new Error(texts[status] ?? "An internal error occurred");
+/** `pinAttempts` tells how often the PIN may still be wrong, if the failure has to do with it. */
+export function fidoError(status: number, pinAttempts?: number): Error {
+  const error = new Error(texts[status] ?? "An internal error occurred");
+  return pinAttempts === undefined ? error : Object.assign(error, { pinAttempts });
 }

@@ -18,30 +18,40 @@ export interface SignInfo {
   pin: string;
 }
 
+interface Outcome {
+  status: number;
+  data?: Uint8Array;
+  /** How often the PIN may still be wrong, after it was. */
+  pinAttempts?: number;
+}
+
+/** The library's status codes for a PIN that is wrong, or was wrong too often. */
+const pinFailures = [49, 50, 51, 52];
+
 /** Signs with the security key that holds the credential, which may ask for a touch. */
 export async function sign(info: SignInfo): Promise<{ data: Uint8Array }> {
   const paths = getDevicesInfo().map(({ path }) => path);
-  let status: number | undefined;
+  let failure: Outcome | undefined;
   for (const path of paths) {
     // With several devices, only the right one should blink; a single one can be asked directly.
-    if (paths.length > 1 && !(await holdsCredential(path, info))) continue;
+    if (paths.length > 1) {
+      const probe = await assert(path, { ...info, flags: 0 }, NO);
+      if (probe.pinAttempts !== undefined) failure ??= probe;
+      if (probe.status !== OK) continue;
+    }
     const presence = info.flags & TOUCH_REQUIRED ? YES : NO;
     const outcome = await assert(path, info, presence);
     if (outcome.status === OK) return { data: outcome.data! };
-    status = outcome.status;
+    failure = outcome;
   }
-  throw status === undefined ? new Error("Device not found") : fidoError(status);
-}
-
-async function holdsCredential(path: string, info: SignInfo): Promise<boolean> {
-  return (await assert(path, { ...info, flags: 0 }, NO)).status === OK;
+  throw failure ? fidoError(failure.status, failure.pinAttempts) : new Error("Device not found");
 }
 
 async function assert(
   path: string,
   { keyHandle, data, publicKey, application, flags, pin }: SignInfo,
   presence: number,
-): Promise<{ status: number; data?: Uint8Array }> {
+): Promise<Outcome> {
   const library = libfido2();
   const hash = createHash("sha256").update(data).digest();
   const assertion = library.assertNew();
@@ -56,6 +66,11 @@ async function assert(
     const opened = await promisify(library.devOpen.async)(device, path);
     if (opened !== OK) return { status: opened };
     const status = await promisify(library.devGetAssert.async)(device, assertion, pin || null);
+    if (pinFailures.includes(status)) {
+      const pinAttempts = [0];
+      await promisify(library.devGetRetryCount.async)(device, pinAttempts);
+      return { status, pinAttempts: pinAttempts[0] };
+    }
     if (status !== OK) return { status };
     const result = {
       signature: copyBytes(library.assertSigPtr(assertion, 0), library.assertSigLen(assertion, 0)),

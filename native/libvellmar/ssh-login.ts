@@ -17,23 +17,23 @@ export type LoginMethod =
   | { method: "publickey"; key: LoginKey }
   | { method: "keyboard-interactive" };
 
-export type QuestionRound = "first" | "first after refusal" | "further";
+/** What the server can refuse, in words that follow "The server hasn't accepted". */
+export type Refused =
+  "the key" | "the password" | "the saved password" | "the password, which has expired" | "the answer";
 
 /** The callbacks through which a login asks questions and reports progress. An answer may take any time. */
 export interface LoginCallbacks {
   /** The server now only accepts these methods. Without an answer the login ends. */
   authInteractiveCallback(methods: string[]): Promise<LoginMethod | undefined>;
-  /**
-   * A key in place of texts goes on with that key instead. `round` tells the first questions of an attempt from further
-   * ones, and whether the server has refused the answers of the attempt before.
-   */
+  /** A key in place of texts goes on with that key instead. */
   keyboardInteractiveCallback(
     name: string,
     instruction: string,
     prompts: { prompt: string; echo: boolean }[],
-    round: QuestionRound,
   ): Promise<string[] | LoginKey>;
   authKeyStateCallback(index: number, state: "processing" | "failed"): void;
+  /** Called before the next question, which can tell the user why it comes. */
+  refusalCallback(refused: Refused): void;
   /**
    * Signs with the key being tried, whose secret is not in its text. Returns the part of the signature that follows
    * the algorithm's name; an empty result is a refusal.
@@ -58,7 +58,6 @@ export class Login {
   #refusal: LoginRefusal = { methods: [], isPartial: false };
   #refusedKeys: LoginKey[] = [];
   #hasAnsweredQuestions = true;
-  #wereAnswersRefused = false;
 
   constructor(steps: LoginSteps, options: LoginOptions) {
     this.#steps = steps;
@@ -80,7 +79,7 @@ export class Login {
         isIn = await this.#tryKey(key);
         if (!isIn && !this.#refusal.isPartial) this.#options.authKeyStateCallback(index, "failed");
       } else if (password !== "" && methods.includes("password")) {
-        isIn = await this.#passes(this.#steps.tryPassword(password));
+        isIn = await this.#passes(this.#steps.tryPassword(password), "the saved password");
         password = "";
       } else {
         const choice = await this.#ask(methods);
@@ -106,7 +105,7 @@ export class Login {
   #tryChoice(choice: LoginMethod): Promise<boolean> {
     switch (choice.method) {
       case "password":
-        return this.#passes(this.#steps.tryPassword(choice.password));
+        return this.#passes(this.#steps.tryPassword(choice.password), "the password");
       case "publickey":
         return this.#tryKey(choice.key);
       case "keyboard-interactive":
@@ -116,24 +115,19 @@ export class Login {
 
   async #answerQuestions(): Promise<boolean> {
     let reply = await this.#steps.tryQuestions();
-    let round: QuestionRound = this.#wereAnswersRefused ? "first after refusal" : "first";
     this.#hasAnsweredQuestions = false;
-    this.#wereAnswersRefused = false;
     while (typeof reply === "object" && "prompts" in reply) {
       const { name, instruction, prompts } = reply;
       let answers: string[] = [];
       if (prompts.length > 0) {
-        const answer = await this.#options.keyboardInteractiveCallback(name, instruction, prompts, round);
-        round = "further";
+        const answer = await this.#options.keyboardInteractiveCallback(name, instruction, prompts);
         this.#hasAnsweredQuestions = true;
         if (!Array.isArray(answer)) return this.#tryKey(answer);
         answers = answer;
       }
       reply = await this.#steps.answerQuestions(answers);
     }
-    this.#wereAnswersRefused = this.#hasAnsweredQuestions && reply !== "success" && !reply.isPartial;
-    if (this.#wereAnswersRefused) this.#options.logger.warning("The server hasn't accepted the answer");
-    return this.#passes(reply);
+    return this.#passes(reply, this.#hasAnsweredQuestions ? "the answer" : undefined);
   }
 
   /** A certificate comes first; if the server does not want it, the key itself follows. */
@@ -166,21 +160,25 @@ export class Login {
     } else {
       // Offer the key first, so that the user need not touch a device for a key that the server does not want.
       const reply = await this.#steps.offerKey(algorithm, publicKey);
-      if (reply !== "key accepted") return this.#passes(reply);
+      if (reply !== "key accepted") return this.#passes(reply, "the key");
       signature = await this.#options.authSignCallback(data);
       if (signature.length === 0) return false;
     }
     const named = Buffer.concat([pack(signatureAlgorithm), signature]);
-    return this.#passes(this.#steps.tryKey(algorithm, publicKey, named));
+    return this.#passes(this.#steps.tryKey(algorithm, publicKey, named), "the key");
   }
 
-  async #passes(attempt: LoginVerdict | Promise<LoginVerdict>): Promise<boolean> {
+  async #passes(attempt: LoginVerdict | Promise<LoginVerdict>, offered?: Refused): Promise<boolean> {
     const verdict = await attempt;
     if (verdict === "success") return true;
     this.#refusal = verdict;
-    if (verdict.isPasswordExpired)
-      this.#options.logger.warning("The password has expired and must be changed");
-    if (!verdict.isPartial) this.refusedAttempts++;
+    if (verdict.isPartial) return false;
+    this.refusedAttempts++;
+    if (offered) {
+      const refused = verdict.isPasswordExpired ? "the password, which has expired" : offered;
+      this.#options.logger.warning(`The server hasn't accepted ${refused}`);
+      this.#options.refusalCallback(refused);
+    }
     return false;
   }
 

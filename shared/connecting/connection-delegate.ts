@@ -7,8 +7,8 @@ import type { Connection } from "./connection.ts";
 
 /**
  * The callbacks through which connecting code asks the user and reports progress. Each `answer` is called once with
- * the user's reply, however long that takes. A session ends in exactly one of `onDisconnect`, `onError` or a choice
- * of passkeys.
+ * the user's reply, however long that takes. `refusal` tells the user why the question comes: what the server or a device
+ * has refused before it. A session ends in exactly one of `onDisconnect`, `onError` or a choice of passkeys.
  */
 export interface ConnectionDelegate {
   /** The session ended on purpose; a cancellation has the reason "Forced to close by user". */
@@ -35,6 +35,7 @@ export interface ConnectionDelegate {
     prompts: KeyboardInteractivePrompt[],
     onContinue: (answers: KeyboardInteractiveAnswer[]) => void,
     onCancel: () => void,
+    refusal?: string,
   ): void;
   /** Signs with a key that only the window can reach. */
   requestSignature(
@@ -47,18 +48,19 @@ export interface ConnectionDelegate {
   /** Rejects when the user cancels. */
   askUserNecessaryFields(host: Host): Promise<Host>;
   /** With `prompt` it is the server that asks, in these words; otherwise a key has to be opened. */
-  requestPassphrase(answer: (passphrase: string) => void, prompt?: string): void;
+  requestPassphrase(answer: (passphrase: string) => void, prompt?: string, refusal?: string): void;
   handleHostChainConnection(connection: Connection): void;
   onLogMessage(line: string): void;
   requestSKPresence(isTouchRequired: boolean): void;
   /** The security key is busy with the connection of this name; `null` once it is free. */
   updateSKPresence(name: string | null): void;
-  requestPIN(answer: (pin: string) => void): void;
+  requestPIN(answer: (pin: string) => void, refusal?: string): void;
   onHostOSDetected(os: string | null): void;
-  requestChooseKey(answer: (choice?: KeyChoice | null) => void): void;
+  requestChooseKey(answer: (choice?: KeyChoice | null) => void, refusal?: string): void;
   requestAuthMethod(
     methods: string[],
     answer: (method: AuthMethodAnswer, preselectedKey?: KeyChoice | null) => void,
+    refusal?: string,
   ): void;
   requestDiscoverableSKKeys(keys: unknown[], answer: (key: unknown) => void): void;
   connectingWithKeyloom(): void;

@@ -1,5 +1,5 @@
 import type { HostKey, HostKeyCheck } from "#native/libvellmar/known-hosts.ts";
-import type { LoginCallbacks, LoginKey, LoginMethod, QuestionRound } from "#native/libvellmar/ssh-login.ts";
+import type { LoginCallbacks, LoginKey, LoginMethod, Refused } from "#native/libvellmar/ssh-login.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type {
   AuthMethodAnswer,
@@ -32,8 +32,11 @@ export class AuthenticationAnswers implements LoginCallbacks {
   #cancel: () => void;
   /** The user may answer the next question with a key. */
   #interruptibleWithPublickey = false;
-  /** Whether the user has typed an answer in the latest keyboard-interactive attempt. */
-  #hasUserAnswered = false;
+  /** The latest answer to a question of the server was the stored password. */
+  #hasAnsweredByItself = false;
+  /** What the server has refused since the user was last asked, and why a device has not signed. */
+  #refused = new Set<Refused>();
+  #deviceFailure = "";
   #hasSentPassword = false;
   #hasSentNamedPassword = false;
 
@@ -78,8 +81,15 @@ export class AuthenticationAnswers implements LoginCallbacks {
     this.currentKey = this.#flow.handleAuthKeyState(index, state) ?? this.currentKey;
   }
 
+  refusalCallback(refused: Refused): void {
+    this.#refused.add(refused === "the answer" && this.#hasAnsweredByItself ? "the saved password" : refused);
+  }
+
   async authSignCallback(data: Uint8Array): Promise<Uint8Array> {
-    return this.currentKey ? this.#signatures.sign(this.currentKey, data) : new Uint8Array();
+    if (!this.currentKey) return new Uint8Array();
+    return this.#signatures.sign(this.currentKey, data, (reason) => {
+      this.#deviceFailure = reason;
+    });
   }
 
   async authInteractiveCallback(methods: string[]): Promise<LoginMethod | undefined> {
@@ -95,7 +105,11 @@ export class AuthenticationAnswers implements LoginCallbacks {
     }
     if (offered === "publickey") return this.#chooseKey();
     const [answer, preselectedKey] = await new Promise<[AuthMethodAnswer, (KeyChoice | null)?]>((resolve) =>
-      this.#connection.delegate.requestAuthMethod(methods, (...answer) => resolve(answer)),
+      this.#connection.delegate.requestAuthMethod(
+        methods,
+        (...answer) => resolve(answer),
+        this.#takeRefusal(),
+      ),
     );
     switch (answer.method) {
       case "publickey":
@@ -113,13 +127,11 @@ export class AuthenticationAnswers implements LoginCallbacks {
     name: string,
     instruction: string,
     prompts: KeyboardInteractivePrompt[],
-    round: QuestionRound,
   ): Promise<string[] | LoginKey> {
-    // The refusal of a stored password is no mistake of the user, who has not been asked yet.
-    const isAskedAgain = round === "first after refusal" && this.#hasUserAnswered;
-    if (round !== "further") this.#hasUserAnswered = false;
+    this.#hasAnsweredByItself = false;
     const known = prompts.length === 1 ? await this.#knownAnswer(prompts[0]!.prompt) : undefined;
     if (known !== undefined) return [known];
+    const isAskedAgain = this.#refused.has("the answer");
     const isInterruptible = this.#interruptibleWithPublickey;
     this.#interruptibleWithPublickey = false;
     const answers = await new Promise<KeyboardInteractiveAnswer[]>((resolve) =>
@@ -130,9 +142,9 @@ export class AuthenticationAnswers implements LoginCallbacks {
         isAskedAgain ? prompts.map((prompt) => ({ ...prompt, isAskedAgain })) : prompts,
         resolve,
         this.#cancel,
+        this.#takeRefusal(),
       ),
     );
-    this.#hasUserAnswered = true;
     const chosen = answers.find((answer) => "key" in answer);
     if (chosen) return (await this.#chooseKey(chosen.key))?.key ?? [];
     return answers.map((answer) => ("text" in answer ? String(answer.text) : ""));
@@ -140,15 +152,17 @@ export class AuthenticationAnswers implements LoginCallbacks {
 
   async #knownAnswer(prompt: string): Promise<string | undefined> {
     if (isPassphrasePrompt(prompt)) {
-      return new Promise<string>((resolve) => this.#connection.delegate.requestPassphrase(resolve, prompt));
+      return new Promise<string>((resolve) =>
+        this.#connection.delegate.requestPassphrase(resolve, prompt, this.#takeRefusal()),
+      );
     }
     if (!this.#password) return undefined;
     if (isPasswordPrompt(prompt) && !this.#hasSentPassword) {
-      this.#hasSentPassword = true;
+      this.#hasSentPassword = this.#hasAnsweredByItself = true;
       return this.#password;
     }
     if (isNamedPasswordPrompt(prompt) && !this.#hasSentNamedPassword) {
-      this.#hasSentNamedPassword = true;
+      this.#hasSentNamedPassword = this.#hasAnsweredByItself = true;
       return this.#password;
     }
     return undefined;
@@ -163,7 +177,17 @@ export class AuthenticationAnswers implements LoginCallbacks {
       callbacks: delegate,
       logger: new ConnectionLogger((line) => delegate.onLogMessage(line)),
       preselectedKey,
+      refusal: this.#takeRefusal(),
     });
     return this.currentKey && { method: "publickey", key: this.currentKey };
+  }
+
+  /** Why the user is asked, unless nothing has been refused. */
+  #takeRefusal(): string | undefined {
+    const refused = [...this.#refused].join(" and ");
+    const reasons = [this.#deviceFailure, refused && `The server hasn't accepted ${refused}.`];
+    this.#refused.clear();
+    this.#deviceFailure = "";
+    return reasons.filter(Boolean).join(" ") || undefined;
   }
 }

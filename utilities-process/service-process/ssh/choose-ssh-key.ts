@@ -12,16 +12,21 @@ export async function chooseSshKey({
   callbacks,
   logger,
   preselectedKey,
+  refusal,
 }: {
   sshKey: KeyEntry | undefined;
   callbacks: ConnectionDelegate;
   logger: ConnectionLogger;
   preselectedKey?: KeyChoice | null;
+  /** Why the user has to choose. */
+  refusal?: string;
 }): Promise<KeyEntry | undefined> {
   logger.debug("Starting SSH key selection");
   const choice =
     preselectedKey ??
-    (await new Promise<KeyChoice | null | undefined>((resolve) => callbacks.requestChooseKey(resolve)));
+    (await new Promise<KeyChoice | null | undefined>((resolve) =>
+      callbacks.requestChooseKey(resolve, refusal),
+    ));
   if (!choice) {
     logger.debug("No SSH key to select");
     return sshKey;
@@ -40,7 +45,10 @@ export async function prepareSshKey(key: KeyEntry, callbacks: ConnectionDelegate
   let { passphrase } = key;
   if (checkPrivateKeyEncrypted(privateKey)) {
     while (!passphrase || !(await checkPrivateKeyEncryptedWithPassword(privateKey, passphrase))) {
-      passphrase = await new Promise<string>((resolve) => callbacks.requestPassphrase(resolve));
+      const refusal = passphrase ? "The passphrase hasn't opened the key." : undefined;
+      passphrase = await new Promise<string>((resolve) =>
+        callbacks.requestPassphrase(resolve, undefined, refusal),
+      );
     }
   }
   return { ...key, passphrase, state: "to-use" };

@@ -259,6 +259,7 @@ export class HostLogin {
       authInteractiveCallback: (methods) => answers.authInteractiveCallback(methods),
       keyboardInteractiveCallback: (...question) => answers.keyboardInteractiveCallback(...question),
       authKeyStateCallback: (...state) => answers.authKeyStateCallback(...state),
+      refusalCallback: (refused) => answers.refusalCallback(refused),
       authSignCallback: (data) => answers.authSignCallback(data),
       sessionInfoCallback: (information) => {
         this.information = information;

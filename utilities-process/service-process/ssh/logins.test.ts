@@ -10,7 +10,7 @@ import type { IdentityFields } from "#shared/records/identity.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { makeSoftwareSecurityKey } from "#testing/software-security-key.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
-import { makeSshKey, makeTestUser, startSshd } from "#testing/sshd.ts";
+import { makeSshKey, makeTestUser, type Sshd, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { makeSshProvider } from "./test-host.ts";
@@ -192,3 +192,45 @@ test(
     );
   },
 );
+
+test("each question says what the server has refused before it", needsRoot("to make a user"), async (t) => {
+  const user = makeTestUser(t);
+  const stranger = { ssh_key: { private_key: makeSshKey(t, "ed25519").privateKey } };
+  const any = await startSshd(t, ["UsePAM yes"]);
+  const questions = await startSshd(t, [
+    "UsePAM yes",
+    "PasswordAuthentication no",
+    "KbdInteractiveAuthentication yes",
+  ]);
+  const [key, saved, typed, answer] = ["key", "saved password", "password", "answer"].map(
+    (refused) => `The server hasn't accepted the ${refused}.`,
+  );
+  const cases: [server: Sshd, identity: Init<IdentityFields>, refusals: unknown[]][] = [
+    [any, {}, [undefined, typed]],
+    [any, stranger, [key, typed]],
+    [any, { password: "old", ...stranger }, ["The server hasn't accepted the key and the saved password."]],
+    [questions, {}, [undefined, answer]],
+    [questions, { password: "old" }, [saved, answer]],
+    [questions, stranger, [key, answer]],
+  ];
+  const provider = makeSshProvider(t);
+  await Promise.all(
+    cases.map(async ([server, identity, expected]) => {
+      const refusals: unknown[] = [];
+      const nextPassword = (refusal: string | undefined) => {
+        refusals.push(refusal);
+        return refusals.length < expected.length ? "wrong" : user.password;
+      };
+      const host = testHost(server.port, { identity: { username: user.name, ...identity } });
+      const { connection, log } = testConnection(t, host, {
+        requestAuthMethod: (_methods, answer, refusal) =>
+          answer({ method: "password", password: nextPassword(refusal) }),
+        requestKeyboardInteractive: (_name, _text, _isKey, _prompts, answer, _cancel, refusal) =>
+          answer([{ text: nextPassword(refusal) }]),
+      });
+      const shell = await openShell(provider, connection).catch(() => assert.fail(log.join("\n")));
+      shell.close();
+      assert.deepEqual(refusals, expected);
+    }),
+  );
+});

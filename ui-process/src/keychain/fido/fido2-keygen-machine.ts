@@ -5,6 +5,7 @@ import {
   type Fido2Device,
   type SkKeyInfo,
 } from "#shared/fido/devices.ts";
+import { WRONG_PIN } from "#shared/fido/explain-failure.ts";
 import type { KeyPairTexts } from "#shared/records/key-types.ts";
 import { PERSONAL_VAULT_TARGET_STATE, type VaultConfig } from "#shared/records/vault.ts";
 import {
@@ -249,7 +250,7 @@ export function createFIDO2KeygenStateMachine({ fido2, onKeygenResult, onCancel 
               onError: [
                 {
                   ...fail,
-                  guard: ({ event }) => messageOf(event.error) === "PIN invalid",
+                  guard: ({ event }) => messageOf(event.error) === WRONG_PIN,
                   target: "countingTries",
                 },
                 fail,
