@@ -21,6 +21,7 @@ const testPrograms = {
   telnetd: "inetutils-telnetd",
   vim: "vim",
   tmux: "tmux",
+  proftpd: "proftpd-core proftpd-mod-crypto",
 };
 
 const runtime = installPackages();

@@ -98,9 +98,11 @@ export class SftpFile {
   /** Rejects when anything of the file has not reached the server. */
   async close(): Promise<void> {
     this.#isAtEnd = true;
-    await Promise.all(this.#behind);
-    await sftpAnswer((answer) => this.#sftp.close(this.#handle, answer as never));
+    // Sent right behind the last block, which saves a round trip: a server keeps the order of a file's requests.
+    const closed = sftpAnswer((answer) => this.#sftp.close(this.#handle, answer as never));
+    await Promise.allSettled([closed, ...this.#behind]);
     if (this.#writeError) throw this.#writeError;
+    await closed;
   }
 
   #askAhead(): void {

@@ -1,8 +1,10 @@
+import { posix } from "node:path";
 import type { SFTPWrapper } from "ssh2";
-import { END_OF_FILE, type SftpError, sftpAnswer } from "./sftp-answer.ts";
+import { temporaryName } from "#shared/files/temporary-name.ts";
+import { END_OF_FILE, NO_SUCH_FILE, type SftpError, sftpAnswer } from "./sftp-answer.ts";
 import { SftpFile } from "./sftp-file.ts";
 import { SftpPacer } from "./sftp-pacer.ts";
-import { widenSftpWindow } from "./ssh2-extension.ts";
+import { canRenameOver, isLinkOrderKnown, widenSftpWindow } from "./ssh2-extension.ts";
 
 const EXTRA_WINDOW_BYTES = 8 * 1024 * 1024;
 /** A server names about 100 entries in one answer, so a large folder takes hundreds of requests. */
@@ -34,6 +36,8 @@ export class Sftp {
   #sftp: SFTPWrapper;
   #close: () => void;
   #pacer = new SftpPacer();
+  /** Whether the paths of a new link must be exchanged for this server; undefined until the first link. */
+  #areLinkPathsSwapped: Promise<boolean> | undefined;
 
   constructor(sftp: SFTPWrapper) {
     this.#sftp = sftp;
@@ -82,8 +86,16 @@ export class Sftp {
     return plain(await sftpAnswer<SftpAttributes>((answer) => this.#sftp[operation](path, answer)));
   }
 
-  symlink(linkPath: string, targetPath: string): Promise<void> {
-    return sftpAnswer((answer) => this.#sftp.symlink(targetPath, linkPath, answer as never));
+  async symlink(linkPath: string, targetPath: string): Promise<void> {
+    this.#areLinkPathsSwapped ??= isLinkOrderKnown(this.#sftp)
+      ? Promise.resolve(false)
+      : this.#tryLinkOrder(posix.dirname(linkPath));
+    const areSwapped = await this.#areLinkPathsSwapped.catch((error) => {
+      // Another folder may allow links.
+      this.#areLinkPathsSwapped = undefined;
+      throw error;
+    });
+    await (areSwapped ? this.#link(linkPath, targetPath) : this.#link(targetPath, linkPath));
   }
 
   readLink(path: string): Promise<string> {
@@ -106,17 +118,32 @@ export class Sftp {
     return sftpAnswer((answer) => this.#sftp.rename(oldPath, newPath, answer as never));
   }
 
+  /** Replaces the file or link that has the new path. An older server refuses if there is one. */
+  renameOver(oldPath: string, newPath: string): Promise<void> {
+    if (!canRenameOver(this.#sftp)) return this.rename(oldPath, newPath);
+    return sftpAnswer((answer) => this.#sftp.ext_openssh_rename(oldPath, newPath, answer as never));
+  }
+
   chmod(path: string, mode: number): Promise<void> {
     return sftpAnswer((answer) => this.#sftp.chmod(path, mode, answer as never));
+  }
+
+  chown(path: string, uid: number, gid: number): Promise<void> {
+    return sftpAnswer((answer) => this.#sftp.chown(path, uid, gid, answer as never));
   }
 
   async openForReading(path: string, expectedSize?: number): Promise<SftpFile> {
     return new SftpFile(this.#sftp, await this.#open(path, "r", {}), this.#pacer, expectedSize);
   }
 
-  /** Makes the file with this mode, or cuts an existing one to nothing. */
-  async openForWriting(path: string, mode: number): Promise<SftpFile> {
-    return new SftpFile(this.#sftp, await this.#open(path, "w", { mode }), this.#pacer);
+  /** Makes a file with this mode. Fails if the path is taken, also by a link. */
+  async createFile(path: string, mode: number): Promise<SftpFile> {
+    return new SftpFile(this.#sftp, await this.#open(path, "wx", { mode }), this.#pacer);
+  }
+
+  /** Cuts an existing file to nothing. A link is followed. */
+  async overwriteFile(path: string): Promise<SftpFile> {
+    return new SftpFile(this.#sftp, await this.#open(path, "w", {}), this.#pacer);
   }
 
   /** Closes the channel; pending requests fail. */
@@ -125,7 +152,27 @@ export class Sftp {
     this.#close();
   }
 
-  async #open(path: string, flags: "r" | "w", attributes: { mode?: number }): Promise<Buffer> {
+  #link(targetPath: string, linkPath: string): Promise<void> {
+    return sftpAnswer((answer) => this.#sftp.symlink(targetPath, linkPath, answer as never));
+  }
+
+  /** Links two new names of a folder: which one of them appears tells how the server reads such a request. */
+  async #tryLinkOrder(folder: string): Promise<boolean> {
+    const [target, link] = [posix.join(folder, temporaryName()), posix.join(folder, temporaryName())];
+    await this.#link(target, link);
+    const isSwapped = await this.stat(link).then(
+      () => false,
+      (error: SftpError) => {
+        if (error.status !== NO_SUCH_FILE) throw error;
+        return true;
+      },
+    );
+    if (isSwapped) await this.stat(target);
+    await this.removeFile(isSwapped ? target : link).catch(() => {});
+    return isSwapped;
+  }
+
+  async #open(path: string, flags: "r" | "w" | "wx", attributes: { mode?: number }): Promise<Buffer> {
     const start = performance.now();
     const handle = await sftpAnswer<Buffer>((answer) => this.#sftp.open(path, flags, attributes, answer));
     this.#pacer.noteRoundTrip(performance.now() - start);

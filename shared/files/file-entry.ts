@@ -45,6 +45,7 @@ export const emptyAttributes: FileAttributes = { mode: 0, uid: 0, gid: 0, size: 
 export const noOwnership: Ownership = { user: "", group: "" };
 
 export const isDirectory = ({ mode }: FileAttributes) => (mode & KIND_BITS) === DIRECTORY;
+export const isRegularFile = ({ mode }: FileAttributes) => (mode & KIND_BITS) === REGULAR_FILE;
 export const isSymbolicLink = ({ mode }: FileAttributes) => (mode & KIND_BITS) === LINK;
 
 /** A pipe, socket or device: reading one may never end. */

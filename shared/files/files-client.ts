@@ -28,6 +28,7 @@ export class FilesClient {
   #link: Link;
   #module: Remote<FilesModule>;
   #transfers = new Map<string, TransferHandle>();
+  /** A copy can have questions until its end. */
   #askers = new Map<string, RequestTransfer>();
 
   constructor(link: Link) {
@@ -39,7 +40,10 @@ export class FilesClient {
     } satisfies TransferQuestionsModule);
     link.on<TransferMessage>(TRANSFER_EVENT, ({ id, event }) => {
       const transfer = this.#transfers.get(id);
-      if (event.type === "end" || event.type === "close") this.#transfers.delete(id);
+      if (event.type === "end" || event.type === "close") {
+        this.#transfers.delete(id);
+        this.#askers.delete(id);
+      }
       transfer?.receive(event);
     });
     void link.closed.then(() => {
@@ -83,13 +87,16 @@ export class FilesClient {
   }
 
   /** Copies a file into a new temporary folder, the copy's destination, and reports its changes from then on. */
-  async download(from: Folder, name: string): Promise<TransferHandle> {
-    return this.#add(await this.#module.createDownload(crypto.randomUUID(), from, name));
+  async download(from: Folder, name: string, hostName: string): Promise<TransferHandle> {
+    return this.#add(await this.#module.createDownload(crypto.randomUUID(), from, name, hostName));
   }
 
-  /** Writes an opened file back. If it was saved again meanwhile, a change is reported after the copy's end. */
-  async upload(file: OpenedFile, to: Folder): Promise<TransferHandle> {
-    return this.#add(await this.#module.createUpload(crypto.randomUUID(), file, to));
+  /**
+   * Writes an opened file back. Asks first if the host's file has been changed by somebody else. If the user saves
+   * again meanwhile, a change is reported after the copy's end.
+   */
+  async upload(file: OpenedFile, to: Folder, ask: RequestTransfer): Promise<TransferHandle> {
+    return (await this.#createAsking(ask, (id) => this.#module.createUpload(id, file, to)))!;
   }
 
   onOpenedFileChanged(listener: (change: ChangedOpenedFile) => void): Dispose {
@@ -109,8 +116,15 @@ export class FilesClient {
   async #createAsking(ask: RequestTransfer, create: (id: string) => Promise<TransferDescription | null>) {
     const id = crypto.randomUUID();
     this.#askers.set(id, ask);
-    const description = await create(id).finally(() => this.#askers.delete(id));
-    return description && this.#add(description);
+    try {
+      const description = await create(id);
+      if (description) return this.#add(description);
+    } catch (error) {
+      this.#askers.delete(id);
+      throw error;
+    }
+    this.#askers.delete(id);
+    return null;
   }
 
   #add(description: TransferDescription): TransferHandle {

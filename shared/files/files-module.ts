@@ -85,7 +85,8 @@ export interface FilesModule {
   /** The paths lie in one folder of this machine. */
   createTransferFromPaths(id: string, paths: string[], to: Folder): Promise<TransferDescription | null>;
   /** Its destination is a new temporary folder, which is watched from the copy's end on. */
-  createDownload(id: string, from: Folder, name: string): Promise<TransferDescription>;
+  createDownload(id: string, from: Folder, name: string, hostName: string): Promise<TransferDescription>;
+  /** Rejects with `SftpUserError` if the user keeps what somebody else has written on the host meanwhile. */
   createUpload(id: string, file: OpenedFile, to: Folder): Promise<TransferDescription>;
   startTransfer(id: string): void;
   skipItems(id: string, paths: string[]): void;

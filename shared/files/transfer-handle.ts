@@ -53,6 +53,9 @@ export class TransferHandle {
   lose(): void {
     const path = `${this.description.destination.path.replace(/\/$/, "")}/${this.#item.path}`;
     const error = describeTransferFailure(LOST_HOST, path);
-    this.receive({ type: "error", deferredFiles: [{ source: this.#item, destination: "", error }] });
+    this.receive({
+      type: "error",
+      deferredFiles: [{ source: this.#item, destination: "", error }],
+    });
   }
 }

@@ -9,6 +9,8 @@ export interface TransferQuestion {
   /** No further clash is left to ask about. */
   isSingle: boolean;
   isDirectory: boolean;
+  /** Why the user has to confirm a replacement: parts of the new folder were skipped, or the old file has changed. */
+  doubt?: "partsSkipped" | "changedByOthers";
 }
 
 export interface TransferAnswer {
@@ -36,6 +38,8 @@ export interface DeferredFile {
   /** Relative to the destination folder; empty when it was not the copy of a file that failed. */
   destination: string;
   error: string;
+  /** The destination's own file had to be written in place, and now holds only a part. */
+  isCutShort?: boolean;
 }
 
 export interface ProgressReport {

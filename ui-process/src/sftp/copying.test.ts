@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmodSync, readdirSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readdirSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { answer as answerFlow } from "#testing/connection-flow.ts";
@@ -228,11 +228,10 @@ test("a copy meets trouble halfway", async (t) => {
     relay.cut();
     await answer("Connection error", "Reconnect");
     await right.untilIdle();
+    assert.ok(!existsSync(join(target, "large")));
     await left.dragTo(right, "large");
-    await answer('"large"', "Replace");
     await untilCopiesEnd(page);
     assertArrived(target);
-    assert.deepEqual(readdirSync(target), ["large", "marker"]);
   });
 
   await t.test(

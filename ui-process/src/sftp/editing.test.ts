@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { appendFileSync, chmodSync, existsSync, globSync, readFileSync, statSync } from "node:fs";
+import { appendFileSync, chmodSync, existsSync, globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scheduler } from "node:timers/promises";
@@ -79,8 +79,9 @@ test("a user edits remote files in local applications", async (t) => {
     assert.deepEqual(readTree(folder), { one: "1 edited", two: "2 edited" });
   });
 
-  await t.test("discarding lets a running upload finish, and asks first after a failed one", async () => {
-    const folder = await showNewFolder(right, { long: "x".repeat(8_000_000) });
+  await t.test("an upload that is cut off or discarded leaves the host's file as it was", async () => {
+    const text = "x".repeat(8_000_000);
+    const folder = await showNewFolder(right, { long: text });
     const uploadHalfway = async () => {
       const held = relay.holdAfter(1_000_000);
       await right.button("UPLOAD").click();
@@ -88,22 +89,35 @@ test("a user edits remote files in local applications", async (t) => {
     };
     const copy = await openAndSave("long");
     await uploadHalfway();
-    await right.button("Discard").click();
     relay.cut();
-    await page.getByRole("dialog").getByText("The upload has failed").waitFor();
-    await page.keyboard.press("Escape");
     await answer("Connection error", "Reconnect");
     await right.untilIdle();
-    assert.ok(existsSync(copy) && existsSync(join(folder, "long")));
+    assert.equal(readFileSync(join(folder, "long"), "utf8"), text);
     await right.button("Retry").click();
     await untilNothingIsChanged();
+    assert.equal(readFileSync(join(folder, "long"), "utf8"), `${text} edited`);
 
     appendFileSync(copy, "!");
     await uploadHalfway();
+    // The server stays silent all the while.
     await right.button("Discard").click();
-    relay.release();
     await until(() => !existsSync(copy));
-    assert.equal(statSync(join(folder, "long")).size, 8_000_000 + " edited!".length);
+    await untilNothingIsChanged();
+    relay.release();
+    assert.equal(readFileSync(join(folder, "long"), "utf8"), `${text} edited`);
+  });
+
+  await t.test("an upload asks before it undoes what somebody else has changed", async () => {
+    const folder = await showNewFolder(right, { shared: "text" });
+    await openAndSave("shared");
+    writeFileSync(join(folder, "shared"), "from a colleague");
+    await right.button("UPLOAD").click();
+    await answer("The file has changed on the host", "Cancel");
+    assert.equal(readFileSync(join(folder, "shared"), "utf8"), "from a colleague");
+    await right.button("UPLOAD").click();
+    await answer("The file has changed on the host", "Replace");
+    await untilNothingIsChanged();
+    assert.equal(readFileSync(join(folder, "shared"), "utf8"), "text edited");
   });
 
   await t.test("edits survive the death of the service host", async () => {

@@ -48,7 +48,12 @@ export class FilesServer {
   /** Settles when no copy writes any more. The connections are their owner's to end. */
   async close(): Promise<void> {
     this.#isClosed = true;
-    await Promise.all(this.#transfers.takeAll().map((stream) => stream.close()));
+    await Promise.all(
+      this.#transfers.takeAll().map(async (stream) => {
+        await stream.close();
+        await stream.settled;
+      }),
+    );
     await this.#openedFiles.close();
   }
 
@@ -92,14 +97,16 @@ export class FilesServer {
         return createTransferStream(source, items, destination, this.#asker(id));
       });
     },
-    createDownload: async (id, from, name) => {
+    createDownload: async (id, from, name, hostName) => {
       const source = this.#folder(from);
-      return (await this.#addTransfer(id, [source], () => this.#openedFiles.createDownload(source, name)))!;
+      return (await this.#addTransfer(id, [source], () =>
+        this.#openedFiles.createDownload(source, name, hostName),
+      ))!;
     },
     createUpload: async (id, file, to) => {
       const destination = this.#folder(to);
       return (await this.#addTransfer(id, [destination], () =>
-        this.#openedFiles.createUpload(file, destination),
+        this.#openedFiles.createUpload(file, destination, this.#asker(id)),
       ))!;
     },
     startTransfer: (id) => this.#transfers.get(id)?.start(),
@@ -158,10 +165,10 @@ export class FilesServer {
     }
     stream.subscribe((event) => {
       this.#link.emit(TRANSFER_EVENT, { id, event } satisfies TransferMessage);
-      if (event.type !== "end" && event.type !== "close") return;
-      this.#transfers.delete(id);
-      finishTransfer();
+      if (event.type === "end" || event.type === "close") this.#transfers.delete(id);
     });
+    // What a closed copy has left is removed over the same connection, but a silent server may never let that end.
+    void stream.settled.then(finishTransfer);
     this.#transfers.set(id, stream);
     if (this.#isClosed) await stream.close();
     const describe = ({ sessionId, currentPath }: SftpSession) => ({ sessionId, path: currentPath });

@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
+import { readdirSync } from "node:fs";
 import type { TestContext } from "node:test";
+import { scheduler } from "node:timers/promises";
 import type { FileSession } from "#shared/files/file-session.ts";
 import type {
   RequestTransfer,
@@ -67,4 +69,11 @@ export function answering(
     asked.push(question);
     return { behavior: answers[question.text]!, forAll: false };
   };
+}
+
+/** Waits until no copy has anything unfinished below a folder. On a busy machine that can follow a copy's end. */
+export async function untilTidy(folder: string): Promise<void> {
+  while (readdirSync(folder, { recursive: true }).some((name) => String(name).includes(".vellmar-"))) {
+    await scheduler.wait(20);
+  }
 }

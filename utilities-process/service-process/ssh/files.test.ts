@@ -56,7 +56,7 @@ test("reads and writes files of any size whole, whatever the size of the blocks"
     for (const blockSize of size > 1_000_000 ? blockSizes.slice(1) : blockSizes) {
       const label = `${size} bytes in blocks of ${blockSize}`;
       const target = join(folder, label);
-      const out = await files!.openForWriting(target, 0o600);
+      const out = await files!.createFile(target, 0o600);
       const block = Buffer.alloc(blockSize);
       for (let at = 0; at < size; at += blockSize) {
         // The block is overwritten as soon as the write has returned.
@@ -85,7 +85,7 @@ test("reads and writes files of any size whole, whatever the size of the blocks"
 
 test("a file that can not be written whole fails at the latest when it is closed", async (t) => {
   const { files } = await openFiles(t);
-  const full = await files!.openForWriting("/dev/full", 0o644);
+  const full = await files!.overwriteFile("/dev/full");
   await assert.rejects(
     async () => {
       for (let count = 0; count < 100; count++) await full.write(Buffer.alloc(60_000));
@@ -93,7 +93,7 @@ test("a file that can not be written whole fails at the latest when it is closed
     },
     { message: "Failure" },
   );
-  const small = await files!.openForWriting("/dev/full", 0o644);
+  const small = await files!.overwriteFile("/dev/full");
   await small.write(Buffer.from("a few letters"));
   await assert.rejects(small.close(), { message: "Failure" });
 });

@@ -1,11 +1,11 @@
 import type { Dispose } from "#shared/dispose.ts";
+import { UserCancelDialogueError } from "#shared/errors.ts";
 import type { FilesClient } from "#shared/files/files-client.ts";
 import type { OpenedFile } from "#shared/files/files-module.ts";
 import type { TransferEvent } from "#shared/files/transfer.ts";
 import type { TransferHandle } from "#shared/files/transfer-handle.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { PanelServices, SftpPanel } from "../panel/sftp-panel.ts";
-import { hasFailed } from "../transfers/transfer-rows.ts";
 import {
   changedFilesOfPanelSelector,
   removeAllChangedFiles,
@@ -19,7 +19,7 @@ interface TemporaryCopy {
   /** The host's folder that the file came from. */
   remotePath: string;
   upload?: { files: FilesClient; handle: Promise<TransferHandle | undefined> };
-  /** The last upload failed, and may have cut the host's file short. */
+  /** The host's file could only be written in place, and the last upload has cut it short. */
   isOnlyWholeCopy?: boolean;
 }
 
@@ -54,7 +54,7 @@ export class RemoteEdits {
   async download(filename: string): Promise<string | undefined> {
     const { files, session } = this.#panel.browser!;
     const { folder } = session;
-    const handle = await files.download(folder, filename);
+    const handle = await files.download(folder, filename, this.#panel.hostName);
     if (this.#panel.browser?.session !== session) return void handle.close();
     const outcome = nextEvent(handle, "end", "close", "skip");
     this.#downloads.add(handle);
@@ -77,27 +77,30 @@ export class RemoteEdits {
     const { browser } = this.#panel;
     if (!copy || copy.upload || !browser) return;
     const { files, session } = browser;
-    const handle = files.upload(copy.file, { ...session.folder, path: copy.remotePath }).then(
-      (handle) => this.#startUpload(copy, handle),
-      (error) => {
+    const { requestTransfer } = this.#services.transfers.questions;
+    const handle = files
+      .upload(copy.file, { ...session.folder, path: copy.remotePath }, requestTransfer)
+      .then((handle) => this.#startUpload(copy, handle))
+      .catch((error) => {
         copy.upload = undefined;
-        return void this.#panel.showError(error);
-      },
-    );
+        if (!(error instanceof UserCancelDialogueError)) this.#panel.showError(error);
+        return undefined;
+      });
     copy.upload = { files, handle };
   }
 
   /** Resolves to false if the user has kept the files after all. */
   async discard(tempDirectoryPaths: string[]): Promise<boolean> {
     const copies = tempDirectoryPaths.flatMap((path) => this.#copies.get(path) ?? []);
-    // An upload that is stopped halfway would leave the host's file cut short.
-    await Promise.all(copies.map((copy) => this.#untilUploadStops(copy)));
     const endangered = copies
       .filter(({ isOnlyWholeCopy }) => isOnlyWholeCopy)
       .map(({ file }) => file.filename);
     if (endangered.length > 0 && !(await confirmDiscardingAfterFailure(endangered))) return false;
-    for (const { file, upload } of copies) {
-      await (await upload?.handle)?.close();
+    const uploads = await Promise.all(copies.map(({ upload }) => upload?.handle));
+    await Promise.all(
+      uploads.map((upload) => upload && this.#services.transfers.discard(upload.description.id)),
+    );
+    for (const { file } of copies) {
       this.#copies.delete(file.tempDirectoryPath);
       this.#services.store.dispatch(removeChangedFile(file.tempDirectoryPath));
       await this.#remove(file);
@@ -132,8 +135,11 @@ export class RemoteEdits {
 
   #startUpload(copy: TemporaryCopy, handle: TransferHandle): TransferHandle {
     let isSkipped = false;
-    handle.subscribe(({ type }) => {
-      if (type === "error") copy.isOnlyWholeCopy = true;
+    handle.subscribe((event) => {
+      const { type } = event;
+      if (type === "error") {
+        copy.isOnlyWholeCopy = event.deferredFiles.some(({ isCutShort }) => isCutShort);
+      }
       if (type === "skip") isSkipped = true;
       if (type === "end" || type === "close") copy.upload = undefined;
       if (type !== "end" || isSkipped) return;
@@ -142,14 +148,6 @@ export class RemoteEdits {
     });
     this.#services.transfers.start(handle);
     return handle;
-  }
-
-  async #untilUploadStops({ upload }: TemporaryCopy): Promise<void> {
-    const handle = await upload?.handle;
-    const row = this.#services.store
-      .getState()
-      .transferStreams.find(({ id }) => id === handle?.description.id);
-    if (handle && row && !hasFailed(row)) await nextEvent(handle, "end", "close", "error");
   }
 
   #watchThrough(files: FilesClient): void {

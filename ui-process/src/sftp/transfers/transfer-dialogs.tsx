@@ -11,10 +11,12 @@ const useStyles = defineStyles()({
 export function TransferDialog({ question }: { question: FileExistsQuestion | TransferErrorQuestion }) {
   return (
     <AreaDialog width={560}>
-      {question.kind === "fileExists" ? (
-        <FileExistsDialog key={question.id} {...question} />
-      ) : (
+      {question.kind === "transferError" ? (
         <TransferErrorDialog key={question.id} {...question} />
+      ) : question.subject.doubt ? (
+        <DoubtfulReplacementDialog key={question.id} {...question} />
+      ) : (
+        <FileExistsDialog key={question.id} {...question} />
       )}
     </AreaDialog>
   );
@@ -39,6 +41,44 @@ function FileExistsDialog({ subject: { text, isSingle, isDirectory }, answer, st
         <Switcher label="Apply to All" className={classes.forAll} checked={forAll} onChange={setForAll} />
       )}
     </MessageDialog>
+  );
+}
+
+const doubts = {
+  partsSkipped: {
+    title: "The new folder is not complete",
+    text: (name: string) =>
+      `Parts of "${name}" were skipped. Do you want to delete the old folder and put the new one in its place?`,
+    keep: "Keep old folder",
+    replace: "Replace",
+  },
+  changedByOthers: {
+    title: "The file has changed on the host",
+    text: (name: string) =>
+      `Since you opened "${name}", somebody else has changed or removed it on the host. Do you want to replace it with your version?`,
+    keep: "Cancel",
+    replace: "Replace",
+  },
+};
+
+/** Asks again about a replacement that the user has already chosen. */
+function DoubtfulReplacementDialog({ subject: { text: name, doubt }, answer }: FileExistsQuestion) {
+  const { title, text, keep, replace } = doubts[doubt!];
+  const keepOld = () => answer({ behavior: "skip", forAll: false });
+  return (
+    <MessageDialog
+      title={title}
+      text={text(name)}
+      onClose={keepOld}
+      actionButtons={[
+        { label: keep, variant: "ghost", onClick: keepOld },
+        {
+          label: replace,
+          color: "destructive",
+          onClick: () => answer({ behavior: "replace", forAll: false }),
+        },
+      ]}
+    />
   );
 }
 

@@ -25,11 +25,16 @@ export interface FileSystemClient {
   readlink(path: string): Promise<string>;
   rmdir(path: string): Promise<void>;
   rename(oldPath: string, newPath: string): Promise<void>;
+  /** Replaces the file or link that has the new path, in one step. Some servers cannot, and refuse. */
+  renameOver(oldPath: string, newPath: string): Promise<void>;
   unlink(path: string): Promise<void>;
   mkdir(path: string): Promise<void>;
   chmod(path: string, mode: number): Promise<void>;
+  chown(path: string, uid: number, gid: number): Promise<void>;
   /** `expectedSize` only saves work: a file of another size is still read whole. */
   createReadStream(path: string, expectedSize: number): Promise<FileReader>;
-  /** Makes the file with this mode, or cuts an existing one to nothing. */
+  /** Makes a file with this mode. Rejects if the path is taken, also by a link. */
   createWriteStream(path: string, options: { mode: number }): Promise<FileWriter>;
+  /** Cuts an existing file to nothing. Callers must have seen that the path is no link. */
+  overwriteInPlace(path: string): Promise<FileWriter>;
 }

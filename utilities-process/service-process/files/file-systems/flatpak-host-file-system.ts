@@ -46,6 +46,10 @@ export class FlatpakHostFileSystem implements FileSystemClient {
     return this.#hidePrefix(this.#local.rename(this.#map(oldPath), this.#map(newPath)));
   }
 
+  renameOver(oldPath: string, newPath: string) {
+    return this.#hidePrefix(this.#local.renameOver(this.#map(oldPath), this.#map(newPath)));
+  }
+
   unlink(path: string) {
     return this.#hidePrefix(this.#local.unlink(this.#map(path)));
   }
@@ -58,6 +62,10 @@ export class FlatpakHostFileSystem implements FileSystemClient {
     return this.#hidePrefix(this.#local.chmod(this.#map(path), mode));
   }
 
+  chown(path: string, uid: number, gid: number) {
+    return this.#hidePrefix(this.#local.chown(this.#map(path), uid, gid));
+  }
+
   // Only opening names the path: a failed read or write does not.
   createReadStream(path: string, expectedSize: number) {
     return this.#hidePrefix(this.#local.createReadStream(this.#map(path), expectedSize));
@@ -65,6 +73,10 @@ export class FlatpakHostFileSystem implements FileSystemClient {
 
   createWriteStream(path: string, options: { mode: number }) {
     return this.#hidePrefix(this.#local.createWriteStream(this.#map(path), options));
+  }
+
+  overwriteInPlace(path: string) {
+    return this.#hidePrefix(this.#local.overwriteInPlace(this.#map(path)));
   }
 
   #isMapped(path: string): boolean {

@@ -20,6 +20,7 @@ const BLOCK_SIZE = 255 * 1024;
 const MIN_BLOCK_SIZE = 4096;
 /** With this flag, opening a named pipe cannot hold a thread for ever. It does nothing to a regular file. */
 const NEVER_WAITS = constants.O_NONBLOCK ?? 0;
+const NO_LINK = constants.O_NOFOLLOW ?? 0;
 
 /** The disk of this machine. */
 export class LocalFileSystem implements FileSystemClient {
@@ -90,6 +91,10 @@ export class LocalFileSystem implements FileSystemClient {
     return fs.rename(oldPath, newPath);
   }
 
+  renameOver(oldPath: string, newPath: string): Promise<void> {
+    return fs.rename(oldPath, newPath);
+  }
+
   unlink(path: string): Promise<void> {
     return fs.unlink(path);
   }
@@ -100,6 +105,10 @@ export class LocalFileSystem implements FileSystemClient {
 
   chmod(path: string, mode: number): Promise<void> {
     return fs.chmod(path, mode);
+  }
+
+  chown(path: string, uid: number, gid: number): Promise<void> {
+    return fs.chown(path, uid, gid);
   }
 
   async createReadStream(path: string, expectedSize: number): Promise<FileReader> {
@@ -117,11 +126,19 @@ export class LocalFileSystem implements FileSystemClient {
   }
 
   async createWriteStream(path: string, { mode }: { mode: number }): Promise<FileWriter> {
-    const { O_WRONLY, O_CREAT, O_TRUNC } = constants;
-    const file = await fs.open(path, O_WRONLY | O_CREAT | O_TRUNC | NEVER_WAITS, mode);
-    return { write: (block) => file.writeFile(block), close: () => file.close() };
+    return makeWriter(await fs.open(path, "wx", mode));
+  }
+
+  async overwriteInPlace(path: string): Promise<FileWriter> {
+    const { O_WRONLY, O_TRUNC } = constants;
+    return makeWriter(await fs.open(path, O_WRONLY | O_TRUNC | NO_LINK | NEVER_WAITS));
   }
 }
+
+const makeWriter = (file: fs.FileHandle): FileWriter => ({
+  write: (block) => file.writeFile(block),
+  close: () => file.close(),
+});
 
 async function readOwnership(path: string): Promise<Ownership> {
   const listed = await promisify(execFile)("ls", ["-ld", "--", path]).catch(() => ({ stdout: "" }));

@@ -60,6 +60,10 @@ export class SftpFileSystemAdapter implements FileSystemClient {
     return this.#sftp.rename(oldPath, newPath);
   }
 
+  renameOver(oldPath: string, newPath: string) {
+    return this.#sftp.renameOver(oldPath, newPath);
+  }
+
   unlink(path: string) {
     return this.#sftp.removeFile(path);
   }
@@ -72,11 +76,19 @@ export class SftpFileSystemAdapter implements FileSystemClient {
     return this.#sftp.chmod(path, mode);
   }
 
+  chown(path: string, uid: number, gid: number) {
+    return this.#sftp.chown(path, uid, gid);
+  }
+
   createReadStream(path: string, expectedSize: number) {
     return this.#sftp.openForReading(path, expectedSize);
   }
 
   createWriteStream(path: string, { mode }: { mode: number }) {
-    return this.#sftp.openForWriting(path, mode);
+    return this.#sftp.createFile(path, mode);
+  }
+
+  overwriteInPlace(path: string) {
+    return this.#sftp.overwriteFile(path);
   }
 }

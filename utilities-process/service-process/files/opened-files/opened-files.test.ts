@@ -1,14 +1,15 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { chmodSync, existsSync, readFileSync, renameSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { SftpUserError } from "#shared/files/errors.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import { readTree } from "#testing/file-trees.ts";
 import { testHost } from "#testing/ssh-connection.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { startTestHost } from "../../ssh/test-host.ts";
-import { run, startFiles } from "../test-files.ts";
+import { answering, run, startFiles, untilTidy } from "../test-files.ts";
 
 test("an opened file is private, its saves are reported, and what is unsent is never lost", async (t) => {
   const { open, files, link, serviceHost } = await startFiles(t);
@@ -20,7 +21,7 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   chmodSync(join(folder.path, "real"), 0o640);
 
   const download = async (filename: string): Promise<OpenedFile> => {
-    const transfer = await files.download(folder, filename);
+    const transfer = await files.download(folder, filename, "the host");
     assert.deepEqual(await run(transfer), []);
     return { tempDirectoryPath: transfer.description.destination.path, filename };
   };
@@ -41,13 +42,21 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   assert.equal(statSync(edited.tempDirectoryPath).mode & 0o777, 0o700);
   assert.equal((await save(edited, "second")).file.attrs.size, 6);
   await remote.changeDirectory("/");
-  assert.deepEqual(await run(await files.upload(edited, folder)), []);
+  const upload = (answers = {}) => files.upload(edited, folder, answering(answers));
+  assert.deepEqual(await run(await upload()), []);
   assert.deepEqual(readTree(folder.path), { real: "640: second", link: "-> real", untouched: "same" });
 
-  // An upload that is writing is finished although it is closed.
+  // Somebody else edits the file, too.
+  await save(edited, "third");
+  writeFileSync(join(folder.path, "real"), "from elsewhere");
+  await assert.rejects(upload({ link: "skip" }), SftpUserError);
+  assert.equal(readTree(folder.path).real, "640: from elsewhere");
+  assert.deepEqual(await run(await upload({ link: "replace" })), []);
+  assert.equal(readTree(folder.path).real, "640: third");
+
   const large = "x".repeat(20_000_000);
   await save(edited, large);
-  const closed = await files.upload(edited, folder);
+  const closed = await upload();
   const writing = relay.holdAfter(2_000_000);
   closed.start();
   await writing;
@@ -55,9 +64,10 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   await save(edited, `${large}y`);
   relay.release();
   await closing;
-  assert.equal(readFileSync(join(folder.path, "real"), "utf8").length, large.length);
+  await untilTidy(folder.path);
+  assert.deepEqual(readTree(folder.path), { real: "640: third", link: "-> real", untouched: "same" });
 
-  const overtaken = await files.upload(edited, folder);
+  const overtaken = await upload();
   const held = relay.holdAfter(2_000_000);
   const ended = run(overtaken);
   await held;

@@ -1,11 +1,14 @@
 import { rm } from "node:fs/promises";
-import { SftpTransferError } from "#shared/files/errors.ts";
-import { makeFileEntry, type TransferEntry } from "#shared/files/file-entry.ts";
+import { posix } from "node:path";
+import { SftpTransferError, SftpUserError } from "#shared/files/errors.ts";
+import { makeFileEntry } from "#shared/files/file-entry.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
+import type { RequestTransfer } from "#shared/files/transfer.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { TransferStream } from "../transfers/transfer-stream.ts";
 import { OpenedFileWatcher } from "./opened-file-watcher.ts";
+import { forgetOrigin, readOrigin, remoteVersionOf, saveOrigin } from "./remote-origin.ts";
 import { TempLoaderSession } from "./temp-loader-session.ts";
 
 const ONLY_THE_USER = 0o600;
@@ -20,31 +23,61 @@ export class OpenedFiles {
     this.#onChange = onChange;
   }
 
-  async createDownload(source: SftpSession, filename: string): Promise<TransferStream> {
+  async createDownload(source: SftpSession, filename: string, hostName: string): Promise<TransferStream> {
     const entry = await source.getEntry(filename, { followsLinks: true });
     if (entry.isDirectory) throw new SftpTransferError(`"${filename}" is a folder.`);
+    const remotePath = await source.client.realpath(source.fullPath(filename));
     const temp = TempLoaderSession.connect();
     const file = { tempDirectoryPath: await temp.createTempFolderForFile(), filename };
-    const stream = await copyOneFile(source, entry, temp.clone(file.tempDirectoryPath), {
+    const [data] = await source.getDirectoryData([entry], temp);
+    const items = [{ data: data!, behavior: "merge" as const, clashes: false }];
+    const stream = new TransferStream(source, temp.clone(file.tempDirectoryPath), items, {
       mode: ONLY_THE_USER,
     });
     stream.subscribe(({ type }) => {
       if (type === "close") void this.discard(file);
       if (type !== "end") return;
       const watcher = this.#tryToWatch(file);
-      watcher?.markSent(watcher.version);
+      const remoteVersion = remoteVersionOf(entry.attrs);
+      const sentVersion = watcher?.version;
+      saveOrigin(file.tempDirectoryPath, { filename, hostName, remotePath, remoteVersion, sentVersion });
+      watcher?.markSent(sentVersion);
     });
     return stream;
   }
 
-  /** Writes into the host's file as it stands, so that it keeps its owner and mode. */
-  async createUpload(file: OpenedFile, destination: SftpSession): Promise<TransferStream> {
+  /** Replaces the file that was opened. If somebody else has changed it meanwhile, the user is asked first. */
+  async createUpload(
+    file: OpenedFile,
+    destination: SftpSession,
+    requestTransfer: RequestTransfer,
+  ): Promise<TransferStream> {
     const source = this.#folderOf(file);
     const watcher = this.#tryToWatch(file);
     const version = watcher?.version;
-    const entry = await source.getEntry(file.filename);
-    const stream = await copyOneFile(source, entry, destination, { isOnlyCopy: true });
+    const { filename, tempDirectoryPath } = file;
+    const origin = readOrigin(tempDirectoryPath);
+    const remotePath = origin?.remotePath ?? destination.fullPath(filename);
+    const findRemoteVersion = async () => remoteVersionOf(await destination.client.getAttrs(remotePath));
+    if (origin && (await findRemoteVersion()) !== origin.remoteVersion) {
+      const question = {
+        text: filename,
+        isSingle: true,
+        isDirectory: false,
+        doubt: "changedByOthers",
+      } as const;
+      if ((await requestTransfer(question)).behavior !== "replace") throw new SftpUserError();
+    }
+    const folder = destination.clone(posix.dirname(remotePath));
+    const [data] = await source.getDirectoryData([await source.getEntry(filename)], folder);
+    const item = { behavior: "merge", newName: posix.basename(remotePath), clashes: true } as const;
     let isSkipped = false;
+    const beforeEnd = async () => {
+      if (!origin || isSkipped) return;
+      const remoteVersion = await findRemoteVersion().catch(() => origin.remoteVersion);
+      saveOrigin(tempDirectoryPath, { ...origin, remoteVersion, sentVersion: version });
+    };
+    const stream = new TransferStream(source, folder, [{ data: data!, ...item }], { beforeEnd });
     stream.subscribe(({ type }) => {
       isSkipped ||= type === "skip";
       // Deferred, so that the window hears of the upload's end before it hears of a save made meanwhile.
@@ -101,15 +134,6 @@ export class OpenedFiles {
     this.#watchers.delete(folder);
     // On Windows an application can hold the file; a log-out empties the folder later.
     await rm(folder, { recursive: true, force: true }).catch(() => {});
+    forgetOrigin(folder);
   }
-}
-
-async function copyOneFile(
-  source: SftpSession,
-  entry: TransferEntry,
-  destination: SftpSession,
-  options: ConstructorParameters<typeof TransferStream>[3],
-): Promise<TransferStream> {
-  const [data] = await source.getDirectoryData([entry], destination);
-  return new TransferStream(source, destination, [{ data: data!, behavior: "merge" }], options);
 }

@@ -100,7 +100,7 @@ test("the names of a hostile server lead nothing out of its folder", async (t) =
 
   await assert.rejects(hostile.delete("tree"), SftpSessionError);
   await assert.rejects(hostile.delete("../top"), /is not allowed/);
-  await assert.rejects(files.download(hostile.folder, "../top"), /is not allowed/);
+  await assert.rejects(files.download(hostile.folder, "../top", "hostile"), /is not allowed/);
   assert.deepEqual(removed, []);
 });
 
@@ -108,18 +108,20 @@ test("on a disk that ignores case, no file is written through a link of the same
   const [from, to, outside] = [temporaryFolder(t), temporaryFolder(t), temporaryFolder(t)];
   writeTree(from, { name: `-> ${outside}/planted`, NAME: "attack", a: "x".repeat(900_000), A: "second" });
   const local = new LocalFileSystem();
-  const lower = (path: string) => to + path.slice(to.length).toLowerCase();
+  const lower = (value: unknown) =>
+    typeof value === "string" && value.startsWith(to) ? to + value.slice(to.length).toLowerCase() : value;
   const ignoringCase = new Proxy(local, {
     get:
       (_, operation: "mkdir") =>
-      (path: string, ...rest: []) =>
-        local[operation](lower(path), ...rest),
+      (...args: [string]) =>
+        local[operation](...(args.map(lower) as [string])),
   });
   const source = new SftpSession(local, new SessionPath(from), "from");
   const entries = await Promise.all(["name", "NAME", "a", "A"].map((name) => source.getEntry(name)));
   const items = (await source.getDirectoryData(entries)).map((data) => ({
     data,
     behavior: "merge" as const,
+    clashes: false,
   }));
   const stream = new TransferStream(source, new SftpSession(ignoringCase, new SessionPath(to), "to"), items);
   stream.start();

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
@@ -17,7 +17,7 @@ import { startTestHost, untilNobodyIsLoggedIn } from "../../ssh/test-host.ts";
 import { LocalFileSystem } from "../file-systems/local-file-system.ts";
 import { SessionPath } from "../sessions/session-path.ts";
 import { SftpSession } from "../sessions/sftp-session.ts";
-import { answering, run, startFiles } from "../test-files.ts";
+import { answering, run, startFiles, untilTidy } from "../test-files.ts";
 import { createTransferStream } from "./create-transfer-stream.ts";
 import { runTogether } from "./run-together.ts";
 
@@ -190,19 +190,19 @@ test("failed items wait for the user, who retries or skips them", async (t) => {
     "t/z": "last",
     "t/full": "x".repeat(600_000),
   });
-  const destination = await open("local", { "t/gone": "old", "t/full": "-> /dev/full" });
+  const destination = await open("local", { "t/gone": "old", "t/full/inner": "old" });
   execFileSync("mkfifo", [join(source.currentPath, "t/pipe")]);
   const transfer = await prepare(source, ["t"], destination, answering({ t: "merge" }));
   rmSync(join(source.currentPath, "t/gone"));
   const at = (name: string) => ` while transferring "${destination.currentPath}/t/${name}".`;
   const pipeFailure = `Error: Pipes, sockets and devices cannot be copied${at("pipe")}`;
   assert.deepEqual((await run(transfer)).toSorted(), [
-    `Error: ENOSPC: no space left on device, write${at("full")}`,
+    `Error: A folder of the same name is in the way${at("full")}`,
     pipeFailure,
     `SftpError: No such file${at("gone")}`,
   ]);
-  // The file whose source could not be opened is untouched, and the one that was cut off is gone.
-  assert.deepEqual(readTree(destination.currentPath), { "t/a": "first", "t/gone": "old", "t/z": "last" });
+  const kept = { "t/a": "first", "t/z": "last", "t/full/inner": "old" };
+  assert.deepEqual(readTree(destination.currentPath), { ...kept, "t/gone": "old" });
 
   writeTree(source.currentPath, { "t/gone": "back", "t/a": "not copied again" });
   rmSync(join(destination.currentPath, "t/gone"));
@@ -216,11 +216,7 @@ test("failed items wait for the user, who retries or skips them", async (t) => {
   );
   transfer.skipAllFilesWithError();
   assert.deepEqual(await run(transfer), []);
-  assert.deepEqual(readTree(destination.currentPath), {
-    "t/a": "first",
-    "t/gone": "640: back",
-    "t/z": "last",
-  });
+  assert.deepEqual(readTree(destination.currentPath), { ...kept, "t/gone": "640: back" });
 });
 
 test("a folder or link that cannot be made ends the run, and nothing is written through what stands there", async (t) => {
@@ -279,9 +275,8 @@ test("a copy never destroys its own source, also when one folder has two names",
   // As in a folder of links to the user's own configuration files.
   const linked = await open(host, { "x/f": `-> ${folder}/x/f` });
   await local.changeDirectory(folder);
-  const failures = await run(await prepare(local, ["x"], linked, answering({ x: "merge" })));
-  assert.match(failures.join(), /a link to the file that is being copied/);
-  assert.equal(readTree(folder)["x/f"], "inner");
+  assert.deepEqual(await run(await prepare(local, ["x"], linked, answering({ x: "merge" }))), []);
+  assert.deepEqual([readTree(folder)["x/f"], readTree(linked.currentPath)["x/f"]], ["inner", "inner"]);
 });
 
 test("a folder in which no file can be made is still recognised as the source's own", async (t) => {
@@ -344,6 +339,7 @@ test("a copy that is closed halfway, or whose window goes, leaves no partial fil
     await source.changeDirectory(".").catch(() => {});
     relay.release();
     await closed;
+    await untilTidy(destination.currentPath);
   };
 
   await interrupt("small", (transfer) => transfer.close());
@@ -362,47 +358,32 @@ test("a copy that is closed halfway, or whose window goes, leaves no partial fil
   await untilNobodyIsLoggedIn(sshd);
 });
 
-test("discarding a copy that lost its connection removes the cut-off file, but not one that was written since", async (t) => {
+test("a copy that lost its connection has touched nothing, and what it has left goes with a retry or a discard", async (t) => {
   const { open, prepare, client } = await startFiles(t);
   const { host, relay, sshd } = await startBehindRelay(t);
-  const [local, remote] = [await open("local"), await open(host)];
+  const [local, remote] = [await open("local"), await open(host, { large: "old" })];
   writeFileSync(join(local.currentPath, "large"), LARGE);
-  const arrived = join(remote.currentPath, "large");
-  const copyHalfway = async () => {
+  const failedCopy = async () => {
     const transfer = await prepare(local, ["large"], remote, answering({ large: "replace" }));
     const halfway = relay.holdAfter(12_000_000);
     const failures = run(transfer);
     await halfway;
-    return { transfer, failures };
-  };
-  const failedCopy = async () => {
-    const { transfer, failures } = await copyHalfway();
     relay.cut();
     await Promise.all([failures, remote.finished]);
     // The server would go on writing what it has received.
     await untilNobodyIsLoggedIn(sshd);
     await remote.reconnect(testConnection(t, host).connection, client);
-    assert.ok(statSync(arrived).size < LARGE.length);
+    assert.equal(readFileSync(join(remote.currentPath, "large"), "utf8"), "old");
+    assert.equal(readdirSync(remote.currentPath).length, 2);
     return transfer;
   };
 
   await (await failedCopy()).close();
-  assert.ok(!existsSync(arrived));
-
-  const completedElsewhere = await failedCopy();
-  writeFileSync(arrived, LARGE);
-  await completedElsewhere.close();
-  assert.ok(existsSync(arrived));
-
-  const overtaken = await failedCopy();
-  const second = await copyHalfway();
-  const closed = overtaken.close();
-  // The service host takes its messages in order, so it has the request to close once it has answered this.
-  await local.changeDirectory(".");
-  relay.release();
-  await closed;
-  assert.deepEqual(await second.failures, []);
-  assert.ok(readFileSync(arrived).equals(LARGE));
+  await untilTidy(remote.currentPath);
+  assert.deepEqual(readTree(remote.currentPath), { large: "old" });
+  assert.deepEqual(await run(await failedCopy()), []);
+  assert.deepEqual(readdirSync(remote.currentPath), ["large"]);
+  assert.ok(readFileSync(join(remote.currentPath, "large")).equals(LARGE));
 });
 
 test("a copy outlasts its panel's session, and goes on over a new connection when the old one is lost", async (t) => {

@@ -25,8 +25,7 @@ export async function createTransferStream(
   const items = trees.map((data, index) => ({ data, ...answers[index]! }));
   const overwriting = items.filter(({ clashes, behavior }) => clashes && behavior !== "duplicate");
   if (overwriting.length > 0) await refuseOverlap(source, destination, items, overwriting);
-  const isMerging = overwriting.some(({ behavior }) => behavior === "merge");
-  return new TransferStream(source, destination, items, { isMerging });
+  return new TransferStream(source, destination, items, { requestTransfer });
 }
 
 /**

@@ -1,8 +1,18 @@
-import { type FileAttributes, isDirectory, isSpecialFile, isSymbolicLink } from "#shared/files/file-entry.ts";
+import { posix } from "node:path";
+import { FAILURE, PERMISSION_DENIED, UNSUPPORTED } from "#native/libvellmar/sftp-answer.ts";
+import {
+  type FileAttributes,
+  isDirectory,
+  isRegularFile,
+  isSpecialFile,
+  isSymbolicLink,
+} from "#shared/files/file-entry.ts";
+import { temporaryName } from "#shared/files/temporary-name.ts";
 import type { TransferNode } from "#shared/files/transfer.ts";
 import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
+import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
-import { PartialFiles } from "./partial-files.ts";
+import { PlaceTaker } from "./place-taker.ts";
 
 /** A file above this size is copied alone, and is given up when its copy is closed. */
 export const LARGE_FILE_BYTES = 1024 * 1024;
@@ -10,148 +20,273 @@ export const LARGE_FILE_BYTES = 1024 * 1024;
 /** Not the set-user-id bit and its kin, which a server could plant. */
 const PERMISSION_BITS = 0o777;
 const DEFAULT_MODE = 0o644;
-const FOLLOWING = { followsLinks: true };
 
 export interface WritingOptions {
   /** For new files, in place of their source's. */
   mode?: number;
-  /** The destination is the user's own file, which a begun copy has cut: it is finished, and never removed. */
-  isOnlyCopy?: boolean;
-  /** The copy writes over what the destination already holds. */
-  isMerging?: boolean;
 }
 
 /** A node of the source, and its path relative to the destination folder. */
 export interface Placed {
   source: TransferNode;
   destination: string;
+  /** A merge: something may stand at the destination, and lends a new file its owner, group and mode. */
+  mayExist?: boolean;
 }
 
-/** Makes the folders, links and files of one copy, each by itself. */
+interface Source {
+  reader: FileReader;
+  path: string;
+  attrs: FileAttributes;
+}
+
+/** The old file can be written, but no other file can take its place. */
+class OnlyInPlace extends Error {}
+
+/** A file that had to be written in place was not finished. */
+export class CutShortError extends Error {
+  override name = "Error";
+
+  constructor(cause: Error) {
+    super(`${cause.message}; the file now holds only a part`, { cause });
+  }
+}
+
+/** The same for names that a destination may take for one. */
+export const foldPath = (path: string) => path.normalize().toLowerCase();
+
+/** Makes the folders, links and files of one copy, each by itself. A file grows beside its place. */
 export class DestinationWriter {
   #source: SftpSession;
   #destination: SftpSession;
   #options: WritingOptions;
+  #sourceFiles: TransferNode[];
   #closed: AbortSignal;
-  #linkTargets = new Set<string>();
+  #abandoned: AbortSignal;
+  #places: PlaceTaker;
+  /** The items that are to replace others, by name, with the name under which each grows. */
+  #replacing = new Map<string, string>();
+  #linkPaths = new Set<string>();
   #attempted = new WeakSet<Placed>();
-  #partialFiles: PartialFiles;
 
-  constructor(source: SftpSession, destination: SftpSession, options: WritingOptions, closed: AbortSignal) {
+  /** After `closed`, no large file is finished. After `abandoned`, none takes its place. */
+  constructor(
+    source: SftpSession,
+    destination: SftpSession,
+    sourceFiles: TransferNode[],
+    options: WritingOptions,
+    { closed, abandoned }: { closed: AbortSignal; abandoned: AbortSignal },
+  ) {
     this.#source = source;
     this.#destination = destination;
+    this.#sourceFiles = sourceFiles;
     this.#options = options;
     this.#closed = closed;
-    this.#partialFiles = new PartialFiles(destination);
+    this.#abandoned = abandoned;
+    this.#places = new PlaceTaker(destination);
+  }
+
+  /** From now on the top-level item of this name, with all below it, grows elsewhere until `replaceOld`. */
+  growElsewhere(name: string): void {
+    this.#replacing.set(name, temporaryName());
+  }
+
+  async replaceOld(name: string): Promise<void> {
+    const { currentPath } = this.#destination;
+    await this.#places.placeAny(
+      posix.join(currentPath, this.#replacing.get(name)!),
+      posix.join(currentPath, name),
+    );
+  }
+
+  /** Removes what has been made to replace an old item, which stays. */
+  async giveUpReplacing(name: string): Promise<void> {
+    await this.#destination.delete(this.#replacing.get(name)!, { mayBeMissing: true });
   }
 
   /** Servers answer most refusals with the same "Failure", so only a look tells whether the folder is there. */
-  async makeFolder({ destination }: Placed): Promise<void> {
+  async makeFolder(folder: Placed): Promise<void> {
     const { client } = this.#destination;
-    const path = this.#destination.fullPath(destination);
+    const path = this.#pathOf(folder);
     await client.mkdir(path).catch(async (error) => {
       const attrs = await client.getAttrs(path).catch(() => undefined);
       if (!attrs || !isDirectory(attrs)) throw error;
     });
   }
 
-  async makeLink({ source, destination }: Placed): Promise<void> {
+  /** Makes the folders of these nodes again that somebody has removed since an earlier run. */
+  async restoreFolders(nodes: Placed[]): Promise<void> {
     const { client } = this.#destination;
-    const path = this.#destination.fullPath(destination);
-    const target = source.targetPath!;
-    this.#linkTargets.add(target);
+    const limit = limitConcurrency();
+    const restored = new Map<string, Promise<void>>();
+    const restore = (folder: string): Promise<void> => {
+      const restoring = async () => {
+        if (await limit(() => client.getAttrs(folder))) return;
+        await restore(posix.dirname(folder));
+        await limit(() => client.mkdir(folder));
+      };
+      const work = restored.get(folder) ?? restoring();
+      restored.set(folder, work);
+      return work;
+    };
+    // A folder that cannot be made fails again with its own files.
+    await Promise.allSettled(nodes.map((node) => restore(posix.dirname(this.#pathOf(node)))));
+  }
+
+  async makeLink(link: Placed): Promise<void> {
+    const { client } = this.#destination;
+    const path = this.#pathOf(link);
+    const target = link.source.targetPath!;
+    this.#linkPaths.add(foldPath(link.destination));
     await client.symlink(path, target).catch(async (error) => {
       if ((await client.readlink(path).catch(() => undefined)) !== target) throw error;
     });
   }
 
-  /** Rejects as a copy of this file would. */
-  async checkSource(file: Placed): Promise<void> {
-    const { reader } = await this.#openSource(file);
-    await reader.close();
-  }
-
-  /** Leaves no partly written file behind, as far as the destination can be reached. */
+  /** Whatever goes wrong, an old file stays as it is, unless it can only be written in place. */
   async copyFile(file: Placed, onBlock: (bytes: number) => void): Promise<void> {
-    // First, so that a source that cannot be read costs the destination nothing.
-    const { reader, attrs } = await this.#openSource(file);
+    let copied = 0;
+    const count = (bytes: number) => {
+      copied += bytes;
+      onBlock(bytes);
+    };
     try {
-      await this.#write(reader, attrs, file.destination, onBlock);
-    } finally {
-      await reader.close().catch(() => {});
+      await this.#withSource(file, (source) => this.#writeBeside(file, source, count));
+    } catch (error) {
+      if (!(error instanceof OnlyInPlace)) throw error;
+      onBlock(-copied);
+      await this.#withSource(file, (source) => this.#writeInPlace(this.#pathOf(file), source, onBlock));
     }
   }
 
   /** Tries again to remove what failed copies have left. Called when no file is being written. */
   removeLeftovers(): Promise<void> {
-    return this.#partialFiles.removeLeftovers();
+    return this.#places.clearAll();
   }
 
-  async #openSource(file: Placed): Promise<{ reader: FileReader; attrs: FileAttributes }> {
-    const { origin, path, refusal } = file.source;
+  #pathOf({ destination }: Placed): string {
+    const [name] = destination.split("/", 1) as [string];
+    const grown = this.#replacing.get(name) ?? name;
+    return this.#destination.fullPath(grown + destination.slice(name.length));
+  }
+
+  async #withSource(file: Placed, work: (source: Source) => Promise<void>): Promise<void> {
+    const { origin, path: relativePath, refusal } = file.source;
     if (refusal) throw new Error(refusal);
-    const sourcePath = this.#source.fullPath(path);
+    const path = this.#source.fullPath(relativePath);
     const { client } = this.#source;
     // Before a retry the user may have changed the file, above all its mode.
     const attrs =
-      (this.#attempted.has(file) && (await client.getAttrs(sourcePath, FOLLOWING))) || origin.attrs;
+      (this.#attempted.has(file) && (await client.getAttrs(path, { followsLinks: true }))) || origin.attrs;
     this.#attempted.add(file);
     if (isSpecialFile(attrs)) throw new Error("Pipes, sockets and devices cannot be copied");
-    return { reader: await client.createReadStream(sourcePath, attrs.size), attrs };
+    const reader = await client.createReadStream(path, attrs.size);
+    try {
+      await work({ reader, path, attrs });
+    } finally {
+      await reader.close().catch(() => {});
+    }
   }
 
-  async #write(reader: FileReader, source: FileAttributes, path: string, onBlock: (bytes: number) => void) {
-    const fullPath = this.#destination.fullPath(path);
-    await this.#refuseHarmfulLink(fullPath, source);
+  async #writeBeside(file: Placed, source: Source, onBlock: (bytes: number) => void): Promise<void> {
+    const { client } = this.#destination;
+    const path = this.#pathOf(file);
+    const old = await this.#findOldFile(file, path);
     this.#closed.throwIfAborted();
-    const mode = this.#options.mode ?? (source.mode === 0 ? DEFAULT_MODE : source.mode & PERMISSION_BITS);
-    const writer = await this.#destination.client.createWriteStream(fullPath, { mode });
-    if (!this.#options.isOnlyCopy) this.#partialFiles.begin(path, source.size);
+    const failWith = (isRefused: (error: SystemError) => boolean) => (error: SystemError) => {
+      throw old && isRefused(error) ? new OnlyInPlace() : error;
+    };
+    const made = this.#places.pathBeside(path);
     try {
-      await this.#pipe(reader, writer, source.size, onBlock).catch(async (error) => {
-        await writer.close().catch(() => {});
-        throw error;
-      });
-      await writer.close();
+      const mode = this.#options.mode ?? modeFor(old ?? source.attrs);
+      const writer = await client.createWriteStream(made, { mode }).catch(failWith(isForbidden));
+      const keeping = old && this.#places.keepAttributes(made, old).catch(failWith(isRefused));
+      // It goes on beside the writing, but a large file must not be copied in vain.
+      keeping?.catch(() => {});
+      if (source.attrs.size > LARGE_FILE_BYTES) await keeping;
+      await this.#pipe(source, writer, onBlock, this.#closed);
+      await keeping;
+      this.#abandoned.throwIfAborted();
+      await this.#places.placeFile(made, path).catch(failWith(isForbidden));
     } catch (error) {
-      await this.#partialFiles.remove(path);
+      await this.#places.clear(made);
+      // The user knows nothing of the temporary name.
+      if (error instanceof Error) error.message = error.message.replaceAll(made, path);
       throw error;
     }
-    this.#partialFiles.forget(path);
   }
 
-  /** Opening a link for writing empties the file that it leads to. */
-  async #refuseHarmfulLink(path: string, source: FileAttributes): Promise<void> {
-    if (this.#linkTargets.size === 0 && !this.#options.isMerging) return;
+  /** Gives the file that is to be replaced. A link is replaced, too, but has nothing to pass on. */
+  async #findOldFile(file: Placed, path: string): Promise<FileAttributes | undefined> {
+    const isLinkPath = this.#linkPaths.has(foldPath(file.destination));
+    if (!file.mayExist && !isLinkPath) return undefined;
+    const old = await this.#destination.client.getAttrs(path);
+    if (!old) return undefined;
+    if (isLinkPath && isSymbolicLink(old)) throw new Error("A link of this copy has the same name");
+    if (isDirectory(old)) throw new Error("A folder of the same name is in the way");
+    if (isSpecialFile(old)) throw new Error("Pipes, sockets and devices are not replaced");
+    return isRegularFile(old) ? old : undefined;
+  }
+
+  /** The file may have other names, and its source may be one of them. */
+  async #writeInPlace(path: string, source: Source, onBlock: (bytes: number) => void): Promise<void> {
     const { client } = this.#destination;
-    const attrs = await client.getAttrs(path);
-    if (!attrs || !isSymbolicLink(attrs)) return;
-    // The destination may take two names for one, as where case is ignored.
-    if (this.#linkTargets.has(await client.readlink(path))) {
-      throw new Error("A link of this copy has the same name");
+    const old = await client.getAttrs(path);
+    if (!old || !isRegularFile(old)) throw new Error("A link is not written through");
+    const isSource = this.#sourceFiles.some(({ origin }) => looksLikeOneFile(old, origin.attrs));
+    if (isSource) throw new Error("The file may be one of those that are being copied");
+    const writer = await client.overwriteInPlace(path);
+    await this.#pipe(source, writer, onBlock).catch((error) => {
+      throw new CutShortError(error);
+    });
+  }
+
+  /** Writes and closes the file. A small one is finished also after `closed`. */
+  async #pipe(
+    { reader, path, attrs }: Source,
+    writer: FileWriter,
+    onBlock: (bytes: number) => void,
+    closed?: AbortSignal,
+  ): Promise<void> {
+    let copied = 0;
+    try {
+      for (let block = await reader.read(); block.length > 0; ) {
+        if (Math.max(attrs.size, copied) > LARGE_FILE_BYTES) closed?.throwIfAborted();
+        const next = reader.read();
+        // If the write fails, nobody waits for this read.
+        next.catch(() => {});
+        await writer.write(block);
+        copied += block.length;
+        onBlock(block.length);
+        block = await next;
+      }
+    } catch (error) {
+      await writer.close().catch(() => {});
+      throw error;
     }
-    const target = await client.getAttrs(path, FOLLOWING);
-    if (target && looksLikeOneFile(target, source)) {
-      throw new Error("The destination is a link to the file that is being copied");
+    await writer.close();
+    if (copied < attrs.size && !(await this.#isSystemFile(path))) {
+      throw new Error("The file has become shorter while it was being copied");
     }
   }
 
-  async #pipe(reader: FileReader, writer: FileWriter, listedSize: number, onBlock: (bytes: number) => void) {
-    let copied = 0;
-    for (let block = await reader.read(); block.length > 0; ) {
-      // A small file is finished: it may have taken the place of one that was there before.
-      const isLarge = Math.max(listedSize, copied) > LARGE_FILE_BYTES;
-      if (isLarge && !this.#options.isOnlyCopy) this.#closed.throwIfAborted();
-      const next = reader.read();
-      // If the write fails, nobody waits for this read.
-      next.catch(() => {});
-      await writer.write(block);
-      copied += block.length;
-      onBlock(block.length);
-      block = await next;
-    }
+  /** The sizes that the system lists for these say nothing. */
+  async #isSystemFile(path: string): Promise<boolean> {
+    const realPath = await this.#source.client.realpath(path).catch(() => path);
+    return /^\/(proc|sys)\//.test(realPath);
   }
 }
+
+const modeFor = ({ mode }: FileAttributes) => (mode === 0 ? DEFAULT_MODE : mode & PERMISSION_BITS);
+
+type SystemError = Error & { code?: unknown; status?: unknown };
+
+/** Neither a full disk nor a lost connection. */
+const isForbidden = ({ code, status }: SystemError) =>
+  code === "EACCES" || code === "EPERM" || status === PERMISSION_DENIED || status === UNSUPPORTED;
+
+/** Some servers say no more about an owner or a mode that they do not set. */
+const isRefused = (error: SystemError) => isForbidden(error) || error.status === FAILURE;
 
 /** SFTP gives no file numbers, and its times are whole seconds. A copy does not keep its source's time. */
 function looksLikeOneFile(one: FileAttributes, other: FileAttributes): boolean {

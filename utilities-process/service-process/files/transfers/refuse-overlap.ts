@@ -1,5 +1,6 @@
 import { posix } from "node:path";
 import { SftpTransferError } from "#shared/files/errors.ts";
+import { temporaryName } from "#shared/files/temporary-name.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import type { TransferItemData } from "./transfer-stream.ts";
@@ -46,7 +47,7 @@ async function findFolder(
   source: SftpSession,
   candidates: string[],
 ): Promise<string | undefined> {
-  const marker = `.vellmar-${crypto.randomUUID()}`;
+  const marker = temporaryName();
   const writer = await destination.client
     .createWriteStream(destination.fullPath(marker), { mode: 0o600 })
     .catch(() => undefined);

@@ -1,8 +1,5 @@
 import { limitConcurrency } from "../limit-concurrency.ts";
-import { LARGE_FILE_BYTES, type Placed } from "./destination-writer.ts";
-
-/** The same for names that a destination may take for one. */
-const fold = (path: string) => path.normalize().toLowerCase();
+import { foldPath, LARGE_FILE_BYTES, type Placed } from "./destination-writer.ts";
 
 /**
  * Works on many nodes at once, with the result of one after the other: a node waits for its folder and for an
@@ -16,7 +13,7 @@ export async function runTogether(
   const byPath = new Map<string, Promise<void>>();
   let lastLargeFile: Promise<void> | undefined;
   const runs = nodes.map((node, index) => {
-    const path = fold(node.destination);
+    const path = foldPath(node.destination);
     const { isDirectory, attrs } = node.source.origin;
     const isLarge = !isDirectory && attrs.size > LARGE_FILE_BYTES;
     const folder = path.slice(0, Math.max(path.lastIndexOf("/"), 0));

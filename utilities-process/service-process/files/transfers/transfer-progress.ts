@@ -11,6 +11,7 @@ export class TransferProgress {
   transferSpeed = 0;
   #throughput = new ThroughputMeter();
   #report: ReturnType<typeof throttle<[]>>;
+  #watch: NodeJS.Timeout | undefined;
 
   constructor(length: number, onProgress: (report: ProgressReport) => void) {
     this.length = length;
@@ -27,7 +28,17 @@ export class TransferProgress {
     this.transferredLength = bytes;
   }
 
+  /** Reports also while nothing moves, so that the speed does not stay what it was. */
+  watch(): void {
+    this.#watch = setInterval(() => this.transferred(0), REPORT_EVERY_MS).unref();
+  }
+
+  rest(): void {
+    clearInterval(this.#watch);
+  }
+
   dispose(): void {
+    this.rest();
     this.#report.cancel();
   }
 

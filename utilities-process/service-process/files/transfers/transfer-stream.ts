@@ -1,27 +1,43 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { Dispose } from "#shared/dispose.ts";
 import {
   type DeferredFile,
   describeTransferFailure,
+  type RequestTransfer,
   type TransferBehavior,
   type TransferEvent,
   type TransferNode,
 } from "#shared/files/transfer.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import type { DirectoryData } from "../sessions/walk-tree.ts";
-import { DestinationWriter, type Placed, type WritingOptions } from "./destination-writer.ts";
+import { CutShortError, DestinationWriter, type Placed, type WritingOptions } from "./destination-writer.ts";
 import { runTogether } from "./run-together.ts";
 import { TransferProgress } from "./transfer-progress.ts";
+
+/** However long a server takes to answer, a closed copy is over for the user by then. */
+const CLOSE_LIMIT_MS = 3000;
+/** After that, what is left of a closed copy no longer keeps its connection open. */
+const CLEAN_UP_LIMIT_MS = 300_000;
 
 /** One top-level item of a copy. */
 export interface TransferItemData {
   data: DirectoryData;
   behavior: TransferBehavior;
   newName?: string;
+  /** Something has the item's name at the destination. */
+  clashes: boolean;
+}
+
+interface TransferOptions extends WritingOptions {
+  /** Asked before an old folder gives way to a new one of which parts were skipped. */
+  requestTransfer?: RequestTransfer;
+  /** Awaited before the copy reports its end. Must not reject. */
+  beforeEnd?: () => Promise<void>;
 }
 
 /**
- * One copy between the current folders of two sessions. A run removes what is to be replaced, then makes folders,
- * links and files. It ends the copy, or leaves it waiting with its failures for a further run.
+ * One copy between the current folders of two sessions. A run makes folders, links and files, and then lets what is
+ * to be replaced give way. It ends the copy, or leaves it waiting with its failures for a further run.
  */
 export class TransferStream {
   readonly source: SftpSession;
@@ -33,38 +49,54 @@ export class TransferStream {
   #transferredLength = 0;
   /** What remains to do, each in the copy's order. A failed node stays until it is skipped. */
   #toTransfer = {
-    removals: new Set<Placed>(),
     dirs: new Set<Placed>(),
     links: new Set<Placed>(),
     files: new Set<Placed>(),
+    /** Top-level items that have grown elsewhere, and take the place of old ones once they are whole. */
+    replacements: new Set<Placed>(),
   };
+  /** The source paths of the top-level items below which something was given up. */
+  #incomplete = new Set<string>();
   /** Of the current run. */
   #failures = new Map<Placed, unknown>();
   #firstItem: TransferNode;
   #isSkipAllFilesWithError = false;
+  #requestTransfer: RequestTransfer | undefined;
+  #beforeEnd: (() => Promise<void>) | undefined;
   #writer: DestinationWriter;
   #closed = new AbortController();
+  #abandoned = new AbortController();
   #running: Promise<void> | undefined;
+  #hasRun = false;
+  #settled = Promise.withResolvers<void>();
   #listeners = new Set<(event: TransferEvent) => void>();
 
   constructor(
     source: SftpSession,
     destination: SftpSession,
     items: TransferItemData[],
-    options: WritingOptions = {},
+    { requestTransfer, beforeEnd, ...options }: TransferOptions = {},
   ) {
     this.source = source;
     this.destination = destination;
-    this.#writer = new DestinationWriter(source, destination, options, this.#closed.signal);
+    this.#requestTransfer = requestTransfer;
+    this.#beforeEnd = beforeEnd;
+    const sourceFiles = items.flatMap(({ data }) => data.files);
+    const signals = { closed: this.#closed.signal, abandoned: this.#abandoned.signal };
+    this.#writer = new DestinationWriter(source, destination, sourceFiles, options, signals);
     this.#firstItem = items[0]!.data.top;
     let length = 0;
-    for (const { data, behavior, newName } of items) {
+    for (const { data, behavior, newName, clashes } of items) {
       const { path: name, refusal } = data.top;
-      const place = (node: TransferNode) => ({
+      const place = (node: TransferNode): Placed => ({
         source: node,
         destination: (newName ?? name) + node.path.slice(name.length),
+        mayExist: clashes && behavior === "merge",
       });
-      if (behavior === "replace" && !refusal) this.#toTransfer.removals.add(place(data.top));
+      if (behavior === "replace" && !refusal) {
+        this.#writer.growElsewhere(name);
+        this.#toTransfer.replacements.add(place(data.top));
+      }
       for (const kind of ["dirs", "links", "files"] as const) {
         for (const node of data[kind]) this.#toTransfer[kind].add(place(node));
       }
@@ -91,14 +123,23 @@ export class TransferStream {
     return () => this.#listeners.delete(listener);
   }
 
+  /** Settles when the copy is over and does nothing more at the destination, which a server can hold up. */
+  get settled(): Promise<void> {
+    return this.#settled.promise;
+  }
+
   start(): void {
     if (this.#running || this.#closed.signal.aborted) return;
-    this.#running = this.#run().then((deferredFiles) => {
+    this.progress.watch();
+    this.#running = this.#run().then(async (deferredFiles) => {
+      if (deferredFiles.length === 0) await this.#beforeEnd?.();
       this.#running = undefined;
+      this.progress.rest();
       if (this.#closed.signal.aborted) return;
       if (deferredFiles.length > 0) return this.#emit({ type: "error", deferredFiles });
       this.#closed.abort();
       this.#finish({ type: "end" });
+      this.#settled.resolve();
     });
   }
 
@@ -110,8 +151,10 @@ export class TransferStream {
     let [files, bytes] = [0, 0];
     for (const nodes of Object.values(this.#toTransfer)) {
       for (const node of nodes) {
-        if (!isSkipped(node.source.path)) continue;
+        const { path } = node.source;
+        if (!isSkipped(path)) continue;
         nodes.delete(node);
+        if (path.includes("/")) this.#incomplete.add(topOf(path));
         if (nodes !== this.#toTransfer.files) continue;
         files++;
         bytes += node.source.origin.attrs.size;
@@ -124,14 +167,24 @@ export class TransferStream {
     this.#isSkipAllFilesWithError = true;
   }
 
-  /** Starts nothing further. Settles once the small files under way are whole and the large one is removed. */
+  /** Starts nothing further. The small files under way are finished, and the large one is removed. */
   async close(): Promise<void> {
-    const wasClosed = this.#closed.signal.aborted;
+    if (this.#closed.signal.aborted) return;
     this.#closed.abort();
-    await this.#running;
-    if (wasClosed) return;
-    await this.#writer.removeLeftovers();
+    const cleaningUp = this.#cleanUp();
+    const atMost = (ms: number) => Promise.race([cleaningUp, delay(ms, undefined, { ref: false })]);
+    void atMost(CLEAN_UP_LIMIT_MS).then(() => this.#settled.resolve());
+    await atMost(CLOSE_LIMIT_MS);
+    this.#abandoned.abort();
     this.#finish({ type: "close" });
+  }
+
+  async #cleanUp(): Promise<void> {
+    await this.#running;
+    await this.#writer.removeLeftovers();
+    for (const { destination } of this.#toTransfer.replacements) {
+      await this.#writer.giveUpReplacing(destination).catch(() => {});
+    }
   }
 
   /** Gives the failures that wait for the user. */
@@ -145,25 +198,13 @@ export class TransferStream {
   }
 
   async #runOnce(): Promise<DeferredFile[]> {
-    const { removals, dirs, links, files } = this.#toTransfer;
+    const { dirs, links, files, replacements } = this.#toTransfer;
     this.#failures.clear();
     this.progress.setTransferredLength(this.#transferredLength);
     this.progress.transferred(0);
+    if (this.#hasRun) await this.#writer.restoreFolders([...dirs, ...links, ...files]);
+    this.#hasRun = true;
 
-    // Removals destroy, so they run strictly one after the other.
-    const filesBySource = new Map([...files].map((file) => [file.source, file]));
-    for (const node of removals) {
-      // A file that cannot be read must not cost the one that it was to replace.
-      const file = filesBySource.get(node.source);
-      if (file && !(await this.#canRead(file))) continue;
-      await this.#attempt(removals, node, () =>
-        this.destination.delete(node.destination, { mayBeMissing: true }),
-      );
-      if (!this.#failures.has(node)) continue;
-      if (!this.#isSkipAllFilesWithError) return [this.#defer(node, "")];
-      removals.delete(node);
-      this.#failures.delete(node);
-    }
     for (const [nodes, make] of [
       [dirs, "makeFolder"],
       [links, "makeLink"],
@@ -171,21 +212,31 @@ export class TransferStream {
       const failed = await this.#makeAll(nodes, (node) => this.#writer[make](node));
       if (failed.length > 0) return failed.map((node) => this.#defer(node, ""));
     }
-    const readable = [...files].filter((file) => !this.#failures.has(file));
-    await runTogether(readable, (file) => this.#attempt(files, file, () => this.#copyFile(file)));
-    return [...files]
-      .filter((file) => this.#failures.has(file))
-      .map((file) => this.#defer(file, file.destination));
+    await runTogether([...files], (file) => this.#attempt(files, file, () => this.#copyFile(file)));
+
+    const unfinished = new Set([...dirs, ...links, ...files].map(({ source }) => topOf(source.path)));
+    const whole = [...replacements].filter(({ source }) => !unfinished.has(source.path));
+    await runTogether(whole, (item) => this.#attempt(replacements, item, () => this.#replaceOld(item)));
+    return [
+      ...[...files]
+        .filter((file) => this.#failures.has(file))
+        .map((file) => this.#defer(file, file.destination)),
+      ...whole.filter((item) => this.#failures.has(item)).map((item) => this.#defer(item, "")),
+    ];
   }
 
-  async #canRead(file: Placed): Promise<boolean> {
-    try {
-      await this.#writer.checkSource(file);
-      return true;
-    } catch (error) {
-      this.#failures.set(file, error);
-      return false;
+  async #replaceOld({ source, destination }: Placed): Promise<void> {
+    if (this.#incomplete.has(source.path) && !(await this.#mayReplaceBy(source))) {
+      return this.#writer.giveUpReplacing(destination);
     }
+    this.#incomplete.delete(source.path);
+    await this.#writer.replaceOld(destination);
+  }
+
+  async #mayReplaceBy({ path }: TransferNode): Promise<boolean> {
+    const question = { text: path, isSingle: true, isDirectory: true, doubt: "partsSkipped" } as const;
+    const answer = await this.#requestTransfer?.(question).catch(() => undefined);
+    return answer?.behavior === "replace" && !this.#closed.signal.aborted;
   }
 
   /** Gives the earliest failure, behind which nothing more is begun; when all failures are skipped, all of them. */
@@ -230,6 +281,7 @@ export class TransferStream {
       source: node.source,
       destination,
       error: describeTransferFailure(this.#failures.get(node), path),
+      isCutShort: this.#failures.get(node) instanceof CutShortError,
     };
   }
 
@@ -243,3 +295,5 @@ export class TransferStream {
     for (const listener of this.#listeners) listener(event);
   }
 }
+
+const topOf = (path: string) => path.split("/", 1)[0]!;

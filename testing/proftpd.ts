@@ -1,0 +1,63 @@
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { writeFileSync } from "node:fs";
+import { userInfo } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import type { TestContext } from "node:test";
+import type { Init } from "#shared/records/base-entity.ts";
+import type { HostFields } from "#shared/records/host.ts";
+import { endWithTests } from "./end-with-tests.ts";
+import { freePort } from "./free-port.ts";
+import { ownUserName, testHost } from "./ssh-connection.ts";
+import { makeSshKey } from "./sshd.ts";
+import { temporaryFolder } from "./temporary-folder.ts";
+
+const PASSWORD = "a test's own";
+
+/** Starts an SFTP server that is not OpenSSH's, and reads some requests differently. Gives the host to log in to. */
+export async function startProftpd(test: TestContext): Promise<Init<HostFields>> {
+  const folder = temporaryFolder(test);
+  const port = await freePort();
+  const { uid, gid } = userInfo();
+  const hash = execFileSync("openssl", ["passwd", "-6", PASSWORD], { encoding: "utf8" }).trim();
+  writeFileSync(join(folder, "users"), `${ownUserName}:${hash}:${uid}:${gid}::${folder}:/bin/sh\n`, {
+    mode: 0o600,
+  });
+  const lines = [
+    "ModulePath /usr/lib/proftpd",
+    "LoadModule mod_sftp.c",
+    "ServerType standalone",
+    `Port ${port}`,
+    "DefaultAddress 127.0.0.1",
+    "UseReverseDNS off",
+    "WtmpLog off",
+    "AuthPAM off",
+    "AuthOrder mod_auth_file.c",
+    `AuthUserFile ${folder}/users`,
+    "RequireValidShell off",
+    "RootLogin on",
+    "UseFtpUsers off",
+    "AllowOverwrite on",
+    `PidFile ${folder}/pid`,
+    `ScoreboardFile ${folder}/scoreboard`,
+    `DelayTable none`,
+    "SFTPEngine on",
+    `SFTPHostKey ${makeSshKey(test, "rsa", "-m", "PEM").file}`,
+  ];
+  writeFileSync(join(folder, "config"), `${lines.join("\n")}\n`);
+  const server = spawn("/usr/sbin/proftpd", ["--nodaemon", "--config", join(folder, "config")], {
+    stdio: ["ignore", "ignore", "pipe"],
+  });
+  endWithTests(server);
+  test.after(() => server.kill());
+  const log: string[] = [];
+  await new Promise<void>((resolve, reject) => {
+    createInterface(server.stderr).on("line", (line) => {
+      log.push(line);
+      if (line.includes("standalone mode")) resolve();
+    });
+    void once(server, "exit").then(() => reject(new Error(`proftpd has ended: ${log.join("\n")}`)));
+  });
+  return testHost(port, { identity: { password: PASSWORD } });
+}

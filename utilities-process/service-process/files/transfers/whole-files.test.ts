@@ -1,0 +1,235 @@
+import assert from "node:assert/strict";
+import { execFileSync, spawnSync } from "node:child_process";
+import { chmodSync, chownSync, linkSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { readTree, writeTree } from "#testing/file-trees.ts";
+import { type ClaimedFolders, startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
+import { needsRoot } from "#testing/needs-root.ts";
+import { testConnection, testHost } from "#testing/ssh-connection.ts";
+import { makeTestUser } from "#testing/sshd.ts";
+import { startTcpRelay } from "#testing/tcp-relay.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { startTestHost } from "../../ssh/test-host.ts";
+import { answering, run, startFiles, untilTidy } from "../test-files.ts";
+
+test("merging snapshots that share their files through hard links loses nothing", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const snapshot = { "day/log.1": "x".repeat(3_000_000), "day/log.2": "two", "day/same": "three" };
+  for (const [from, to] of [
+    ["local", host],
+    [host, "local"],
+    ["local", "local"],
+  ] as const) {
+    const source = await open(from, snapshot);
+    const destination = await open(to, { "day/own": "kept" });
+    // Rotation has moved the names, as it does between the snapshots of a day.
+    for (const [name, other] of [
+      ["log.1", "log.2"],
+      ["log.2", "log.1"],
+      ["same", "same"],
+    ] as const) {
+      linkSync(join(source.currentPath, "day", name), join(destination.currentPath, "day", other));
+    }
+    assert.deepEqual(await run(await prepare(source, ["day"], destination, answering({ day: "merge" }))), []);
+    assert.deepEqual(readTree(source.currentPath), snapshot);
+    assert.deepEqual(readTree(destination.currentPath), { ...snapshot, "day/own": "kept" });
+  }
+});
+
+test("a server that first plants a link cannot write through it with a second copy", async (t) => {
+  const { open, prepare, files, client } = await startFiles(t);
+  const home = temporaryFolder(t);
+  const own = { ".bashrc": "the user's own", ".ssh": "folder" };
+  writeTree(home, { ...own, Downloads: "folder" });
+  const claimed: ClaimedFolders = {
+    "/": [["site", "folder"]],
+    "/site": [["config", "link", "../../.bashrc"]],
+  };
+  const { port } = await startHostileSftpServer(t, claimed);
+  const { connection } = testConnection(t, testHost(port, { identity: { password: "any" } }));
+  const hostile = await files.connect(connection, client);
+  const destination = await open("local", {}, join(home, "Downloads"));
+  const copy = async () => run(await prepare(hostile, ["site"], destination, answering({ site: "merge" })));
+  assert.deepEqual(await copy(), []);
+  claimed["/site"] = [["config", "file"]];
+  assert.deepEqual(await copy(), []);
+  assert.deepEqual(readTree(home), { ...own, "Downloads/site/config": "planted" });
+});
+
+test(
+  "a file that is written over keeps its owner, group and mode, in place if there is no other way",
+  needsRoot("to make users"),
+  async (t) => {
+    const { open, prepare } = await startFiles(t);
+    const { sshd, host } = await startTestHost(t);
+    const { name: username, password } = makeTestUser(t);
+    const uid = Number(execFileSync("id", ["-u", username]));
+    const asUser = testHost(sshd.port, { identity: { username, password } });
+    const old = { "t/foreign": "old", "t/linked": "old", "t/private": "old" };
+    const source = await open("local", { "t/foreign": "new", "t/linked": "new", "t/private": "new" });
+    const prepareOld = async (login: typeof host) => {
+      const folder = temporaryFolder(t);
+      chmodSync(folder, 0o755);
+      const destination = await open(login, old, folder);
+      const path = (name: string) => join(destination.currentPath, "t", name);
+      chownSync(path("private"), uid, uid);
+      chmodSync(path("private"), 0o600);
+      chmodSync(path("foreign"), 0o666);
+      chmodSync(path("linked"), 0o666);
+      const failures = async () => run(await prepare(source, ["t"], destination, answering({ t: "merge" })));
+      return { path, failures };
+    };
+    const ownerAndMode = (path: string) => {
+      const { uid, gid, mode } = statSync(path);
+      return [uid, gid, mode & 0o7777];
+    };
+
+    const root = await prepareOld(host);
+    assert.deepEqual(await root.failures(), []);
+    assert.deepEqual(ownerAndMode(root.path("private")), [uid, uid, 0o600]);
+    assert.deepEqual(ownerAndMode(root.path("foreign")), [0, 0, 0o666]);
+
+    // This user may write the files, but not give a new one away, and in the second folder not even make one.
+    for (const folderMode of [0o777, 0o755]) {
+      const user = await prepareOld(asUser);
+      chmodSync(user.path("."), folderMode);
+      const { ino } = statSync(user.path("foreign"));
+      assert.deepEqual(await user.failures(), []);
+      assert.equal(statSync(user.path("foreign")).ino, ino);
+      assert.deepEqual(ownerAndMode(user.path("foreign")), [0, 0, 0o666]);
+      assert.deepEqual(readdirSync(user.path(".")), ["foreign", "linked", "private"]);
+      assert.equal(readTree(user.path(".")).private, "600: new");
+    }
+  },
+);
+
+test("an old folder gives way only to a whole new one, or when the user says so", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const old = { "docs/old": "old", "docs/only here": "old" };
+  for (const [from, to] of [
+    ["local", host],
+    [host, "local"],
+  ] as const) {
+    for (const [decision, expected] of [
+      ["skip", old],
+      ["replace", { "docs/a": "new" }],
+    ] as const) {
+      const source = await open(from, { "docs/a": "new" });
+      execFileSync("mkfifo", [join(source.currentPath, "docs/pipe")]);
+      const destination = await open(to, old);
+      const asked: string[] = [];
+      const transfer = await prepare(source, ["docs"], destination, async ({ doubt }) => {
+        asked.push(doubt ?? "exists");
+        return { behavior: doubt ? decision : "replace", forAll: false };
+      });
+      assert.equal((await run(transfer)).length, 1);
+      assert.deepEqual(
+        Object.keys(readTree(destination.currentPath)).filter((name) => name in old),
+        Object.keys(old),
+      );
+      transfer.skipItems(["docs/pipe"]);
+      assert.deepEqual(await run(transfer), []);
+      assert.deepEqual(asked, ["exists", "partsSkipped"]);
+      assert.deepEqual(readTree(destination.currentPath), expected);
+    }
+    const source = await open(from, { "docs/a": "new" });
+    execFileSync("mkfifo", [join(source.currentPath, "docs/pipe")]);
+    const destination = await open(to, old);
+    const discarded = await prepare(source, ["docs"], destination, answering({ docs: "replace" }));
+    assert.equal((await run(discarded)).length, 1);
+    await discarded.close();
+    await untilTidy(destination.currentPath);
+    assert.deepEqual(readTree(destination.currentPath), old);
+  }
+});
+
+test("a small file for which the host's disk has no room left is a failure, and the old one stays", async (t) => {
+  // In its own namespace a session may mount a disk, and no other process sees it.
+  if (spawnSync("unshare", ["--mount", "true"]).status !== 0) return t.skip("This machine allows no mounts.");
+  const { open, prepare } = await startFiles(t);
+  const disk = temporaryFolder(t);
+  const script = join(temporaryFolder(t), "serve");
+  const lines = [
+    "#!/bin/sh",
+    `mount -t tmpfs -o size=64k tmpfs ${disk} && cd ${disk} && printf old > old && cat /dev/zero > filler`,
+    "exec /usr/lib/openssh/sftp-server",
+  ];
+  writeFileSync(script, lines.join("\n"), { mode: 0o755 });
+  const { host } = await startTestHost(t, [`ForceCommand unshare --mount ${script}`]);
+  const source = await open("local", { old: "new text", fresh: "new text" });
+  const full = await open(host, {}, disk);
+  const names = async () => (await full.changeDirectory(".")).map(({ filename }) => filename).toSorted();
+
+  const transfer = await prepare(source, ["old", "fresh"], full, answering({ old: "replace" }));
+  const failures = ["old", "fresh"].map((name) => `SftpError: Failure while transferring "${disk}/${name}".`);
+  assert.deepEqual(await run(transfer), failures);
+  assert.deepEqual(await names(), ["filler", "old"]);
+  const back = await open("local");
+  assert.deepEqual(await run(await prepare(full, ["old"], back)), []);
+  assert.deepEqual(readTree(back.currentPath), { old: "old" });
+
+  await full.delete("filler");
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual(await names(), ["fresh", "old"]);
+});
+
+test("a source that has become shorter is a failure, but a system file may have any size", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const source = await open("local", { log: "a long text" });
+  const destination = await open(host);
+  const transfer = await prepare(source, ["log"], destination);
+  writeFileSync(join(source.currentPath, "log"), "short");
+  assert.match((await run(transfer)).join(), /has become shorter/);
+  assert.deepEqual(readTree(destination.currentPath), {});
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual(readTree(destination.currentPath), { log: "short" });
+
+  // Listed with a size of 4096 bytes.
+  await source.changeDirectory("/sys/kernel/mm/transparent_hugepage");
+  assert.deepEqual(await run(await prepare(source, ["enabled"], destination)), []);
+  assert.match(readTree(destination.currentPath).enabled!, /never/);
+});
+
+test("a retry makes the destination's folders again", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const source = await open("local", { "t/a/gone": "", "t/b/file": "2" });
+  const destination = await open(host);
+  const transfer = await prepare(source, ["t"], destination);
+  rmSync(join(source.currentPath, "t/a/gone"));
+  assert.equal((await run(transfer)).length, 1);
+  rmSync(destination.currentPath, { recursive: true });
+  writeTree(source.currentPath, { "t/a/gone": "back" });
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual(readTree(destination.currentPath), { "t/a/gone": "back" });
+});
+
+test("a copy can be given up at once when its server has fallen silent", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { sshd, privateKey } = await startTestHost(t);
+  const relay = await startTcpRelay(t, sshd.port);
+  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+  const source = await open("local", { large: "x".repeat(30_000_000) });
+  const destination = await open(host);
+  const transfer = await prepare(source, ["large"], destination);
+  const silent = relay.holdAfter(5_000_000);
+  const speeds: number[] = [];
+  const stopped = new Promise<void>((resolve) =>
+    transfer.subscribe((event) => {
+      if (event.type !== "progress") return;
+      speeds.push(event.speed);
+      if (event.speed === 0 && event.transferred > 0) resolve();
+    }),
+  );
+  transfer.start();
+  await silent;
+  await stopped;
+  await transfer.close();
+  relay.release();
+  await untilTidy(destination.currentPath);
+  assert.deepEqual(readTree(destination.currentPath), {});
+});
