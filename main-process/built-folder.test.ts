@@ -1,8 +1,24 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import fs, { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { test } from "node:test";
 import { getBuiltFolder, root } from "./built-folder.ts";
+
+test("a build that belongs to another user is used as it is", async (t) => {
+  const name = `test-${process.pid}-other`;
+  t.after(() => rmSync(join(root, "dist", name), { recursive: true }));
+  t.mock.method(fs, "utimesSync", () => {
+    throw Object.assign(new Error("operation not permitted"), { code: "EPERM" });
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const build = async (folder: string) => mkdirSync(folder);
+  assert.ok(existsSync(await getBuiltFolder({ name, sources: ["package.json"], build })));
+});
 
 test("of two instances that begin to build in the same moment, the slower one uses the other's build", async (t) => {
   const name = `test-${process.pid}`;

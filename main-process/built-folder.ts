@@ -65,7 +65,13 @@ function lastChangeBelow(path: string): number {
 
 /** Keeps the build from being cleaned up: a program that runs for days still loads parts of it on demand. */
 function keepInUse(folder: string): string {
-  const touch = () => utimesSync(folder, new Date(), new Date());
+  const touch = () => {
+    try {
+      utimesSync(folder, new Date(), new Date());
+    } catch {
+      // Another user has made this build, and keeps or removes it.
+    }
+  };
   touch();
   setInterval(touch, OLD_BUILDS_KEPT_MS / 4).unref();
   return folder;

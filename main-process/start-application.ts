@@ -13,7 +13,7 @@ import { watchRequestedDialogs } from "./dialogs/requested-dialogs.ts";
 import { detectBlackScreen } from "./guards/black-screen.ts";
 import { serveCertificateStatus } from "./guards/certificate-status.ts";
 import { startDiskSpaceGuard } from "./guards/start-disk-space-guard.ts";
-import { syncSystemTheme } from "./guards/system-theme.ts";
+import { browserThemeSource, syncSystemTheme } from "./guards/system-theme.ts";
 import { registerLinks } from "./links/register-links.ts";
 import { showApplicationMenu } from "./menu/application-menu.ts";
 import { maybeStartAppUpdateManager } from "./updates/start-update-manager.ts";
@@ -52,7 +52,7 @@ export async function startApplication({ shell, environment, args }: StartFacts)
   handleShellEvents(app);
   handlePageCrashes(app);
   handleCommands(app);
-  runner.run(syncSystemTheme);
+  runner.run(syncSystemTheme, browserThemeSource(shell));
   runner.run(detectBlackScreen, shell, () => app.isClosing);
   runner.run(keepRunning(watchSettingsWindow), app);
   for (const serve of windowRequests) runner.run(keepRunning(serve), app);

@@ -1,7 +1,8 @@
+import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { appendFileSync, chmodSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import type { Page } from "playwright-core";
 import { encode } from "#shared/codec/codec.ts";
 import { processEnd } from "#testing/process-end.ts";
@@ -15,11 +16,28 @@ const portalSignal = (value: string) =>
 const showsTheme = (page: Page, theme: string) =>
   page.waitForFunction((expected) => storeForUi.store.getState().ui.theme === expected, theme);
 
-test("in a Flatpak the windows follow the desktop's setting", async (t) => {
+function profileWithAutoTheme(t: TestContext): string {
   const userDataPath = temporaryFolder(t);
   const storedSettings = { ui: { selectedThemeValue: "auto" }, _persist: { version: 65 } };
   writeFileSync(join(userDataPath, "application-state"), encode(storedSettings));
+  return userDataPath;
+}
 
+test("on macOS the windows follow the system's setting", async (t) => {
+  const program = await startProgram(t, {
+    userDataPath: profileWithAutoTheme(t),
+    env: { NODE_OPTIONS: `--import=${import.meta.resolve("#testing/macos.preload.ts")}` },
+  });
+  const page = await program.window(3);
+  for (const colorScheme of ["dark", "light"] as const) {
+    await page.emulateMedia({ colorScheme });
+    await showsTheme(page, colorScheme);
+  }
+  assert.doesNotMatch(program.output(), /theme sync/);
+});
+
+test("in a Flatpak the windows follow the desktop's setting", async (t) => {
+  const userDataPath = profileWithAutoTheme(t);
   const folder = temporaryFolder(t);
   const signals = join(folder, "signals");
   execFileSync("mkfifo", [signals]);

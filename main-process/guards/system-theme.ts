@@ -1,5 +1,6 @@
 import { buffers, type EventChannel, eventChannel } from "redux-saga";
 import { call, put, select, take } from "typed-redux-saga";
+import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import type { Dispose } from "#shared/dispose.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
@@ -13,7 +14,7 @@ import { openPortalThemeSource } from "./portal-theme-source.ts";
 export type ThemeSource = (deliver: (theme: NativeThemeState) => void) => Dispose;
 
 /** Follows the light or dark setting of the operating system where it has one that can be asked. */
-export function* syncSystemTheme(platformSource: ThemeSource = noPlatformSource): Workflow {
+export function* syncSystemTheme(platformSource: ThemeSource): Workflow {
   if (!getEnvironment().isSystemDarkThemeSupported) return;
   let themes: EventChannel<NativeThemeState> | undefined;
   try {
@@ -48,7 +49,12 @@ async function chooseSource(platformSource: ThemeSource): Promise<ThemeSource> {
   }
 }
 
-/** The browser that shows our windows does not report this setting to the main process. */
-const noPlatformSource: ThemeSource = () => {
-  throw new Error("nativeTheme is not available");
-};
+/** What the program's pages are told by their browser. */
+export const browserThemeSource =
+  (shell: DesktopShell): ThemeSource =>
+  (deliver) => {
+    const tell = (shouldUseDarkColors: boolean) => deliver({ shouldUseDarkColors });
+    if (shell.isSystemDark !== undefined) tell(shell.isSystemDark);
+    shell.on("colorSchemeChanged", tell);
+    return () => void shell.off("colorSchemeChanged", tell);
+  };

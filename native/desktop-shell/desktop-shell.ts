@@ -27,6 +27,7 @@ export class DesktopShell extends EventEmitter<{
   windowCreated: [window: ShellWindow];
   windowFocused: [id: number];
   windowBlurred: [id: number];
+  colorSchemeChanged: [isDark: boolean];
   /** A page's process has exited unexpectedly. */
   pageGone: [window: ShellWindow, crash: PageCrash];
   /** The browser has exited unexpectedly, and all windows with it. */
@@ -38,6 +39,8 @@ export class DesktopShell extends EventEmitter<{
   quit: [];
 }> {
   readonly pages: PageServer;
+  /** Whether the system is set to dark; unknown until the first page has loaded. */
+  isSystemDark: boolean | undefined;
   /** The window with which the program was launched. */
   readonly firstWindow: ShellWindow;
   readonly #launch: Launch;
@@ -104,6 +107,11 @@ export class DesktopShell extends EventEmitter<{
     window.on("blur", () => {
       if (this.#focusedId === id) this.#focusedId = undefined;
       this.emit("windowBlurred", id);
+    });
+    window.on("colorSchemeChanged", (isDark) => {
+      if (isDark === this.isSystemDark) return;
+      this.isSystemDark = isDark;
+      this.emit("colorSchemeChanged", isDark);
     });
     this.emit("windowCreated", window);
     return window;

@@ -10,6 +10,8 @@ export interface ShellForPages {
   /** The page failed before it was ready. */
   failed(reason: unknown): void;
   focusChanged(hasFocus: boolean): void;
+  /** The system's light or dark setting, which only pages can ask for. */
+  colorSchemeChanged(isDark: boolean): void;
   /** The browser doesn't tell us that a window has moved or changed its size, so its page does. */
   placeChanged(workArea: Area): Promise<WindowState>;
   setState(state: WindowState): Promise<void>;

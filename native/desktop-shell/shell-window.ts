@@ -19,6 +19,7 @@ const LOAD_PATIENCE_MS = 60_000;
 export class ShellWindow extends EventEmitter<{
   focus: [];
   blur: [];
+  colorSchemeChanged: [isDark: boolean];
   /** Moved, resized, maximised or restored. */
   moved: [place: WindowPlace];
   crashed: [crash: PageCrash];
@@ -153,6 +154,7 @@ export class ShellWindow extends EventEmitter<{
       },
       failed: (reason) => this.#loading.reject(reason),
       focusChanged: (hasFocus) => void this.emit(hasFocus ? "focus" : "blur"),
+      colorSchemeChanged: (isDark) => void this.emit("colorSchemeChanged", isDark),
       placeChanged: async (workArea) => {
         this.workArea = workArea;
         this.place = await this.#withPage((page) => page.getPlace());

@@ -6,7 +6,7 @@ import { bootData } from "#page-bridge/boot-data.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import "../dialogs/expose-dialogs.ts";
-import { reportFocus, shell } from "../../base/desktop/shell.ts";
+import { reportColorScheme, reportFocus, shell } from "../../base/desktop/shell.ts";
 import { CommonProviders } from "../../base/window/common-providers.tsx";
 import { drawDesktopParts } from "../desktop-parts/desktop-parts.tsx";
 import { DialogsManager } from "../dialogs/dialogs-manager.tsx";
@@ -31,6 +31,7 @@ export async function openWindow(createContent: (replica: StoreForUi) => WindowC
   const { view, workflows } = createContent(replica);
   const isCurrent = start(workflows);
   reportFocus();
+  reportColorScheme();
   drawDesktopParts();
   watchFullScreenMode();
 

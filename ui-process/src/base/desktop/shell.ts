@@ -13,6 +13,14 @@ export function drawForShell(page: PageForShell): void {
   mainLink.provide(PAGE_MODULE, page);
 }
 
+/** Tells the main process whether the system is set to dark, now and after every change. */
+export function reportColorScheme(): void {
+  const darkScheme = matchMedia("(prefers-color-scheme: dark)");
+  const report = () => void shell.colorSchemeChanged(darkScheme.matches);
+  darkScheme.addEventListener("change", report);
+  report();
+}
+
 /** Tells the main process whether this window has the focus, which the browser does not report to it. */
 export function reportFocus(): void {
   addEventListener("focus", () => void shell.focusChanged(true));
