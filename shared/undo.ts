@@ -1,6 +1,8 @@
 import { cancel, delay, put, race, take } from "typed-redux-saga";
-import { type Action, createAction } from "./actions/create-action.ts";
+import { logout } from "./actions/account.ts";
+import { type Action, createAction, createLocalAction } from "./actions/create-action.ts";
 import type { Workflow } from "./actions/requests.ts";
+import { windowDestroyed } from "./actions/windows.ts";
 import { addLocalSnackNotification, addSnackNotification, type SnackNotification } from "./state/snacks.ts";
 
 /** Milliseconds in which the user can undo an action. */
@@ -11,6 +13,9 @@ export const universalUndo = () => ({
   processed: createAction<{ id: string; data?: Record<string, unknown> }>("UNIVERSAL_UNDO_PROCESSED"),
   canceled: createAction<{ id: string }>("UNIVERSAL_UNDO_CANCELED"),
 });
+
+/** Dispatched in a process that is about to exit, so that what still waits behind an "Undo" is done first. */
+export const doWaitingWork = createLocalAction("DO_WAITING_WORK");
 
 /** The actions of the notice that offers to reconnect dropped terminals. */
 export const reconnectHint = universalUndo();
@@ -25,12 +30,14 @@ interface UndoFlow {
   payload: SnackNotification;
   cancelable?: boolean;
   timer?: number;
+  /** Tells the actions after which nobody can undo the work any more. It then proceeds at once. */
+  isTooLate?: (action: Action) => boolean;
 }
 
 /** How the user let the work proceed: by confirming it, or by letting the time run out. */
 export interface UndoOutcome {
   processed?: Processed;
-  exceeded?: "processed";
+  exceeded?: unknown;
 }
 
 /**
@@ -41,6 +48,7 @@ export function* showUndoFlow({
   payload,
   cancelable = true,
   timer = DEFAULT_TIMER,
+  isTooLate = () => false,
 }: UndoFlow): Workflow<UndoOutcome | undefined> {
   if (!cancelable) return undefined;
   const snack = { ...payload, timer };
@@ -50,7 +58,7 @@ export function* showUndoFlow({
   const { canceled, ...outcome } = yield* race({
     processed: take<Processed>(isOperationProcessed(snack.id)),
     canceled: take(isOperationCanceled(snack.id)),
-    exceeded: delay(timer, "processed" as const),
+    exceeded: race([delay(timer), take(isTooLate)]),
   });
   if (canceled) yield* cancel();
   return outcome;
@@ -59,8 +67,16 @@ export function* showUndoFlow({
 /** For the queue of dropped terminals, with a notice of the variant "reconnect". */
 export const showReconnectHintFlow = showUndoFlow;
 
-/** `showUndoFlow` for work on records: the notice names the one record, or counts several. */
-export function* offerUndo(message: string, records: readonly Labelled[], destination: string): Workflow {
+/**
+ * `showUndoFlow` for work on records: the notice names the one record, or counts several. Only "Undo" drops the work: if
+ * the window that asked for it closes, the user logs out or the program quits, it is done at once.
+ */
+export function* offerUndo(
+  windowId: number | undefined,
+  message: string,
+  records: readonly Labelled[],
+  destination: string,
+): Workflow {
   const [only] = records;
   const what =
     only && records.length === 1
@@ -68,7 +84,18 @@ export function* offerUndo(message: string, records: readonly Labelled[], destin
       : `${records.length} items`;
   const target = `${what} ${destination}`;
   yield* showUndoFlow({
-    payload: { variant: "process", id: crypto.randomUUID(), createdAt: new Date(), message, target },
+    payload: {
+      variant: "process",
+      id: crypto.randomUUID(),
+      createdAt: new Date(),
+      message,
+      target,
+      windowId,
+    },
+    isTooLate: (action) =>
+      doWaitingWork.match(action) ||
+      logout.request.match(action) ||
+      (windowDestroyed.match(action) && action.payload === windowId),
   });
 }
 

@@ -10,6 +10,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { startCrashReporting } from "#shared/node/start-crash-reporting.ts";
 import { receiveBootData } from "#shared/receive-boot-data.ts";
 import { createReplica } from "#shared/relay/create-replica.ts";
+import { doWaitingWork } from "#shared/undo.ts";
 import { keepRunning, watchCrashReportUser } from "#shared/workflow-errors.ts";
 import { holdRequests } from "./hold-requests.ts";
 import { persistState } from "./persisted-state/persist-state.ts";
@@ -41,6 +42,8 @@ import("./start-services.ts")
     (error) => logger.exception("Cannot start the application", error),
   );
 await Promise.race([finished, mainLink.closed]);
+// All of it is on disk when this returns, since records are written synchronously.
+store.dispatch(doWaitingWork());
 stopPersisting();
 await logger.flush(2000);
 process.exit(0);

@@ -1,4 +1,5 @@
 import type { CredentialsMode } from "../records/credentials-mode.ts";
+import type { GroupFields } from "../records/group.ts";
 import type { VaultConfig } from "../records/vault.ts";
 import type { ConflictResolutions, VaultTargetState } from "../vaults/transfer.ts";
 import type { Placed } from "../vaults/vault-record.ts";
@@ -12,6 +13,8 @@ export interface ChangeVaultRequest {
   wizardID: string;
   entities: readonly Placed[];
   targetState: VaultConfig;
+  /** A group of the target vault, into which moved hosts and groups go. */
+  targetGroup?: GroupFields;
   operation: VaultOperation;
   source: string;
   /** The user is offered to undo it. */
@@ -21,7 +24,7 @@ export interface ChangeVaultRequest {
 /** Moves or copies records to another vault, and gives their new versions. */
 export const changeVault = createRequest<ChangeVaultRequest, { entities: Placed[] }>("CHANGE_VAULT");
 
-/** Moves records without a question. What the resolutions leave open is moved along. */
+/** Moves records without a question. Of what they need, a copy goes along, unless the user has chosen otherwise. */
 export const moveToVault = createRequest<
   {
     entities: readonly Placed[];

@@ -54,6 +54,7 @@ export abstract class ConnectionConfig<Fields extends BaseFields> extends BaseEn
   }
 }
 
-function isSetting(name: string): boolean {
+/** Whether a field holds a setting, as opposed to an id or the like. */
+export function isSetting(name: string): boolean {
   return !isField(name) && name !== "changedFields" && name !== "entityName";
 }

@@ -1,6 +1,7 @@
 import { createReducer } from "@reduxjs/toolkit";
 import { logout } from "../actions/account.ts";
 import { type Action, createAction, createLocalAction } from "../actions/create-action.ts";
+import { windowDestroyed } from "../actions/windows.ts";
 import type { FileTypeAppAssociation } from "./sftp.ts";
 
 /** A button of a notice. Clicking it dispatches the action unchanged. */
@@ -15,8 +16,8 @@ interface NoticeFields {
 }
 
 type SnackVariant =
-  /** Work that can still be undone: says what is being done, and to what. */
-  | { variant: "process"; message: string; target: string }
+  /** Work that can still be undone: says what is being done, and to what. It is done once its window has closed. */
+  | { variant: "process"; message: string; target: string; windowId?: number }
   /** Terminals that have dropped will be connected again. */
   | { variant: "reconnect" }
   | { variant: "alert"; title: string; message: string }
@@ -50,5 +51,8 @@ export const snacks = createReducer<SnackNotification[]>([], (builder) =>
     .addCase(addLocalSnackNotification, (state, { payload }) => [...state, payload])
     .addCase(removeSnackNotification, (state, { payload: id }) => without(state, id))
     .addCase(updateSnackNotification, (state, { payload }) => [...without(state, payload.id), payload])
+    .addCase(windowDestroyed, (state, { payload: windowId }) =>
+      state.filter((snack) => snack.variant !== "process" || snack.windowId !== windowId),
+    )
     .addCase(logout.success, () => []),
 );

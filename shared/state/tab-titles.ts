@@ -6,15 +6,34 @@ const counter = /\s*\(\d+\)$/;
 
 export const removeUniqueTitleCounter = (title: string): string => title.replace(counter, "");
 
-/** Counts the namesakes, then counts on until the title is free; a counter that the title had is not kept. */
-export function getUniqueTitle(title: string, existingTitles: readonly string[]): string {
-  const base = removeUniqueTitleCounter(title);
-  const namesakes = existingTitles.filter((existing) => removeUniqueTitleCounter(existing) === base).length;
-  if (namesakes === 0) return base;
-  let count = namesakes;
-  while (existingTitles.includes(`${base} (${count})`)) count++;
-  return `${base} (${count})`;
+/** Gives out titles that differ from all others, also from those given out before. */
+export class UniqueTitles {
+  readonly #taken = new Set<string>();
+  /** By title without its counter. */
+  readonly #namesakes = new Map<string, number>();
+
+  constructor(existingTitles: Iterable<string>) {
+    for (const title of existingTitles) this.#add(title, removeUniqueTitleCounter(title));
+  }
+
+  /** Counts the namesakes, then counts on until the title is free; a counter that the title had is not kept. */
+  draw(title: string): string {
+    const base = removeUniqueTitleCounter(title);
+    let count = this.#namesakes.get(base) ?? 0;
+    let unique = count === 0 ? base : `${base} (${count})`;
+    while (this.#taken.has(unique)) unique = `${base} (${++count})`;
+    this.#add(unique, base);
+    return unique;
+  }
+
+  #add(title: string, base: string): void {
+    this.#taken.add(title);
+    this.#namesakes.set(base, (this.#namesakes.get(base) ?? 0) + 1);
+  }
 }
+
+export const getUniqueTitle = (title: string, existingTitles: readonly string[]): string =>
+  new UniqueTitles(existingTitles).draw(title);
 
 const timeFormat = new Intl.DateTimeFormat("en-US", {
   hour: "numeric",

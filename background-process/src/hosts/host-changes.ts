@@ -1,7 +1,7 @@
 import { SafeToLogError } from "#shared/errors.ts";
 import { Group, type GroupFields } from "#shared/records/group.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
-import { getUniqueTitle } from "#shared/state/tab-titles.ts";
+import { CopyLabels } from "../records/copy-labels.ts";
 import type { RecordReader } from "../storage/record-reader.ts";
 import type { Reference } from "../storage/reference.ts";
 import type { Store } from "../storage/store.ts";
@@ -40,14 +40,11 @@ export function moveToGroup(
 /** Gives the stored copies. */
 export function storeDuplicates(store: Store, references: readonly Reference[]): Promise<Host[]> {
   return store.changeRecords((relations) => {
-    const labels = store.collections.hosts.models.map((model) => String(model.get("label") ?? "")).toArray();
+    const labels = new CopyLabels(store);
     const copies = references.flatMap((reference) => store.getHost(reference) ?? []);
     for (const copy of copies) {
       copy.prepareForDuplicate();
-      // A host without a label is known by its address.
-      if (!copy.label) labels.push(copy.address);
-      copy.label = getUniqueTitle(copy.displayLabel, labels);
-      labels.push(copy.label);
+      labels.relabel(copy);
       relations.setHost(copy);
     }
     return copies;

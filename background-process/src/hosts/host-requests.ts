@@ -78,9 +78,10 @@ export function* serveHostRequests(store: Store): Workflow {
   yield* serveRecordRequests(
     store,
     moveHostsAndGroupsToGroup,
-    function* ({ hosts, groups, targetGroup, cancelable }): Workflow {
+    function* ({ hosts, groups, targetGroup, cancelable }, { meta }): Workflow {
       if (cancelable) {
         yield* offerUndo(
+          meta?.windowId,
           "Moving",
           [...hosts, ...groups],
           targetGroup ? `to ${targetGroup.label}` : "to the top level",

@@ -8,7 +8,7 @@ import {
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { SafeToLogError } from "#shared/errors.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
-import { getUniqueTitle } from "#shared/state/tab-titles.ts";
+import { CopyLabels } from "../records/copy-labels.ts";
 import { serveRecordRequests, toPlainFailure } from "../records/serve-record-requests.ts";
 import { serveRecordSaves } from "../records/serve-record-saves.ts";
 import type { Store } from "../storage/store.ts";
@@ -33,11 +33,10 @@ export function* serveRuleRequests(store: Store): Workflow {
 
   yield* serveRecordRequests(store, duplicatePortForwardingRules, (references) =>
     store.changeRecords(() => {
-      const labels = store.getPortForwardingRules().map(({ displayLabel }) => displayLabel);
+      const labels = new CopyLabels(store);
       for (const copy of references.flatMap((reference) => store.getPortForwardingRule(reference) ?? [])) {
         copy.prepareForDuplicate();
-        copy.label = getUniqueTitle(copy.displayLabel, labels);
-        labels.push(copy.label);
+        labels.relabel(copy);
         store.pfRulesRepository.save(copy);
       }
     }),

@@ -15,8 +15,8 @@ import { SafeToLogError } from "#shared/errors.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { sameVault } from "#shared/records/vault.ts";
-import { getUniqueTitle } from "#shared/state/tab-titles.ts";
 import { offerUndo } from "#shared/undo.ts";
+import { CopyLabels } from "../records/copy-labels.ts";
 import { serveRecordRequests } from "../records/serve-record-requests.ts";
 import { serveRecordSaves } from "../records/serve-record-saves.ts";
 import type { Store } from "../storage/store.ts";
@@ -51,11 +51,10 @@ export function* serveSnippetRequests(store: Store): Workflow {
 
   yield* serveRecordRequests(store, duplicateSnippets, (references) =>
     store.changeRecords(() => {
-      const labels = store.snippetsRepository.getAll().map(({ label }) => String(label));
+      const labels = new CopyLabels(store);
       for (const copy of storedSnippets(references)) {
         copy.prepareForDuplicate();
-        if (copy.label) copy.label = getUniqueTitle(copy.label, labels);
-        labels.push(copy.label);
+        labels.relabel(copy);
         store.snippetsRepository.save(copy);
       }
     }),
@@ -64,8 +63,8 @@ export function* serveSnippetRequests(store: Store): Workflow {
   yield* serveRecordRequests(
     store,
     moveSnippetToSnippetsPackage,
-    function* ({ snippets, snippetsPackage, cancelable }): Workflow {
-      if (cancelable) yield* offerUndo("Moving", snippets, `to ${snippetsPackage.label}`);
+    function* ({ snippets, snippetsPackage, cancelable }, { meta }): Workflow {
+      if (cancelable) yield* offerUndo(meta?.windowId, "Moving", snippets, `to ${snippetsPackage.label}`);
       // The records are read only now, so that what was edited during the wait is not overwritten.
       yield* call(() =>
         store.changeRecords(() => {

@@ -3,6 +3,7 @@ import type { Host } from "#shared/records/host.ts";
 import type { HostLatestActivityFields } from "#shared/records/host-latest-activity.ts";
 import type { KnownHostFields } from "#shared/records/known-host.ts";
 import type { MultiKeyFields } from "#shared/records/multi-key.ts";
+import type { PortForwardingRuleFields } from "#shared/records/port-forwarding-rule.ts";
 import type { SnippetsPackageFields } from "#shared/records/snippets-package.ts";
 import type { SshCertificateFields } from "#shared/records/ssh-certificate.ts";
 import type { SshKeyFields } from "#shared/records/ssh-key.ts";
@@ -17,7 +18,6 @@ import { HostChainsRepository } from "./repositories/host-chains-repository.ts";
 import { HostSnippetsRepository } from "./repositories/host-snippets-repository.ts";
 import { HostsRepository } from "./repositories/hosts-repository.ts";
 import { IdentitiesRepository } from "./repositories/identities-repository.ts";
-import { PfRulesRepository } from "./repositories/pf-rules-repository.ts";
 import { ProxiesRepository } from "./repositories/proxies-repository.ts";
 import { SnippetsRepository } from "./repositories/snippets-repository.ts";
 import { TagHostsRepository } from "./repositories/tag-hosts-repository.ts";
@@ -42,7 +42,7 @@ export abstract class Repositories extends RecordDatabase {
     "snippets_packages",
     this,
   );
-  readonly pfRulesRepository = new PfRulesRepository("pf_rules", this);
+  readonly pfRulesRepository = new EntityRepository<PortForwardingRuleFields>("pf_rules", this);
   readonly knownHostsRepository = new EntityRepository<KnownHostFields>("known_hosts", this);
   readonly hostLatestActivitiesRepository = new EntityRepository<HostLatestActivityFields>(
     "host_latest_activities",

@@ -11,10 +11,10 @@ import {
   VaultRightsError,
   type VaultTargetState,
 } from "#shared/vaults/transfer.ts";
+import { readAgain } from "../records/stored-records.ts";
 import { affectsUnsharedEntities, analyzeTransferConflicts } from "./transfer/analyze-transfer-conflicts.ts";
-import { readAgain } from "./transfer/stored-records.ts";
+import { refuseWithoutRights } from "./transfer/refuse-without-rights.ts";
 import type { TransferContext } from "./transfer/transfer-context.ts";
-import { refuseWithoutRights } from "./transfer/transfer-entities.ts";
 import {
   copyEntitiesToVault,
   makeContext,
@@ -89,10 +89,13 @@ function* askAndTransfer(
       )
     : undefined;
   if (cancelable && !dialog.wasShown) {
-    yield* dialog.unlessClosed(offerToUndoTransfer(isMove ? "Moving" : "Copying", selected, targetState));
+    yield* offerToUndoTransfer(dialog.windowId, isMove ? "Moving" : "Copying", selected, targetState);
   }
   if (!isMove) return yield* copyEntitiesToVault(services, current(), targetState);
-  return yield* moveEntitiesToVault(services, current(), targetState, resolutions);
+  return yield* moveEntitiesToVault(services, current(), targetState, {
+    ...resolutions,
+    targetGroup: request.targetGroup,
+  });
 }
 
 function* resolveTransferConflicts(
@@ -102,7 +105,8 @@ function* resolveTransferConflicts(
   wizardID: string,
 ): Workflow<ConflictResolutions> {
   const { backReferences, hasConflicts, unresolvableRules } = analyzeTransferConflicts(selected, context);
-  const resolutions: ConflictResolutions = { resolution: "Move", pfRuleResolution: "Move" };
+  // Unasked, only what the user has chosen moves, also if it comes to need more during the wait for an "Undo".
+  const resolutions: ConflictResolutions = { resolution: "Copy", pfRuleResolution: "Move" };
   if (hasConflicts) {
     const { host, snippet, sshKey, identity } = backReferences;
     const counts = {

@@ -6,8 +6,8 @@ import { changeVault, moveToVault } from "#shared/actions/vaults.ts";
 import { changeVaultWizardRemoved } from "#shared/state/change-vault-wizards.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { type Transferable, unmarshalEntity } from "#shared/vaults/transfer.ts";
+import { readAgain } from "../records/stored-records.ts";
 import { runChangeVaultWizard } from "./change-vault-wizard.ts";
-import { readAgain } from "./transfer/stored-records.ts";
 import { TransferCopiesStore } from "./transfer/transfer-copies-store.ts";
 import { moveEntitiesToVault, offerToUndoTransfer, type TransferServices } from "./vault-transfers.ts";
 
@@ -31,9 +31,9 @@ export function* serveVaultChanges({
 
   yield* serveRequests(
     moveToVault,
-    function* ({ entities, targetState, cancelable, conflictResolutions }): Workflow<Answer> {
+    function* ({ entities, targetState, cancelable, conflictResolutions }, { meta }): Workflow<Answer> {
       const selected = entities.map(unmarshalEntity);
-      if (cancelable) yield* offerToUndoTransfer("Moving", selected, targetState);
+      if (cancelable) yield* offerToUndoTransfer(meta?.windowId, "Moving", selected, targetState);
       const current = cancelable ? readAgain(store, selected) : selected;
       return { entities: yield* moveEntitiesToVault(services, current, targetState, conflictResolutions) };
     },

@@ -16,9 +16,12 @@ import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { Snippet } from "#shared/records/snippet.ts";
+import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { PERSONAL_VAULT_TARGET_STATE as PERSONAL, sameVault } from "#shared/records/vault.ts";
 import { type ChangeVaultQuestion, changeVaultWizardUpdated } from "#shared/state/change-vault-wizards.ts";
+import { removeUniqueTitleCounter } from "#shared/state/tab-titles.ts";
+import { doWaitingWork } from "#shared/undo.ts";
 import { placedIn, teamActions } from "#shared/vaults/test-team.ts";
 import type { Transferable } from "#shared/vaults/transfer.ts";
 import { startRecordRequests } from "../records/test-requests.ts";
@@ -31,6 +34,7 @@ const [TEAM, OTHER, VIEW_ONLY] = [placedIn(1), placedIn(2), placedIn(3)];
 
 type Answers = Partial<Record<ChangeVaultQuestion, string | (() => unknown)>>;
 const withCredentials: Answers = { select_credentials_mode: "credentials_sharing" };
+const withAll: Answers = { ...withCredentials, resolve_conflicts: "Move" };
 
 async function startVaults(t: TestContext, { isSyncingKeys = true } = {}) {
   const background = await startRecordRequests(t, (store) =>
@@ -124,7 +128,7 @@ function describeLogin(host: Host | null) {
     key?.certificates.length,
     proxy?.identity?.password,
     startup_snippet?.script,
-    host_chain?.displayLabel,
+    host_chain && removeUniqueTitleCounter(host_chain.displayLabel),
     host!.tags,
   ];
 }
@@ -136,13 +140,19 @@ test("a moved or copied host takes all along, and its secrets only if the user s
         const { store, change, getState } = await startVaults(t);
         const records = await makeFullHost(store);
         const [login, before] = [describeLogin(records.host), dump(store)];
-        const answers = { select_credentials_mode: mode, resolve_port_forwarding_conflicts: "Move" };
+        const answers = {
+          select_credentials_mode: mode,
+          resolve_conflicts: "Move",
+          resolve_port_forwarding_conflicts: "Move",
+        };
         await change([records[selected]], TEAM, answers, { operation });
 
         const label = `${operation} ${selected} ${mode}`;
-        const there = store.getHosts().find((host) => host.label === "full" && sameVault(host, TEAM))!;
-        assert.deepEqual(describeLogin(there), login, label);
-        assert.equal(there.group?.label, selected === "group" ? "group" : undefined, label);
+        // A copy must not look like its original beside it.
+        const counter = operation === "Copy" ? " (1)" : "";
+        const there = store.getHosts().find((host) => host.label === `full${counter}`)!;
+        assert.deepEqual([there.is_shared, ...describeLogin(there)], [true, ...login], label);
+        assert.equal(there.group?.label, selected === "group" ? `group${counter}` : undefined, label);
         const shared = textIn(store, TEAM);
         for (const text of ["uptime", "jump", "blue"]) assert.ok(shared.includes(text), `${label}: ${text}`);
         assert.equal(shared.includes('"rule"'), operation === "Move", label);
@@ -219,7 +229,7 @@ test("rules go along, are removed, or stay with the original of a copied host", 
       resolve_port_forwarding_conflicts,
     });
     const rulesAsked = asked[2]?.split(" ").slice(1).toSorted().join(" ");
-    assert.deepEqual([asked[1], rulesAsked], ["resolve_conflicts jump", listed]);
+    assert.deepEqual([asked[1], rulesAsked], ["resolve_conflicts snippet key jump", listed]);
     const places = store.getPortForwardingRules().map((each) => {
       assert.ok(sameVault(each, each.host!));
       return `${each.label}: ${each.is_shared ? "moved" : "personal"} ${each.host!.label}`;
@@ -237,7 +247,7 @@ test("whatever ends a change early leaves every record as it was, and a wait los
   const ends = [undefined, () => dispatch(destroyDialog(wizardID)), () => dispatch(windowDestroyed(3))];
   for (const resolve_port_forwarding_conflicts of ends) {
     await assert.rejects(
-      change([host], TEAM, { ...withCredentials, resolve_port_forwarding_conflicts }, { wizardID }),
+      change([host], TEAM, { ...withAll, resolve_port_forwarding_conflicts }, { wizardID }),
       UserCancelDialogueError,
     );
   }
@@ -246,7 +256,7 @@ test("whatever ends a change early leaves every record as it was, and a wait los
   await assert.rejects(undone, UserCancelDialogueError);
   const failing = t.mock.method(store.hostsRepository, "save", () => assert.fail("The disk is full"));
   await assert.rejects(
-    change([host], TEAM, { ...withCredentials, resolve_port_forwarding_conflicts: "Remove" }),
+    change([host], TEAM, { ...withAll, resolve_port_forwarding_conflicts: "Remove" }),
     /disk is full/,
   );
   failing.mock.restore();
@@ -260,6 +270,177 @@ test("whatever ends a change early leaves every record as it was, and a wait los
     [["edited", true]],
   );
   assert.equal(store.getSshKeys().length, 0);
+});
+
+test("only Undo drops a move that waits for it: without its window or the program, it happens at once", async (t) => {
+  const { store, change, dispatch, getState } = await startVaults(t);
+  const snippet = new Snippet({ label: "snippet", script: "uptime" });
+  await store.setSnippet(snippet);
+  const ends = [windowDestroyed(3), logout.request(undefined), doWaitingWork()];
+  for (const [index, end] of ends.entries()) {
+    const target = index % 2 === 0 ? TEAM : PERSONAL;
+    const moving = change([store.getSnippet(snippet)!], target, {}, { cancelable: true });
+    dispatch(windowDestroyed(4));
+    assert.ok(!sameVault(store.getSnippet(snippet)!, target));
+    dispatch(end);
+    // A process that is about to exit does not wait for a promise.
+    assert.ok(sameVault(store.getSnippet(snippet)!, target), end.type);
+    await moving;
+    if (index === 0) assert.deepEqual(getState().snacks, [], "nobody is offered to undo what is done");
+  }
+
+  const targetGroup = new Group({ label: "group" });
+  await store.setGroup(targetGroup);
+  const host = makeHost("dragged").clone(TEAM);
+  await store.setHost(host);
+  const dragging = change([host], PERSONAL, {}, { cancelable: true, targetGroup });
+  dispatch(doWaitingWork());
+  assert.equal(store.getHost(host)!.group?.label, "group");
+  await dragging;
+});
+
+test("what would leave its vault unchosen is named, and a copy leaves it where it is", async (t) => {
+  const credentials_mode = "credentials_sharing";
+  const identity = { is_visible: false, username: "root", password: "team password" };
+  const place = { ...TEAM, credentials_mode } as const;
+  type Make = (store: Store, web: Host) => Promise<Transferable>;
+  const save = <Kind extends Transferable>(record: Kind, saving: Promise<void>) => saving.then(() => record);
+  const cases: Record<string, Make> = {
+    "host web1": (store, web) => {
+      const snippet = new Snippet({ label: "deploy", script: "make", targetHosts: [web], ...TEAM });
+      return save(snippet, store.setSnippet(snippet));
+    },
+    "jump host web1": (store, web) => {
+      const host = new Host({ label: "db", ssh_config: { host_chain: { hosts_chain: [web] } }, ...place });
+      return save(host, store.setHost(host));
+    },
+    "rule's host web1": (store, web) => {
+      const rule = new PortForwardingRule({ label: "tunnel", host: web, ...TEAM });
+      return save(rule, store.setPortForwardingRule(rule));
+    },
+    "package's host web1": async (store, web) => {
+      const snippets = new SnippetsPackage({ label: "chores", ...TEAM });
+      await store.setSnippetsPackage(snippets);
+      await store.setSnippet(
+        new Snippet({ label: "in package", script: "ls", package: snippets, targetHosts: [web], ...TEAM }),
+      );
+      return snippets;
+    },
+  };
+  for (const [name, make] of Object.entries(cases)) {
+    const { store, change } = await startVaults(t);
+    const web = new Host({ label: "web1", address: "192.0.2.11", ssh_config: { identity }, ...place });
+    await store.setHost(web);
+    const chosen = await make(store, web);
+    const before = JSON.stringify(store.getHost(web));
+    const { asked, changed } = await change([chosen], PERSONAL, { resolve_conflicts: "Copy" });
+    assert.deepEqual([asked, changed[0]!.is_shared], [["resolve_conflicts web1"], false], name);
+    assert.equal(JSON.stringify(store.getHost(web)), before, name);
+    const copy = store.getHosts().find(({ label }) => label === "web1 (1)")!;
+    assert.deepEqual([copy.is_shared, copy.ssh_config!.identity!.password], [false, "team password"], name);
+  }
+});
+
+test("a startup snippet comes along without the hosts that it runs on by itself", async (t) => {
+  for (const resolve_conflicts of ["Move", "Copy"]) {
+    const { store, change } = await startVaults(t);
+    const identity = { is_visible: false, username: "root", password: "bystander's password" };
+    const bystander = new Host({ label: "bystander", ssh_config: { identity } });
+    await store.setHost(bystander);
+    const greeting = new Snippet({ label: "greeting", script: "uptime", targetHosts: [bystander] });
+    await store.setSnippet(greeting);
+    const host = new Host({ label: "chosen", ssh_config: { startup_snippet: greeting } });
+    await store.setHost(host);
+    const { asked } = await change([host], TEAM, { ...withCredentials, resolve_conflicts });
+    assert.equal(asked[1], "resolve_conflicts greeting");
+    assert.equal(store.getHost(bystander)!.is_shared, false);
+    assert.doesNotMatch(textIn(store, TEAM), /bystander/);
+    const { script, targetHosts } = store.getHost(host)!.ssh_config!.startup_snippet!;
+    assert.deepEqual([script, targetHosts], ["uptime", []]);
+    if (resolve_conflicts === "Copy") assert.equal(store.getSnippet(greeting)!.targetHosts!.length, 1);
+  }
+});
+
+test("what a host or group inherited stays in force when it leaves its group", async (t) => {
+  for (const mode of ["credentials_sharing", "no_credentials_sharing"] as const) {
+    for (const operation of ["Move", "Copy"] as const) {
+      const { store, change } = await startVaults(t);
+      const jump = makeHost("jump");
+      await store.setHost(jump);
+      const outer = new Group({
+        label: "outer",
+        ssh_config: {
+          identity: { is_visible: false, username: "deploy", password: "group password" },
+          proxy: { hostname: "proxy" },
+          host_chain: { hosts_chain: [jump] },
+          env_variables: [{ name: "STAGE", value: "live" }],
+        },
+        telnet_config: { port: 2323, identity: { is_visible: false, username: "old" } },
+      });
+      await store.setGroup(outer);
+      const group = new Group({ label: "inner", parent_group: outer, ssh_config: { port: 2200 } });
+      await store.setGroup(group);
+      const own = { is_visible: false, username: "own name" };
+      const host = new Host({ label: "host", group, ssh_config: { identity: own, color_scheme: "dark" } });
+      await store.setHost(host);
+      const before = JSON.stringify(store.getGroup(group));
+
+      const inForce = (record: Host | Group) => {
+        const [ssh, telnet] = [record.getMergedSshConfig(), record.getMergedTelnetConfig()];
+        const chain = removeUniqueTitleCounter(ssh.host_chain!.displayLabel);
+        const logins = [ssh, telnet].map(({ port, identity }) => [
+          port,
+          identity.username,
+          identity.password,
+        ]);
+        return [...logins, ssh.color_scheme, ssh.proxy!.hostname, ssh.env_variables, chain];
+      };
+      for (const chosen of [store.getHost(host)!, store.getGroup(group)!]) {
+        const wanted = inForce(chosen);
+        const answers = { select_credentials_mode: mode, resolve_conflicts: "Copy" };
+        const [moved] = (await change([chosen], TEAM, answers, { operation })).changed as [Host | Group];
+        assert.deepEqual([moved.is_shared, moved.parentGroups], [true, []]);
+        assert.deepEqual(inForce(moved), wanted, `${operation} ${mode} ${chosen.entityName}`);
+        assert.equal(/deploy|group password/.test(textIn(store, TEAM)), mode === "credentials_sharing");
+        if (chosen.entityName === "host") assert.equal(JSON.stringify(store.getGroup(group)), before);
+      }
+    }
+  }
+});
+
+test("without an answer only the chosen records move, with the rules of chosen hosts, and others keep their login", async (t) => {
+  const { store, ask } = await startVaults(t);
+  const key = new SshKey({ label: "key", private_key: "private text" });
+  await store.setSshKey(key);
+  const identity = new Identity({ label: "login", is_visible: true, username: "deploy", ssh_key: key });
+  await store.setIdentity(identity);
+  const jump = new Host({ label: "jump", ssh_config: { identity } });
+  await store.setHost(jump);
+  const group = new Group({ label: "group", ssh_config: { identity } });
+  await store.setGroup(group);
+  const fields = { group, ssh_config: { host_chain: { hosts_chain: [jump] } } };
+  const [chosen, other] = [new Host({ label: "chosen", ...fields }), new Host({ label: "other", ...fields })];
+  for (const host of [chosen, other]) await store.setHost(host);
+  for (const host of [chosen, jump])
+    await store.setPortForwardingRule(new PortForwardingRule({ label: `to ${host.label}`, host }));
+  const staying = () => JSON.stringify([other, jump].map((host) => store.getHost(host)));
+  const before = staying();
+
+  const targetState = { ...TEAM, credentials_mode: "credentials_sharing" } as const;
+  await ask(moveToVault, { entities: [chosen], targetState });
+  assert.equal(staying(), before);
+  const { identity: login, host_chain } = store.getHost(chosen)!.ssh_config!;
+  assert.deepEqual(
+    [login!.is_shared, login!.ssh_key!.private_key, host_chain!.displayLabel],
+    [true, "private text", "jump (1)"],
+  );
+  assert.deepEqual(
+    store.getPortForwardingRules().map(({ label, is_shared, host }) => [label, is_shared, host.label]),
+    [
+      ["to chosen", true, "chosen"],
+      ["to jump", false, "jump"],
+    ],
+  );
 });
 
 test("nothing leaves a vault that the user may only view, and nothing enters one", async (t) => {
@@ -285,15 +466,18 @@ test("nothing leaves a vault that the user may only view, and nothing enters one
   assert.deepEqual([copy.script, copy.targetHosts, store.getHosts().length], ["ls", [], 2]);
 });
 
-test("an earlier copy is used again only while it lies in the target vault, and only for the same user", async (t) => {
+test("an earlier copy is used again only while it is still one and lies in the target vault, and only for the same user", async (t) => {
   const { store, change, ask, dispatch, joinTeam } = await startVaults(t);
-  const { host } = await makeFullHost(store);
+  const { host, snippet } = await makeFullHost(store);
   const copyHost = async () => {
     const [copy] = (await change([host], TEAM, withCredentials, { operation: "Copy" })).changed as [Host];
     return copy.ssh_config!.startup_snippet!;
   };
+  const old = await copyHost();
+  assert.equal((await copyHost()).local_id, old.local_id);
+  await store.setSnippet(store.getSnippet(snippet)!.clone({ script: "edited" }));
   const first = await copyHost();
-  assert.equal((await copyHost()).local_id, first.local_id);
+  assert.deepEqual([old.script, first.script], ["uptime", "edited"]);
   await ask(moveToVault, { entities: [first], targetState: OTHER });
   const second = await copyHost();
   assert.deepEqual([second.encrypted_with, store.getSnippet(first)!.encrypted_with], [10, 20]);
@@ -312,6 +496,7 @@ test("with key sync off, credentials that become personal are new records, so th
         await ask(moveToVault, {
           entities: [store.getHost(host)!],
           targetState: { ...targetState, credentials_mode: "credentials_sharing" },
+          conflictResolutions: { resolution: "Move" },
         })
       ).entities[0] as Host;
     const shared = (await move(TEAM)).ssh_config!.identity!;
@@ -348,11 +533,13 @@ test("a group leaves a parent that stays, and a host keeps its credentials mode 
   const { group, host } = await makeFullHost(store);
   await store.setGroup(group.clone({ parent_group: parent }));
   await change([store.getGroup(group)!], TEAM, {
-    ...withCredentials,
+    ...withAll,
     resolve_port_forwarding_conflicts: "Remove",
   });
   assert.deepEqual([store.getGroup(group)!.parent_group, store.getGroup(parent)!.is_shared], [null, false]);
-  assert.deepEqual((await change([store.getGroup(group)!], OTHER)).asked, []);
+  assert.deepEqual((await change([store.getGroup(group)!], OTHER, withAll)).asked, [
+    "resolve_conflicts snippet key jump",
+  ]);
   assert.equal(store.getHost(host)!.credentials_mode, "credentials_sharing");
   assert.match(textIn(store, OTHER), /own password/);
 });

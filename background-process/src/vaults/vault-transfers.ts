@@ -7,18 +7,13 @@ import {
   vaultByConfigSelector,
 } from "#shared/state/vaults.ts";
 import { offerUndo } from "#shared/undo.ts";
-import {
-  type ConflictResolutions,
-  type Transferable,
-  VaultRightsError,
-  type VaultTargetState,
-} from "#shared/vaults/transfer.ts";
+import { type Transferable, VaultRightsError, type VaultTargetState } from "#shared/vaults/transfer.ts";
 import { getVaultName } from "#shared/vaults/vault-record.ts";
 import { publishChange } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 import { type TransferContext, TransferTarget } from "./transfer/transfer-context.ts";
 import type { TransferCopiesStore } from "./transfer/transfer-copies-store.ts";
-import { copyRelatedEntities, transferEntities } from "./transfer/transfer-entities.ts";
+import { copyRelatedEntities, type MoveOptions, transferEntities } from "./transfer/transfer-entities.ts";
 
 export interface TransferServices {
   store: Store;
@@ -40,22 +35,23 @@ export function* makeContext(
 
 /** Waits for the user to take it back. Afterwards the records must be read again. */
 export function* offerToUndoTransfer(
+  windowId: number | undefined,
   word: "Moving" | "Copying",
   records: readonly Transferable[],
   targetState: VaultTargetState,
 ): Workflow {
   const vault = yield* select(vaultByConfigSelector, targetState);
-  yield* offerUndo(word, records, `to ${vault ? getVaultName(vault) : "Unknown"}`);
+  yield* offerUndo(windowId, word, records, `to ${vault ? getVaultName(vault) : "Unknown"}`);
 }
 
 export function* moveEntitiesToVault(
   services: TransferServices,
   records: readonly Transferable[],
   targetState: VaultTargetState,
-  resolutions?: Partial<ConflictResolutions>,
+  options?: MoveOptions,
 ): Workflow<Transferable[]> {
   const context = yield* makeContext(services, targetState);
-  const moved = yield* call(() => transferEntities(records, context, resolutions));
+  const moved = yield* call(() => transferEntities(records, context, options));
   yield* publishChange(services.store);
   return moved;
 }

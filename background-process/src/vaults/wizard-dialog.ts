@@ -23,13 +23,13 @@ type AnswerTo<Step extends ChangeVaultQuestion> = ReturnType<
 /** The "ChangeVault" dialog of one request, as the background leads it. It opens with the first question. */
 export class WizardDialog {
   wasShown = false;
+  readonly windowId: number;
   readonly #request: ChangeVaultRequest;
-  readonly #windowId: number;
   #answeredAt = Number.NEGATIVE_INFINITY;
 
   constructor(request: ChangeVaultRequest, windowId: number) {
     this.#request = request;
-    this.#windowId = windowId;
+    this.windowId = windowId;
   }
 
   /** Throws the user's cancellation when the dialog or its window goes instead. */
@@ -38,17 +38,14 @@ export class WizardDialog {
     backReferences: BackReferences = NO_BACK_REFERENCES,
   ): Workflow<AnswerTo<Step>> {
     const { wizardID } = this.#request;
-    const answer = yield* this.unlessClosed(this.#ask(step, backReferences));
+    const { closed, answer } = yield* race({
+      closed: take(this.#isClosing),
+      answer: call(() => this.#ask(step, backReferences)),
+    });
+    if (closed) throw new UserCancelDialogueError();
     this.#answeredAt = performance.now();
     yield* put(changeVaultWizardUpdated({ wizardID, step: "process" }));
     return answer as AnswerTo<Step>;
-  }
-
-  /** For waits only: a transfer that has begun to write is not given up. */
-  *unlessClosed<Result>(wait: Workflow<Result>): Workflow<Result> {
-    const { closed, result } = yield* race({ closed: take(this.#isClosing), result: call(() => wait) });
-    if (closed) throw new UserCancelDialogueError();
-    return result as Result;
   }
 
   *showSuccess(): Workflow {
@@ -63,8 +60,8 @@ export class WizardDialog {
   }
 
   *#ask(step: ChangeVaultQuestion, backReferences: BackReferences): Workflow<unknown> {
+    const { windowId } = this;
     const { wizardID, entities, targetState, operation } = this.#request;
-    const windowId = this.#windowId;
     yield* this.#letStepStay();
     const start = this.wasShown ? {} : { windowId, entities, targetState };
     yield* put(changeVaultWizardUpdated({ wizardID, step, backReferences, ...start }));
@@ -102,6 +99,6 @@ export class WizardDialog {
     const { wizardID } = this.#request;
     if (changingVaultWizard.closed.match(action)) return action.payload.wizardID === wizardID;
     if (closeDialog.match(action) || destroyDialog.match(action)) return action.payload === wizardID;
-    return windowDestroyed.match(action) && action.payload === this.#windowId;
+    return windowDestroyed.match(action) && action.payload === this.windowId;
   };
 }

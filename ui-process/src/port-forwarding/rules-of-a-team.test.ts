@@ -144,7 +144,7 @@ test("the rules of a signed-in member of a team", { timeout: 600_000 }, async (t
     },
   );
 
-  await t.test("a running rule goes to the team from its form, with its host", async () => {
+  await t.test("a running rule goes to the team from its form, with a copy of its host", async () => {
     await startRule(page, "socks");
     await chooseInCardMenu(page, "socks", "Edit");
     await panel(page).getByRole("textbox", { name: "Label" }).fill("shared");
@@ -153,6 +153,8 @@ test("the rules of a signed-in member of a team", { timeout: 600_000 }, async (t
       .click();
     await page.getByRole("menuitem", { name: /Team/ }).click();
     await button("Move without credentials").click();
+    await button("1 host gate").waitFor();
+    await button("Copy").click();
     await panel(page)
       .getByRole("button", { name: /^Vault/ })
       .getByText("Team")
@@ -161,7 +163,7 @@ test("the rules of a signed-in member of a team", { timeout: 600_000 }, async (t
     await device.ask("SYNC_ON_PUSH_NOTIFICATION");
     await owner.sync();
     const shared = owner.store.getPortForwardingRules().map(({ label, host }) => `${label} ${host.label}`);
-    assert.deepEqual(shared.sort(), ["audit audited", "shared gate"]);
+    assert.deepEqual(shared.sort(), ["audit audited", "shared gate (1)"]);
     assert.ok(await web.throughProxy(socks.port));
   });
 
@@ -170,10 +172,10 @@ test("the rules of a signed-in member of a team", { timeout: 600_000 }, async (t
     await button("Copy without credentials").click();
     const places = async () =>
       (await storedRules(page))
-        .filter(({ label }) => label === "proxied")
-        .map((rule) => `${rule.is_shared} ${rule.host.is_shared}`)
+        .filter(({ label }) => label.startsWith("proxied"))
+        .map((rule) => `${rule.label} ${rule.is_shared} ${rule.host.is_shared}`)
         .sort();
-    await untilEqual(places, ["false false", "true true"]);
+    await untilEqual(places, ["proxied (1) true true", "proxied false false"]);
   });
 
   await t.test("logging out frees the port", async () => {

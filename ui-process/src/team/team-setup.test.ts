@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
+import type { HostFields } from "#shared/records/host.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
 import { isTeamSelector } from "#shared/state/user.ts";
 import { refuseWrites } from "#testing/full-disk.ts";
@@ -45,9 +46,18 @@ test("a user without an account shares a host, and retries when the move fails",
   const addGroup = () => device.ask("SAVE_GROUP", { label: "switch" });
   const { page } = device;
   await settled(device);
-  const identity = { is_visible: false, username: "root", password: "secret" };
-  await device.ask("SAVE_HOST", { host: { label: "web", address: "a", ssh_config: { identity } } });
-  await device.ask("SAVE_HOST", { host: { label: "private", address: "b" } });
+  const login = { is_visible: true, label: "Login", username: "root", password: "secret" };
+  const host = await device.ask<HostFields>("SAVE_HOST", {
+    host: { label: "web", address: "a", ssh_config: { identity: login } },
+  });
+  const { identity } = host.ssh_config!;
+  await device.ask("SAVE_HOST", { host: { label: "private", address: "b", ssh_config: { identity } } });
+  await device.ask("SAVE_PORT_FORWARDING_RULE", {
+    label: "tunnel",
+    pf_type: "Dynamic Rule",
+    local_port: 1080,
+    host,
+  });
   const setup = wizard(page, "Set up your team");
 
   await chooseInCardMenu(page, "web", "Collaborate");
@@ -90,10 +100,17 @@ test("a user without an account shares a host, and retries when the move fails",
   await button(page, "Continue").waitFor();
   assert.deepEqual([await readTeam(), invited(service)], [teamId, ["bob@example.com", "carol@example.com"]]);
   assert.deepEqual(await sharedLabels(page), ["web"]);
-  const { credentials_mode, ssh_config } = await page.evaluate(
-    () => storeForUi.store.getState().entities.hosts.find(({ label }) => label === "web")!,
-  );
-  assert.deepEqual([credentials_mode, ssh_config?.identity?.is_shared], ["credentials_sharing", true]);
+  // What the user has not chosen stays as it was, and the team gets a copy.
+  const { hosts, portForwardingRules } = await page.evaluate(() => storeForUi.store.getState().entities);
+  const logins = hosts.map(({ label, credentials_mode, ssh_config }) => {
+    const { label: name, password, is_shared } = ssh_config!.identity!;
+    return [label, credentials_mode, name, password, is_shared];
+  });
+  assert.deepEqual(logins, [
+    ["web", "credentials_sharing", "Login (1)", "secret", true],
+    ["private", null, "Login", "secret", false],
+  ]);
+  assert.equal(portForwardingRules[0]?.is_shared, true);
 
   // With every step done, the checklist plays its success once the dialog has gone, and goes too.
   await page.getByText("Team steps - 3 of 3 done").waitFor({ state: "attached" });

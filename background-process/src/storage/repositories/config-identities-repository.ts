@@ -5,7 +5,7 @@ import type { RecordDatabase } from "../record-database.ts";
 import type { ConfigKey } from "../record-reader.ts";
 import type { Reference, StoredReference } from "../reference.ts";
 import { findStatements } from "../statements.ts";
-import type { Fields, StoredRow, SyncModel } from "../sync-model.ts";
+import type { Fields, StoredRow } from "../sync-model.ts";
 import { EntityRepository, type Moved } from "./entity-repository.ts";
 
 /** The links from one kind of settings to the identity they log in with: either the user's own links or a team's. */
@@ -35,12 +35,6 @@ export class ConfigIdentitiesRepository extends EntityRepository {
 
   deleteByIdentity(...identities: readonly Reference[]): void {
     this.deleteAllBasedOn("identity", ...identities);
-  }
-
-  filterByIdentity(identity: Reference, movedConfigs: Moved): SyncModel[] {
-    return this.filterBasedOn("identity", identity).filter(
-      ({ attributes }) => !movedConfigs.has(this.#configOf(attributes)),
-    );
   }
 
   /** Unlinks an identity that moves to another vault from the settings that stay behind. */

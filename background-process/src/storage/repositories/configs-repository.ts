@@ -8,11 +8,6 @@ import { EntityRepository, type Moved } from "./entity-repository.ts";
 
 /** The settings of hosts and groups. Their identities are stored as separate link records. */
 export class ConfigsRepository<Kind extends object> extends EntityRepository<Kind> {
-  /** Whether settings that stay behind would run a snippet that has moved to another vault. */
-  isSnippetUsed(snippet: Reference, moved: Moved, target: VaultConfig): boolean {
-    return this.findLeftBehind("startup_snippet", snippet, moved, target).length > 0;
-  }
-
   unlinkSnippets(snippet: Reference, moved: Moved, target: VaultConfig): void {
     this.unsetAllInArray(this.findLeftBehind("startup_snippet", snippet, moved, target), "startup_snippet");
   }

@@ -32,11 +32,6 @@ export class HostChainsRepository extends EntityRepository<LegacyHostChainFields
     this.#removeHosts([...this.filterBasedOn("hosts_chain", ...hosts), ...empty], hosts);
   }
 
-  /** Whether hosts that stay behind would be reached through a host that has moved to another vault. */
-  isUsedInChain(host: Reference, movedConfigs: Moved, target: VaultConfig): boolean {
-    return this.#findChainsLeftBehind(host, movedConfigs, target).length > 0;
-  }
-
   unlinkHosts(host: Reference, movedConfigs: Moved, target: VaultConfig): void {
     this.#removeHosts(this.#findChainsLeftBehind(host, movedConfigs, target), [host]);
   }

@@ -23,11 +23,6 @@ export class HostSnippetsRepository extends EntityRepository {
     });
   }
 
-  /** Whether snippets that stay behind would run on a host that has moved to another vault. */
-  isUsedInSnippet(host: Reference, movedSnippets: Moved, target: VaultConfig): boolean {
-    return this.#findLinksLeftBehind(host, movedSnippets, target).length > 0;
-  }
-
   unlinkHosts(host: Reference, movedSnippets: Moved, target: VaultConfig): void {
     this.deleteAllInArray(this.#findLinksLeftBehind(host, movedSnippets, target));
   }

@@ -9,11 +9,6 @@ export class IdentitiesRepository extends EntityRepository<IdentityFields> {
     return this.countOf(({ is_visible }) => is_visible === true);
   }
 
-  /** Whether identities that stay behind would use a key that has moved to another vault. */
-  isUsed(sshKey: Reference, moved: Moved, target: VaultConfig): boolean {
-    return this.findLeftBehind("ssh_key", sshKey, moved, target).length > 0;
-  }
-
   unlinkSshKeys(sshKey: Reference, moved: Moved, target: VaultConfig): void {
     this.unsetAllInArray(this.findLeftBehind("ssh_key", sshKey, moved, target), "ssh_key");
   }

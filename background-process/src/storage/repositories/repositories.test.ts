@@ -4,7 +4,6 @@ import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { HostLatestActivity } from "#shared/records/host-latest-activity.ts";
 import { Identity } from "#shared/records/identity.ts";
-import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { PERSONAL_VAULT_TARGET_STATE } from "#shared/records/vault.ts";
@@ -44,7 +43,7 @@ test("tags with the same label look like one to the user, and each vault has its
   assert.equal(tagsRepository.queryByLabel("new").length, 1);
 });
 
-test("a move to another vault finds what would be left behind, and unlinks it", async (t) => {
+test("a record that moves to another vault is unlinked from those that are left behind", async (t) => {
   const store = await makeStore(t);
   const key = new SshKey({ private_key: "private" });
   await store.setSshKey(key);
@@ -66,37 +65,23 @@ test("a move to another vault finds what would be left behind, and unlinks it", 
   const host = new Host({ ssh_config });
   await store.setHost(host);
   await store.setSnippet(snippet.clone({ targetHosts: [jump] }));
-  await store.setPortForwardingRule(new PortForwardingRule({ host: jump }));
-  const config = host.ssh_config!;
 
-  type Check = (moved: readonly { local_id: number | null }[], target: typeof TEAM_VAULT) => boolean;
-  const checks: [Check, { local_id: number | null }][] = [
-    [(all, target) => store.identitiesRepository.isUsed(key, idsOf([moved, ...all]), target), left],
-    [(all, target) => store.proxiesRepository.usesIdentity(left, idsOf(all), target), config.proxy!],
-    [(all, target) => store.sshConfigsRepository.isSnippetUsed(snippet, idsOf(all), target), config],
-    [(all, target) => store.hostSnippetsRepository.isUsedInSnippet(jump, idsOf(all), target), snippet],
-    [(all, target) => store.hostChainsRepository.isUsedInChain(jump, idsOf(all), target), config],
-  ];
-  for (const [isAffected, user] of checks) {
-    const personal = PERSONAL_VAULT_TARGET_STATE as typeof TEAM_VAULT;
-    assert.deepEqual(
-      [isAffected([], TEAM_VAULT), isAffected([user], TEAM_VAULT), isAffected([], personal)],
-      [true, false, false],
-      String(isAffected),
-    );
-  }
-  assert.equal(store.pfRulesRepository.isHostUsed(jump, idsOf([]), TEAM_VAULT), true);
-
-  store.identitiesRepository.unlinkSshKeys(key, idsOf([moved]), TEAM_VAULT);
-  store.sshConfigsRepository.unlinkSnippets(snippet, idsOf([]), TEAM_VAULT);
-  store.hostChainsRepository.unlinkHosts(jump, idsOf([]), TEAM_VAULT);
-  store.sshConfigIdentitiesRepository.unlinkIdentities(left, idsOf([]), TEAM_VAULT);
-  const after = store.getHost(host)!.ssh_config!;
-  assert.deepEqual([after.identity, after.startup_snippet, after.host_chain], [null, null, null]);
-  assert.deepEqual(
-    [store.getIdentity(moved)?.ssh_key?.local_id, store.getIdentity(left)?.ssh_key],
-    [key.local_id, null],
-  );
+  const unlink = (target: typeof TEAM_VAULT) => {
+    store.identitiesRepository.unlinkSshKeys(key, idsOf([moved]), target);
+    store.sshConfigsRepository.unlinkSnippets(snippet, idsOf([]), target);
+    store.hostChainsRepository.unlinkHosts(jump, idsOf([]), target);
+    store.hostSnippetsRepository.unlinkHosts(jump, idsOf([]), target);
+    store.sshConfigIdentitiesRepository.unlinkIdentities(left, idsOf([]), target);
+    store.proxiesRepository.unlinkIdentities(left, idsOf([]), target);
+    const { identity, proxy, startup_snippet, host_chain } = store.getHost(host)!.ssh_config!;
+    const { targetHosts } = store.getSnippet(snippet)!;
+    const links = [identity, proxy!.identity, startup_snippet, host_chain, targetHosts![0]];
+    const keys = [moved, left].map((identity) => store.getIdentity(identity)!.ssh_key);
+    return [...links, ...keys].map(Boolean);
+  };
+  // Whoever lies in the target vault already keeps its link.
+  assert.deepEqual(unlink(PERSONAL_VAULT_TARGET_STATE as typeof TEAM_VAULT), Array(7).fill(true));
+  assert.deepEqual(unlink(TEAM_VAULT), [...Array(5).fill(false), true, false]);
 });
 
 test("templates resolve their hosts and drop deleted ones", async (t) => {

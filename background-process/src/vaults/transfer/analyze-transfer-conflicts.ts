@@ -2,9 +2,10 @@ import type { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts
 import type { Snippet } from "#shared/records/snippet.ts";
 import { type BackReferences, NO_BACK_REFERENCES, type Transferable } from "#shared/vaults/transfer.ts";
 import { insidePersonalVault } from "#shared/vaults/vault-record.ts";
+import { readAgain } from "../../records/stored-records.ts";
 import type { Store } from "../../storage/store.ts";
 import { EntityGraph } from "./entity-graph.ts";
-import { readAgain } from "./stored-records.ts";
+import { refuseWithoutRights } from "./refuse-without-rights.ts";
 import type { TransferContext } from "./transfer-context.ts";
 import { findDependencyConflicts } from "./unlink-strategies.ts";
 
@@ -35,13 +36,15 @@ export function categorizePortForwardingRules(
   return { excludes, affected, unresolvable: affected.filter(({ host }) => host && graph.isSelected(host)) };
 }
 
-/** What a move would break outside the selection. Changes nothing. */
+/** What a move would take along although the user has not chosen it. Changes nothing. */
 export function analyzeTransferConflicts(
   selected: readonly Transferable[],
   context: TransferContext,
 ): TransferConflicts {
   const { store } = context;
   const graph = new EntityGraph(selected, context);
+  // Before the user is asked anything.
+  refuseWithoutRights(graph.all(), context);
   const { affected, unresolvable } = categorizePortForwardingRules(graph, context);
   // Read again, since the graph's objects can refer to each other in circles.
   const conflicts = readAgain(store, findDependencyConflicts(graph, context));

@@ -1,13 +1,22 @@
+import { FIELDS } from "#shared/records/base-entity.ts";
 import { createCloudConfig } from "#shared/records/cloud-config.ts";
 import type { Group } from "#shared/records/group.ts";
 import type { Host } from "#shared/records/host.ts";
 import type { HostReferenceFields } from "#shared/records/host-reference.ts";
 import type { Identity } from "#shared/records/identity.ts";
 import { type Transferable, type TransferKind, unmarshalEntity } from "#shared/vaults/transfer.ts";
+import { CopyLabels } from "../../records/copy-labels.ts";
+import { fetchRecord } from "../../records/stored-records.ts";
 import type { Reference } from "../../storage/reference.ts";
 import type { EntityGraph } from "./entity-graph.ts";
-import { fetchRecord } from "./stored-records.ts";
 import type { TransferContext } from "./transfer-context.ts";
+
+/** The fields in which a copy differs from its original although nobody has edited either. */
+const ownToCopy = new Set<string>([
+  ...FIELDS,
+  ...["changedFields", "label", "group", "package", "targetHosts", "credentials_mode", "ssh_key_id"],
+  ...["os_name", "interaction_date", "connectionPath"],
+]);
 
 type Strategies = { [Kind in TransferKind]?: (copy: Transferable<Kind>) => void };
 
@@ -22,11 +31,13 @@ export class CopyStrategies {
   readonly #graph: EntityGraph;
   readonly #context: TransferContext;
   readonly #isCopied: (record: Transferable) => boolean;
+  readonly #labels: CopyLabels;
 
   constructor(graph: EntityGraph, context: TransferContext, isCopied: (record: Transferable) => boolean) {
     this.#graph = graph;
     this.#context = context;
     this.#isCopied = isCopied;
+    this.#labels = new CopyLabels(context.store);
   }
 
   /** The copy that stands for a record, from whichever graph; makes none. */
@@ -40,6 +51,7 @@ export class CopyStrategies {
     const known = this.copies.get(original) ?? this.#reused.get(original) ?? this.#findEarlierCopy(original);
     if (known) return known as Kind;
     const copy = Object.assign(unmarshalEntity(original), { local_id: null, id: null }) as Kind;
+    this.#labels.relabel(copy);
     // Noted before its references are followed, since chains and snippets can lead back to it.
     this.copies.set(original, copy);
     (this.#replaceReferences[copy.entityName] as ((copy: Transferable) => void) | undefined)?.(copy);
@@ -100,6 +112,14 @@ export class CopyStrategies {
     return original && this.#isCopied(original) ? this.getCopy(original) : reference;
   }
 
+  #contentOf(record: Transferable): string {
+    const mode = "credentials_mode" in record && this.#context.target.modeOf(record);
+    return JSON.stringify([mode, record], (name, value) => {
+      if (name === "hosts_chain") return (value as HostReferenceFields[]).map(({ address }) => address);
+      return ownToCopy.has(name) ? undefined : value;
+    });
+  }
+
   /** What the user has chosen is always copied anew, and so is what belongs to it alone. */
   #findEarlierCopy(original: Transferable): Transferable | undefined {
     if (this.#graph.isSelected(original) || (original.entityName === "identity" && !original.is_visible))
@@ -107,8 +127,8 @@ export class CopyStrategies {
     const { store, target, copiesStorage } = this.#context;
     const local_id = copiesStorage.get(target.key, original);
     const copy = fetchRecord(store, original.entityName, { local_id });
-    // It may have been deleted, or moved on to another vault.
-    if (!copy || !target.holds(copy)) return;
+    // It may have been deleted or moved on, and either of the two may have been edited.
+    if (!copy || !target.holds(copy) || this.#contentOf(copy) !== this.#contentOf(original)) return;
     this.#reused.set(original, copy);
     return copy;
   }

@@ -2,14 +2,15 @@ import type { Group } from "#shared/records/group.ts";
 import type { Host } from "#shared/records/host.ts";
 import type { HostReferenceFields } from "#shared/records/host-reference.ts";
 import type { Identity } from "#shared/records/identity.ts";
+import { leaveGroup } from "#shared/records/leave-group.ts";
 import {
   type Transferable,
   type TransferKind,
   transferKinds,
   unmarshalEntity,
 } from "#shared/vaults/transfer.ts";
+import { fetchRecord, findRow } from "../../records/stored-records.ts";
 import type { Reference } from "../../storage/reference.ts";
-import { fetchRecord, findRow } from "./stored-records.ts";
 import type { TransferContext } from "./transfer-context.ts";
 
 type RelatedEntitiesMap = { [Kind in TransferKind]: Transferable<Kind>[] };
@@ -49,6 +50,10 @@ export class EntityGraph {
       for (const member of [record, ...this.#contentsOf(record)]) this.#selection.add(member);
     }
     for (const record of this.#selection) this.#insertEntity(record);
+  }
+
+  all(): Transferable[] {
+    return Object.values(this.relatedEntitiesMap).flat();
   }
 
   isSelected(record: Transferable): boolean {
@@ -110,9 +115,11 @@ export class EntityGraph {
     (this.relatedEntitiesMap[record.entityName] as Transferable[]).push(record);
     switch (record.entityName) {
       case "group":
+        this.#leaveGroupBehind(record, record.parent_group);
         this.#addSettings(record);
         break;
       case "host":
+        this.#leaveGroupBehind(record, record.group);
         this.#addSettings(record);
         for (const { attributes } of this.#context.store.pfRulesRepository.filterBasedOn("host", record)) {
           this.#follow("portForwardingRule", attributes);
@@ -125,8 +132,19 @@ export class EntityGraph {
         record.ssh_key = this.#follow("sshKey", record.ssh_key);
         break;
       case "snippet":
-        record.targetHosts &&= this.#followHosts(record.targetHosts);
+        // A startup snippet runs on the host that it belongs to, and so does not need its own targets there.
+        if (this.#selection.has(record)) record.targetHosts &&= this.#followHosts(record.targetHosts);
     }
+  }
+
+  /** Unless the record's group is selected too, or lies in the target vault already. */
+  #leaveGroupBehind(record: Host | Group, group: Group | null): void {
+    if (!group) return;
+    const { store, target } = this.#context;
+    const row = findRow(store, "group", group);
+    const known = this.#known.get(`group/${row?.local_id}`);
+    if ((row && target.holds(row)) || (known && this.#selection.has(known))) return;
+    leaveGroup(record, fetchRecord(store, "group", group));
   }
 
   #addSettings(owner: Host | Group): void {

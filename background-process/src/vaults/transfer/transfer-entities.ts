@@ -1,17 +1,28 @@
-import { type ConflictResolutions, type Transferable, VaultRightsError } from "#shared/vaults/transfer.ts";
+import { SafeToLogError } from "#shared/errors.ts";
+import type { ConflictResolutions, Transferable } from "#shared/vaults/transfer.ts";
+import { findRow, readAgain } from "../../records/stored-records.ts";
+import type { Reference } from "../../storage/reference.ts";
 import { categorizePortForwardingRules } from "./analyze-transfer-conflicts.ts";
 import { CopyStrategies } from "./copy-strategies.ts";
 import { EntityGraph } from "./entity-graph.ts";
-import { findRow, readAgain } from "./stored-records.ts";
+import { refuseWithoutRights } from "./refuse-without-rights.ts";
 import type { TransferContext } from "./transfer-context.ts";
 import { findDependencyConflicts, unlinkAffectedEntities } from "./unlink-strategies.ts";
 import { VaultSharer } from "./vault-sharer.ts";
 
-/** Moves the records and all that they need, in one transaction. Gives their new versions. */
+export interface MoveOptions extends Partial<ConflictResolutions> {
+  /** A group of the target vault, into which the selected hosts and groups go. */
+  targetGroup?: Reference;
+}
+
+/**
+ * Moves the records in one transaction, and gives their new versions. What they need is copied, unless the user has
+ * said that it moves, too.
+ */
 export async function transferEntities(
   selected: readonly Transferable[],
   context: TransferContext,
-  { resolution = "Move", pfRuleResolution = "Move" }: Partial<ConflictResolutions> = {},
+  { resolution = "Copy", pfRuleResolution = "Move", targetGroup }: MoveOptions = {},
 ): Promise<Transferable[]> {
   const { store, target, copiesStorage } = context;
   // Not awaited here: an edit that was stored during that wait would be overwritten with the selected records.
@@ -19,17 +30,17 @@ export async function transferEntities(
   const moving = store.changeRecords((relations) => {
     const present = withoutDeleted(selected, context);
     const whole = new EntityGraph(present, context);
+    refuseWithoutRights(whole.all(), context);
     const { graph, copies } =
       resolution === "Copy" ? copyDependencies(whole, present, context) : { graph: whole };
-    refuseWithoutRights(Object.values(graph.relatedEntitiesMap).flat(), context);
-
     unlinkAffectedEntities(graph, context);
     if (pfRuleResolution === "Remove") {
       const { affected, excludes } = categorizePortForwardingRules(graph, context);
       relations.delete("pf_rules", affected);
       graph.pruneAllPFRulesExcept(excludes);
     }
-    new VaultSharer(context, relations).share(Object.values(graph.relatedEntitiesMap).flat());
+    if (targetGroup) joinGroup(graph.originalEntities, targetGroup, context);
+    new VaultSharer(context, relations).share(graph.all());
     return { moved: readAgain(store, graph.originalEntities), copies };
   });
   const [{ moved, copies }] = await Promise.all([moving, collecting]);
@@ -51,7 +62,7 @@ export async function copyRelatedEntities(
       (record) => graph.isSelected(record) || !target.holds(record),
     );
     // A rule is copied only if it is selected: nothing refers to one.
-    for (const record of Object.values(graph.relatedEntitiesMap).flat()) {
+    for (const record of graph.all()) {
       if (graph.isSelected(record)) strategies.getCopy(record);
     }
     const { copies } = strategies;
@@ -68,22 +79,9 @@ export async function copyRelatedEntities(
   return made;
 }
 
-/** Throws for a stored record that would be taken out of a vault which the user may only view. */
-export function refuseWithoutRights(
-  records: readonly Transferable[],
-  { store, target, canEdit }: TransferContext,
-): void {
-  for (const record of records) {
-    const row = findRow(store, record.entityName, record);
-    if (!row || target.holds(row) || canEdit(row)) continue;
-    const name = record.entityName === "knownHost" ? record.hostnames : record.displayLabel;
-    throw new VaultRightsError(`"${name}" lies in a vault that you may only view.`);
-  }
-}
-
-/** The graph in which copies take the place of what others still use, so that the originals can stay for them. */
+/** The graph in which copies take the place of what the user has not chosen, so that the originals can stay. */
 function copyDependencies(whole: EntityGraph, selected: readonly Transferable[], context: TransferContext) {
-  // The other rules stay behind, and so make their hosts dependencies.
+  // The other rules stay behind with their hosts.
   const { excludes, unresolvable } = categorizePortForwardingRules(whole, context);
   const rules = [...excludes, ...unresolvable];
   whole.pruneAllPFRulesExcept(rules);
@@ -96,6 +94,15 @@ function copyDependencies(whole: EntityGraph, selected: readonly Transferable[],
   const graph = new EntityGraph(selected, context, (record) => strategies.get(record));
   graph.pruneAllPFRulesExcept(rules);
   return { graph, copies: strategies.copies };
+}
+
+function joinGroup(records: readonly Transferable[], targetGroup: Reference, context: TransferContext): void {
+  const group = context.store.getGroup(targetGroup);
+  if (!group || !context.target.holds(group)) throw new SafeToLogError("The target group has been removed");
+  for (const record of records) {
+    if (record.entityName === "host") record.group = group;
+    else if (record.entityName === "group") record.parent_group = group;
+  }
 }
 
 /** Saving a record that was deleted meanwhile would bring it back. */

@@ -3,9 +3,10 @@ import type { Host } from "#shared/records/host.ts";
 import type { Identity } from "#shared/records/identity.ts";
 import type { SshKey } from "#shared/records/ssh-key.ts";
 import { type Transferable, type TransferKind, transferKinds } from "#shared/vaults/transfer.ts";
+import { findRow } from "../../records/stored-records.ts";
 import { RecordReader } from "../../storage/record-reader.ts";
 import type { RecordRelations } from "../../storage/record-relations.ts";
-import { findRow } from "./stored-records.ts";
+import type { Reference } from "../../storage/reference.ts";
 import type { TransferContext } from "./transfer-context.ts";
 
 const depthOf = (group: Group | null): number => (group ? 1 + depthOf(group.parent_group) : 0);
@@ -40,8 +41,10 @@ export class VaultSharer {
     }
     // Only now does every host have its id, which chains and the targets of snippets need.
     for (const owner of [...groups, ...hosts]) this.#hostChain(owner as Host | Group);
-    for (const snippet of snippets)
-      this.#context.store.hostSnippetsRepository.saveForSnippet(snippet as Transferable<"snippet">);
+    for (const snippet of snippets as Transferable<"snippet">[]) {
+      snippet.targetHosts &&= snippet.targetHosts.filter((host) => this.#isInTarget("host", host));
+      this.#context.store.hostSnippetsRepository.saveForSnippet(snippet);
+    }
   }
 
   readonly #operations: { [Kind in TransferKind]: (record: Transferable<Kind>) => void } = {
@@ -66,14 +69,8 @@ export class VaultSharer {
       if (!this.#isInTarget("snippetsPackage", snippet.package)) snippet.resetPackage();
       this.#context.store.snippetsRepository.save(this.#inject(snippet));
     },
-    group: (group) => {
-      if (!this.#isInTarget("group", group.parent_group)) group.unlinkParentGroup();
-      this.#relations.setGroup(this.#injectWithMode(group));
-    },
-    host: (host) => {
-      if (!this.#isInTarget("group", host.group)) host.unlinkParentGroup();
-      this.#relations.setHost(this.#injectWithMode(host));
-    },
+    group: (group) => this.#relations.setGroup(this.#injectWithMode(group)),
+    host: (host) => this.#relations.setHost(this.#injectWithMode(host)),
     portForwardingRule: (rule) => this.#context.store.pfRulesRepository.save(this.#inject(rule)),
     knownHost: (knownHost) => this.#context.store.knownHostsRepository.save(this.#inject(knownHost)),
   };
@@ -93,8 +90,8 @@ export class VaultSharer {
     return target.isPersonal && !isSyncingKeys && record.local_id !== null && !target.holds(record);
   }
 
-  /** A group or package that goes along has been stored before its contents. */
-  #isInTarget(kind: TransferKind, record: Transferable | null): boolean {
+  /** A package or host that goes along has been stored before this is asked. */
+  #isInTarget(kind: TransferKind, record: Reference | null): boolean {
     const row = findRow(this.#context.store, kind, record);
     return row !== undefined && this.#context.target.holds(row);
   }

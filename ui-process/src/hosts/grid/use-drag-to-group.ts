@@ -56,7 +56,7 @@ export function useDragToGroup(): DragProps {
   };
 }
 
-/** First into the group's vault, then into the group. */
+/** What comes from another vault goes into the group's vault and the group at once, after the user's answers. */
 async function moveIntoGroup(
   runner: WorkflowRunner,
   chosen: HostsAndGroups,
@@ -64,24 +64,24 @@ async function moveIntoGroup(
   defaultTeamKey: number | null | undefined,
 ): Promise<void> {
   const records = [...chosen.groups.map(withoutChildren), ...chosen.hosts];
-  const elsewhere = records.filter((record) => !sameVault(record, targetGroup, defaultTeamKey));
-  const moved =
-    elsewhere.length === 0
-      ? []
-      : await requestChangeVault(runner, {
-          wizardID: crypto.randomUUID(),
-          entities: elsewhere,
-          targetState: applyVaultConfig(targetGroup),
-          operation: "Move",
-          source: "ContextMenu",
-          cancelable: true,
-        });
-  if (!moved) return;
-
-  const inVault = [...records.filter((record) => sameVault(record, targetGroup, defaultTeamKey)), ...moved];
+  const { here = [], elsewhere } = Object.groupBy(records, (record) =>
+    sameVault(record, targetGroup, defaultTeamKey) ? "here" : "elsewhere",
+  );
+  const isMoved =
+    !elsewhere ||
+    (await requestChangeVault(runner, {
+      wizardID: crypto.randomUUID(),
+      entities: elsewhere,
+      targetState: applyVaultConfig(targetGroup),
+      targetGroup,
+      operation: "Move",
+      source: "ContextMenu",
+      cancelable: true,
+    }));
+  if (!isMoved || here.length === 0) return;
   const request = dispatchRequest(runner, moveHostsAndGroupsToGroup, {
-    hosts: inVault.filter(Host.is),
-    groups: inVault.filter(Group.is),
+    hosts: here.filter((record) => record instanceof Host),
+    groups: here.filter((record) => record instanceof Group),
     targetGroup,
   });
   await noticingFailure(runner, `Nothing was moved to ${targetGroup.label}`, request);

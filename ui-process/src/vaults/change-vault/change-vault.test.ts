@@ -22,6 +22,7 @@ import { makeSshKey, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { startTeam, Teammate } from "#testing/team.ts";
 import { startProgramOf } from "#testing/team-program.ts";
 import { untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
+import { startDevice } from "../../../../background-process/src/account/test-program.ts";
 import { startTestCloud } from "../../../../background-process/src/api/test-cloud.ts";
 import { dump } from "../../../../background-process/src/vaults/test-rows.ts";
 
@@ -101,6 +102,7 @@ async function prepareRecords(t: TestContext, owner: Teammate) {
   await store.setSshKey(new SshKey({ label: "Spare key", private_key: authority.privateKey }));
   await store.setIdentity(new Identity({ label: "Spare login", is_visible: true, username: "spare" }));
   await store.setSnippetsPackage(new SnippetsPackage({ label: "Spare package" }));
+  for (const label of ["First", "Second"]) await store.setSnippet(new Snippet({ label, script: "id" }));
   await owner.sync();
   return { servers: [gate, inner], privateKey: key.privateKey.split("\n")[2]! };
 }
@@ -177,15 +179,16 @@ test("records change their vault in the real program", {
       await page.keyboard.press("ArrowDown");
       await wizard(page).getByRole("button", { name: "Move with credentials" }).waitFor();
       await page.keyboard.press("Enter");
-      await press(page, "1 identity");
-      await wizard(page).getByText("Gate login").waitFor();
-      assert.equal(await wizard(page).getByText("Greeting").count(), 0);
+      await press(page, "1 identity Gate login");
+      await wizard(page).getByText("Auth password").waitFor();
+      for (const name of ["1 host jump", "1 key Deploy key", "1 snippet Greeting"])
+        await wizard(page).getByRole("button", { name, exact: true, expanded: false }).waitFor();
       await press(page, "Copy");
       await wizard(page).getByText("Database").waitFor();
       await press(page, "Move");
       await wizard(page).waitFor({ state: "detached" });
 
-      await bobs.showsHosts("app", "jump");
+      await bobs.showsHosts("app", "jump (1)");
       await connect(bobs.page, "app");
       await bob.sync();
       assert.deepEqual(
@@ -218,12 +221,12 @@ test("records change their vault in the real program", {
       await panel(page).waitFor({ state: "detached" });
       ada.line.release();
       await ada.ask("SYNC_ON_PUSH_NOTIFICATION");
-      await bobs.showsHosts("app", "jump", "private");
+      await bobs.showsHosts("app", "jump (1)", "private");
 
       assert.ok(await dragCard(page, "Lab", "Shared"));
       await dropCard(page);
       await keepCredentials();
-      await bobs.showsHosts("app", "jump", "private", "grouped");
+      await bobs.showsHosts("app", "jump (1)", "private", "grouped");
       await bob.sync();
       assert.equal(loginsOfBob(), before);
       for (const label of ["private", "grouped"]) await connect(page, label);
@@ -254,7 +257,7 @@ test("records change their vault in the real program", {
     await ada.ask("TOGGLE_SYNC_KEYS_AND_IDENTITIES", false);
     await chooseInCardMenu(page, "app", "Move to", "Personal");
     await wizard(page).getByText("Copy or move dependencies?").waitFor();
-    await press(page, "Copy");
+    await press(page, "Move");
     await wizard(page).getByText("Database").waitFor();
     await press(page, "Remove");
     await wizard(page).waitFor({ state: "detached" });
@@ -273,7 +276,8 @@ test("records change their vault in the real program", {
   });
 
   await t.test("a copy that needs no question can be undone, or is made when the time is up", async () => {
-    const copies = async () => (await storedHosts(page)).filter(({ label }) => label === "private").length;
+    const copies = async () =>
+      (await storedHosts(page)).filter(({ label }) => label.startsWith("private")).length;
     const undone = await expectAction(page, "CHANGE_VAULT/failure");
     // The page presses the button itself: on a busy machine, the test might need more than the five seconds.
     await page.evaluate(() => {
@@ -290,7 +294,7 @@ test("records change their vault in the real program", {
     await undone.seen();
     assert.equal(await copies(), 1);
     await chooseInCardMenu(page, "private", "Copy to", "Personal");
-    await untilInVault(page, "private", false);
+    await untilInVault(page, "private (1)", false);
     assert.equal(await copies(), 2);
   });
 
@@ -338,15 +342,35 @@ test("records change their vault in the real program", {
     const entries = await cardMenuEntries(page, "Their check");
     assert.deepEqual([entries.includes("Move to"), entries.includes("Copy to")], [false, true]);
     await chooseInCardMenu(page, "Their check", "Copy to", "Team");
-    await bobs.page.waitForFunction(
-      () =>
-        storeForUi.store.getState().entities.snippets.filter(({ label }) => label === "Their check")
-          .length === 2,
+    await bobs.page.waitForFunction(() =>
+      storeForUi.store.getState().entities.snippets.some(({ label }) => label === "Their check (1)"),
     );
   });
 
-  // Last, because snacks show in the focused window, and the virtual screen does not give the focus back.
+  await t.test("a snippet leaves the team without the hosts that nobody has chosen", async () => {
+    const login = { is_visible: false, username: "root", password: "team password" };
+    const vault = { credentials_mode: "credentials_sharing", ...bob.inVault("Team") } as const;
+    const web = new Host({ label: "web", address: "a", ssh_config: { identity: login }, ...vault });
+    await bob.store.setHost(web);
+    await bob.store.setSnippet(
+      new Snippet({ label: "Deploy", script: "make", targetHosts: [web], ...bob.inVault("Team") }),
+    );
+    await bob.sync();
+    await chooseInCardMenu(page, "Deploy", "Move to", "Personal");
+    await wizard(page).getByRole("button", { name: "1 host web", exact: true }).waitFor();
+    await page.keyboard.press("Enter");
+    await wizard(page).waitFor({ state: "detached" });
+    await untilInVault(page, "web (1)", false);
+    await bobs.page.waitForFunction(() =>
+      storeForUi.store.getState().entities.snippets.every(({ label }) => label !== "Deploy"),
+    );
+    const { ssh_config } = (await storedHosts(bobs.page)).find(({ label }) => label === "web")!;
+    assert.equal(ssh_config?.identity?.password, "team password");
+  });
+
+  // The last ones, because snacks show in the focused window, and the virtual screen does not give the focus back.
   await t.test("a move whose window closes at a question ends as cancelled", async () => {
+    await showHosts(page);
     await ada.program.startAgain(["--new-window"]);
     const other = await ada.program.window(4);
     const failure = await expectAction(page, "CHANGE_VAULT/failure");
@@ -357,4 +381,33 @@ test("records change their vault in the real program", {
     await untilInVault(page, "stays", false);
     assert.deepEqual(await page.evaluate(() => storeForUi.store.getState().changeVaultWizards), {});
   });
+
+  await t.test(
+    "a move that waits behind its Undo happens when its window closes or the program quits",
+    async () => {
+      const startMove = async (window: Page, label: string) => {
+        await dispatchAll(window, [openTab("/snippets")]);
+        const offered = await expectAction(page, "@SNACK/ADD_SNACK_NOTIFICATION");
+        await chooseInCardMenu(window, label, "Move to", "Team");
+        await offered.seen();
+      };
+      await ada.program.startAgain(["--new-window"]);
+      const other = await ada.program.window(5);
+      await startMove(other, "First");
+      await other.close();
+      await bobs.page.waitForFunction(() =>
+        storeForUi.store.getState().entities.snippets.some(({ label }) => label === "First"),
+      );
+
+      await startMove(page, "Second");
+      await ada.program.quit();
+      const { userDataPath } = ada.program;
+      const again = await startDevice(t, { address: `http://127.0.0.1:${ada.line.port}` }, { userDataPath });
+      await again.page.waitForFunction(() =>
+        storeForUi.store
+          .getState()
+          .entities.snippets.some(({ label, is_shared }) => label === "Second" && is_shared),
+      );
+    },
+  );
 });

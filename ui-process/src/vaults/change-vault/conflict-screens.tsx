@@ -32,6 +32,8 @@ const presenters: Record<keyof BackReferences, EntityPresenter<never>> = {
 
 /** A large group can have thousands of dependencies, and the dialog must still open at once. */
 const MOST_ROWS = 200;
+/** More would not fit into the one line of a closed section. */
+const MOST_NAMES = 20;
 
 const useStyles = defineStyles()({
   section: {
@@ -80,6 +82,7 @@ function DependencySection({ kind, records }: RecordsProps<CountedKind>) {
   const { classes } = useStyles();
   const [isOpen, setOpen] = useState(false);
   if (!records[0]) return null;
+  const names = records.slice(0, MOST_NAMES).map((record) => present(kind, record).title);
   return (
     <section>
       <button
@@ -91,6 +94,7 @@ function DependencySection({ kind, records }: RecordsProps<CountedKind>) {
         <ItemLayout
           icon={<VellmarEntityIcon icon={present(kind, records[0]).icon} />}
           title={formatCount(kind, records.length)}
+          subtitle={!isOpen && names.join(", ")}
           endAdornment={<DownArrowIcon className={classes.arrow} />}
         />
       </button>
@@ -114,7 +118,7 @@ export function DependencyScreen({
   return (
     <QuestionScreen
       title="Copy or move dependencies?"
-      text="There are dependencies which are used in other entities and moving them will break their usage. Move or copy the dependencies below?"
+      text="What you move needs the items below. If you copy them, they also stay where they are. If you move them, nobody finds them there any more."
       onCancel={onCancel}
       onSubmit={() => onResolve("Copy")}
       actions={

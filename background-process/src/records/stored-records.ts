@@ -1,9 +1,9 @@
 import { KnownHost } from "#shared/records/known-host.ts";
 import type { Transferable, TransferKind } from "#shared/vaults/transfer.ts";
-import type { CollectionName } from "../../storage/collections.ts";
-import type { Reference } from "../../storage/reference.ts";
-import type { Store } from "../../storage/store.ts";
-import type { StoredRow } from "../../storage/sync-model.ts";
+import type { CollectionName } from "../storage/collections.ts";
+import type { Reference } from "../storage/reference.ts";
+import type { Store } from "../storage/store.ts";
+import type { StoredRow } from "../storage/sync-model.ts";
 
 const kinds: {
   [Kind in TransferKind]: [CollectionName, (store: Store, reference: Reference) => Transferable<Kind> | null];
@@ -32,13 +32,15 @@ export function fetchRecord<Kind extends TransferKind>(
   return kinds[kind][1](store, reference);
 }
 
+export const collectionOf = (store: Store, kind: TransferKind) => store.collections[kinds[kind][0]];
+
 /** Cheaper than `fetchRecord`, for what needs only ids and vault. */
 export function findRow(
   store: Store,
   kind: TransferKind,
   reference: Reference | null,
 ): StoredRow | undefined {
-  return store.collections[kinds[kind][0]].findById(reference)?.attributes;
+  return collectionOf(store, kind).findById(reference)?.attributes;
 }
 
 /** The records as they are stored now, without those that are gone. */
