@@ -7,7 +7,7 @@ import {
   SyncTransportError,
   UserCancelDialogueError,
 } from "./errors.ts";
-import { anyOk, attemptAsync, err, ok, unwrap } from "./result.ts";
+import { attemptAsync, err, unwrap } from "./result.ts";
 
 test("failed calls are told apart by their status", () => {
   const statuses = [-1, 0, 99, 100, 400, 401, 500, 599, 600];
@@ -28,10 +28,8 @@ test("only a cancellation is swallowed", () => {
   assert.throws(() => UserCancelDialogueError.swallow(new DialogAlreadyOpened()), DialogAlreadyOpened);
 });
 
-test("results report the first success or all failures, and a failure has no value", async () => {
+test("a failure is a result without a value", async () => {
   const failure = new Error("full");
   assert.deepEqual(await attemptAsync(() => Promise.reject(failure)), err(failure));
   assert.throws(() => unwrap(err(failure)), /full/);
-  assert.deepEqual(anyOk([err("a"), ok(1), ok(2)]), ok(1));
-  assert.deepEqual(anyOk([err("a"), err("b")]), err(["a", "b"]));
 });

@@ -46,8 +46,3 @@ export async function attemptAsync<Value>(work: () => Value | Promise<Value>): P
     return err(error);
   }
 }
-
-/** The first value, or all failures. */
-export function anyOk<Value, Failure>(results: readonly Result<Value, Failure>[]): Result<Value, Failure[]> {
-  return results.find(isOk) ?? err(results.filter(isErr).map(({ error }) => error));
-}

@@ -15,6 +15,7 @@ export function describeAccount(parts: ServiceParts, account: Account): AccountR
       ...described,
       authorized_features,
       team: membership !== undefined,
+      is_access_declined: parts.teams.isDeclined(account),
       keyloom_site: keyloomSiteOf(parts),
     },
     team: membership ? describeTeam(parts, membership) : null,

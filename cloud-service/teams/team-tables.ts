@@ -42,6 +42,9 @@ export const teamTables = `
     account_id INTEGER NOT NULL REFERENCES team_members (account_id) ON DELETE CASCADE
   ) STRICT;
   CREATE INDEX IF NOT EXISTS team_links_of ON team_links (account_id);
+  CREATE TABLE IF NOT EXISTS declined_accounts (
+    account_id INTEGER PRIMARY KEY REFERENCES accounts ON DELETE CASCADE
+  ) STRICT;
   CREATE TABLE IF NOT EXISTS page_tokens (
     token_hash TEXT PRIMARY KEY,
     session TEXT NOT NULL REFERENCES sessions ON DELETE CASCADE,

@@ -68,6 +68,7 @@ export class Teams {
         ...[id, teamId, role],
       );
       database.run("DELETE FROM invitations WHERE team_id = ? AND email = ?", teamId, email);
+      database.run("DELETE FROM declined_accounts WHERE account_id = ?", id);
       clocks.align(id, teamId);
     });
     this.#parts.notices.tellTeam(teamId);
@@ -82,10 +83,10 @@ export class Teams {
   remove(owner: Account, accountId: number): void {
     const { rights } = this.#parts;
     const team = rights.requireOwner(owner);
-    if (rights.requireTeammate(team, accountId).isOwner) {
-      throw Refused.field("error", "The owner cannot leave the team.");
-    }
-    this.#release(team, accountId);
+    const { isOwner, hasAccess } = rights.requireTeammate(team, accountId);
+    if (isOwner) throw Refused.field("error", "The owner cannot leave the team.");
+    if (hasAccess) this.#release(team, accountId);
+    else this.#refuse(team, accountId);
   }
 
   /** Somebody who is in no team any more counts as declined. */
@@ -95,7 +96,12 @@ export class Teams {
     if (!rights.membership(accountId)) return;
     if (rights.requireTeammate(team, accountId).hasAccess)
       throw Refused.field("user_id", "This member has access already.");
-    this.#release(team, accountId);
+    this.#refuse(team, accountId);
+  }
+
+  /** Whether the owner has refused the account's last request for access, and not the user withdrawn it. */
+  isDeclined({ id }: Account): boolean {
+    return this.#parts.database.get("SELECT 1 FROM declined_accounts WHERE account_id = ?", id) !== undefined;
   }
 
   isOwner(accountId: number): boolean {
@@ -113,6 +119,13 @@ export class Teams {
       for (const { vault } of rights.participations(id)) vaults.destroy(vault);
       for (const member of rights.membersOf(team.id)) this.#release(team, member);
       database.run("DELETE FROM teams WHERE id = ?", team.id);
+    });
+  }
+
+  #refuse(team: Team, accountId: number): void {
+    this.#parts.database.transaction(() => {
+      this.#release(team, accountId);
+      this.#parts.database.run("INSERT OR IGNORE INTO declined_accounts VALUES (?)", accountId);
     });
   }
 

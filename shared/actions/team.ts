@@ -26,15 +26,32 @@ export interface Invite {
 export const getInvitesWithFilledEmails = <Row extends { email: string }>(rows: readonly Row[]): Row[] =>
   rows.filter(({ email }) => email.trim() !== "");
 
+/** Somebody who got no invitation, while others did. */
+export interface RefusedInvite {
+  email: string;
+  reason: string;
+}
+
+/** Of invitations and their outcomes, those that were refused. Throws the first failure when none has gone out. */
+export function refusedInvites(
+  invites: readonly Invite[],
+  outcomes: readonly Result<unknown, unknown>[],
+  reasonOf: (failure: unknown) => string,
+): RefusedInvite[] {
+  const refused = outcomes.flatMap((outcome, index) =>
+    outcome.ok ? [] : { email: invites[index]!.email, error: outcome.error },
+  );
+  if (refused.length > 0 && refused.length === invites.length) throw refused[0]!.error;
+  return refused.map(({ email, error }) => ({ email, reason: reasonOf(error) }));
+}
+
 /** For somebody who owns a team already, it leaves that as it is. */
 export const createTeam = teamRequest<{ teamName: string; force2fa?: boolean }>("CREATE_TEAM");
 /** Without `createTeam`, name and setting go to the team that is there. Fails when no invitation of some has gone out. */
-export const createTeamWithInvites = teamRequest<{
-  createTeam: boolean;
-  teamName: string;
-  force2fa: boolean;
-  invites: Invite[];
-}>("CREATE_TEAM_WITH_INVITES");
+export const createTeamWithInvites = teamRequest<
+  { createTeam: boolean; teamName: string; force2fa: boolean; invites: Invite[] },
+  RefusedInvite[]
+>("CREATE_TEAM_WITH_INVITES");
 export const signUpAndCreateTeam = teamRequest<
   Parameters<typeof emailSignUp.request>[0] & { teamName: string }
 >("SIGN_UP_AND_CREATE_TEAM");

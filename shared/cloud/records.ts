@@ -42,6 +42,8 @@ export const accountRecord = z.looseObject({
     user_id: serverId,
     email: z.string().min(1),
     team: z.boolean().optional(),
+    /** Whether a team's owner has refused the last request for access. */
+    is_access_declined: z.boolean().optional(),
     two_factor_auth: z.boolean().optional(),
     feature_toggles: z.looseObject({ encryption_schema: z.enum(["v3", "v5"]).optional() }).nullish(),
     authorized_features: z.record(z.string(), z.unknown()).nullish(),

@@ -144,6 +144,8 @@ export const deviceNameSelector = (state: RootState): string | undefined =>
 
 export const teamInfoSelector = (state: RootState): TeamRecord | null => state.user.team;
 export const isTeamSelector = (state: RootState): boolean => state.user.account.team === true;
+export const isAccessDeclinedSelector = (state: RootState): boolean =>
+  state.user.account.is_access_declined === true;
 export const isTeamOwnerSelector = (state: RootState): boolean => state.user.team?.is_owner === true;
 export const isTeamMemberSelector = (state: RootState): boolean =>
   isTeamSelector(state) && !isTeamOwnerSelector(state);

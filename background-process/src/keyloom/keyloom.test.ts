@@ -13,7 +13,10 @@ import { createTeam } from "#shared/actions/team.ts";
 import { windowCreated, windowFocused } from "#shared/actions/windows.ts";
 import { noKeyloomData } from "#shared/records/keyloom-data.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
-import { syncVaultsKeyloomProfiles } from "#shared/state/vault-keyloom-profiles.ts";
+import {
+  syncVaultsKeyloomProfiles,
+  vaultKeyloomProfilesSelector,
+} from "#shared/state/vault-keyloom-profiles.ts";
 import {
   curlProfile,
   loseKeyPair,
@@ -28,6 +31,7 @@ import { Teammate } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
+import { refreshVaults } from "../team/load-vaults.ts";
 import type { Enclave } from "./hardware-passkeys.ts";
 
 async function start(t: TestContext, enclave?: Enclave) {
@@ -164,6 +168,15 @@ test("a device's passkeys", async (t) => {
         [9998, []],
       ],
     );
+  });
+
+  await t.test("the members' profiles go with the vaults when the service refuses their list", async () => {
+    await ada.catchUp();
+    await ada.until((state) => vaultKeyloomProfilesSelector(state).length > 0);
+    service.answerNext("getAllVaults", 403);
+    await ada.device.runner.run(refreshVaults, ada.facade).toPromise();
+    await ada.until((state) => vaultKeyloomProfilesSelector(state).length === 0);
+    await ada.catchUp();
   });
 
   await t.test("a further device is asked once, in the primary window that was focused last", async (t) => {

@@ -10,7 +10,7 @@ import {
   syncVaultsKeyloomProfiles,
   vaultKeyloomProfilesSelector,
 } from "#shared/state/vault-keyloom-profiles.ts";
-import { allVaultsSelector, vaultsLoaded } from "#shared/state/vaults.ts";
+import { allVaultsSelector, setVaults } from "#shared/state/vaults.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
 import { failure } from "./keyloom-failures.ts";
 
@@ -37,9 +37,9 @@ export function* serveVaultProfileRequests(api: CloudApi): Workflow {
   yield* fork(followVaults);
 }
 
-/** Fetches the profiles whenever the vaults were loaded, one round at a time. */
+/** Fetches the profiles whenever the list of vaults was set, one round at a time. Without vaults none is left. */
 function* followVaults(): Workflow {
-  const loads = yield* actionChannel(vaultsLoaded.match, buffers.sliding(1));
+  const loads = yield* actionChannel(setVaults.match, buffers.sliding(1));
   while (true) {
     yield* take(loads);
     const state: RootState = yield* select();

@@ -3,8 +3,9 @@ import { emailSignUp, refreshUserProfile } from "#shared/actions/account.ts";
 import { callRequest, type Workflow } from "#shared/actions/requests.ts";
 import * as requests from "#shared/actions/team.ts";
 import { SafeToLogError } from "#shared/errors.ts";
-import { anyOk, attemptAsync } from "#shared/result.ts";
+import { attemptAsync } from "#shared/result.ts";
 import { syncOnPushNotification } from "#shared/state/sync.ts";
+import { toAuthFailure } from "../account/account-failure.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { loadVaults } from "./load-vaults.ts";
 import { refreshed, refreshPeople } from "./refresh-team.ts";
@@ -20,7 +21,7 @@ export function* serveTeamRequests(facade: ApiFacade): Workflow {
       // A new team comes with both: a retry, or an owner who is here a second time, must not change the existing team.
       if (isNew) yield* callRequest(requests.createTeam, { teamName, force2fa });
       else yield* callRequest(requests.modifyTeam, { name: teamName, two_factor_auth: force2fa });
-      yield* inviteAll(facade, requests.getInvitesWithFilledEmails(invites));
+      return yield* inviteAll(facade, requests.getInvitesWithFilledEmails(invites));
     },
   );
   yield* serve(requests.signUpAndCreateTeam, function* ({ teamName, ...signUp }) {
@@ -36,7 +37,9 @@ export function* serveTeamRequests(facade: ApiFacade): Workflow {
   });
   yield* serve(requests.getManageTeamLink, () => api.getManagementLink());
 
-  yield* serve(requests.inviteTeamMember, (invite) => inviteAll(facade, [invite]));
+  yield* serve(requests.inviteTeamMember, function* (invite) {
+    yield* inviteAll(facade, [invite]);
+  });
   yield* serve(requests.resendTeamInvite, async ({ id }) => {
     await api.resendTeamInvite(id);
   });
@@ -61,14 +64,16 @@ function* createTeam(
   yield* refreshPeople();
 }
 
-/** Fails when there were some and none has gone out. */
-function* inviteAll(facade: ApiFacade, invites: readonly requests.Invite[]): Workflow {
-  if (invites.length === 0) return;
+/** Gives those who were not invited. Fails when there were some and no invitation has gone out. */
+function* inviteAll(
+  facade: ApiFacade,
+  invites: readonly requests.Invite[],
+): Workflow<requests.RefusedInvite[]> {
+  if (invites.length === 0) return [];
   const sendAll = async () => {
-    const sent = anyOk(
-      await Promise.all(invites.map((invite) => attemptAsync(() => facade.api.inviteTeamMember(invite)))),
-    );
-    if (!sent.ok) throw sent.error[0];
+    const send = (invite: requests.Invite) => attemptAsync(() => facade.api.inviteTeamMember(invite));
+    const outcomes = await Promise.all(invites.map(send));
+    return requests.refusedInvites(invites, outcomes, (error) => toAuthFailure(error).message);
   };
-  yield* refreshed(facade, sendAll());
+  return yield* refreshed(facade, sendAll());
 }

@@ -30,9 +30,10 @@ test("one user founds a department; another is declined, withdraws, and is let i
     ...acme,
   ]);
 
-  async function startProgram(user: Teammate) {
+  async function startProgram(user: Teammate, hasTwoWindows = false) {
     const device = await startDevice(t, service);
     await settled(device);
+    if (hasTwoWindows) await device.program.startAgain(["--new-window"]);
     await device.ask("LOGIN", user.login);
     return { ...device, ...wizard(device.page, "Join your organization") };
   }
@@ -100,7 +101,8 @@ test("one user founds a department; another is declined, withdraws, and is let i
   await ada.ask("SAVE_HOST", { host: { label: "of Ops", address: "a", ...adasOther.inVault("Team") } });
   const bobsOther = await Teammate.signUp(t, service, "bob");
   await bobsOther.ask(updateUserFullName, { firstName: "Bob", lastName: "Brown" });
-  const bob = await startProgram(bobsOther);
+  const bob = await startProgram(bobsOther, true);
+  const bobsSecondWindow = wizard(await bob.program.window(4), "Join your organization");
   const grant = wizard(ada.page, "Grant vault access");
 
   async function askToJoin(): Promise<void> {
@@ -125,12 +127,16 @@ test("one user founds a department; another is declined, withdraws, and is let i
     await grant.untilClosed();
     await bob.shows("Your request has been declined");
     await bob.page.keyboard.press("Enter");
+    await bobsSecondWindow.shows("Your request has been declined");
+    await bobsSecondWindow.press("Join another department");
   });
 
-  await t.test("a user who withdraws is not told that they were declined", async () => {
+  await t.test("a user who withdraws is not told that they were declined, in any window", async () => {
     await askToJoin();
+    await bobsSecondWindow.shows("Your access request has been sent!");
     await bob.press("Join another department");
     await bob.shows("Confirm your department location");
+    await bobsSecondWindow.shows("Confirm your department location");
     await grant.untilClosed();
   });
 

@@ -169,6 +169,10 @@ test("a signed-in user invites people from the settings, and shares by the check
       await address(position).fill(email);
     }
     await inviting.press("Invite");
+    await inviting.shows("Not everybody was invited");
+    const notInvited = inviting.dialog.getByRole("list", { name: "Not invited" }).getByRole("listitem");
+    assert.deepEqual(await notInvited.allInnerTexts(), ["no address\nEnter a valid email address."]);
+    await inviting.press("Continue");
     await inviting.shows("Share data with your team");
     assert.deepEqual(invited(service), ["bob@example.com", "carol@example.com"]);
     await inviting.press("Do it later");

@@ -5,6 +5,7 @@ import { leaveTeam } from "#shared/actions/team.ts";
 import { avatarsSelector, getAvatar } from "#shared/state/avatars.ts";
 import { setPendingAccessFlag } from "#shared/state/enterprise-plan.ts";
 import {
+  isAccessDeclinedSelector,
   isAccessGrantedToUserSelector,
   isTeamSelector,
   teamNameSelector,
@@ -45,7 +46,7 @@ const useStyles = defineStyles()({
   },
 });
 
-/** The wait for the manager's answer. A refusal shows as the end of the user's membership. */
+/** The wait for the manager's answer. The user can also withdraw, here or in another window. */
 export function PendingAccess({ onDone, setError }: StepProps<AccessResult>) {
   const { classes } = useStyles();
   const dispatch = useDispatch();
@@ -53,6 +54,7 @@ export function PendingAccess({ onDone, setError }: StepProps<AccessResult>) {
   const report = useReport();
   const isMember = useSelector(isTeamSelector);
   const isGranted = useSelector(isAccessGrantedToUserSelector);
+  const isDeclined = useSelector(isAccessDeclinedSelector);
   const department = useSelector(teamNameSelector);
   const [isWithdrawing, setWithdrawing] = useState(false);
   const [canWithdraw, setCanWithdraw] = useState(false);
@@ -63,7 +65,9 @@ export function PendingAccess({ onDone, setError }: StepProps<AccessResult>) {
   };
   useEffect(() => {
     if (isGranted) finish("accessGranted");
-    else if (!isMember && !isWithdrawing) onDone("rejectedByOwner");
+    else if (isMember || isWithdrawing) return;
+    else if (isDeclined) onDone("rejectedByOwner");
+    else finish("selfRejected");
   }, [isMember, isGranted]);
   useEffect(() => {
     const timer = setTimeout(setCanWithdraw, delayToVisibleButton, true);

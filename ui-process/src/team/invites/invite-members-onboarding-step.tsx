@@ -13,7 +13,10 @@ export function InviteMembersOnboardingStep({ closeDialog }: DialogProps) {
   const runner = useWorkflows();
   const [isSent, setSent] = useState(false);
   const close = () => closeDialog();
-  const send = (invites: Invite[]) => inviteToNewTeam(runner, invites).then(() => setSent(true));
+  const send = async (invites: Invite[]) => ({
+    refused: await inviteToNewTeam(runner, invites),
+    goOn: () => setSent(true),
+  });
   return (
     <WizardFrame label="Invite members">
       <Screens

@@ -24,10 +24,10 @@ export function InviteMembersWelcomeFlow({
   const report = useReport();
   useReportOpened(isEnterprisePlan ? undefined : "inviteScreenOpened", { funnelType: "Team" });
 
-  async function send(invites: Invite[]): Promise<void> {
+  async function send(invites: Invite[]) {
     report("inviteButtonPressed", { numberOfInvitees: invites.length, funnelID });
-    await (isEnterprisePlan ? inviteToDepartment : inviteToNewTeam)(runner, invites);
-    setNextStep();
+    const refused = await (isEnterprisePlan ? inviteToDepartment : inviteToNewTeam)(runner, invites);
+    return { refused, goOn: setNextStep };
   }
 
   return (

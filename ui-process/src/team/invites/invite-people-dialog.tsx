@@ -31,19 +31,22 @@ export function InvitePeopleDialog({
   const reportStep = (createTeamWizardStep: string) =>
     report("createTeamWizardViewOpened", { createTeamWizardStep, openedFrom });
 
-  async function send(invites: Invite[]): Promise<void> {
+  async function send(invites: Invite[]) {
     const before = getState();
     if (isEnterprisePlanSelector(before)) {
-      await inviteToDepartment(runner, invites);
-      return setContent("successInvites");
+      const refused = await inviteToDepartment(runner, invites);
+      return { refused, goOn: () => setContent("successInvites") };
     }
     const isNewTeam = !isTeamSelector(before);
-    await (isNewTeam ? inviteToNewTeam : inviteToTeam)(runner, invites);
+    const refused = await (isNewTeam ? inviteToNewTeam : inviteToTeam)(runner, invites);
     report("inviteButtonPressed", { numberOfInvitees: invites.length });
     const offersSharing = userHasEntities(before) && !userHasSharedEntities(before);
-    if (offersSharing) report("Bulk Data Sharing Screen Opened");
-    if (isNewTeam) reportStep(offersSharing ? "Shared Data Picker" : "Success");
-    setContent(offersSharing ? "sharing" : "successInvites");
+    const goOn = () => {
+      if (offersSharing) report("Bulk Data Sharing Screen Opened");
+      if (isNewTeam) reportStep(offersSharing ? "Shared Data Picker" : "Success");
+      setContent(offersSharing ? "sharing" : "successInvites");
+    };
+    return { refused, goOn };
   }
 
   return (

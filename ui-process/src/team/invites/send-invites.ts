@@ -1,13 +1,20 @@
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
-import { createTeamWithInvites, type Invite, inviteTeamMember } from "#shared/actions/team.ts";
-import { anyOk, attemptAsync, type Result } from "#shared/result.ts";
+import {
+  createTeamWithInvites,
+  type Invite,
+  inviteTeamMember,
+  type RefusedInvite,
+  refusedInvites,
+} from "#shared/actions/team.ts";
+import { attemptAsync } from "#shared/result.ts";
+import { toPlainApiError } from "../../sign-in/sign-in-errors.ts";
 
-// Each way of inviting fails when no invitation has gone out, so that no screen claims otherwise.
+// Each way of inviting gives those who were not invited, and fails when no invitation has gone out.
 
 export const inviteOf = (email: string): Invite => ({ email, role: "Editor" });
 
 /** Sending this again makes no second team and no second mail. */
-export const inviteToNewTeam = (runner: WorkflowRunner, invites: Invite[]): Promise<void> =>
+export const inviteToNewTeam = (runner: WorkflowRunner, invites: Invite[]): Promise<RefusedInvite[]> =>
   dispatchRequest(runner, createTeamWithInvites, {
     createTeam: true,
     teamName: "My Team",
@@ -18,22 +25,29 @@ export const inviteToNewTeam = (runner: WorkflowRunner, invites: Invite[]): Prom
 const attemptInvite = (runner: WorkflowRunner, invite: Invite) =>
   attemptAsync(() => dispatchRequest(runner, inviteTeamMember, invite));
 
-function requireOneSent(results: Result<void, unknown>[]): void {
-  const sent = anyOk(results);
-  if (!sent.ok) throw sent.error[0];
+const reasonOf = (error: unknown) => toPlainApiError(error).message;
+
+export async function inviteToDepartment(
+  runner: WorkflowRunner,
+  invites: Invite[],
+): Promise<RefusedInvite[]> {
+  return refusedInvites(
+    invites,
+    await Promise.all(invites.map((invite) => attemptInvite(runner, invite))),
+    reasonOf,
+  );
 }
 
-export async function inviteToDepartment(runner: WorkflowRunner, invites: Invite[]): Promise<void> {
-  requireOneSent(await Promise.all(invites.map((invite) => attemptInvite(runner, invite))));
-}
+/** What the service has against a single address: that it is none, or that a mail has gone to it just now. */
+const refusals = [400, 429];
 
 /** An address that the service refuses is passed over; any other failure stops the sending. */
-export async function inviteToTeam(runner: WorkflowRunner, invites: Invite[]): Promise<void> {
+export async function inviteToTeam(runner: WorkflowRunner, invites: Invite[]): Promise<RefusedInvite[]> {
   const results = [];
   for (const invite of invites) {
     const result = await attemptInvite(runner, invite);
-    if (!result.ok && Object(result.error).status !== 400) throw result.error;
+    if (!result.ok && !refusals.includes(Object(result.error).status)) throw result.error;
     results.push(result);
   }
-  requireOneSent(results);
+  return refusedInvites(invites, results, reasonOf);
 }

@@ -1,5 +1,5 @@
 import { assign, fromPromise, setup } from "xstate";
-import type { Invite } from "#shared/actions/team.ts";
+import type { Invite, RefusedInvite } from "#shared/actions/team.ts";
 import type { CredentialsMode } from "#shared/records/credentials-mode.ts";
 
 export interface TeamSetup {
@@ -24,18 +24,23 @@ type FlowEvent =
 const reportStep = (step: string) => ({ type: "reportStep", params: step }) as const;
 const closeAll = { CLOSE_ALL_RELATED_DIALOGS: { actions: "onCloseAllRelatedDialogs" } } as const;
 
+const toSuccess = [
+  { guard: "isUnauthorizedFlow", target: "authorizationSuccessScreen" },
+  { target: "sharingSuccessScreen" },
+] as const;
+
 /** Takes a user without a team, and maybe without an account, to a team whose vault holds the chosen records. */
 export const shareAndInviteFlow = setup({
   types: {
     input: {} as FlowInput,
-    context: {} as FlowInput & TeamSetup & { failure?: unknown },
+    context: {} as FlowInput & TeamSetup & { failure?: unknown; refused: RefusedInvite[] },
     events: {} as FlowEvent,
   },
-  actors: { createTeamAndShareData: fromPromise<void, TeamSetup>(() => Promise.reject()) },
+  actors: { createTeamAndShareData: fromPromise<RefusedInvite[], TeamSetup>(() => Promise.reject()) },
   actions: { reportStep: (_, _step: string) => {}, onDismiss: () => {}, onCloseAllRelatedDialogs: () => {} },
   guards: { isUnauthorizedFlow: ({ context }) => context.flowType === "signUp" },
 }).createMachine({
-  context: ({ input }) => ({ ...input, credentialsMode: null, invites: [] }),
+  context: ({ input }) => ({ ...input, credentialsMode: null, invites: [], refused: [] }),
   initial: "introScreen",
   on: { CLOSE_DIALOG: { actions: "onDismiss" } },
   states: {
@@ -60,12 +65,17 @@ export const shareAndInviteFlow = setup({
         src: "createTeamAndShareData",
         input: ({ context }) => context,
         onDone: [
-          { guard: "isUnauthorizedFlow", target: "authorizationSuccessScreen" },
-          "sharingSuccessScreen",
+          {
+            guard: ({ event }) => event.output.length > 0,
+            target: "refusedInvitesScreen",
+            actions: assign({ refused: ({ event }) => event.output }),
+          },
+          ...toSuccess,
         ],
         onError: { target: "errorScreen", actions: assign({ failure: ({ event }) => event.error }) },
       },
     },
+    refusedInvitesScreen: { on: { HANDLE_CONTINUE_BUTTON_CLICK: toSuccess } },
     errorScreen: { on: { GO_TO_SHARE_AND_INVITE_FLOW: "shareAndInvite", SUBMIT_DATA: "submittingData" } },
     authorizationSuccessScreen: { entry: reportStep("Success"), on: closeAll },
     sharingSuccessScreen: { entry: reportStep("Success"), on: closeAll },

@@ -11,6 +11,7 @@ import { TeamEmblem } from "../../kit/icons/emblems.tsx";
 import { Button, CloseAndBackDialogSection, pluralize, useFadeIn } from "../../kit/index.ts";
 import { SuccessStep } from "../../sign-in/create-account/wizard-steps.tsx";
 import { AuthorizationForm } from "../../sign-in/form/authorization-form.tsx";
+import { RefusedInvitesScreen } from "../invites/refused-invites-screen.tsx";
 import { inviteToNewTeam } from "../invites/send-invites.ts";
 import { OopsErrorScreen } from "../parts/oops-error-screen.tsx";
 import { DoneScreen, LoadingScreen, Screens, WizardFrame, WizardScreen } from "../parts/wizard.tsx";
@@ -34,8 +35,9 @@ export function ShareAndInvite({
     shareAndInviteFlow.provide({
       actors: {
         createTeamAndShareData: fromPromise(async ({ input: { invites, credentialsMode } }) => {
-          await inviteToNewTeam(runner, invites);
+          const refused = await inviteToNewTeam(runner, invites);
           await moveToTeamVault(runner, entities, credentialsMode);
+          return refused;
         }),
       },
       actions: {
@@ -93,6 +95,12 @@ export function ShareAndInvite({
             />
           ),
           submittingData: <LoadingScreen />,
+          refusedInvitesScreen: (
+            <RefusedInvitesScreen
+              refused={state.context.refused}
+              onContinue={() => send({ type: "HANDLE_CONTINUE_BUTTON_CLICK" })}
+            />
+          ),
           errorScreen: (
             <OopsErrorScreen
               error={state.context.failure}
