@@ -34,6 +34,10 @@ const schema = `
     deleted_at INTEGER,
     clock INTEGER NOT NULL DEFAULT 0
   ) STRICT;
+  CREATE TABLE IF NOT EXISTS new_addresses (
+    account_id INTEGER PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+    email TEXT NOT NULL UNIQUE COLLATE NOCASE
+  ) STRICT;
   CREATE TABLE IF NOT EXISTS devices (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -51,15 +55,15 @@ const schema = `
     account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
     expires_at INTEGER NOT NULL
   ) STRICT;
-  CREATE TABLE IF NOT EXISTS wrong_passwords (
+  CREATE TABLE IF NOT EXISTS wrong_tries (
     account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    secret TEXT NOT NULL,
+    guesser TEXT NOT NULL,
     at INTEGER NOT NULL
   ) STRICT;
-  CREATE INDEX IF NOT EXISTS wrong_passwords_of ON wrong_passwords (account_id, at);
-  CREATE TABLE IF NOT EXISTS wrong_codes (
-    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
-    at INTEGER NOT NULL
-  ) STRICT;
+  CREATE INDEX IF NOT EXISTS wrong_tries_of ON wrong_tries (account_id, secret, guesser, at);
+  DROP TABLE IF EXISTS wrong_passwords;
+  DROP TABLE IF EXISTS wrong_codes;
   CREATE TABLE IF NOT EXISTS spent_codes (
     account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
     code_hash TEXT NOT NULL,

@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { request } from "node:http";
-import { test } from "node:test";
-import { ApiEndpoints, SYNC_SOCKET_PATH } from "#shared/cloud/api-endpoints.ts";
+import { type TestContext, test } from "node:test";
+import { ApiEndpoints, GATEWAY_PATH, SYNC_SOCKET_PATH } from "#shared/cloud/api-endpoints.ts";
 import type { HttpError } from "#shared/errors.ts";
+import { followLatestLink, startTeam } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { SrpHandshake } from "../background-process/src/api/gateway/srp-handshake.ts";
 import { connectToCloud, startTestCloud, testDevice } from "../background-process/src/api/test-cloud.ts";
@@ -11,7 +12,11 @@ import { type CloudService, startCloudService } from "./start-cloud-service.ts";
 import { askRaw, openGateway, openSocket, password, signUp, type TestUser } from "./test-client.ts";
 
 /** What is tried, and how it must end: with a status, or with what the attempt itself gives. */
-type Row = [what: string, outcome: unknown, attempt: (service: CloudService) => Promise<unknown>];
+type Row = [
+  what: string,
+  outcome: unknown,
+  attempt: (service: CloudService, t: TestContext) => Promise<unknown>,
+];
 
 const last_synced = "1970-01-01T00:00:00";
 const overAnonymousLimit = "x".repeat(65 * 1024);
@@ -253,6 +258,72 @@ const secondFactor: Row[] = [
   ],
 ];
 
+const guesses: Row[] = [
+  [
+    "the right password after a stranger's five wrong ones, but not from a device that is signed in",
+    [401, 401, 401, 401, 401, 408, "proven"],
+    async (service) => {
+      const user = await signUp(service);
+      const { gateway } = connectToCloud(service);
+      const logIn = (guess: string) =>
+        gateway.login({ email: user.email, password: guess, device: testDevice("stranger") });
+      const statuses: unknown[] = [];
+      while (statuses.length < 5) statuses.push(await outcomeOf(logIn("wrong")));
+      return [...statuses, await outcomeOf(logIn(password)), await user.securityToken().then(() => "proven")];
+    },
+  ],
+  [
+    "the sixth password that somebody tries at a signed-in device",
+    408,
+    async (service) => {
+      const { api, gateway } = await signUp(service);
+      const prove = (guess: string) => gateway.getSecurityToken(guess, api.api_token);
+      for (let tries = 0; tries < 5; tries++) await outcomeOf(prove("wrong"));
+      return prove(password);
+    },
+  ],
+];
+
+const teams: Row[] = [
+  [
+    "a colleague's address that somebody who waits for access has not confirmed",
+    { seen: "eve@evil.example", own: ["cfo@example.com", false], confirmed: "cfo@example.com", former: 401 },
+    async (service, t) => {
+      const { owner, addWaiting } = await startTeam(t, service, "trusting");
+      const eve = await addWaiting("eve@evil.example");
+      const seenByOwner = async () => (await owner.facade.api.getTeamMembers()).results[0]!.email;
+      const { api } = eve.facade;
+      const { token } = await eve.facade.getSecurityToken(password);
+      await api.changeEmail({ email: "cfo@example.com", security_token: token });
+      const seen = await seenByOwner();
+      const { email, is_email_confirmed } = (await api.bulkAccount()).account;
+      const logIn = (address: string) =>
+        connectToCloud(service).gateway.login({ email: address, password, device: testDevice(address) });
+      for (const address of ["eve@evil.example", "cfo@example.com"]) await logIn(address);
+      await api.confirmEmail();
+      await followLatestLink(service, "cfo@example.com");
+      const former = await outcomeOf(logIn("eve@evil.example"));
+      return { seen, own: [email, is_email_confirmed], confirmed: await seenByOwner(), former };
+    },
+  ],
+  [
+    "a flood of invitations, from one team and from another",
+    [429, 429, 1],
+    async (service, t) => {
+      const email = "victim@elsewhere.example";
+      const [one, other] = [await startTeam(t, service, "flooding"), await startTeam(t, service, "helping")];
+      const invite = ({ owner }: typeof one) => owner.facade.api.inviteTeamMember({ email, role: "Editor" });
+      const { id } = await invite(one);
+      const again = await outcomeOf(one.owner.facade.api.resendTeamInvite(id));
+      return [
+        again,
+        await outcomeOf(invite(other)),
+        service.readMails().filter(({ to }) => to === email).length,
+      ];
+    },
+  ],
+];
+
 const mails: Row[] = [
   [
     "a reset link that went to a former address",
@@ -291,9 +362,17 @@ const mails: Row[] = [
 
 test("the service refuses, and goes on serving after", async (t) => {
   const service = await startTestCloud(t);
-  for (const [what, outcome, attempt] of [...strangers, ...sessions, ...records, ...secondFactor, ...mails]) {
+  for (const [what, outcome, attempt] of [
+    ...strangers,
+    ...sessions,
+    ...records,
+    ...secondFactor,
+    ...guesses,
+    ...teams,
+    ...mails,
+  ]) {
     await t.test(what, async () => {
-      assert.deepEqual(await outcomeOf(attempt(service)), outcome);
+      assert.deepEqual(await outcomeOf(attempt(service, t)), outcome);
       await askRaw(service, anyEmail);
     });
   }
@@ -311,12 +390,41 @@ test("a failure of the service's own is logged and answered, over REST and on a 
   assert.equal(log.mock.callCount(), 2);
 });
 
-test("behind a proxy the service answers under its public address", async (t) => {
+async function startBehindProxy(t: TestContext) {
   const service = await startCloudService({
     folder: temporaryFolder(t),
     publicAddress: "https://cloud.example",
   });
   t.after(() => service.close());
+  return service;
+}
+
+test("wrong passwords lock out the network that they come from, and none other", async (t) => {
+  const service = await startBehindProxy(t);
+  const { email } = await signUp(service);
+  const logInFrom = async (address: string, guess = password) => {
+    const headers = { "x-forwarded-for": `192.0.2.99, ${address}` };
+    const { ask } = await openSocket(service, `${GATEWAY_PATH}login_v2`, headers);
+    const [, specs] = await ask(["initialRequest", { email, device: testDevice(address) }]);
+    const proof = await new SrpHandshake().generateClientProof({ ...specs, password: guess });
+    const [event, { key }] = await ask(["finalRequest", proof]);
+    return key ?? event;
+  };
+  const ofOneClient = [
+    "2001:db8::1",
+    "2001:db8::2",
+    "2001:0db8:0:0:ffff::",
+    "2001:db8::3:4:5:6",
+    "2001:DB8::",
+  ];
+  for (const address of ofOneClient) assert.equal(await logInFrom(address, "wrong"), "INVALID_PROOF");
+  assert.equal(await logInFrom("2001:db8::7"), "UNAUTHENTICATED");
+  for (const address of ["2001:db8:0:1::1", "192.0.2.1"])
+    assert.equal(await logInFrom(address), "finalResponse");
+});
+
+test("behind a proxy the service answers under its public address", async (t) => {
+  const service = await startBehindProxy(t);
   await askRaw(service, anyEmail, { headers: { host: "cloud.example", origin: "https://cloud.example" } });
   await askRaw(service, anyEmail, { headers: { origin: "https://cloud.example" } });
   assert.equal(await outcomeOf(askRaw(service, anyEmail, { headers: { host: "evil.example" } })), 403);

@@ -65,6 +65,33 @@ export class Accounts {
     return this.#database.get("SELECT * FROM accounts WHERE email = ?", email) as Account | undefined;
   }
 
+  /** Also by an address that is not confirmed yet: the user's devices keep a new one at once. It proves nothing. */
+  findForLogIn(email: string): Account | undefined {
+    const claim = this.#database.get("SELECT account_id FROM new_addresses WHERE email = ?", email);
+    return this.find(email) ?? (claim && this.get(claim.account_id));
+  }
+
+  /** The address that the user has chosen last, which others see only once it is confirmed. */
+  chosenAddressOf({ id, email }: Account): string {
+    return this.#database.get("SELECT email FROM new_addresses WHERE account_id = ?", id)?.email ?? email;
+  }
+
+  chooseAddress({ id, email: former }: Account, email: string): void {
+    this.#database.run("DELETE FROM new_addresses WHERE account_id = ?", id);
+    // The same one comes when the user takes a change back.
+    if (email.toLowerCase() === former.toLowerCase()) {
+      this.change(id, { email });
+    } else {
+      this.#database.run("INSERT INTO new_addresses VALUES (?, ?)", id, email);
+      this.#notices.tell([id], "account");
+    }
+  }
+
+  confirmAddress(id: number, email: string): void {
+    this.#database.run("DELETE FROM new_addresses WHERE account_id = ?", id);
+    this.change(id, { email, is_email_confirmed: 1 });
+  }
+
   create(email: string, isConfirmed: boolean, { identifier, salt }: SrpSpecs, verifier: string): void {
     const settings = JSON.stringify({ updated_at: timeText(), synchronize_key: true });
     const own = drawSalts();
@@ -107,12 +134,14 @@ export class Accounts {
     this.#database.run("DELETE FROM accounts WHERE deleted_at < ?", Date.now() - KEPT_AFTER_DELETION_MS);
   }
 
+  /** For the user's own devices. */
   describe(account: Account): AccountRecord["account"] {
+    const email = this.chosenAddressOf(account);
     return {
       id: account.id,
       user_id: account.id,
-      email: account.email,
-      is_email_confirmed: Boolean(account.is_email_confirmed),
+      email,
+      is_email_confirmed: Boolean(account.is_email_confirmed) && email === account.email,
       two_factor_auth: account.totp_secret !== null,
       feature_toggles: { encryption_schema: account.encryption_schema },
       authorized_features: JSON.parse(account.features),

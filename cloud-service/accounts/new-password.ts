@@ -33,7 +33,7 @@ export function setPassword(
     }
     accounts.change(account.id, { srp_salt, verifier, keyset, salt: salts.salt, hmac_salt: salts.hmac_salt });
     records.replace(account.id, objects);
-    passwords.forgetWrongTries(account);
+    passwords.forgetAllWrongTries(account);
     sessions.endAll(account);
     const token = sessions.renew(deviceId);
     if (!keyset) keylooms.dropSealedKeys(account);

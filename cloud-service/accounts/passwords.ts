@@ -2,14 +2,21 @@ import { timingSafeEqual } from "node:crypto";
 import { makeVerifier } from "#native/libvellmar/srp.ts";
 import type { CloudDatabase } from "../database.ts";
 import { drawToken, hashToken } from "../secrets.ts";
+import { networkOf } from "../server/client-network.ts";
 import { Refused } from "../server/refused.ts";
 import type { Account } from "./accounts.ts";
+import type { Session } from "./sessions.ts";
 import { WrongTries } from "./wrong-tries.ts";
 
 /** Does not reveal whether the account exists. */
 export const WRONG_PASSWORD = "Wrong email or password.";
 
 const SECURITY_TOKEN_MS = 10 * 60 * 1000;
+
+/** Who guesses at a password: somebody in one network, or the device of a session. */
+export type Guesser = string;
+export const guesserIn = (address: string | undefined): Guesser => `network ${networkOf(address)}`;
+export const guesserWith = ({ deviceId }: Pick<Session, "deviceId">): Guesser => `device ${deviceId}`;
 
 /** Checks passwords, for signing in and for changes that ask for the password again. */
 export class Passwords {
@@ -18,20 +25,25 @@ export class Passwords {
 
   constructor(database: CloudDatabase) {
     this.#database = database;
-    this.#wrongTries = new WrongTries(database, "wrong_passwords");
+    this.#wrongTries = new WrongTries(database, "password");
   }
 
   /** Call this right before checking a proof, because several proofs may be in flight at once. */
-  refuseAfterManyTries(account: Account): void {
-    this.#wrongTries.refuseAfterMany(account);
+  refuseAfterManyTries(account: Account, guesser: Guesser): void {
+    this.#wrongTries.refuseAfterMany(account, guesser);
   }
 
-  noteWrongTry(account: Account): void {
-    this.#wrongTries.note(account);
+  noteWrongTry(account: Account, guesser: Guesser): void {
+    this.#wrongTries.note(account, guesser);
   }
 
-  forgetWrongTries(account: Account): void {
-    this.#wrongTries.forget(account);
+  forgetWrongTries(account: Account, guesser: Guesser): void {
+    this.#wrongTries.forget(account, guesser);
+  }
+
+  /** For a new password. */
+  forgetAllWrongTries(account: Account): void {
+    this.#wrongTries.forgetAll(account);
   }
 
   /** A proof takes time: one that began with a password that has been replaced since counts for nothing. */
@@ -41,13 +53,13 @@ export class Passwords {
   }
 
   /** For requests that bring the password's hash. */
-  async isHashRight(account: Account, passwordHash: string): Promise<boolean> {
-    this.refuseAfterManyTries(account);
+  async isHashRight(account: Account, passwordHash: string, guesser: Guesser): Promise<boolean> {
+    this.refuseAfterManyTries(account, guesser);
     const verifier = await makeVerifier(passwordHash, Buffer.from(account.srp_salt, "base64"));
     this.requireUnchanged(account);
-    this.refuseAfterManyTries(account);
+    this.refuseAfterManyTries(account, guesser);
     const isRight = timingSafeEqual(verifier, Buffer.from(account.verifier, "base64"));
-    if (!isRight) this.noteWrongTry(account);
+    if (!isRight) this.noteWrongTry(account, guesser);
     return isRight;
   }
 

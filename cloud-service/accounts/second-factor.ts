@@ -20,7 +20,7 @@ export class SecondFactor {
   constructor(database: CloudDatabase, accounts: Accounts) {
     this.#database = database;
     this.#accounts = accounts;
-    this.#wrongTries = new WrongTries(database, "wrong_codes");
+    this.#wrongTries = new WrongTries(database, "code");
   }
 
   /** Draws the secret for a new app. It counts once `enable` has seen a code of it. */

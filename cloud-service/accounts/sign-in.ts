@@ -5,7 +5,7 @@ import type { ServiceParts } from "../service-parts.ts";
 import { SIGN_ON_EXPIRED, type Ticket } from "../sign-on/tickets.ts";
 import { describeAccount } from "./account-record.ts";
 import { type Account, timeText } from "./accounts.ts";
-import { WRONG_PASSWORD } from "./passwords.ts";
+import { type Guesser, WRONG_PASSWORD } from "./passwords.ts";
 
 interface Names {
   email: string;
@@ -21,7 +21,7 @@ export function identify(
   const token = domain_sso_token || firebase_token;
   const ticket = token ? tickets.find(token, Boolean(domain_sso_token)) : undefined;
   if (token && !ticket) throw new Refused(401, SIGN_ON_EXPIRED);
-  const account = ticket ? tickets.findAccount(ticket) : accounts.find(email);
+  const account = ticket ? tickets.findAccount(ticket) : accounts.findForLogIn(email);
   if (!account) throw new Refused(401, WRONG_PASSWORD);
   return { account, ticket };
 }
@@ -30,7 +30,7 @@ export function identify(
 export function signIn(
   parts: ServiceParts,
   account: Account,
-  device: DeviceRecord,
+  { device, guesser }: { device: DeviceRecord; guesser: Guesser },
   oneTimeCode: string | undefined,
   ticket?: Ticket,
 ): SignInAnswer {
@@ -40,7 +40,7 @@ export function signIn(
     const text = `The account was deleted on ${timeText(account.deleted_at).slice(0, 10)}. Its data will be removed.`;
     throw new Refused(CloudStatus.deletionScheduled, text);
   }
-  passwords.forgetWrongTries(account);
+  passwords.forgetWrongTries(account, guesser);
   if (ticket) tickets.redeem(ticket, account);
   const token = sessions.start(account, device);
   parts.keylooms.noteSignIn(account);

@@ -5,32 +5,42 @@ import type { Account } from "./accounts.ts";
 const MOST_TRIES = 5;
 const REMEMBERED_MS = 15 * 60 * 1000;
 
-type Table = "wrong_passwords" | "wrong_codes";
+type Secret = "password" | "code";
 
-/** Counts the wrong guesses at one kind of secret, and refuses for a while after too many. */
+/**
+ * Counts the wrong guesses at one kind of secret, and refuses for a while after too many. With a `guesser`, each has a
+ * count of their own, so that a stranger's guesses do not lock out the user.
+ */
 export class WrongTries {
   readonly #database: CloudDatabase;
-  readonly #table: Table;
+  readonly #secret: Secret;
 
-  constructor(database: CloudDatabase, table: Table) {
+  constructor(database: CloudDatabase, secret: Secret) {
     this.#database = database;
-    this.#table = table;
+    this.#secret = secret;
   }
 
-  refuseAfterMany({ id }: Account): void {
+  refuseAfterMany({ id }: Account, guesser = ""): void {
     const { tries } = this.#database.get(
-      `SELECT count(*) AS tries FROM ${this.#table} WHERE account_id = ? AND at > ?`,
-      ...[id, Date.now() - REMEMBERED_MS],
+      "SELECT count(*) AS tries FROM wrong_tries WHERE account_id = ? AND secret = ? AND guesser = ? AND at > ?",
+      ...[id, this.#secret, guesser, Date.now() - REMEMBERED_MS],
     )!;
     if (tries >= MOST_TRIES) throw new Refused(408, "Too many failed attempts. Please try again later.");
   }
 
-  note({ id }: Account): void {
-    this.#database.run(`DELETE FROM ${this.#table} WHERE at <= ?`, Date.now() - REMEMBERED_MS);
-    this.#database.run(`INSERT INTO ${this.#table} VALUES (?, ?)`, id, Date.now());
+  note({ id }: Account, guesser = ""): void {
+    this.#database.run("DELETE FROM wrong_tries WHERE at <= ?", Date.now() - REMEMBERED_MS);
+    this.#database.run("INSERT INTO wrong_tries VALUES (?, ?, ?, ?)", id, this.#secret, guesser, Date.now());
   }
 
-  forget({ id }: Account): void {
-    this.#database.run(`DELETE FROM ${this.#table} WHERE account_id = ?`, id);
+  forget({ id }: Account, guesser = ""): void {
+    this.#database.run(
+      "DELETE FROM wrong_tries WHERE account_id = ? AND secret = ? AND guesser = ?",
+      ...[id, this.#secret, guesser],
+    );
+  }
+
+  forgetAll({ id }: Account): void {
+    this.#database.run("DELETE FROM wrong_tries WHERE account_id = ? AND secret = ?", id, this.#secret);
   }
 }

@@ -12,7 +12,7 @@ export class MailPauses {
   }
 
   /** Refuses during a pause, else begins one and gives its end. `what` names the mail's content in the refusal. */
-  begin(purpose: string, email: string, what: "code" | "link"): number {
+  begin(purpose: string, email: string, what: "code" | "link" | "invitation"): number {
     const now = Date.now();
     this.#database.run("DELETE FROM mail_pauses WHERE ends_at <= ?", now);
     const pause = this.#database.get(

@@ -64,7 +64,9 @@ export class MailedLinks {
     this.#teams = teams;
   }
 
-  send(purpose: LinkPurpose, { id, email }: Account): void {
+  send(purpose: LinkPurpose, account: Account): void {
+    const { id } = account;
+    const email = purpose === "confirm-email" ? this.#accounts.chosenAddressOf(account) : account.email;
     const token = drawToken();
     const { title, text } = linkTexts[purpose];
     this.#database.transaction(() => {
@@ -100,12 +102,12 @@ export class MailedLinks {
       if (!link) return undefined;
       this.#database.run("DELETE FROM mailed_links WHERE token_hash = ?", hashToken(token));
       this.#pauses.end(link.purpose, link.email);
-      this.#act(link.purpose, this.#accounts.get(link.account_id));
+      this.#act(link, this.#accounts.get(link.account_id));
       return link.purpose;
     });
   }
 
-  #act(purpose: LinkPurpose, account: Account): void {
+  #act({ purpose, email }: MailedLink, account: Account): void {
     if (purpose !== "confirm-email") this.#teams.dropAccount(account);
     if (purpose === "reset-account") {
       this.#accounts.remove(account.id);
@@ -113,7 +115,9 @@ export class MailedLinks {
       this.#accounts.change(account.id, { deleted_at: Date.now() });
       this.#sessions.endAll(account);
     } else {
-      this.#accounts.change(account.id, { is_email_confirmed: 1 });
+      // Links that have gone to the former address since the change end here.
+      if (email !== account.email) this.revokeAll(account);
+      this.#accounts.confirmAddress(account.id, email);
     }
   }
 

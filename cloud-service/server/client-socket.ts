@@ -9,10 +9,13 @@ const SILENT_SOCKET_MS = 2 * 60 * 1000;
 /** A client's WebSocket. It is cut off once it has sent more than a stranger may, unless it was admitted before. */
 export class ClientSocket {
   readonly socket: WebSocket;
+  /** The client's network address, unless it has gone already. */
+  readonly address: string | undefined;
   #allowance = ANONYMOUS_BYTES;
 
-  constructor(socket: WebSocket, connection: Socket) {
+  constructor(socket: WebSocket, connection: Socket, address: string | undefined) {
     this.socket = socket;
+    this.address = address;
     connection.setTimeout(SILENT_SOCKET_MS, () => socket.terminate());
     // Counted as the bytes come in: a frame is only reported when all of it is in memory.
     connection.prependListener("data", ({ length }: Buffer) => {

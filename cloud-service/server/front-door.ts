@@ -6,6 +6,7 @@ import { MAX_FRAME_BYTES } from "#shared/cloud/realtime.ts";
 import { MAX_SIGNAL_BYTES, SIGNALLING_PATH } from "#shared/cloud/signalling.ts";
 import { isLoopback } from "#shared/loopback.ts";
 import { CALLBACK_PATH } from "../sign-on/account-site.ts";
+import { clientAddress } from "./client-network.ts";
 import { ClientSocket } from "./client-socket.ts";
 import { LARGE_BODY_BYTES } from "./read-json.ts";
 import { Refused, toRefusal } from "./refused.ts";
@@ -51,7 +52,7 @@ export function frontDoor(
       if (!serve) throw new Refused(404, "Not found.");
       const upgrader = boundedSockets.get(pathname) ?? sockets;
       upgrader.handleUpgrade(request, connection, head, (socket) =>
-        serve(new ClientSocket(socket, connection)),
+        serve(new ClientSocket(socket, connection, clientAddress(request, Boolean(publicHost)))),
       );
     } catch (error) {
       connection.end(`HTTP/1.1 ${toRefusal(error).status} Refused\r\n\r\n`, () => connection.destroy());

@@ -12,7 +12,7 @@ import {
 } from "#shared/cloud/gateway.ts";
 import { CloudStatus } from "#shared/cloud/operations.ts";
 import { type Account, drawSrpSpecs } from "../accounts/accounts.ts";
-import { WRONG_PASSWORD } from "../accounts/passwords.ts";
+import { type Guesser, guesserIn, guesserWith, WRONG_PASSWORD } from "../accounts/passwords.ts";
 import { identify, signIn } from "../accounts/sign-in.ts";
 import { checkSignUp, readSignUp, signUp } from "../accounts/sign-up.ts";
 import { drawSalt } from "../secrets.ts";
@@ -27,7 +27,7 @@ interface Started {
   finish(request: unknown): object;
 }
 
-type Exchange = (request: unknown) => Started | Promise<Started>;
+type Exchange = (request: unknown, address: string | undefined) => Started | Promise<Started>;
 
 const keysByStatus: Record<number, GatewayErrorName> = {
   401: "INVALID_PROOF",
@@ -49,7 +49,11 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
   /**
    * Calls `accept` once the client has proven the password, and encrypts the resulting token for that client alone.
    */
-  const provePassword = (account: Account, accept: () => { token: string; rest?: object }): Started => {
+  const provePassword = (
+    account: Account,
+    guesser: Guesser,
+    accept: () => { token: string; rest?: object },
+  ): Started => {
     const { identifier, srp_salt, verifier } = account;
     const srp = new SrpServerSession({ identifier, salt: toBytes(srp_salt), verifier: toBytes(verifier) });
     return {
@@ -57,10 +61,10 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
       finish(request) {
         const { public_data, proof } = proofRequest.parse(request);
         passwords.requireUnchanged(account);
-        passwords.refuseAfterManyTries(account);
+        passwords.refuseAfterManyTries(account, guesser);
         const serverProof = srp.answerClientProof(toBytes(public_data), toBytes(proof));
         if (!serverProof) {
-          passwords.noteWrongTry(account);
+          passwords.noteWrongTry(account, guesser);
           throw new GatewayRefused("INVALID_PROOF", WRONG_PASSWORD);
         }
         const { token, rest } = accept();
@@ -73,15 +77,16 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
   };
 
   return {
-    login_v2(request) {
+    login_v2(request, address) {
       const { device, otp_token, ...names } = gatewayRequests.login_v2.parse(request);
       const { account, ticket } = identify(parts, names);
       if (account.encryption_schema === "v3") throw new GatewayRefused("NOT_MIGRATED");
-      return provePassword(account, () => {
+      const guesser = guesserIn(address);
+      return provePassword(account, guesser, () => {
         const { credentials, bulk_account } = signIn(
           parts,
           accounts.get(account.id),
-          device,
+          { device, guesser },
           otp_token,
           ticket,
         );
@@ -91,10 +96,12 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
     },
     "security-token"(request) {
       const { token } = gatewayRequests["security-token"].parse(request);
-      const { account } = sessions.find(token);
+      const session = sessions.find(token);
+      const { account } = session;
+      const guesser = guesserWith(session);
       if (account.encryption_schema === "v3") throw new GatewayRefused("NOT_MIGRATED");
-      return provePassword(account, () => {
-        passwords.forgetWrongTries(account);
+      return provePassword(account, guesser, () => {
+        passwords.forgetWrongTries(account, guesser);
         return { token: passwords.issueSecurityToken(sessions.find(token).account) };
       });
     },
@@ -130,7 +137,7 @@ export function gatewayServer(parts: ServiceParts, nextAnswers: NextAnswers) {
         const [event, payload] = gatewayFrame.parse(frame);
         if (event === "initialRequest" && !isBegun) {
           isBegun = true;
-          const started = await exchange(payload);
+          const started = await exchange(payload, client.address);
           finish = started.finish;
           client.send(["initialResponse", started.response]);
         } else if (event === "finalRequest" && finish) {

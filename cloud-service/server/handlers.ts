@@ -4,7 +4,7 @@ import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { describeAccount } from "../accounts/account-record.ts";
 import { type Account, drawSalts, drawSrpSpecs, timeText } from "../accounts/accounts.ts";
 import { setPassword, specsOfHash } from "../accounts/new-password.ts";
-import { WRONG_PASSWORD } from "../accounts/passwords.ts";
+import { guesserIn, guesserWith, WRONG_PASSWORD } from "../accounts/passwords.ts";
 import { signPortalToken } from "../accounts/portal-token.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { describeKeys, identify, signIn } from "../accounts/sign-in.ts";
@@ -23,7 +23,12 @@ type Answer<Name extends OperationName> = AnswerOf<Name> | JsonText;
 
 /** The handler of each operation. Operations that need no sign-in get no session. */
 export type Handlers = {
-  [Name in OperationName]: (body: BodyOf<Name>, session: Session) => Answer<Name> | Promise<Answer<Name>>;
+  [Name in OperationName]: (
+    body: BodyOf<Name>,
+    session: Session,
+    /** The client's network address. */
+    address?: string,
+  ) => Answer<Name> | Promise<Answer<Name>>;
 };
 
 export function makeHandlers(parts: ServiceParts): Handlers {
@@ -41,7 +46,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       parts.keylooms.noteLogOut(account, deviceId);
     });
   const refuseTakenEmail = (email: string) => {
-    if (accounts.find(email)) throw Refused.field("email", USER_ALREADY_EXISTS);
+    if (accounts.findForLogIn(email)) throw Refused.field("email", USER_ALREADY_EXISTS);
   };
 
   return {
@@ -91,7 +96,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     },
     // An enterprise's sign-on can only log in, so a newcomer has to be led to the sign-up by e-mail.
     isEnterpriseEmail: ({ email }) => ({
-      is_enterprise: Boolean(signOnProviders.findEnterprise(email) && accounts.find(email)),
+      is_enterprise: Boolean(signOnProviders.findEnterprise(email) && accounts.findForLogIn(email)),
     }),
     async checkEmailAvailable({ email, recaptcha }) {
       await captchas.require(email, recaptcha);
@@ -108,23 +113,26 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     },
     confirmEmail: (_, { account }) => links.send("confirm-email", account),
     changeEmail({ email, security_token, otp_token }, session) {
-      const { id, email: former } = session.account;
+      const { account } = session;
       confirm(session, security_token, otp_token);
-      if (email.toLowerCase() !== former.toLowerCase()) refuseTakenEmail(email);
+      if (accounts.findForLogIn(email)?.id !== account.id) refuseTakenEmail(email);
       database.transaction(() => {
-        accounts.change(id, { email, is_email_confirmed: 0 });
-        links.revokeAll(session.account);
+        accounts.chooseAddress(account, email);
+        links.revokeAll(account);
       });
     },
 
-    async login({ password, device, authy_token, ...names }) {
+    async login({ password, device, authy_token, ...names }, _, address) {
       const { account, ticket } = identify(parts, names);
-      if (!(await passwords.isHashRight(account, password))) throw new Refused(401, WRONG_PASSWORD);
-      return signIn(parts, accounts.get(account.id), device, authy_token, ticket);
+      const guesser = guesserIn(address);
+      if (!(await passwords.isHashRight(account, password, guesser))) throw new Refused(401, WRONG_PASSWORD);
+      return signIn(parts, accounts.get(account.id), { device, guesser }, authy_token, ticket);
     },
     logout: (_, { account, deviceId }) => logOut(account, deviceId),
-    async getSecurityToken({ password }, { account }) {
-      if (!(await passwords.isHashRight(account, password))) throw new Refused(401, "Wrong password.");
+    async getSecurityToken({ password }, session) {
+      const { account } = session;
+      if (!(await passwords.isHashRight(account, password, guesserWith(session))))
+        throw new Refused(401, "Wrong password.");
       return { token: passwords.issueSecurityToken(account) };
     },
     deleteAccount({ security_token, otp_token }, session) {
@@ -164,7 +172,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       }),
     async changePassword(body, session) {
       const { salt, hmac_salt, new_password, old_password, personal_keyset, objects, authy_token } = body;
-      if (!(await passwords.isHashRight(session.account, old_password))) {
+      if (!(await passwords.isHashRight(session.account, old_password, guesserWith(session)))) {
         throw Refused.field("old_password", "Wrong password.");
       }
       secondFactor.requireCode(session.account, authy_token);
@@ -179,7 +187,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       return { token, cryptospec };
     },
     resetPassword({ email }) {
-      const account = accounts.find(email);
+      const account = accounts.findForLogIn(email);
       if (!account) throw Refused.field("email", "There is no account with this email address.");
       links.send("reset-account", account);
     },

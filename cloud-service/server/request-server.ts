@@ -1,9 +1,9 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { isIP } from "node:net";
 import type { OperationName } from "#shared/cloud/operations.ts";
 import { type Operation, operations } from "#shared/cloud/operations.ts";
 import type { Session, Sessions } from "../accounts/sessions.ts";
 import { JsonText } from "../sync/records.ts";
+import { clientAddress } from "./client-network.ts";
 import type { Handlers } from "./handlers.ts";
 import type { NextAnswers } from "./next-answers.ts";
 import { ANONYMOUS_BYTES, LARGE_BODY_BYTES, readJson, tooLarge } from "./read-json.ts";
@@ -51,21 +51,20 @@ export function requestServer(
     const limit = session ? limitOf(operation.name) : ANONYMOUS_BYTES;
     const body =
       operation.method === "GET" ? Object.fromEntries(url.searchParams) : await readBody(request, limit);
-    const handler = handlers[operation.name] as (body: unknown, session?: Session) => unknown;
+    const handler = handlers[operation.name] as (
+      body: unknown,
+      session?: Session,
+      address?: string,
+    ) => unknown;
     // A body can take minutes, in which the session may have ended.
     const answer = await handler(
       operation.body.parse(id ? { ...Object(body), id: Number(id) } : body),
       findSession(),
+      address,
     );
     if (next === "lost") return void request.socket.destroy();
     send(response, answer === undefined ? 204 : 200, answer);
   };
-}
-
-/** A proxy appends the address that it sees to the header; whatever stands before that is the client's own claim. */
-function clientAddress({ headers, socket }: IncomingMessage, isBehindProxy: boolean): string | undefined {
-  const forwarded = String(headers["x-forwarded-for"]).split(",").at(-1)!.trim();
-  return isBehindProxy && isIP(forwarded) ? forwarded : socket.remoteAddress;
 }
 
 const limitOf = (name: string) => (largeOperations.has(name) ? LARGE_BODY_BYTES : SMALL_BODY_BYTES);

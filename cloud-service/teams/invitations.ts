@@ -12,6 +12,7 @@ import type { Teams } from "./teams.ts";
 export const INVITATION_PATH = "/invitation/";
 export const TEAM_LINK_PATH = "/join/";
 
+const PAUSE = "invitation";
 const LIFETIME_MS = 14 * 24 * 60 * 60 * 1000;
 /** Only hashes are kept, so each copy of the team's link is a new one. So many of one person's stay good. */
 const KEPT_TEAM_LINKS = 100;
@@ -96,6 +97,7 @@ export class Invitations {
     if (!account.is_email_confirmed) return "unconfirmed";
     if (rights.membership(account.id)) return "has-team";
     teams.join(account, team_id, role);
+    new MailPauses(this.#parts.database).end(PAUSE, email);
     return "joined";
   }
 
@@ -121,13 +123,8 @@ export class Invitations {
     return link && rights.membership(link.account_id)?.team;
   }
 
-  /** Anybody may have the team's link, so an address gets one such mail a minute at most. */
   inviteByLink(team: Team, email: string): void {
-    const { database } = this.#parts;
-    database.transaction(() => {
-      new MailPauses(database).begin("invitation", email, "link");
-      this.#mail(team, this.#enter(team, email, "Editor"));
-    });
+    this.#parts.database.transaction(() => this.#mail(team, this.#enter(team, email, "Editor")));
   }
 
   /** Returns the address's invitation, which is made if there is none. */
@@ -145,8 +142,10 @@ export class Invitations {
     ) as TeamInviteRecord;
   }
 
+  /** Refuses within a minute of the last one to this address, whoever has sent that. */
   #mail(team: Team, { id, email }: TeamInviteRecord): void {
     const { database, accounts, mailbox, links } = this.#parts;
+    new MailPauses(database).begin(PAUSE, email, "invitation");
     const token = drawToken();
     database.run("DELETE FROM invitation_links WHERE sent_at < ?", Date.now() - LIFETIME_MS);
     database.run("INSERT INTO invitation_links VALUES (?, ?, ?)", hashToken(token), id, Date.now());

@@ -15,12 +15,17 @@ export const MANAGEMENT_PATH = `${ACCOUNT_SITE_PATH}/team`;
 const ENTRY_PATH = `${MANAGEMENT_PATH}/enter/`;
 const COOKIE = "team_page";
 
-/** The link is traded for a cookie at once, so what stays in the browser's history is of no use. */
-const lifetimesMs = { link: 60 * 1000, cookie: 30 * 60 * 1000 };
+/**
+ * The link is traded at once for a page, whose address and cookie only work together: the browser shows cookies to
+ * every port of the host, and keeps addresses in its history.
+ */
+const lifetimesMs = { link: 60 * 1000, page: 30 * 60 * 1000 };
 type Purpose = keyof typeof lifetimesMs;
 
 export function makeManagementLink(parts: ServiceParts, session: Session): string {
-  return parts.links.address + ENTRY_PATH + issueToken(parts, session, "link");
+  const token = drawToken();
+  storeToken(parts, session, token, "link");
+  return parts.links.address + ENTRY_PATH + token;
 }
 
 /** Where the owner invites and removes people, and a member leaves. */
@@ -32,8 +37,8 @@ export async function serveManagementPage(
   const { url = "", method, headers } = request;
   if (url.startsWith(ENTRY_PATH)) return void enter(parts, url.slice(ENTRY_PATH.length), response);
   const form = method === "POST" ? await readForm(request) : undefined;
-  const cookie = new RegExp(`(?:^|; )${COOKIE}=([\\w-]+)`).exec(headers.cookie ?? "")?.[1];
-  const account = findSession(parts, cookie ?? "", "cookie")?.account;
+  const cookie = new RegExp(`(?:^|; )${COOKIE}=([\\w-]+)`).exec(headers.cookie ?? "")?.[1] ?? "";
+  const account = findSession(parts, url + cookie, "page")?.account;
   if (!account) {
     const content = "<p>Open it from Vellmar again.</p>";
     return void sendPage(response, 401, { title: "This page has expired", content });
@@ -41,7 +46,7 @@ export async function serveManagementPage(
   if (!form) return void sendPage(response, 200, teamPage(parts, account));
   try {
     act(parts, account, form);
-    response.writeHead(303, { location: MANAGEMENT_PATH }).end();
+    response.writeHead(303, { location: url }).end();
   } catch (error) {
     const refusal = toRefusal(error);
     sendPage(response, refusal.status, teamPage(parts, account, alertOf(refusal)));
@@ -52,23 +57,28 @@ function enter(parts: ServiceParts, token: string, response: ServerResponse): vo
   const session = findSession(parts, token, "link");
   if (!session) return void sendPage(response, 404, deadLinkPage);
   parts.database.run("DELETE FROM page_tokens WHERE token_hash = ?", hashToken(token));
+  const [path, secret] = [`${MANAGEMENT_PATH}/${drawToken()}`, drawToken()];
+  storeToken(parts, session, path + secret, "page");
   const cookie = [
-    `${COOKIE}=${issueToken(parts, session, "cookie")}`,
-    `Path=${MANAGEMENT_PATH}; Max-Age=${lifetimesMs.cookie / 1000}; HttpOnly; SameSite=Strict`,
+    `${COOKIE}=${secret}`,
+    `Path=${path}; Max-Age=${lifetimesMs.page / 1000}; HttpOnly; SameSite=Strict`,
     ...(parts.links.address.startsWith("https:") ? ["Secure"] : []),
   ];
-  response.writeHead(303, { location: MANAGEMENT_PATH, "set-cookie": cookie.join("; ") }).end();
+  response.writeHead(303, { location: path, "set-cookie": cookie.join("; ") }).end();
 }
 
 /** It ends with the device's session, if not before. */
-function issueToken({ database, sessions }: ServiceParts, { deviceId }: Session, purpose: Purpose): string {
-  const token = drawToken();
+function storeToken(
+  { database, sessions }: ServiceParts,
+  { deviceId }: Session,
+  token: string,
+  purpose: Purpose,
+): void {
   database.run("DELETE FROM page_tokens WHERE expires_at < ?", Date.now());
   database.run(
     "INSERT INTO page_tokens VALUES (?, ?, ?, ?)",
     ...[hashToken(token), sessions.hashOf(deviceId) ?? null, purpose, Date.now() + lifetimesMs[purpose]],
   );
-  return token;
 }
 
 function findSession({ database, sessions }: ServiceParts, token: string, purpose: Purpose) {

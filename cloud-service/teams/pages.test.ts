@@ -1,4 +1,7 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { test } from "node:test";
 import {
   generateInvitationLink,
@@ -79,8 +82,7 @@ test("the pages of a team, in a real browser", async (t) => {
 
   await t.test("the owner invites, withdraws and removes", async () => {
     const url = await manage(owner);
-    assert.equal(new URL(page.url()).pathname, "/account/team");
-    const [cookie] = await page.context().cookies();
+    const [cookie] = await page.context().cookies(page.url());
     assert.deepEqual([cookie?.httpOnly, cookie?.sameSite], [true, "Strict"]);
     assert.equal((await fetch(url, { redirect: "manual" })).status, 404);
     assert.equal((await fetch(page.url())).status, 401);
@@ -96,6 +98,9 @@ test("the pages of a team, in a real browser", async (t) => {
       await row(email).getByRole("button").click();
       await row(email).waitFor({ state: "detached" });
     }
+    await page.getByLabel("Email").fill("new@example.com");
+    await press("Invite");
+    await says(/A new invitation can be sent in \d+ seconds/);
     await says("guest@example.com");
     assert.deepEqual(await members(), [bob.email]);
     assert.equal((await fetch(latestLinkTo(service, "new@example.com"))).status, 404);
@@ -117,9 +122,40 @@ test("the pages of a team, in a real browser", async (t) => {
     assert.equal((await page.reload())?.status(), 401);
   });
 
+  await t.test(
+    "the cookie opens nothing for another server of this computer that the browser visits",
+    async () => {
+      await manage(owner);
+      const team = page.url();
+      const [cookie] = await page.context().cookies(team);
+      const seen: string[] = [];
+      const other = createServer((request, response) => {
+        seen.push(String(request.headers.cookie));
+        response.end();
+      }).listen(0, "127.0.0.1");
+      await once(other, "listening");
+      t.after(() => other.close());
+      for (const path of ["/", "/account/team", "/account/team/"]) {
+        await page.goto(`http://127.0.0.1:${(other.address() as AddressInfo).port}${path}`);
+      }
+      assert.ok(seen.every((cookies) => !cookies.includes(cookie!.value)));
+      const headers = { cookie: `${cookie!.name}=${cookie!.value}` };
+      const leave = { method: "POST", headers, body: new URLSearchParams({ leave: "1" }) };
+      const { address } = service;
+      const asked = [`${address}/account/team`, `${address}/account/team/${cookie!.value}`].flatMap((url) => [
+        fetch(url, { headers }),
+        fetch(url, leave),
+      ]);
+      const statuses = (await Promise.all([...asked, fetch(team)])).map(({ status }) => status);
+      assert.deepEqual(statuses, Array(5).fill(401));
+      await page.goto(team);
+      await page.getByText(owner.email).first().waitFor();
+    },
+  );
+
   await t.test("links and the cookie expire", async (t) => {
     await manage(owner);
-    const [cookie] = await page.context().cookies();
+    const [cookie] = await page.context().cookies(page.url());
     const { url } = await owner.ask(getManageTeamLink, undefined);
     const statusAfter = async (ms: number, address: string) => {
       t.mock.timers.enable({ apis: ["Date"], now: Date.now() + ms });

@@ -97,7 +97,11 @@ test("each sender changes and reads only what their rights allow", async (t) => 
       [400, 400, 400, 400, 400],
       (api) => api.inviteTeamMember({ email: "x@example.com", role: "Owner" as never }),
     ],
-    ["sending an invitation again", [200, 403, 403, 200, 404], (api) => api.resendTeamInvite(invite.id)],
+    [
+      "sending an invitation again at once",
+      [429, 403, 403, 429, 404],
+      (api) => api.resendTeamInvite(invite.id),
+    ],
     ["the team's link", [200, 403, 403, 200, 200], (api) => api.generateInvitationLink()],
     ["who has the older encryption", [403, 403, 403, 200, 200], (api) => api.getTeamMemberStaleEncryption()],
     ["a member's picture", [200, 404, 404, 200, 404], (api) => api.getUserAvatar(editor.userId)],

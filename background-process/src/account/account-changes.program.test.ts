@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { UserProfile } from "#shared/actions/account.ts";
+import { followLatestLink } from "#testing/team.ts";
 import { codeAt } from "../../../cloud-service/accounts/totp.ts";
 import { startFalseGateway, startTestCloud } from "../api/test-cloud.ts";
 import { type Device, settled, startDevice } from "./test-program.ts";
@@ -30,7 +31,7 @@ test(
   "a lost password is reset with a mailed code, and a changed e-mail address keeps the password",
   patience,
   async (t) => {
-    const { here, there, readCode } = await startTwo(t);
+    const { service, here, there, readCode } = await startTwo(t);
     await here.ask("SEND_VERIFICATION_CODE");
     const recovery = { newPassword: "another horse" };
     const refused = await here.failure("RECOVER_ACCOUNT", { ...recovery, securityToken: "00000000" });
@@ -46,6 +47,10 @@ test(
     await here.ask("CHANGE_USERNAME", { username, password: "another horse" });
     assert.equal(await here.page.evaluate(() => storeForUi.store.getState().user.username), username);
     await there.ask("LOGOUT");
+    await logIn(there, { username, password: "another horse" });
+    await there.ask("LOGOUT");
+    await here.ask("CONFIRM_EMAIL");
+    await followLatestLink(service, username);
     assert.equal(await statusOfLogIn(there, { password: "another horse" }), 401);
     await logIn(there, { username, password: "another horse" });
     await there.showsHosts("web");

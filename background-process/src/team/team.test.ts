@@ -162,7 +162,10 @@ test("a retry doubles no team and no invitation, and every failure is told", asy
   const mailCount = () => service.readMails().filter(({ to }) => to === "bob@example.com").length;
   const [invite, ...others] = ada.state.user.team_invites;
   assert.deepEqual([invite?.email, others, mailCount()], ["bob@example.com", [], 1]);
+  await assert.rejects(ada.ask(requests.resendTeamInvite, invite!), { status: 429 });
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() + 61_000 });
   await ada.ask(requests.resendTeamInvite, invite!);
+  t.mock.timers.reset();
   assert.equal(mailCount(), 2);
 
   await ada.ask(requests.modifyTeam, { name: "Renamed", realtime_collaboration: false });

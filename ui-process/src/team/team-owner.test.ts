@@ -137,13 +137,20 @@ test("an owner lets members in and looks after the team", { timeout: 600_000 }, 
   const person = (name: string) =>
     settings.getByRole("list", { name: "Team members" }).getByRole("listitem").filter({ hasText: name });
 
-  await t.test("the team page lists people, resends an invitation and copies the link", async () => {
+  await t.test("the team page lists people, resends an invitation and copies the link", async (t) => {
     await person("ada@").getByText("YOU").waitFor();
     await person("bob@").getByText("Active").waitFor();
     await person("fred@").getByText("Pending access").waitFor();
     const countMails = () => service.readMails().filter(({ to }) => to === "gus@example.com").length;
-    await person("gus@").getByRole("button", { name: "Resend invite" }).click();
-    await untilEqual(countMails, 2);
+    const resend = person("gus@").getByRole("button", { name: "Resend invite" });
+    await resend.click();
+    await person("gus@").getByText("Send failed").waitFor();
+    // The service pauses for a minute between two mails to an address.
+    t.mock.timers.enable({ apis: ["Date"], now: Date.now() + 61_000 });
+    await resend.click();
+    await person("gus@").getByText("Invitation sent").waitFor();
+    t.mock.timers.reset();
+    assert.equal(countMails(), 2);
 
     await settings.bringToFront();
     await settings.getByRole("button", { name: "Copy invitation link" }).click();
