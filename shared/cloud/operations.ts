@@ -42,7 +42,7 @@ export interface Operation<Body extends z.ZodType = z.ZodType, Answer extends z.
   isOpen?: boolean;
   /** Its 401 means a wrong password, not an expired session. */
   provesPassword?: boolean;
-  /** Sent in the background: its refusal opens no dialog and refreshes no profile. */
+  /** Sent in the background: unless the session has ended, its refusal opens no dialog and refreshes no profile. */
   isQuiet?: boolean;
 }
 

@@ -59,6 +59,7 @@ test(
     assert.equal(devices.length, 2);
     const other = devices.find(({ is_current }) => !is_current);
     await here.ask("LOGOUT_DEVICE", other);
+    await there.page.getByText("Your session has expired").waitFor();
     assert.equal((await there.failure("REFRESH_USER_PROFILE")).status, 401);
   },
 );

@@ -116,7 +116,12 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     this.localData = new LocalData(this.store as Store, settings, credentialsStorage);
     this.passwordChanges = new PasswordChanges(this);
 
-    api.on(ApiEventNames.UNAUTHORIZED, () => this.auth.authorized && this.emit("UNAUTHORIZED_401"));
+    api.on(ApiEventNames.UNAUTHORIZED, () => {
+      // A new password ends the former session a moment before this device gets the next one.
+      const { api_token } = api;
+      const isOver = () => this.auth.authorized && api.api_token === api_token;
+      void this.#accountChange.then(() => isOver() && this.emit("UNAUTHORIZED_401"));
+    });
     // A 403 triggers a profile refresh. If the refresh gets a 403 too, it must not trigger another.
     api.on(
       ApiEventNames.FORBIDDEN,

@@ -106,13 +106,13 @@ test(
 );
 
 /** Two devices of one account. */
-async function startTwoDevices(t: TestContext): Promise<[here: TestDevice, there: TestDevice]> {
+async function startTwoDevices(t: TestContext) {
   const service = await startTestCloud(t);
   const here = await TestDevice.start(t, "here", service);
   const there = await TestDevice.start(t, "there", service);
   await here.signUp();
   await there.signIn();
-  return [here, there];
+  return [here, there, service] as const;
 }
 
 test("the next log-in on another device names the account's new e-mail address", patience, async (t) => {
@@ -136,7 +136,7 @@ test("a newer sync replaces the running one", patience, async (t) => {
 });
 
 test("account-wide settings reach all devices, and the latest change wins", patience, async (t) => {
-  const [here, there] = await startTwoDevices(t);
+  const [here, there, service] = await startTwoDevices(t);
   const sync = async ({ facade }: TestDevice, changes?: object) =>
     (await facade.sync(await facade.auth.updateUserProfile(), changes))?.settingsChanges;
   for (const device of [here, there]) await sync(device);
@@ -145,7 +145,13 @@ test("account-wide settings reach all devices, and the latest change wins", pati
   assert.equal((await sync(here, { color_scheme: "first" }))?.color_scheme, "first");
   assert.equal((await sync(there, { color_scheme: "too late" }))?.color_scheme, "first");
   assert.equal((await sync(there, { color_scheme: "second" }))?.color_scheme, "second");
+  // A newer sync replaces the one that has fetched the settings.
+  service.answerNext("getDataSync", "silence");
+  const replaced = sync(here).catch((error) => error);
+  while (service.countWaiting("getDataSync") > 0) await delay(5, undefined, { signal: t.signal });
   assert.equal((await sync(here))?.color_scheme, "second");
+  assert.ok((await replaced) instanceof CancelledSyncError);
+  assert.equal(await sync(here), undefined);
 
   await here.facade.store.setSshKey(new SshKey({ label: "key", private_key: "secret" }));
   const labels = () => there.facade.store.getSshKeys().map(({ label }) => label);

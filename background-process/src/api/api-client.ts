@@ -21,6 +21,8 @@ export interface RequestOptions {
   options?: { method?: string; body?: string; signal?: AbortSignal };
   /** Turn this off where an error does not mean an expired session, as with a wrong password in a dialog. */
   shouldEmitErrorEvents?: boolean;
+  /** Nobody waits for the answer: only the end of the session is worth an event. */
+  isQuiet?: boolean;
   /** For the other statuses, the answer is undefined. */
   expectsBody?: (status: number) => boolean;
 }
@@ -171,6 +173,7 @@ export class ApiClient extends EventEmitter<ApiEvents> {
       tokenType,
       options = {},
       shouldEmitErrorEvents = true,
+      isQuiet = false,
       expectsBody = expectsResponseBody,
     }: RequestOptions,
     parse: (response: CloudResponse) => Answer = parseJson as () => Answer,
@@ -194,9 +197,7 @@ export class ApiClient extends EventEmitter<ApiEvents> {
       const { status, statusText } = response;
       const parsed = attempt(() => (expectsBody(status) ? parse(response) : (undefined as Answer)));
       if (!isSuccess(status)) {
-        const event = eventsByStatus[status];
-        // An error for an earlier session's token says nothing about the current session.
-        if (event && shouldEmitErrorEvents && usedToken === this.api_token) this.emit(event, path);
+        if (shouldEmitErrorEvents && (status === 401 || !isQuiet)) this.reportStatus(status, path, usedToken);
         throw new HttpError({ status, statusText, responseJSON: parsed.ok ? parsed.value : undefined });
       }
       if (!parsed.ok) throw parsed.error;
@@ -207,6 +208,13 @@ export class ApiClient extends EventEmitter<ApiEvents> {
       this.addresses.forget();
       throw HttpError.connectionAborted();
     }
+  }
+
+  /** Emits the event for a status with which the service has refused a request. */
+  protected reportStatus(status: number, path: string, usedToken: string): void {
+    const event = eventsByStatus[status];
+    // An error for an earlier session's token says nothing about the current session.
+    if (event && usedToken === this.api_token) this.emit(event, path);
   }
 
   /**

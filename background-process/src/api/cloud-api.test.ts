@@ -86,6 +86,13 @@ test("each HTTP status is emitted as its program-wide event", async (t) => {
   for (let attempt = 0; attempt < 5; attempt++) statuses.push((await failureOf(api.bulkAccount())).status);
   assert.deepEqual(statuses, [403, 490, 500, 401, 401]);
   assert.deepEqual(events, ["FORBIDDEN", "BLOCK_ACCESS", "UNAUTHORIZED", "UNAUTHORIZED"]);
+  // What runs in the background reports nothing but that the session has ended.
+  events.length = 0;
+  service.answerNext("getInAppMessages", 403, 490);
+  for (let attempt = 0; attempt < 3; attempt++) await failureOf(api.getInAppMessages());
+  await failureOf(api.getRealtimeToken());
+  await failureOf(api.wsSync({ last_synced: "" }, new AbortController().signal));
+  assert.deepEqual(events, ["UNAUTHORIZED", "UNAUTHORIZED", "UNAUTHORIZED"]);
 });
 
 test("a service that is silent, gone or sends rubbish fails like a lost connection", async (t) => {

@@ -1,4 +1,4 @@
-import { ApiEndpoints } from "#shared/cloud/api-endpoints.ts";
+import { ApiEndpoints, SYNC_SOCKET_PATH } from "#shared/cloud/api-endpoints.ts";
 import {
   type AnswerOf,
   type BodyOf,
@@ -90,6 +90,7 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
     onPartialAnswer?: (sets: SyncAnswer) => unknown,
   ): Promise<SyncAnswer> {
     await this.locate();
+    const { api_token } = this;
     const { "content-type": _, ...loginPayload } = this.getDefaultHeaders();
     const agent = this.addresses.agentFor(this.base_url);
     const session = AbortSignal.any([signal, this.sessionSignal]);
@@ -101,6 +102,7 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
       return check(operations.sync, await runner.run(body, onPartialAnswer));
     } catch (error) {
       if (HttpError.ignorableAPIError(error)) this.addresses.forget();
+      this.reportStatus(Object(error).status, SYNC_SOCKET_PATH, api_token);
       throw error;
     }
   }
@@ -139,7 +141,7 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
 
   /** Undefined makes the device destroy its passkeys, so nothing but a 204 may lead to it. */
   async getKeyloom(): Promise<AnswerOf<"getKeyloom">> {
-    const options = { shouldEmitErrorEvents: false, expectsBody: (status: number) => status !== 204 };
+    const options = { isQuiet: true, expectsBody: (status: number) => status !== 204 };
     return check(operations.getKeyloom, await this.get(ApiEndpoints.keyloom, options));
   }
   createKeyloom = (fields: BodyOf<"createKeyloom">) => this.#call("createKeyloom", fields);
@@ -181,7 +183,8 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
     const { path, body } = locate(operation, fields);
     const isReading = method === "GET";
     const answer = await this.http(isReading ? withQueryString(path, Object(body)) : path, {
-      shouldEmitErrorEvents: !provesPassword && !isQuiet,
+      shouldEmitErrorEvents: !provesPassword,
+      isQuiet,
       options: { method, body: isReading || body === undefined ? undefined : JSON.stringify(body), signal },
     });
     return check(operation, answer) as AnswerOf<Name>;

@@ -48,7 +48,7 @@ export interface UserTeamStatus {
 
 interface SettingsRecords {
   user: UserRecord;
-  last_sync: { local_id: "last_sync"; date?: number; areKeysBehind?: boolean };
+  last_sync: { local_id: "last_sync"; date?: number; areKeysBehind?: boolean; areSettingsNew?: boolean };
   user_settings: UserSettings & { local_id: "user_settings" };
 }
 
@@ -195,6 +195,15 @@ export class SettingsCollection {
   async setSettings(settings: UserSettings): Promise<void> {
     if (!this.isSyncingKeys()) this.#save("last_sync", { areKeysBehind: true });
     this.#save("user_settings", settings);
+  }
+
+  /** Whether the settings have come with a sync that has not ended, and so have not been applied. */
+  areSettingsNew(): boolean {
+    return this.#records.last_sync?.areSettingsNew === true;
+  }
+
+  async setSettingsNew(areSettingsNew: boolean): Promise<void> {
+    if (this.#records.last_sync) this.#save("last_sync", { areSettingsNew });
   }
 
   isSyncingKeys(): boolean {

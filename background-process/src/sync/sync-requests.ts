@@ -68,7 +68,7 @@ function* syncToTheEnd(facade: ApiFacade, kind: SyncKind): Workflow<unknown> {
     try {
       return yield* callRequest(sync, kind);
     } catch (failure) {
-      if (!(failure as SyncFailure).wasCancelled) throw failure;
+      if (!(failure as SyncFailure).wasCancelled || facade.isLoggedOut()) throw failure;
     }
   }
 }

@@ -71,7 +71,11 @@ export class SyncService {
     /** Before the profile was asked for. */
     startedAt = Date.now(),
   ): Promise<{ settingsChanges?: UserSettings } | undefined> {
-    return this.#run((signal) => this.#sync(profile, changes, startedAt, signal));
+    return this.#run(async (signal) => {
+      const result = await this.#sync(profile, changes, startedAt, signal);
+      await this.userSettings.delivered();
+      return result;
+    });
   }
 
   async #sync(

@@ -8,7 +8,12 @@ import { SyncWebSocketRunner } from "./sync-web-socket-runner.ts";
 const chunk = (set_name: string, ...payload: number[]) => ({ action: "sync.chunks", set_name, payload });
 
 /** Runs a push against a server that signs everybody in and then answers with these messages. */
-async function push(t: TestContext, messages: object[], signal = new AbortController().signal) {
+async function push(
+  t: TestContext,
+  messages: object[],
+  signal = new AbortController().signal,
+  save: (sets: unknown) => void = () => {},
+) {
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
   t.after(() => server.close());
   server.on("connection", (client) => {
@@ -26,7 +31,10 @@ async function push(t: TestContext, messages: object[], signal = new AbortContro
   const parts: unknown[] = [];
   const runner = new SyncWebSocketRunner(address, {}, signal, { silenceMs: 1000 });
   const outcome = await runner
-    .run({} as never, (sets) => parts.push(sets))
+    .run({} as never, (sets) => {
+      parts.push(sets);
+      save(sets);
+    })
     .then(
       (answer) => answer,
       ({ message, status, ignorable }) => [message, status, ignorable],
@@ -47,6 +55,10 @@ test("a response is only complete as a whole, and the parts before a failure are
   for (const [messages, outcome, parts] of cases) {
     assert.deepEqual(await push(t, [...messages]), { outcome, parts });
   }
+  const unsaved = await push(t, [chunk("a", 1), status(500)], undefined, () =>
+    assert.fail("The disk is full"),
+  );
+  assert.deepEqual(unsaved.outcome, failed(500));
   const cancelled = await push(t, [answer], AbortSignal.abort());
   assert.deepEqual(cancelled.outcome, ["[SyncWS] Request aborted", 500, true]);
 });

@@ -4,6 +4,7 @@ import { WebSocket } from "ws";
 import { SYNC_SOCKET_PATH } from "#shared/cloud/api-endpoints.ts";
 import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
 import { SyncTransportError } from "#shared/errors.ts";
+import { logger } from "#shared/logger/logger.ts";
 import { closeWhenSilent } from "../api/close-when-silent.ts";
 
 interface SyncMessage {
@@ -63,15 +64,13 @@ export class SyncWebSocketRunner {
         const { status } = message;
         // Save the partial response before reporting the failure, whose handling may pull and repair the same
         // collections.
-        const saved = Promise.resolve(
-          Object.keys(collected).length > 0 && onPartialAnswer?.(collected as SyncAnswer),
-        );
+        const sets = collected;
         collected = {};
+        const save = async () => Object.keys(sets).length > 0 && onPartialAnswer?.(sets as SyncAnswer);
         const error = SyncTransportError.fromEvent({ status, requestId: this.#requestId, payload: message });
-        saved.then(
-          () => answer.reject(error),
-          () => answer.reject(error),
-        );
+        void save()
+          .catch((failure) => logger.exception("A part of a sync's answer could not be saved", failure))
+          .then(() => answer.reject(error));
       }
     });
     try {

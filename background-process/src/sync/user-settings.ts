@@ -17,7 +17,10 @@ export class UserSettingsSync {
     this.#settings = settings;
   }
 
-  /** Resolves to the settings if they have changed. Newer changes from another device win over `changes`. */
+  /**
+   * Resolves to the settings if they have changed since the last call of `delivered`. Newer changes from another device
+   * win over `changes`.
+   */
   async sync(
     changes: Partial<UserSettings> | undefined,
     signal: AbortSignal,
@@ -26,9 +29,15 @@ export class UserSettingsSync {
     const [localTime, remoteTime] = [timeOf(this.#local), timeOf(remote)];
     const isSent = changes && localTime >= remoteTime;
     const current = isSent ? await this.#send(changes, signal) : remote;
-    if (!changes && remoteTime <= localTime) return undefined;
     signal.throwIfAborted();
+    if (!changes && remoteTime <= localTime) return this.#settings.areSettingsNew() ? current : undefined;
+    await this.#settings.setSettingsNew(true);
     return this.#store(current);
+  }
+
+  /** Call this when the sync has ended and its caller applies the settings. Until then, the next sync has them too. */
+  async delivered(): Promise<void> {
+    if (this.#settings.areSettingsNew()) await this.#settings.setSettingsNew(false);
   }
 
   async push(changes: Partial<UserSettings>): Promise<UserSettings> {

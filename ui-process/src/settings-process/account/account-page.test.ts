@@ -120,6 +120,16 @@ test("the account page turns on two-factor sign-in, and changes password and e-m
     assert.match(service.readMails()[0]!.subject, /delet/i);
   });
 
+  await t.test("a sync that a newer one replaces is no failure", async () => {
+    service.answerNext("getDataSync", "silence");
+    await button(settings, "Sync now").click();
+    while (service.countWaiting("getDataSync") > 0) await settings.waitForTimeout(10);
+    await device.ask("SAVE_HOST", { host: { label: "web", address: "192.0.2.1" } });
+    await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+    await settings.waitForFunction(() => storeForUi.store.getState().sync.inProcess === "no");
+    assert.equal(await dialog.count(), 0);
+  });
+
   await t.test("without downloads and without a service, the page says so", async () => {
     await button(settings, "Add the second device").click();
     await shows(settings, "This service offers no downloads.");

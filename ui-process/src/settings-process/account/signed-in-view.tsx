@@ -11,6 +11,8 @@ import {
   getLastSyncDate,
   getSyncKeysAndIdentities,
   isSharingPossible,
+  type SyncFailure,
+  sequentialSync,
   shouldSyncBlockUi,
   sync,
   toggleSyncKeysAndIdentities,
@@ -189,8 +191,13 @@ function SynchronizationSection() {
     try {
       setPullingClouds(true);
       await dispatchRequest(runner, instantCloudsSync, undefined).finally(() => setPullingClouds(false));
-      await dispatchRequest(runner, sync, "blocks-ui");
+      await dispatchRequest(runner, sync, "blocks-ui").catch((failure: SyncFailure) => {
+        // The outcome is that of the sync which has taken its place.
+        if (!failure.wasCancelled) throw failure;
+        return dispatchRequest(runner, sequentialSync, "blocks-ui");
+      });
     } catch (failure) {
+      if (Object(failure).wasCancelled) return;
       if (!explainedStatuses.includes(Object(failure).status))
         void showSyncServerProblem("Error during synchronization");
     }
