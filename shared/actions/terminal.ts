@@ -33,5 +33,3 @@ export const terminalError = createLocalAction<{ id: string }>("TERMINAL_ERROR")
 export const closeTerminal = createLocalAction<string>("CLOSE_TERMINAL");
 /** Reconnects the terminals of a tab. */
 export const reconnectTab = createLocalAction<{ tabId: string; connectionOrigin: string }>("RECONNECT_TAB");
-/** Connects a terminal after its missing details have been filled in. */
-export const tryToConnect = createLocalAction<{ connectionControllerId: string }>("TRY_TO_CONNECT");

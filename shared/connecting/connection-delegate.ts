@@ -62,7 +62,7 @@ export interface ConnectionDelegate {
     answer: (method: AuthMethodAnswer, preselectedKey?: KeyChoice | null) => void,
     refusal?: string,
   ): void;
-  requestDiscoverableSKKeys(keys: unknown[], answer: (key: unknown) => void): void;
+  requestDiscoverableSKKeys(keys: DiscoverableKey[], answer: (key: DiscoverableKey) => void): void;
   connectingWithKeyloom(): void;
   chooseKeyloomRegularPasskeys(passkeys: PasskeyEntry[], failure: ConnectionFailure): void;
   chooseKeyloomSecurityPasskeys(
@@ -101,6 +101,15 @@ export type KeyboardInteractiveAnswer = { text: string } | { key: KeyChoice };
 
 /** "SEP" marks a biometric key. */
 export type KeyChoice = { type: "SEP"; item: HardwareKey } | { type?: "SSH"; item: SshKey };
+
+/** A key that was read from a security key. */
+export interface DiscoverableKey {
+  publicKey: string;
+  /** The handle by which OpenSSH files identify the key on its device. */
+  privateKey?: string;
+  label?: string;
+  description?: string;
+}
 
 export interface AuthMethodAnswer {
   method: string;

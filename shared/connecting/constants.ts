@@ -6,8 +6,6 @@ export const HOST_CHAIN_DELAY_MS = 500;
 export const POST_SNIPPET_DELAY_MS = 500;
 /** New output of a hidden terminal is reported at most this often. */
 export const OUTPUT_NOTICE_INTERVAL_MS = 500;
-/** This many requests of a connection are shown without delay; later ones wait for the previous step. */
-export const REQUEST_THRESHOLD = 1;
 /** A connection flow that is narrower than this hides its optional parts. */
 export const COMPACT_FLOW_WIDTH = 350;
 /** A server prompt that is longer than this is shown above its field instead of inside it. */

@@ -31,6 +31,10 @@ export function hasSessionLogData(
   return connection.sessionLogData !== null;
 }
 
+/** Whether a replay shows a file that may have to be downloaded first. */
+export const isReplayOfFile = ({ protocol, sessionLogData }: Connection): boolean =>
+  protocol === "session-log" && Boolean(sessionLogData?.localId);
+
 export function createSessionLogData({ id }: { id: string }): SessionLogData {
   const key = crypto.getRandomValues(new Uint8Array(KEY_BYTES));
   return { name: `${id}.log`, secretKey: btoa(String.fromCharCode(...key)) };

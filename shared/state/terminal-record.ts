@@ -1,5 +1,5 @@
 import type { Connection, ConnectionProtocol } from "../connecting/connection.ts";
-import type { FlowRecord } from "../connecting/connection-flow-steps.ts";
+import { showsConnectionFlow } from "../connecting/shows-connection-flow.ts";
 import { hostForAllProcesses } from "../connecting/without-credentials.ts";
 import type { HostFields } from "../records/host.ts";
 import type { ColorSchemeRecord } from "../terminal/built-in-color-schemes.ts";
@@ -53,7 +53,8 @@ export interface TerminalRecord {
   workspaceTerminalId?: string;
   /** The progress of restoring the saved directory and command. */
   startupContextRestorationState?: "restoring" | "restored" | "skipped" | "canceled";
-  connectionFlow?: FlowRecord;
+  /** The flow of its connection covers the terminal, and waits for the answer to this question. */
+  connectionFlow?: { question: string | null } | null;
   cwd?: string;
   activeCommand?: ActiveCommand;
 }
@@ -86,6 +87,7 @@ export function createTerminalObject(
     autocompleteState: "follows-global-setting",
     connectionHostLocalId: host.local_id,
     isEditingTitle: false,
+    connectionFlow: showsConnectionFlow(connection) ? { question: null } : null,
   };
 }
 

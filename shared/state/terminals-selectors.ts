@@ -187,9 +187,6 @@ export function isTerminalOnScreenSelector(state: RootState, terminalId: string)
 export const selectTerminalHistory = (state: RootState, terminalId: string): TerminalHistory | undefined =>
   state.terminals.history[terminalId];
 
-export const selectCurrentConnectionFlow = (state: RootState, terminalId: string) =>
-  getTerminal(state, terminalId)?.connectionFlow;
-
 export const getShellIntegrationActivatedConnectionsSelector = (state: RootState): readonly string[] =>
   state.terminals.shellIntegrationActivatedConnections;
 

@@ -167,60 +167,6 @@ test("terminals record their events, and only one of them is active", (t) => {
   );
 });
 
-test("the questions of a connection decide what its tab shows", (t) => {
-  useTestEnvironment(t);
-  const ask = (name: string, data = {}) =>
-    actions.requestNewStep({ terminalId: "a", request: { name, data } });
-  const flow = (...steps: Action[]) => {
-    const { connectionProcess, connectionFlow } = reduce(openTab("a"), ...steps).terminals.all.a!;
-    const icons = connectionFlow?.steps.map(({ name, status }) => `${name} ${status}`);
-    return [connectionProcess, connectionFlow?.currentStep?.name, icons?.join(", ")];
-  };
-  const start = actions.initConnection("a");
-  const answer = actions.continueConnection({ terminalId: "a", markCurrentStepAsActive: true });
-  const table: [Action[], unknown[]][] = [
-    [[ask("fingerprint")], ["connecting", undefined, undefined]],
-    [
-      [start, ask("identity")],
-      ["blocked", "identity", "identity progress, terminal disabled"],
-    ],
-    [
-      [start, ask("identity"), answer, ask("fingerprint")],
-      ["blocked", "fingerprint", "connection progress, fingerprint progress, terminal disabled"],
-    ],
-    [
-      [start, ask("requestPassphrase"), ask("error")],
-      ["error", undefined, "connection progress, requestPassphrase error, terminal disabled"],
-    ],
-    [
-      [
-        start,
-        ask("setupShellIntegration"),
-        actions.failedShellIntegration("a"),
-        actions.finishConnectionFlow("a"),
-      ],
-      [
-        "succeeded",
-        "setupShellIntegration",
-        "connection success, shellIntegration warning, terminal success",
-      ],
-    ],
-    [
-      [start, ask("chooseKeyloomRegularPasskeys")],
-      [
-        "blocked",
-        "chooseKeyloomRegularPasskeys",
-        "connection warning, chooseKeyloomRegularPasskeys warning, terminal disabled",
-      ],
-    ],
-    [
-      [start, ask("error"), ask("hostChainConnection"), actions.finishHostChainConnection("a")],
-      ["blocked", undefined, "connection success, terminal success"],
-    ],
-  ];
-  for (const [steps, expected] of table) assert.deepEqual(flow(...steps), expected);
-});
-
 test("a closed window leaves nothing in the state", (t) => {
   useTestEnvironment(t);
   const workspaceOf = (windowId: number) =>

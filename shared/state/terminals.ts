@@ -3,17 +3,6 @@ import { type ActionMeta, createAction } from "../actions/create-action.ts";
 import { saveHostOS } from "../actions/entities.ts";
 import { openTerminalSearch } from "../actions/terminal.ts";
 import { windowDestroyed } from "../actions/windows.ts";
-import {
-  continueFlow,
-  type FlowRecord,
-  type FlowRequest,
-  finishFlow,
-  finishHop,
-  initialFlow,
-  showRequest,
-  startHop,
-  warnOfShellIntegration,
-} from "../connecting/connection-flow-steps.ts";
 import { logger } from "../logger/logger.ts";
 import type { HistoryCommandFields } from "../records/history-command.ts";
 import { createEntityAddCase } from "./create-entity-add-case.ts";
@@ -166,18 +155,6 @@ export const appendTerminalHistoryCommand = createAction<{
 }>("APPEND_TERMINAL_HISTORY_COMMAND");
 export const closeTerminalSearch = createAction<number>("CLOSE_TERMINAL_SEARCH");
 export const setSearchQuery = createAction<{ windowId: number; query: string }>("SET_SEARCH_QUERY");
-
-// The questions that a connecting terminal asks
-export const initConnection = createAction<string>("INIT_CONNECTION");
-export const requestNewStep = createAction<{ terminalId: string; request: FlowRequest }>("REQUEST_NEW_STEP");
-export const continueConnection = createAction<{ terminalId: string; markCurrentStepAsActive?: boolean }>(
-  "CONTINUE_CONNECTION",
-);
-export const finishConnectionFlow = createAction<string>("FINISH_CONNECTION_FLOW");
-export const closeConnectionFlow = createAction<string>("CLOSE_CONNECTION_FLOW");
-export const startHostChainConnection = createAction<{ terminalId: string }>("START_HOST_CHAIN_CONNECTION");
-export const finishHostChainConnection = createAction<string>("FINISH_HOST_CHAIN_CONNECTION");
-export const failedShellIntegration = createAction<string>("FAILED_SHELL_INTEGRATION");
 
 /** The tab to show once a tab is closed: its right neighbour, else the left one. */
 export function closestSiblingRight(ids: readonly string[], id: string | undefined): string | undefined {
@@ -397,43 +374,7 @@ export const terminals = createReducer(initialState, (builder) => {
     changeActiveCommand(terminal, { isDurational: true }),
   );
   addTerminalCase(markActiveCommandAsRead, (terminal) => changeActiveCommand(terminal, { isRead: true }));
-
-  addTerminalCase(initConnection, (terminal) => {
-    terminal.connectionFlow = initialFlow;
-    terminal.connectionProcess = "connecting";
-  });
-  const changeFlow = (terminal: TerminalRecord, change: (flow: FlowRecord) => FlowRecord) => {
-    if (terminal.connectionFlow) terminal.connectionFlow = change(terminal.connectionFlow);
-  };
-  addTerminalCase(requestNewStep, (terminal, { request }) => {
-    if (!terminal.connectionFlow) return;
-    const { isConnected } = terminal.connectionFlow;
-    changeFlow(terminal, (flow) => showRequest(flow, request));
-    // Shell integration may be set up after the connection is established, which must not reopen the flow.
-    if (isConnected && request.name === "setupShellIntegration") return;
-    terminal.connectionProcess = processAfterRequest[request.name] ?? "blocked";
-  });
-  addTerminalCase(continueConnection, (terminal, { markCurrentStepAsActive }) =>
-    changeFlow(terminal, (flow) => continueFlow(flow, markCurrentStepAsActive)),
-  );
-  addTerminalCase(finishConnectionFlow, (terminal) => {
-    if (!terminal.connectionFlow) return;
-    changeFlow(terminal, finishFlow);
-    terminal.connectionProcess = "succeeded";
-  });
-  addTerminalCase(closeConnectionFlow, (terminal) => {
-    delete terminal.connectionFlow;
-  });
-  addTerminalCase(startHostChainConnection, (terminal) => changeFlow(terminal, startHop));
-  addTerminalCase(finishHostChainConnection, (terminal) => changeFlow(terminal, finishHop));
-  addTerminalCase(failedShellIntegration, (terminal) => changeFlow(terminal, warnOfShellIntegration));
 });
-
-/** All other requests wait for the user. */
-export const processAfterRequest: Record<string, TerminalRecord["connectionProcess"]> = {
-  error: "error",
-  setupShellIntegration: "connecting",
-};
 
 const findTab = (state: TerminalsState, id: string) => state.tabs.find((tab) => tab.id === id);
 

@@ -12,7 +12,6 @@ import { watchReconnectQueue } from "../sessions/reconnect/reconnect-queue.ts";
 import { restoreTerminals } from "../sessions/restore-terminals.ts";
 import { watchSessions } from "../sessions/session-workflows.ts";
 import { startServiceHost } from "../sessions/start-service-host.ts";
-import { watchWorkspaceConnections } from "../sessions/watch-controller.ts";
 import { watchHistories } from "../sessions/watch-histories.ts";
 import { watchTerminals } from "../sessions/watch-terminals.ts";
 import {
@@ -41,7 +40,6 @@ flowForms.editHost = loadOnFirstUse(
 const connectionWorkflows = {
   startServiceHost,
   watchTerminals,
-  watchWorkspaceConnections,
   watchSessions,
   watchHistories,
   followColorScheme,
@@ -60,9 +58,10 @@ const withSingletons = (singletons: WindowSingletons): Record<string, () => Work
   );
 
 offerKeychainForms();
-openWindow(({ store, runner }) => {
-  const sharing = new MultiplayerApiRegistry({ store, runner });
-  const singletons = createWindowSingletons(store, sharing, (mediator) =>
+openWindow((replica) => {
+  const { store } = replica;
+  const sharing = new MultiplayerApiRegistry(replica);
+  const singletons = createWindowSingletons(replica, sharing, (mediator) =>
     followCommandHistory(mediator, store),
   );
   flowForms.openKeyloomProfile = (name) => openKeyloomProfile(keyloomSiteSelector(store.getState()), name);

@@ -14,12 +14,12 @@ test("starting over connects to the edited host, and so does every later attempt
   const connection = new Connection({ protocol: "ssh", host });
   const reported: string[] = [];
   const onConnectionUpdate = ({ host }: Connection) => reported.push(host.address);
-  const attempt = new ConnectionAttempt({ connection, store: store as never, onConnectionUpdate });
   const addresses: string[] = [];
   const connector = (given: Connection) => addresses.push(given.host.address);
-  await attempt.tryToConnect(connection, connector);
-  await attempt.startOver(connector, { updatedHost: host.clone({ address: "new.example" }) });
-  await attempt.startOver(connector);
+  const attempt = new ConnectionAttempt({ connection, connector, store: store as never, onConnectionUpdate });
+  await attempt.connect();
+  await attempt.startOver({ updatedHost: host.clone({ address: "new.example" }) });
+  await attempt.startOver();
   assert.deepEqual(addresses, ["old.example", "new.example", "new.example"]);
   assert.deepEqual(reported, ["new.example"], "the terminal is told of its new host");
 });
@@ -35,9 +35,9 @@ test("starting over is reported, but a reconnect only by whoever asks for it", a
     connectionInitiated: () => events.push("initiated"),
   };
   const connection = new Connection({ protocol: "local", analyticsHelper: analyticsHelper as never });
-  const attempt = new ConnectionAttempt({ connection, store: store as never });
-  await attempt.startOver(() => {}, { isReconnect: true });
+  const attempt = new ConnectionAttempt({ connection, connector() {}, store: store as never });
+  await attempt.reconnect();
   assert.deepEqual(events, []);
-  await attempt.startOver(() => {});
+  await attempt.startOver();
   assert.deepEqual(events, ["failed", "initiated"]);
 });

@@ -1,99 +1,95 @@
 import type { Store } from "@reduxjs/toolkit";
+import { convertErrorTypeToFailureReason } from "#shared/analytics/connection-properties.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
+import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
+import { LOG_SEVERITY_MARKS } from "#shared/connecting/connection-logger.ts";
+import { HOST_CHAIN_DELAY_MS, STEP_DELAY_MS } from "#shared/connecting/constants.ts";
+import { updateHostKeyloomContext } from "#shared/connecting/keyloom-contexts.ts";
+import { getNecessaryConnectionStep } from "#shared/connecting/necessary-step.ts";
+import { ConnectionAborted } from "#shared/errors.ts";
+import { logger } from "#shared/logger/logger.ts";
+import { withConnectionPath } from "#shared/records/connection-path.ts";
+import { Host, type HostFields } from "#shared/records/host.ts";
+import type { KeyloomConnectionContext } from "#shared/records/keyloom-context.ts";
+import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
+import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
+import type { UiState } from "../app/window/create-store-for-ui.ts";
 import {
-  type CurrentStep,
   continueFlow,
   type FlowRecord,
+  failFlow,
   finishFlow,
   finishHop,
   initialFlow,
-  showRequest,
+  isKeyloomFlow,
+  showBlockingConnection,
+  showQuestion,
   startHop,
-} from "#shared/connecting/connection-flow-steps.ts";
-import { LOG_SEVERITY_MARKS } from "#shared/connecting/connection-logger.ts";
-import { HOST_CHAIN_DELAY_MS, STEP_DELAY_MS } from "#shared/connecting/constants.ts";
-import { getNecessaryConnectionStep } from "#shared/connecting/necessary-step.ts";
-import type { ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
-import { withConnectionPath } from "#shared/records/connection-path.ts";
-import { Host, type HostFields } from "#shared/records/host.ts";
-import type { PasskeyRecord } from "#shared/records/passkey-types.ts";
-import type { ConnectionProcess } from "#shared/state/terminal-record.ts";
-import { processAfterRequest } from "#shared/state/terminals.ts";
-import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
-import type { UiState } from "../app/window/create-store-for-ui.ts";
-import type { FlowHandlers, SetConnectionOptions } from "./connection-flow-delegate.ts";
-import {
-  type ConnectionFlowRequest,
-  ConnectionFlowRequests,
-  delegateThatAsks,
-  getConnectionDetailsProperty,
-  hopsOf,
-  makeFlowRequest,
-  toPlainRequest,
-} from "./connection-flow-requests.ts";
-import { resolveCurrentStep } from "./current-step.ts";
+} from "./flow-steps.ts";
 import { initConnectionSteps } from "./flow-steps-state.ts";
 import { prepareAttempt } from "./prepare-attempt.ts";
+import type { NewQuestion, Question } from "./questions.tsx";
 import { settleHostKey } from "./settle-host-key.ts";
 import { takeAnswers } from "./take-answers.ts";
 
-/** Opens what the connection is for, once no details are missing. */
+/** Opens what the connection is for. The session must end when its connection is aborted. */
 export type Connector = (connection: Connection) => unknown;
 
+export interface SetConnectionOptions {
+  /** With false, the owner of the attempt is not notified of the change. */
+  shouldNotifyUpdate?: boolean;
+}
+
 export interface StartOverOptions {
-  /** The host to connect to from now on. */
+  /** The host to connect to from now on; by default the stored one, as it is now. */
   updatedHost?: HostFields;
-  forceSshProtocol?: boolean;
   /** Keeps the user's choice of passkeys. */
   shouldPreserveKeyloomContext?: boolean;
   /** The abandoned attempt is not reported as a failure. */
   skipConnectionFailed?: boolean;
-  /** Whoever asks for the reconnect reports it. */
-  isReconnect?: boolean;
 }
 
 export interface AttemptState {
-  /** The connection that the user asked for; each hop has its own. */
+  /** The connection that the user asked for, with the answers given so far; each hop has its own. */
   connection: Connection;
   flow: FlowRecord;
   logs: readonly string[];
+  /** The hops that have been announced; the last one is being connected. */
   hops: readonly Connection[];
   isShowLogs: boolean;
 }
 
-interface AttemptInit {
+export interface AttemptInit {
   connection: Connection;
+  connector: Connector;
   store: Pick<Store<UiState>, "getState" | "dispatch">;
   /** The connector asks for missing fields itself. */
   disableLocalSteps?: boolean;
   /** Replaces `prepareAttempt`, for a connection that needs more, such as shell integration. */
   prepare?: typeof prepareAttempt;
-  onConnectionUpdate?: (connection: Connection) => void;
-  onProcessUpdate?: (process: ConnectionProcess) => void;
+  onQuestion?: (question: Question, connection: Connection) => void;
+  onConnectionUpdate?: (connection: Connection, former: Connection) => void;
+  /** The session was open, and has failed. */
+  onLost?: (message: string) => void;
 }
 
-/** Drives one connection from its first question to its end, and holds the state that a view shows. */
+/** Makes one connection: asks the user what it needs, and holds what a view shows of that, wherever it is shown. */
 export class ConnectionAttempt {
-  readonly requests = new ConnectionFlowRequests();
   readonly #init: AttemptInit;
-  /** The connection without the user's answers. */
+  /** The connection without the answers that the user has given since it was last established. */
   #unanswered: Connection;
   #state: AttemptState;
   #listeners = new Set<() => void>();
   /** Counts the attempts, so that pending work of an earlier one is ignored. */
   #round = 0;
+  #lastTurn: Promise<void> = Promise.resolve();
   #answeredAt = 0;
-  #resolved: { from: CurrentStep | null; step: CurrentStep | null } | undefined;
 
   constructor(init: AttemptInit) {
     this.#init = init;
     this.#unanswered = init.connection;
     this.#state = { connection: init.connection, flow: initialFlow, logs: [], hops: [], isShowLogs: false };
-    this.requests.onRequest.subscribe((request) => this.#take(request));
-    this.requests.onLog.subscribe(() => this.#change({ logs: [...this.requests.logs] }));
   }
-
-  // For views
 
   readonly subscribe = (listener: () => void) => {
     this.#listeners.add(listener);
@@ -102,211 +98,250 @@ export class ConnectionAttempt {
 
   readonly getState = (): AttemptState => this.#state;
 
-  readonly toggleLogs = () => this.#change({ isShowLogs: !this.#state.isShowLogs });
-
-  // Changes to the connection
-
-  readonly setConnection = (connection: Connection, options: SetConnectionOptions = {}): void => {
-    const { shouldNotifyUpdate = true, onSetConnection } = options;
-    this.#change({ connection });
-    if (shouldNotifyUpdate) this.#init.onConnectionUpdate?.(connection);
-    onSetConnection?.();
-  };
-
-  readonly setConnectionFromPage = (given: Connection, options?: SetConnectionOptions): void => {
-    const { connection, hops } = this.#state;
-    this.setConnection(takeAnswers(connection, given, hops.length), options);
-  };
-
-  /** The step to answer. Each question keeps the same answer functions across renders. */
-  get currentStep(): CurrentStep | null {
-    const { flow } = this.#state;
-    if (this.#resolved?.from !== flow.currentStep) {
-      const request = this.requests.find(flow.currentStep?.requestId);
-      this.#resolved = { from: flow.currentStep, step: resolveCurrentStep(flow, request, this.continue) };
-    }
-    return this.#resolved.step;
-  }
-
-  /** Asks for what is missing, or hands the connection to the connector. */
-  readonly tryToConnect = async (
-    given: Connection,
-    connector: Connector,
-    { shouldPreserveKeyloomContext = false } = {},
-  ): Promise<void> => {
-    const { store, disableLocalSteps, onProcessUpdate, prepare = prepareAttempt } = this.#init;
-    const connection = prepare(store.getState(), given, { shouldPreserveKeyloomContext });
-    this.setConnection(connection, { shouldNotifyUpdate: false });
-    const step = getNecessaryConnectionStep(connection, { disableLocalSteps });
-    if (step) return void this.requests.pushRequestAndNotify(makeFlowRequest(step));
-
-    this.#answered();
-    onProcessUpdate?.("connecting");
-    const round = this.#round;
-    try {
-      await connector(connection);
-    } catch (error) {
-      if (round === this.#round) this.handlers.onConnectionError((error as Error).message);
-    }
-  };
-
-  /** Abandons the attempt, with all its questions and answers, and begins the next one. */
-  readonly startOver = (connector: Connector, options: StartOverOptions = {}): Promise<void> => {
-    const { updatedHost, forceSshProtocol, shouldPreserveKeyloomContext, isReconnect } = options;
-    const { skipConnectionFailed = isReconnect } = options;
-    const former = this.#state.connection;
-    former.abort();
-    if (!skipConnectionFailed) former.analyticsHelper?.connectionFailed({ failureReason: "Canceled" });
-    this.#reset();
-    if (updatedHost) {
-      const { hosts } = this.#init.store.getState().entities;
-      this.#unanswered = this.#unanswered.clone({ host: withConnectionPath(new Host(updatedHost), hosts) });
-    }
-    // Drop the answers, since one of them may have been the mistake.
-    const connection = this.#unanswered.clone({
-      perHostKeyloomContexts: former.perHostKeyloomContexts,
-      abortController: new AbortController(),
-      ...(forceSshProtocol && { protocol: "ssh" }),
-    });
-    // The title and the colours are those of the host.
-    if (updatedHost) this.setConnection(connection);
-    if (!isReconnect) former.analyticsHelper?.connectionInitiated({ connectionOrigin: "Connection Flow" });
-    return this.tryToConnect(connection, connector, { shouldPreserveKeyloomContext });
-  };
-
-  // Callbacks for the connecting code
-
-  readonly handlers: FlowHandlers = this.#createHandlers();
-
-  #createHandlers(): FlowHandlers {
-    const push = (request: ConnectionFlowRequest) => void this.requests.pushRequestAndNotify(request);
-    const asks = delegateThatAsks(push);
-    const attempt = this;
-    return {
-      ...asks,
-      checkKnownHost: ({ hashedKey: fingerprint, ...question }) =>
-        push(makeFlowRequest("fingerprint", { ...question, fingerprint })),
-      requestUserNecessaryFields: asks.askUserNecessaryFields,
-      requestKeyboardInteractive: (question) => push(makeFlowRequest("keyboardInteractive", { ...question })),
-      requestSignature: ({ onResolve, onReject, publicKey, storage, credentialId, data, options }) =>
-        void asks.requestSignature(publicKey, storage, credentialId, data, options).then(onResolve, onReject),
-      chooseKeyloomRegularPasskeys: (passkeys) =>
-        asks.chooseKeyloomRegularPasskeys(passkeys, { message: "", title: "" }),
-      onConnectionError: (message) => {
-        // An attempt that failed before logging anything should still show its reason.
-        if (message && !this.requests.logs.some((line) => line.includes(message))) {
-          this.requests.pushLogs(`${LOG_SEVERITY_MARKS.error} ${message}`);
-        }
-        push(makeFlowRequest("error", { message }));
-      },
-      onConnectionLog: (line) => this.requests.pushLogs(line),
-      onShellIntegrationStatus: (status) => this.#takeShellIntegrationStatus(status),
-      setConnection: this.setConnection,
-      get hostChainCount() {
-        return attempt.#state.connection.host.getHostChainCount();
-      },
-      get connectionSteps() {
-        return attempt.#state.flow.steps;
-      },
-    };
-  }
-
-  /** Marks the question as answered; the view calls this just before it passes the answer on. */
-  readonly continue = ({ markCurrentStepAsActive = true } = {}): void => {
-    if (markCurrentStepAsActive) this.#answeredAt = Date.now();
-    this.#changeFlow((flow) => continueFlow(flow, markCurrentStepAsActive));
-    this.#init.onProcessUpdate?.("connecting");
-  };
-
-  #take(request: ConnectionFlowRequest): void {
-    const { onProcessUpdate } = this.#init;
-    const { analyticsHelper } = this.#state.connection;
-    const details = getConnectionDetailsProperty(request);
-    if (details) analyticsHelper?.connectionDetailsRequested(details);
-
-    switch (request.name) {
-      case "hostOSDetected":
-        return;
-      case "hostChainConnection":
-        this.#moveOn();
-        return;
-      case "connectedWithKeyloomPasskey":
-        analyticsHelper?.setLastUsedPasskey(request.data?.passkey as PasskeyRecord);
-        return;
-      case "fingerprint":
-        if (this.#settleHostKey(request)) return;
-    }
-
-    const wasActive = this.#state.flow.isCurrentStepActive;
-    this.#changeFlow((flow) => showRequest(flow, toPlainRequest(request)));
-    // The shell can be ready before its set-up is announced, and must not count as connecting again.
-    if (request.name !== "setupShellIntegration")
-      onProcessUpdate?.(processAfterRequest[request.name] ?? "blocked");
-    // The answer stays visible for a moment before the next page replaces it.
-    const rest = this.#answeredAt + STEP_DELAY_MS - Date.now();
-    if (!wasActive || rest <= 0 || request.name === "error") return;
-    this.#changeFlow((flow) => ({ ...flow, isCurrentStepActive: true }));
-    this.#later(rest, () => this.#changeFlow((flow) => ({ ...flow, isCurrentStepActive: false })));
-  }
-
-  #settleHostKey(request: ConnectionFlowRequest): boolean {
-    const { dispatch, getState } = this.#init.store;
-    const connection = this.activeConnection;
-    const canEditHost = canEditVaultDataSelector(getState(), connection.host);
-    const { isSettled, isRefused } = settleHostKey(request, { connection, canEditHost, dispatch });
-    // The reason is already in the log.
-    if (isRefused) void this.requests.pushRequestAndNotify(makeFlowRequest("error"));
-    return isSettled;
-  }
-
   /** The hop that asks now; without a chain, the connection itself. */
   get activeConnection(): Connection {
     return this.#state.hops.at(-1) ?? this.#state.connection;
   }
 
-  #moveOn(): void {
-    const hops = hopsOf(this.requests.requests);
-    const start = () => {
-      this.#change({ hops });
-      this.#changeFlow(startHop);
-    };
-    if (hops.length > 1) {
-      this.#changeFlow(finishHop);
-      this.#later(HOST_CHAIN_DELAY_MS, start);
-    } else {
-      start();
+  readonly toggleLogs = () => this.#change({ isShowLogs: !this.#state.isShowLogs });
+
+  /** Takes over what a page has filled in. */
+  readonly setConnection = (
+    given: Connection,
+    { shouldNotifyUpdate = true }: SetConnectionOptions = {},
+  ): void => {
+    const { connection: former, hops } = this.#state;
+    const connection = takeAnswers(former, given, hops.length);
+    this.#change({ connection });
+    if (shouldNotifyUpdate) this.#init.onConnectionUpdate?.(connection, former);
+  };
+
+  /** Asks for what is missing, or hands the connection to the connector. */
+  readonly connect = async (
+    given = this.#state.connection,
+    { shouldPreserveKeyloomContext = false } = {},
+  ): Promise<void> => {
+    const { store, connector, disableLocalSteps, prepare = prepareAttempt } = this.#init;
+    const prepared = prepare(store.getState(), given, { shouldPreserveKeyloomContext });
+    const missing = getNecessaryConnectionStep(prepared, { disableLocalSteps });
+    if (missing) {
+      this.#change({ connection: prepared });
+      return this.#ask({ name: missing, data: {} });
     }
-  }
-
-  #takeShellIntegrationStatus({ type }: ShellIntegrationStatus): void {
-    if (type === "started") {
-      const request = makeFlowRequest("setupShellIntegration", { status: "progress" });
-      return void this.requests.pushRequestAndNotify(request);
-    }
-    this.#changeFlow(finishFlow);
-    this.#init.onProcessUpdate?.("succeeded");
-  }
-
-  #answered(): void {
-    this.#changeFlow((flow) => (flow.currentStep?.name === "connection" ? flow : continueFlow(flow, true)));
-  }
-
-  #reset(): void {
-    this.#round++;
-    this.requests.clear();
-    this.#init.store.dispatch(initConnectionSteps(this.#state.connection.id));
-    this.#change({ flow: initialFlow, logs: [], hops: [], isShowLogs: false });
-  }
-
-  #later(ms: number, work: () => void): void {
+    const connection = prepared.clone({
+      abortController: new AbortController(),
+      delegate: this.#createDelegate(),
+    });
+    this.#change({ connection });
+    if (this.#state.flow.question) this.#continue();
     const round = this.#round;
-    setTimeout(() => {
-      if (round === this.#round) work();
-    }, ms);
+    try {
+      await connector(connection);
+    } catch (error) {
+      if (round === this.#round && !(error instanceof ConnectionAborted))
+        this.#fail((error as Error).message);
+    }
+  };
+
+  /** The session is open, so the user's answers were right: the next attempt uses them, too. */
+  readonly succeed = (): void => {
+    this.#unanswered = this.#state.connection;
+    this.#change({ flow: finishFlow(this.#state.flow) });
+  };
+
+  /** Abandons the attempt, with all its questions and answers, and begins the next one. */
+  readonly startOver = (options: StartOverOptions = {}): Promise<void> => {
+    const { updatedHost, shouldPreserveKeyloomContext, skipConnectionFailed } = options;
+    const { connection: former } = this.#state;
+    const { analyticsHelper, perHostKeyloomContexts } = former;
+    if (!skipConnectionFailed) analyticsHelper?.connectionFailed({ failureReason: "Canceled" });
+    this.abandon();
+    const state = this.#init.store.getState();
+    const host = updatedHost ?? hostByIdSelector(state, former.host.local_id);
+    if (host) {
+      const withPath = withConnectionPath(new Host(host), state.entities.hosts);
+      this.#unanswered = this.#unanswered.clone({ host: withPath });
+    }
+    const connection = this.#unanswered.clone({ perHostKeyloomContexts });
+    this.#change({ connection });
+    // The title and the colours are those of the host.
+    if (host) this.#init.onConnectionUpdate?.(connection, former);
+    analyticsHelper?.connectionInitiated({ connectionOrigin: "Connection Flow" });
+    return this.connect(connection, { shouldPreserveKeyloomContext });
+  };
+
+  /** Connects again after the session has ended, with the answers that have opened it. */
+  readonly reconnect = (): Promise<void> => {
+    this.abandon();
+    return this.connect(this.#unanswered);
+  };
+
+  /** Ends the attempt or its session. Whatever that still asks or reports is ignored. */
+  readonly abandon = (): void => {
+    const { connection } = this.#state;
+    this.#round++;
+    this.#answeredAt = 0;
+    connection.abort();
+    this.#init.store.dispatch(initConnectionSteps(connection.id));
+    this.#change({ flow: initialFlow, logs: [], hops: [], isShowLogs: false });
+  };
+
+  /** Changes what is known of the passkeys for the host that is being connected. */
+  readonly updateKeyloomContext = (changes: Partial<KeyloomConnectionContext>): void => {
+    const { connection } = this.#state;
+    const contexts = updateHostKeyloomContext(
+      connection.perHostKeyloomContexts,
+      this.activeConnection.host,
+      changes,
+    );
+    this.#change({ connection: connection.clone({ perHostKeyloomContexts: contexts }) });
+  };
+
+  /** What the connecting code of this attempt calls. Once the attempt has been abandoned, nothing is taken from it. */
+  #createDelegate(): ConnectionDelegate {
+    const round = this.#round;
+    const isCurrent = () => round === this.#round;
+    const inTurn = (work: () => void | Promise<void>) => this.#inTurn(round, work);
+    const ask = (question: NewQuestion) => inTurn(() => this.#ask(question));
+    /** Resumes the connecting code with the user's answer, once. */
+    const once = <Answer extends unknown[]>(resume: (...answer: Answer) => void, isShownAsActive = true) => {
+      let isAnswered = false;
+      return (...answer: Answer): void => {
+        if (isAnswered) return;
+        isAnswered = true;
+        if (isCurrent()) this.#continue(isShownAsActive);
+        resume(...answer);
+      };
+    };
+    const reportFailure = (failure: ConnectionFailure) => {
+      if (isCurrent() && !this.#state.flow.isConnected) this.#reportFailure(failure);
+    };
+    return {
+      askUserNecessaryFields: () =>
+        new Promise((resolve) => ask({ name: "identity", data: { onContinueConnection: once(resolve) } })),
+      hostVerifier: (config, checkResult, fingerprint, pubKey, keyType, callback) =>
+        inTurn(() => {
+          const question = { config, checkResult, fingerprint, pubKey, keyType, callback };
+          const { dispatch, getState } = this.#init.store;
+          const connection = this.activeConnection;
+          const canEditHost = canEditVaultDataSelector(getState(), connection.host);
+          const settled = settleHostKey(question, { connection, canEditHost, dispatch });
+          // The reason is already in the log.
+          if (settled === "refused") this.#fail();
+          else if (!settled)
+            this.#ask({ name: "fingerprint", data: { ...question, callback: once(callback) } });
+        }),
+      requestAuthMethod: (methods, answer) =>
+        ask({ name: "authInteractive", data: { methods, onContinue: once(answer) } }),
+      requestKeyboardInteractive: (name, instruction, interruptibleWithPublickey, prompts, onContinue) =>
+        ask({
+          name: "keyboardInteractive",
+          data: { name, instruction, interruptibleWithPublickey, prompts, onContinue: once(onContinue) },
+        }),
+      requestPassphrase: (answer, prompt) =>
+        ask({ name: "requestPassphrase", data: { onHandlePassphrase: once(answer), prompt } }),
+      requestPIN: (answer) => ask({ name: "requestPIN", data: { onHandlePIN: once(answer) } }),
+      requestChooseKey: (answer) => ask({ name: "chooseKey", data: { onSelectKey: once(answer) } }),
+      requestDiscoverableSKKeys: (skKeys, answer) =>
+        ask({ name: "discoverableKeys", data: { skKeys, onSelectKey: once(answer) } }),
+      requestSKPresence: (isTouchRequired) =>
+        ask({ name: "requestSKPresence", data: { isTouchRequired, name: null, isBlocked: false } }),
+      updateSKPresence: (name) =>
+        inTurn(() => this.#change({ flow: showBlockingConnection(this.#state.flow, name) })),
+      requestSignature: (publicKey, storage, credentialId, data, options) =>
+        new Promise((resolve, reject) => {
+          const settle = once((outcome: () => void) => outcome(), !isKeyloomFlow(options));
+          ask({
+            name: "requestSignature",
+            data: {
+              ...{ publicKey, storage, credentialId, data, options },
+              onResolve: (signature) => settle(() => resolve(signature)),
+              onReject: (error) => settle(() => reject(error)),
+            },
+          });
+        }),
+      connectingWithKeyloom: () => ask({ name: "connectingWithKeyloom", data: {} }),
+      chooseKeyloomRegularPasskeys: (passkeys, failure) => {
+        reportFailure(failure);
+        ask({ name: "chooseKeyloomRegularPasskeys", data: { passkeys } });
+      },
+      chooseKeyloomSecurityPasskeys: (passkeys, error, updatedBiometricPasskeys) => {
+        if (error) reportFailure(error);
+        ask({ name: "chooseKeyloomSecurityPasskeys", data: { passkeys, error, updatedBiometricPasskeys } });
+      },
+      connectedWithKeyloomPasskey: (passkey) =>
+        this.#state.connection.analyticsHelper?.setLastUsedPasskey(passkey),
+      handleHostChainConnection: (hop) => {
+        if (this.#state.connection.host.getHostChainCount() > 0) inTurn(() => this.#moveOn(hop));
+      },
+      onLogMessage: (line) => {
+        if (isCurrent()) this.#change({ logs: [...this.#state.logs, line] });
+      },
+      onError: (failure) => {
+        reportFailure(failure);
+        if (isCurrent()) this.#fail(failure.message);
+      },
+      // Those who need these override them.
+      onDisconnect() {},
+      onClosed() {},
+      onHostOSDetected() {},
+      onSessionLogFinishedWriting() {},
+    };
   }
 
-  #changeFlow(change: (flow: FlowRecord) => FlowRecord): void {
-    this.#change({ flow: change(this.#state.flow) });
+  #ask(question: NewQuestion): void {
+    const asked = { id: crypto.randomUUID(), ...question };
+    this.#init.onQuestion?.(asked, this.#state.connection);
+    this.#change({ flow: showQuestion(this.#state.flow, asked) });
+  }
+
+  #continue(isShownAsActive = true): void {
+    if (isShownAsActive) this.#answeredAt = Date.now();
+    this.#change({ flow: continueFlow(this.#state.flow, isShownAsActive) });
+  }
+
+  #fail(message?: string): void {
+    const { flow, logs } = this.#state;
+    if (flow.isConnected) return void this.#init.onLost?.(message ?? "");
+    // An attempt that failed before logging anything should still show its reason.
+    const isTold = !message || logs.some((line) => line.includes(message));
+    this.#change({
+      flow: failFlow(flow),
+      ...(!isTold && { logs: [...logs, `${LOG_SEVERITY_MARKS.error} ${message}`] }),
+    });
+  }
+
+  #reportFailure(failure: ConnectionFailure): void {
+    const [, server, comment] = /^SSH-[^-]+-(\S+)(?: (.*))?$/.exec(failure.softwareVersion ?? "") ?? [];
+    this.#state.connection.analyticsHelper?.connectionFailed({
+      failureReason: convertErrorTypeToFailureReason(failure.errorType),
+      errorCode: failure.errorCode,
+      sshServer: server,
+      sshServerComment: comment,
+      numberOfFailedKeyloomKeys: failure.numberOfFailedKeyloomKeys,
+    });
+  }
+
+  /** A hop that has just connected stays visible for a moment before the next one is shown. */
+  async #moveOn(hop: Connection): Promise<void> {
+    const round = this.#round;
+    if (this.#state.hops.length > 0) {
+      this.#change({ flow: finishHop(this.#state.flow) });
+      await delay(HOST_CHAIN_DELAY_MS);
+      if (round !== this.#round) return;
+    }
+    this.#change({ hops: [...this.#state.hops, hop], flow: startHop(this.#state.flow) });
+  }
+
+  /** Takes questions one after the other. An answer stays visible for a moment before the next page replaces it. */
+  #inTurn(round: number, work: () => void | Promise<void>): void {
+    this.#lastTurn = this.#lastTurn
+      .then(async () => {
+        await delay(this.#answeredAt + STEP_DELAY_MS - Date.now());
+        const { isConnected, isConnectionError } = this.#state.flow;
+        if (round === this.#round && !isConnected && !isConnectionError) await work();
+      })
+      .catch((error) => logger.exception("A question of a connection could not be shown", error));
   }
 
   #change(changes: Partial<AttemptState>): void {
@@ -314,3 +349,7 @@ export class ConnectionAttempt {
     for (const listener of [...this.#listeners]) listener();
   }
 }
+
+const delay = async (ms: number): Promise<void> => {
+  if (ms > 0) await new Promise((resolve) => setTimeout(resolve, ms));
+};

@@ -1,4 +1,4 @@
-import { type ComponentPropsWithoutRef, memo } from "react";
+import { memo } from "react";
 import { defineStyles } from "../kit/define-styles.ts";
 import { ExternalLinkIcon } from "../kit/icons/interface-icons.tsx";
 import { Typography } from "../kit/text/typography.tsx";
@@ -7,17 +7,15 @@ import { ConnectionLogView } from "./connection-log-view.tsx";
 import { useContinueKey } from "./controls/use-continue-key.ts";
 import { ActionBar, CloseButton, FlowButton } from "./pages/page-layout.tsx";
 
-interface ConnectionFailedPanelProps extends ComponentPropsWithoutRef<"section"> {
+interface ConnectionFailedPanelProps {
   isTabActive: boolean;
   isConnectionError: boolean;
-  isHostEditable: boolean;
   connectionLogs: readonly string[];
   onClose: () => void;
   onStartOver: () => void;
-  onToggleEditHost?: () => void;
-  onEditSftpHost?: () => void;
-  shouldShowIntegrate: boolean;
-  onIntegrateKeyloom: () => void;
+  onEditHost?: () => void;
+  /** What helps instead of starting over. */
+  onIntegrateKeyloom?: () => void;
 }
 
 const useStyles = defineStyles()({
@@ -29,23 +27,18 @@ const useStyles = defineStyles()({
 export const ConnectionFailedPanel = memo(function ConnectionFailedPanel({
   isTabActive,
   isConnectionError,
-  isHostEditable,
   connectionLogs,
   onClose,
   onStartOver,
-  onToggleEditHost,
-  onEditSftpHost,
-  shouldShowIntegrate,
+  onEditHost,
   onIntegrateKeyloom,
-  ...rootProps
 }: ConnectionFailedPanelProps) {
   const { classes } = useStyles();
   const isCompact = useIsCompactFlow();
-  const editHost = onEditSftpHost ?? (isHostEditable && isConnectionError ? onToggleEditHost : undefined);
   // The panel also shows the log of a running attempt, which Enter must not end.
-  useContinueKey(isTabActive && isConnectionError && !shouldShowIntegrate, onStartOver);
+  useContinueKey(isTabActive && isConnectionError && !onIntegrateKeyloom, onStartOver);
   return (
-    <section {...rootProps} className={classes.panel}>
+    <section className={classes.panel}>
       {isConnectionError && (
         <Typography bold color="error">
           Connection failed with connection log:
@@ -60,11 +53,11 @@ export const ConnectionFailedPanel = memo(function ConnectionFailedPanel({
         left={
           <>
             <CloseButton onClose={onClose} />
-            {editHost && <FlowButton onClick={editHost}>Edit host</FlowButton>}
+            {onEditHost && <FlowButton onClick={onEditHost}>Edit host</FlowButton>}
           </>
         }
         right={
-          shouldShowIntegrate ? (
+          onIntegrateKeyloom ? (
             <FlowButton
               color="accent"
               onClick={onIntegrateKeyloom}

@@ -3,8 +3,11 @@ import type { Host } from "#shared/records/host.ts";
 import type { SshKey } from "#shared/records/ssh-key.ts";
 
 export interface EditHostHandle {
-  /** Stores what was typed without waiting for the autosave. Rejects when that fails. */
-  save(): Promise<unknown>;
+  /**
+   * Stores what was typed without waiting for the autosave, and rejects when that fails. A host that is not stored
+   * stays so, and is only given back.
+   */
+  save(): Promise<Host | undefined>;
 }
 
 export interface EditHostProps {

@@ -1,36 +1,44 @@
-import { type KeyboardEvent, type ReactNode, type Ref, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { useSelector } from "react-redux";
-import type { Connection } from "#shared/connecting/connection.ts";
-import type { CurrentStep, FlowRecord } from "#shared/connecting/connection-flow-steps.ts";
 import { COMPACT_FLOW_WIDTH } from "#shared/connecting/constants.ts";
 import { getHostKeyloomMode } from "#shared/connecting/keyloom-contexts.ts";
 import type { Host } from "#shared/records/host.ts";
 import { type KeyloomConnectionContext, resolveKeyloomContext } from "#shared/records/keyloom-context.ts";
+import { hasOpenedDialogsSelector } from "#shared/state/dialogs.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import { keyloomUsernameSelector } from "#shared/state/keyloom.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import { windowClipboard } from "../base/desktop/clipboard.ts";
+import { useSelectorWithWindowId } from "../base/window/use-selector-with-window-id.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { useSize } from "../kit/hooks/use-size.ts";
 import { inDark } from "../kit/shared-rules.ts";
 import { whenTargetIsSelf } from "../kit/when-target-is-self.ts";
 import { InsideEntityProvider } from "../kit/window-parts/inside-entity.tsx";
+import { holdsKeyboard } from "../terminal/keyboard-holder.ts";
 import { CompactFlowProvider, inLowWindow } from "./compact.ts";
-import type { StartOverOptions } from "./connection-attempt.ts";
+import type { ConnectionAttempt, StartOverOptions } from "./connection-attempt.ts";
 import { ConnectionFailedPanel } from "./connection-failed-panel.tsx";
-import type { SetConnectionOptions } from "./connection-flow-delegate.ts";
 import { ConnectionFlowHeader } from "./connection-flow-header.tsx";
-import { ConnectionPage, type PageActions } from "./connection-page.tsx";
 import { FlowFrameContext, useFlowKeys } from "./controls/use-flow-keys.ts";
 import { flowForms } from "./flow-forms.ts";
 import { ActionBar, CloseButton } from "./pages/page-layout.tsx";
-import { withUpdatedPasskeys } from "./pages/passkey-steps.tsx";
+import { QuestionPage } from "./questions.tsx";
 import { StepProgressBar } from "./step-progress-bar.tsx";
-import { useHostEditing } from "./use-host-editing.tsx";
+import { type HostEditingPlace, useHostEditing } from "./use-host-editing.tsx";
 import { useNewKeyForm } from "./use-new-key-form.tsx";
 
 const useStyles = defineStyles()({
+  cover: {
+    position: "absolute",
+    inset: 0,
+    zIndex: 1,
+    display: "flex",
+    background: "var(--cf-main-background)",
+    // The delay lets a connection that asks nothing finish before the flow becomes visible.
+    animation: "kit-fade-in 150ms 100ms both",
+  },
   frame: {
     "--cf-step-disabled": "var(--light-grey-3)",
     display: "flex",
@@ -59,166 +67,165 @@ const useStyles = defineStyles()({
 });
 
 export interface FlowPanelProps {
-  /** The connection that the user asked for. */
-  connection: Connection;
-  /** The connection being made now: the same one, or a hop on the way. */
-  activeConnection: Connection;
-  flow: FlowRecord;
-  /** The step to answer, with its answers. */
-  currentStep: CurrentStep | null;
-  logs: readonly string[];
-  hostChainCount: number;
-  currentChainIndex: number;
-  isLogsSwitchVisible: boolean;
-  isShowLogs: boolean;
-  onToggleShowLogs: () => void;
+  attempt: ConnectionAttempt;
   isTabActive: boolean;
-  setConnection: (connection: Connection, options?: SetConnectionOptions) => void;
-  updateKeyloomContext: (changes: Partial<KeyloomConnectionContext>) => void;
-  onTryToConnect: (connection: Connection) => void;
-  onStartOver: (options?: StartOverOptions) => void;
   onClose: () => void;
-  onEscape?: () => void;
-  onEditSftpHost?: () => void;
-  disableHostEditing?: boolean;
-  /** "Edit host" leads to the Hosts screen instead of opening a panel here. */
-  isForceEditingOnHostsScreen?: boolean;
-  isCloseButtonVisibleWithoutStep?: boolean;
-  autoFocusRef?: Ref<HTMLElement>;
-  className?: string;
+  /** Where the user corrects the host after a failure. */
+  hostEditing?: HostEditingPlace;
+  /** They can also correct it while the connection is still being made. */
+  isHostAlwaysEditable?: boolean;
+  /** The icon of the last step, if that is no terminal. */
+  finishStepIcon?: string;
+  /** Drawn over the flow, and under the panels that it opens. */
+  children?: ReactNode;
 }
 
-/** Shows how far a connection has come, and asks the user what it needs. */
-export function FlowPanel(props: FlowPanelProps) {
+/** Covers what is being connected: shows how far the connection has come, and asks the user what it needs. */
+export function FlowPanel({
+  attempt,
+  isTabActive,
+  onClose,
+  hostEditing = "beside the flow",
+  isHostAlwaysEditable = false,
+  finishStepIcon,
+  children,
+}: FlowPanelProps) {
   const { classes, cx } = useStyles();
-  const { connection, activeConnection, flow, currentStep, logs, isTabActive, isShowLogs, onClose } = props;
+  const { connection, flow, logs, hops, isShowLogs } = useSyncExternalStore(
+    attempt.subscribe,
+    attempt.getState,
+  );
+  const { activeConnection } = attempt;
+  const { question, isConnected } = flow;
   const { sizeObserverRef, contentWidth } = useSize();
   const [isForcedError, setForcedError] = useState(false);
   const isFailed = flow.isConnectionError || isForcedError;
   const isPanelShown = isShowLogs || isFailed;
-  const isHostEditable = useIsHostEditable(activeConnection.host) && !props.disableHostEditing;
+  const canSaveToHost = useCanSaveTo(activeConnection.host) && hostEditing !== "nowhere";
+  const isDialogOpen = useSelectorWithWindowId(hasOpenedDialogsSelector);
 
   const { startOver, editHost, ...editing } = useHostEditing({
     host: connection.host,
     isConnectionError: flow.isConnectionError,
-    isForceEditingOnHostsScreen: props.isForceEditingOnHostsScreen,
+    place: hostEditing,
     onStartOver(options) {
       setForcedError(false);
-      props.onStartOver(options);
+      void attempt.startOver(options);
     },
   });
   const newKeyForm = useNewKeyForm(activeConnection.host);
-  const { actions, integrate } = usePageActions(props, {
-    startOver,
-    showAsFailed: () => setForcedError(true),
-    editHost,
-  });
+  const keyloomContext = resolveKeyloomContext(connection.perHostKeyloomContexts, connection.host);
+  const integrate = useIntegration(connection.host, keyloomContext);
+  const tryOtherPasskeys = (choice: Partial<KeyloomConnectionContext>, options?: StartOverOptions) => {
+    attempt.updateKeyloomContext(choice);
+    startOver({ shouldPreserveKeyloomContext: true, ...options });
+  };
 
-  const isStepShown =
-    currentStep !== null && !flow.isCurrentStepActive && !flow.isConnectedCurrentHostOfChain;
-  const isCloseButtonShown =
-    (flow.isCurrentStepActive || props.isCloseButtonVisibleWithoutStep) && !isPanelShown && !flow.isConnected;
+  const isPageShown = question !== null && !flow.isCurrentStepActive;
+  const steps = finishStepIcon
+    ? flow.steps.with(-1, { ...flow.steps.at(-1)!, name: finishStepIcon })
+    : flow.steps;
   return (
-    <CompactFlowProvider value={contentWidth > 0 && contentWidth < COMPACT_FLOW_WIDTH}>
-      <InsideEntityProvider value={connection.host}>
-        <FlowFrame
-          isTabActive={isTabActive}
-          stepKey={isPanelShown ? "log" : stepKeyOf(currentStep)}
-          className={props.className}
-          onEscape={props.onEscape}
-          onBackgroundClick={editing.close}
-        >
-          <div ref={sizeObserverRef} className={classes.column}>
-            <ConnectionFlowHeader
-              connection={activeConnection}
-              hostChainCount={props.hostChainCount}
-              currentChainIndex={props.currentChainIndex}
-              isLogsSwitchVisible={props.isLogsSwitchVisible}
-              isShowLogs={isShowLogs}
-              isConnectionError={isFailed}
-              onToggleShowLogs={props.onToggleShowLogs}
-              onCopyLogs={() => void windowClipboard.writeText(logs.join("\n"))}
-            />
-            <StepProgressBar
-              steps={flow.steps}
-              isError={isFailed}
-              isWarning={flow.isConnectionWarning}
-              isSuccess={flow.isConnected || flow.isConnectedCurrentHostOfChain}
-              isTabActive={isTabActive}
-            />
-            {isStepShown && (
-              <div key={stepKeyOf(currentStep)} className={cx(classes.steps, isPanelShown && classes.hidden)}>
-                <ConnectionPage
-                  step={currentStep}
-                  ownConnection={connection}
-                  isConnected={flow.isConnected}
-                  actions={actions}
-                  common={{
-                    isTabActive: isTabActive && !isPanelShown,
-                    connection: activeConnection,
-                    setConnection: props.setConnection,
-                    onClose,
-                    isSaveToggleDisabled: !isHostEditable,
-                    isConnectionError: flow.isConnectionError,
-                    autoFocusRef: props.autoFocusRef,
-                    onCreateNewKey: newKeyForm.createKey,
-                  }}
-                />
-              </div>
-            )}
-            {isCloseButtonShown && <ActionBar left={<CloseButton onClose={onClose} />} />}
-            {isPanelShown && (
-              <ConnectionFailedPanel
-                isTabActive={isTabActive}
+    <div {...(!isConnected && holdsKeyboard)} className={classes.cover}>
+      <CompactFlowProvider value={contentWidth > 0 && contentWidth < COMPACT_FLOW_WIDTH}>
+        <InsideEntityProvider value={connection.host}>
+          <FlowFrame
+            isTabActive={isTabActive}
+            stepKey={isPanelShown ? "log" : (question?.id ?? "")}
+            onEscape={isConnected || isDialogOpen ? undefined : onClose}
+            onBackgroundClick={editing.close}
+          >
+            <div ref={sizeObserverRef} className={classes.column}>
+              <ConnectionFlowHeader
+                connection={activeConnection}
+                hostChainCount={connection.host.getHostChainCount()}
+                currentChainIndex={hops.length}
+                isLogsSwitchVisible={connection.protocol !== "serial" && logs.length > 0}
+                isShowLogs={isShowLogs}
                 isConnectionError={isFailed}
-                isHostEditable={isHostEditable}
-                connectionLogs={logs}
-                onClose={onClose}
-                onStartOver={() => startOver()}
-                onToggleEditHost={editHost}
-                onEditSftpHost={props.onEditSftpHost}
-                shouldShowIntegrate={integrate !== undefined}
-                onIntegrateKeyloom={integrate ?? (() => {})}
+                onToggleShowLogs={attempt.toggleLogs}
+                onCopyLogs={() => void windowClipboard.writeText(logs.join("\n"))}
               />
-            )}
-          </div>
-        </FlowFrame>
-        {editing.panel}
-        {newKeyForm.panel}
-      </InsideEntityProvider>
-    </CompactFlowProvider>
+              <StepProgressBar
+                steps={steps}
+                isError={isFailed}
+                isWarning={flow.isConnectionWarning}
+                isSuccess={isConnected || flow.isConnectedCurrentHostOfChain}
+                isTabActive={isTabActive}
+              />
+              {isPageShown && (
+                <div key={question.id} className={cx(classes.steps, isPanelShown && classes.hidden)}>
+                  <QuestionPage
+                    question={question}
+                    common={{
+                      isTabActive: isTabActive && !isPanelShown,
+                      connection: activeConnection,
+                      setConnection: attempt.setConnection,
+                      onSubmit: (given) => void attempt.connect(given),
+                      onClose,
+                      isSaveToggleDisabled: !canSaveToHost,
+                      isConnectionError: flow.isConnectionError,
+                      onCreateNewKey: newKeyForm.createKey,
+                      onEditHost: editHost,
+                      onIntegrate: integrate,
+                      onTryOtherPasskeys: tryOtherPasskeys,
+                      keyloomContext,
+                      onSkipToError: () => setForcedError(true),
+                    }}
+                  />
+                </div>
+              )}
+              {!isPageShown && !isPanelShown && !isConnected && (
+                <ActionBar left={<CloseButton onClose={onClose} />} />
+              )}
+              {isPanelShown && (
+                <ConnectionFailedPanel
+                  isTabActive={isTabActive}
+                  isConnectionError={isFailed}
+                  connectionLogs={logs}
+                  onClose={onClose}
+                  onStartOver={() => startOver()}
+                  onEditHost={isFailed || isHostAlwaysEditable ? editHost : undefined}
+                  onIntegrateKeyloom={integrate}
+                />
+              )}
+            </div>
+          </FlowFrame>
+          {children}
+          {editing.panel}
+          {newKeyForm.panel}
+        </InsideEntityProvider>
+      </CompactFlowProvider>
+    </div>
   );
 }
 
-/** Distinguishes a question from the same one asked again, so that the new one starts with empty fields. */
-const stepKeyOf = (step: CurrentStep | null): string => (step ? (step.requestId ?? step.name) : "");
-
-const useIsHostEditable = (host: Host): boolean =>
+const useCanSaveTo = (host: Host): boolean =>
   useSelector((state: RootState) => {
     const stored = hostByIdSelector(state, host.local_id);
     return stored !== undefined && canEditVaultDataSelector(state, stored);
   });
 
+/** Opens the site on which the user sets their identity up, if the host needs one that they lack. */
+function useIntegration(host: Host, { keyloomMode }: KeyloomConnectionContext): (() => void) | undefined {
+  const username = useSelector(keyloomUsernameSelector);
+  const { openKeyloomProfile } = flowForms;
+  const isMissing = getHostKeyloomMode(host) !== null && keyloomMode === "default";
+  return isMissing && openKeyloomProfile ? () => openKeyloomProfile(username) : undefined;
+}
+
 interface FlowFrameProps {
   isTabActive: boolean;
   /** Changes with what is shown. */
   stepKey: string;
-  className?: string;
   onEscape?: () => void;
   onBackgroundClick: () => void;
   children: ReactNode;
 }
 
 /** Holds the keyboard focus while it is shown, so that typing does not reach the terminal underneath. */
-function FlowFrame({
-  isTabActive,
-  stepKey,
-  className,
-  onEscape,
-  onBackgroundClick,
-  children,
-}: FlowFrameProps) {
-  const { classes, cx } = useStyles();
+function FlowFrame({ isTabActive, stepKey, onEscape, onBackgroundClick, children }: FlowFrameProps) {
+  const { classes } = useStyles();
   const frame = useRef<HTMLElement>(null);
   useEffect(() => {
     const { current } = frame;
@@ -242,67 +249,11 @@ function FlowFrame({
       ref={frame}
       tabIndex={-1}
       aria-label="Connection"
-      className={cx(classes.frame, className)}
+      className={classes.frame}
       onKeyDownCapture={ignoreHeldEnter}
       onPointerDown={whenTargetIsSelf(onBackgroundClick)}
     >
       <FlowFrameContext value={frame}>{children}</FlowFrameContext>
     </section>
   );
-}
-
-interface PanelActions {
-  startOver: (options?: StartOverOptions) => void;
-  showAsFailed: () => void;
-  editHost?: () => void;
-}
-
-function usePageActions(props: FlowPanelProps, { startOver, showAsFailed, editHost }: PanelActions) {
-  const { connection, activeConnection, updateKeyloomContext, onTryToConnect, onClose } = props;
-  const keyloomUsername = useSelector(keyloomUsernameSelector);
-  const context = resolveKeyloomContext(connection.perHostKeyloomContexts, connection.host);
-  const isIntegrationMissing =
-    getHostKeyloomMode(connection.host) !== null && context.keyloomMode === "default";
-  const { openKeyloomProfile } = flowForms;
-  const integrate =
-    isIntegrationMissing && openKeyloomProfile ? () => openKeyloomProfile(keyloomUsername) : undefined;
-
-  const activeContext = resolveKeyloomContext(connection.perHostKeyloomContexts, activeConnection.host);
-  const keepChoice = { shouldPreserveKeyloomContext: true, skipConnectionFailed: true };
-  const actions: PageActions = {
-    onTryToConnect,
-    onEditHost: editHost,
-    onIntegrate: integrate,
-    onTryAgainWithKeyloom: (passkeys) => {
-      updateKeyloomContext({ passkeys });
-      startOver({ shouldPreserveKeyloomContext: true });
-    },
-    passkeyHandlers: {
-      onClose,
-      onSkipToError: showAsFailed,
-      onTryAgainWithSecurityPasskeys: (
-        selected,
-        securityPasskeys,
-        { isRecovery, updatedBiometricPasskeys },
-      ) => {
-        updateKeyloomContext({
-          selectedSecurityPasskey: selected,
-          securityPasskeys,
-          ...(isRecovery && { recoveryFlow: "keyloom-recovery-fido2" }),
-          passkeys: withUpdatedPasskeys(activeContext.passkeys, updatedBiometricPasskeys),
-        });
-        startOver(keepChoice);
-      },
-      onSkipSecurityPasskeys: (updated = []) => {
-        updateKeyloomContext({
-          shouldSkipSecurityPasskeys: true,
-          recoveryFlow: undefined,
-          selectedSecurityPasskey: undefined,
-          passkeys: withUpdatedPasskeys(activeContext.passkeys, updated),
-        });
-        startOver(keepChoice);
-      },
-    },
-  };
-  return { actions, integrate };
 }

@@ -14,7 +14,7 @@ export interface ConnectionStepValues {
   };
   serialOptions?: Partial<SerialOptions>;
   identity?: { address?: string; username?: string };
-  keyboardInteractivePrompts?: { requestId?: string; answers?: string[] };
+  keyboardInteractivePrompts?: { questionId?: string; answers?: string[] };
   keyboardInteractiveAuthMethod?: { selectedAuthMethod?: string };
   authInteractive?: { password?: string; selectedAuthMethod?: string; wasTried?: boolean };
   requestPassphrase?: { passphrase?: string; wasTried?: boolean };
@@ -27,6 +27,8 @@ export interface ConnectionStepValues {
 }
 
 export interface SignatureState {
+  /** The question that the signature answers. */
+  questionId: string;
   isSignatureRequested?: boolean;
   state?: "Generating" | "Success" | "Error" | "Cancelled";
   /** Cancels a signature that the device is still waiting for, and reports whether it did. */
@@ -63,7 +65,11 @@ export function connectionFlowSteps(
     const merged = { ...values?.[step.stepName], ...step.stepProps };
     return withValues(state, connectionId, { ...values, [step.stepName]: merged });
   }
-  if (initConnectionSteps.match(action)) return withValues(state, action.payload, {});
+  if (initConnectionSteps.match(action)) {
+    // The settings of a serial port stand there to be corrected; anything else is asked anew.
+    const { serialOptions } = state.connections[action.payload] ?? {};
+    return withValues(state, action.payload, { serialOptions });
+  }
   if (clearConnectionSteps.match(action)) {
     const { [action.payload]: _, ...connections } = state.connections;
     return { connections };

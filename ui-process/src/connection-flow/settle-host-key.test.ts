@@ -3,8 +3,7 @@ import { test } from "node:test";
 import { Connection } from "#shared/connecting/connection.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
-import type { ConnectionFlowRequest } from "./connection-flow-requests.ts";
-import { settleHostKey } from "./settle-host-key.ts";
+import { type HostKeyQuestion, settleHostKey } from "./settle-host-key.ts";
 
 test("a fingerprint from before known hosts were records admits only its own key, at its own address", (t) => {
   useTestEnvironment(t);
@@ -12,10 +11,17 @@ test("a fingerprint from before known hosts were records admits only its own key
   const settle = (port: number, fingerprint: string) => {
     const answers: boolean[] = [];
     const callback = (isAccepted: boolean) => answers.push(isAccepted);
-    const data = { config: { host: "web", port }, fingerprint, pubKey: "ssh-ed25519 AAAA", callback };
+    const data: HostKeyQuestion = {
+      config: { host: "web", port },
+      checkResult: "notfound",
+      fingerprint,
+      pubKey: "ssh-ed25519 AAAA",
+      keyType: "ssh-ed25519",
+      callback,
+    };
     const context = { connection: new Connection({ protocol: "ssh" }), canEditHost: true, dispatch() {} };
-    const { isSettled } = settleHostKey({ data } as unknown as ConnectionFlowRequest, context);
-    return [isSettled, ...answers];
+    const outcome = settleHostKey(data, context);
+    return [outcome !== undefined, ...answers];
   };
   assert.deepEqual([settle(2222, "another"), settle(22, "trusted")], [[false], [false]]);
   assert.deepEqual(settle(2222, "trusted"), [true, true]);

@@ -4,7 +4,6 @@ import type { Connection } from "#shared/connecting/connection.ts";
 import type { HostKeyCheckResult, ServerAddress } from "#shared/connecting/connection-delegate.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
-import type { ConnectionFlowRequest } from "./connection-flow-requests.ts";
 
 export interface HostKeyQuestion {
   config: ServerAddress;
@@ -26,18 +25,17 @@ interface Context {
  * has been revoked.
  */
 export function settleHostKey(
-  { data }: ConnectionFlowRequest,
+  { config, checkResult, fingerprint, pubKey, callback }: HostKeyQuestion,
   { connection, canEditHost, dispatch }: Context,
-): { isSettled: boolean; isRefused?: true } {
-  const { config, checkResult, fingerprint, pubKey, callback } = data as unknown as HostKeyQuestion;
+): "accepted" | "refused" | undefined {
   const { host, port } = config;
   if (LocalStorage.getDeprecatedHostHashForUser(host, port) === fingerprint) {
     callback(true);
     dispatch(addKnownHost(KnownHost.createFromConnection({ host, port, pubKey, canEditHost }, connection)));
     LocalStorage.removeDeprecatedHostHashForUser(host, port);
-    return { isSettled: true };
+    return "accepted";
   }
-  if (checkResult !== "failure") return { isSettled: false };
+  if (checkResult !== "failure") return undefined;
   callback(false);
-  return { isSettled: true, isRefused: true };
+  return "refused";
 }

@@ -1,7 +1,7 @@
 import { keyframes } from "@emotion/react";
 import { Fragment } from "react";
-import type { FlowStep } from "#shared/connecting/connection-flow-steps.ts";
 import { defineStyles } from "../kit/define-styles.ts";
+import type { FlowStep } from "./flow-steps.ts";
 import { StepIcon, statusColors } from "./step-icon.tsx";
 
 const grow = keyframes({ from: { flexGrow: 0 } });
@@ -21,13 +21,7 @@ const useStyles = defineStyles()({
   newFiller: { animation: `${grow} 0.7s` },
 });
 
-const collapsedStep: FlowStep = {
-  name: "collapsed",
-  icon: "collapsed",
-  status: "progress",
-  isActive: false,
-  animation: "none",
-};
+const collapsedStep: FlowStep = { name: "collapsed", status: "progress", animation: "none" };
 
 /** How much of the progress line is filled, in per cent. */
 function getProgress(steps: readonly Pick<FlowStep, "status">[], limit: number): number {

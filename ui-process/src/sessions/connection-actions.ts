@@ -12,29 +12,17 @@ export const openTerminalConnection = createLocalAction<{
   targetTabPosition?: number;
 }>("OPEN_TERMINAL_CONNECTION");
 
-/** Creates a terminal's controller; a terminal in a workspace connects at once. `id` is the terminal's. */
+/** Makes the connection of the terminal with this id. */
 export const addConnectionController = createLocalAction<{
   id: string;
   connection: Connection;
-  isTerminalConnection?: boolean;
   connectionOrigin?: string;
 }>("ADD_CONNECTION_CONTROLLER");
-
-/** Restarts a failed or waiting connection in a workspace. */
-export const startOver = createLocalAction<{
-  connectionControllerId: string;
-  /** Keeps the user's choice of passkeys. */
-  shouldPreserveKeyloomContext?: boolean;
-  skipConnectionFailed?: boolean;
-}>("START_OVER");
 
 /** Releases what the window holds for terminals that have left the state. */
 export const disposeTerminalsInSingletons = createLocalAction<TerminalRecord[]>(
   "DISPOSE_TERMINALS_IN_SINGLETONS",
 );
-
-/** Stops the watchers of the controller with this id. */
-export const closeTerminalChannels = createLocalAction<string>("CLOSE_TERMINAL_CHANNELS");
 
 /** A connection has succeeded, or failed with a message, and may now get its history entry. */
 export const preCreateHistory = createLocalAction<{
@@ -46,17 +34,4 @@ export const preCreateHistory = createLocalAction<{
 /** The recording of a terminal's session is complete, or had to end early for this reason. */
 export const finishSessionLogWriting = createLocalAction<{ terminalId: string; failure?: string }>(
   "FINISH_SESSION_LOG_WRITING",
-);
-
-interface TerminalSession {
-  terminal: Omit<TerminalRecord, "connectionFlow">;
-  connection: Connection;
-  windowId: number;
-}
-
-export const singleTerminalSessionStarted = createLocalAction<TerminalSession>(
-  "SINGLE_TERMINAL_SESSION_STARTED",
-);
-export const singleTerminalSessionFinished = createLocalAction<Connection>(
-  "SINGLE_TERMINAL_SESSION_FINISHED",
 );

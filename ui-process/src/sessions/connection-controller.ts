@@ -1,143 +1,246 @@
-import { protocolToType } from "#shared/analytics/connection-properties.ts";
+import type { Store } from "@reduxjs/toolkit";
+import { saveHostOS } from "#shared/actions/entities.ts";
+import type { WorkflowRunner } from "#shared/actions/requests.ts";
+import { closeTerminal, terminalError } from "#shared/actions/terminal.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
-import { logger } from "#shared/logger/logger.ts";
-import type { KnownHostFields } from "#shared/records/known-host.ts";
-import { HIDE_CURSOR } from "#shared/terminal/control-sequences.ts";
-import { DisposableStore } from "../base/events/disposable-store.ts";
+import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
+import type { ConnectionError } from "#shared/connecting/connection-error.ts";
+import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
+import { showsConnectionFlow } from "#shared/connecting/shows-connection-flow.ts";
+import { hostForAllProcesses, withoutCredentials } from "#shared/connecting/without-credentials.ts";
+import { deepEqual } from "#shared/deep-equal.ts";
+import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { isTerminalTab } from "#shared/state/tab-record.ts";
+import { updateTitleOfTab } from "#shared/state/tab-titles.ts";
+import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import {
-  ConnectionFlowRequests,
-  getConnectionDetailsProperty,
-  makeFlowRequest,
-} from "../connection-flow/connection-flow-requests.ts";
+  AUTOCOMPLETE_ACTIVATION_STATE,
+  autoreconnectSelector,
+  selectAutocompleteDisabledUntilTimestamp,
+  terminalEmulationTypeSelector,
+} from "#shared/state/terminal-settings.ts";
+import {
+  establishTerminalConnection,
+  reconnectTerminal,
+  terminalDisconnect,
+  updateTerminal,
+  updateTerminalTab,
+} from "#shared/state/terminals.ts";
+import {
+  colorSchemeSelector,
+  getTerminal,
+  selectTabByTerminalId,
+} from "#shared/state/terminals-selectors.ts";
+import type { UiState } from "../app/window/create-store-for-ui.ts";
+import { DisposableStore } from "../base/events/disposable-store.ts";
+import { failureNotice } from "../base/snacks/failure-notice.ts";
+import { ConnectionAttempt } from "../connection-flow/connection-attempt.ts";
+import { processOf } from "../connection-flow/flow-steps.ts";
+import { prepareAttempt } from "../connection-flow/prepare-attempt.ts";
+import { lookOfQuestion, reportQuestion } from "../connection-flow/questions.tsx";
+import { finishSessionLogWriting, preCreateHistory } from "./connection-actions.ts";
+import { isReconnectKey } from "./reconnect/reconnect-key.ts";
+import { runStartupSnippet } from "./startup-snippet.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 
 interface ControllerInit {
   mediator: TerminalMediator;
   connection: Connection;
-  /** The terminal type that is reported to the remote side. */
-  terminalEmulationType: string;
-  isTerminalConnection?: boolean;
+  /** What has opened the terminal, unless that has been reported already. */
   connectionOrigin?: string;
-  /** The window's connections, by terminal. */
-  connectionMap: Map<string, Connection>;
-  /** Called when the recording of a session is complete. */
-  onSessionLogFinishedWriting?: (failure?: string) => void;
+  store: Pick<Store<UiState>, "getState" | "dispatch">;
+  runner: WorkflowRunner;
 }
 
-/** Starts, retries and ends the connection of one terminal, and collects its questions. */
+/** The connection of one terminal, from its first attempt to its end. Tabs and panes only show it. */
 export class ConnectionController {
   readonly mediator: TerminalMediator;
-  readonly requests = new ConnectionFlowRequests();
-  readonly terminalEmulationType: string;
-  readonly isTerminalConnection: boolean;
+  readonly attempt: ConnectionAttempt;
   readonly connectionOrigin: string | undefined;
-  readonly connectionMap: Map<string, Connection>;
-  connection: Connection;
   wasEstablished = false;
-  /** The connection without the answers that the user has given since it was last established. */
-  #unanswered: Connection;
-  #listeners = new DisposableStore();
+  /** The attempt has needed the user since the last reconnect. */
+  #hasAsked = false;
+  readonly #store: ControllerInit["store"];
+  readonly #runner: WorkflowRunner;
+  /** What the state says of the connection. */
+  #reported: Partial<TerminalRecord> = {};
+  readonly #listeners = new DisposableStore();
 
-  constructor({ mediator, connection, isTerminalConnection = true, ...init }: ControllerInit) {
+  constructor({ mediator, connection, connectionOrigin, store, runner }: ControllerInit) {
     this.mediator = mediator;
-    this.terminalEmulationType = init.terminalEmulationType;
-    this.isTerminalConnection = isTerminalConnection;
-    this.connectionOrigin = init.connectionOrigin;
-    this.connectionMap = init.connectionMap;
-    const delegate = this.requests.getDelegates();
-    if (init.onSessionLogFinishedWriting) {
-      delegate.onSessionLogFinishedWriting = init.onSessionLogFinishedWriting;
-    }
-    this.connection = connection.clone({ delegate });
-    this.#unanswered = this.connection;
-
-    this.#listeners
-      .add(
-        mediator.onError(({ message, name }) => {
-          void this.requests.pushRequestAndNotify(makeFlowRequest("error", { message, title: name }));
+    this.connectionOrigin = connectionOrigin;
+    this.#store = store;
+    this.#runner = runner;
+    this.attempt = new ConnectionAttempt({
+      connection,
+      store,
+      connector: this.#openShell,
+      prepare: (state, given, options) =>
+        prepareAttempt(state, given, {
+          ...options,
+          enableShellIntegration: wantsShellIntegration(state, given),
         }),
-      )
-      .add(
-        this.requests.onRequest.subscribe((request) => {
-          const details = getConnectionDetailsProperty(request);
-          if (details) this.connection.analyticsHelper?.connectionDetailsRequested(details);
-        }),
-      )
-      .add(
-        mediator.onShellReady.subscribe(() => {
-          this.wasEstablished = true;
-          this.#unanswered = this.connection;
-        }),
-      );
-  }
-
-  connect({
-    connectionOrigin,
-    skipAutoFocus = false,
-  }: {
-    connectionOrigin?: string;
-    skipAutoFocus?: boolean;
-  } = {}) {
-    this.connection = this.mediator.startConnection(this.connection, {
-      termString: this.terminalEmulationType,
-      toSessionLogAfterDisconnect: this.connectionOrigin === "Run Snippet",
-      skipAutoFocus,
+      onQuestion: (question, asking) => {
+        this.#hasAsked ||= lookOfQuestion(question.name)?.text !== undefined;
+        reportQuestion(question, asking);
+      },
+      onConnectionUpdate: this.#tellChange,
     });
-    const origin = this.connectionOrigin ?? connectionOrigin;
-    if (origin) this.connection.analyticsHelper?.connectionInitiated({ connectionOrigin: origin });
+    this.#listeners
+      .add(this.attempt.subscribe(this.#tellProgress))
+      .add(mediator.onShellReady.subscribe(() => this.#takeShell()))
+      .add(mediator.onError((error) => this.#takeError(error)))
+      .add(mediator.onDisconnect((reason) => this.#takeEnd(reason)))
+      .add(mediator.terminalApi.onKeyboardEvent.subscribe((event) => this.#takeKey(event)));
   }
 
-  async reconnect({
-    skipConnectionFailed = false,
-    connectionOrigin = "Connection Flow",
-  } = {}): Promise<void> {
-    try {
-      await this.mediator.disconnect();
-    } catch (error) {
-      // The old session is gone either way, and the user is waiting for the new one.
-      logger.info("A session has ended with an error while it was being replaced", { error: String(error) });
-    }
-    void this.mediator.terminalApi.write(HIDE_CURSOR);
-    this.connection.abort();
-    if (!skipConnectionFailed) {
-      this.connection.analyticsHelper?.connectionFailed({
-        failureReason: "Canceled",
-        type: protocolToType(this.connection.protocol),
-      });
-    }
-    this.requests.clear();
-    this.connection = this.connection.clone({ abortController: new AbortController() });
-    this.connect({ connectionOrigin });
+  /** The connection with all that the user has answered. */
+  get connection(): Connection {
+    return this.attempt.getState().connection;
   }
 
-  /** Ends the session and detaches this controller from its terminal. */
-  disconnect(): void {
-    this.mediator.disconnect().catch(() => {});
+  /**
+   * Whether the questions and the progress of the connection cover the terminal. Once there has been a session, its
+   * text stays readable, unless the user has to answer.
+   */
+  get isCovered(): boolean {
+    const { connection, flow } = this.attempt.getState();
+    if (flow.isConnected) return false;
+    return this.wasEstablished ? this.#hasAsked : showsConnectionFlow(connection) || flow.isConnectionError;
+  }
+
+  connect(): void {
+    const { connectionOrigin } = this;
+    if (connectionOrigin) this.connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
+    void this.attempt.connect();
+  }
+
+  /** Connects again after the session has ended or an attempt has failed. */
+  reconnect(connectionOrigin: string): void {
+    const { isConnected, isConnectionError } = this.attempt.getState().flow;
+    if (this.mediator.currentConnection || !(isConnected || isConnectionError)) return;
+    this.#hasAsked = false;
+    this.connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
+    void this.attempt.reconnect();
+  }
+
+  dispose(): void {
     this.#listeners.dispose();
   }
 
-  updateConnection(connection: Connection, terminalId: string, knownHosts: readonly KnownHostFields[]): void {
-    this.connection = connection.clone({ sshKnownHosts: knownHosts });
-    this.updateSingletonConnection(terminalId);
+  readonly #openShell = (connection: Connection): void => {
+    const { mediator } = this;
+    const { id } = mediator;
+    const { dispatch, getState } = this.#store;
+    // An abandoned attempt must not end later, and close the terminal.
+    onAbortSignal(connection.signal, () => {
+      if (mediator.currentConnection?.signal === connection.signal) mediator.disconnect().catch(() => {});
+    });
+    const delegate = extendDelegate(connection.delegate, {
+      onSessionLogFinishedWriting: (failure) =>
+        void dispatch(finishSessionLogWriting({ terminalId: id, failure })),
+      onHostOSDetected(os) {
+        const { currentConnection } = mediator;
+        if (!os || !currentConnection) return;
+        currentConnection.host.os_name = os;
+        dispatch(saveHostOS({ host: withoutCredentials(currentConnection.host), os, terminalId: id }));
+      },
+    });
+    mediator.startConnection(connection.clone({ delegate }), {
+      termString: terminalEmulationTypeSelector(getState()),
+      toSessionLogAfterDisconnect: this.connectionOrigin === "Run Snippet",
+    });
+  };
+
+  #takeShell(): void {
+    const { id } = this.mediator;
+    const { dispatch } = this.#store;
+    this.wasEstablished = true;
+    dispatch(preCreateHistory({ terminalId: id, connection: this.connection }));
+    dispatch(establishTerminalConnection(id));
+    this.attempt.succeed();
+    this.#runner.run(runStartupSnippet, this);
   }
 
-  /** Takes over a connection that the tab's components have established in this terminal. */
-  adopt(connection: Connection): void {
-    this.connection = connection.clone({ delegate: this.connection.delegate });
-    this.#unanswered = this.connection;
+  /** An attempt has failed, or a running session has lost its connection. */
+  #takeError(error: ConnectionError): void {
+    if (error.isCancelError()) return;
+    const { id } = this.mediator;
+    const { dispatch, getState } = this.#store;
+    const { connection, flow, logs } = this.attempt.getState();
+    if (flow.isConnected) {
+      dispatch(terminalDisconnect(id));
+      dispatch(terminalError({ id }));
+      return;
+    }
+    dispatch(preCreateHistory({ terminalId: id, connection, errorMessage: error.message }));
+    // A refused login must not be retried automatically along with the sessions that dropped.
+    const canRetry = error.possibleToReconnect({ logs });
+    dispatch(canRetry ? terminalError({ id }) : removeTerminalFromReconnectQueue({ id }));
+    if (this.isCovered || (canRetry && autoreconnectSelector(getState()))) return;
+    dispatch(failureNotice(`Not reconnected: ${getTerminal(getState(), id)?.title ?? ""}`, error.message));
   }
 
-  /** Drops the user's answers, since one of them may have been the mistake. */
-  forgetAnswers(terminalId: string): void {
-    const { perHostKeyloomContexts, sshKnownHosts } = this.connection;
-    this.updateConnection(this.#unanswered.clone({ perHostKeyloomContexts }), terminalId, sshKnownHosts);
+  /** The session or the attempt has ended on purpose. After a failure the terminal stays, so that it can be read. */
+  #takeEnd(reason: string | undefined): void {
+    const { id } = this.mediator;
+    const { dispatch } = this.#store;
+    const { connection, flow } = this.attempt.getState();
+    if (flow.isConnectionError) return;
+    if (reason && !flow.isConnected) {
+      dispatch(preCreateHistory({ terminalId: id, connection, errorMessage: reason }));
+    }
+    dispatch(closeTerminal(id));
   }
 
-  updateMediatorConnection(): void {
-    this.mediator.setCurrentConnection(this.connection);
+  /** Reconnects a terminal whose session has dropped. */
+  #takeKey(event: KeyboardEvent): void {
+    const { id } = this.mediator;
+    const { dispatch, getState } = this.#store;
+    const hasFailed = getTerminal(getState(), id)?.connectionProcess === "error";
+    if (!hasFailed || this.isCovered || !isReconnectKey(event)) return;
+    event.preventDefault();
+    dispatch(reconnectTerminal({ terminalId: id, connectionOrigin: "Reconnect Hotkey" }));
+    dispatch(removeTerminalFromReconnectQueue({ id }));
   }
 
-  updateSingletonConnection(terminalId: string): void {
-    this.connectionMap.set(terminalId, this.connection);
-  }
+  readonly #tellProgress = (): void => {
+    const { flow } = this.attempt.getState();
+    const question = flow.isCurrentStepActive ? undefined : flow.question?.name;
+    const changes = {
+      connectionProcess: processOf(flow),
+      connectionFlow: this.isCovered ? { question: question ?? null } : null,
+    };
+    if (deepEqual(changes, this.#reported)) return;
+    this.#reported = changes;
+    this.#store.dispatch(updateTerminal({ id: this.mediator.id, changes }));
+  };
+
+  /** The connection has got another host or protocol, or its host was edited. */
+  readonly #tellChange = (connection: Connection, former: Connection): void => {
+    const { id } = this.mediator;
+    const { dispatch, getState } = this.#store;
+    const state = getState();
+    const record = getTerminal(state, id);
+    if (!record) return;
+    const title = updateTitleOfTab(record.title, former, connection);
+    const changes = {
+      host: hostForAllProcesses(connection.host),
+      colorScheme: colorSchemeSelector(state, connection.colorScheme),
+      title,
+      connectionProtocol: connection.protocol,
+    };
+    dispatch(updateTerminal({ id, changes }));
+    const tab = selectTabByTerminalId(state, id);
+    if (isTerminalTab(tab)) dispatch(updateTerminalTab({ id: tab.id, changes: { title } }));
+  };
+}
+
+/** A local shell always gets shell integration; a remote one only while autocomplete is on. */
+function wantsShellIntegration(state: RootState, { protocol }: Connection): boolean {
+  const disabledUntil = selectAutocompleteDisabledUntilTimestamp(state);
+  const isAutocompleteOn =
+    disabledUntil !== AUTOCOMPLETE_ACTIVATION_STATE.DISABLED && disabledUntil <= Date.now();
+  return protocol === "local" || isAutocompleteOn;
 }

@@ -9,8 +9,8 @@ test("what a snippet has printed stays after its session, and can be closed or r
   await page.keyboard.press("Control+L");
   await untilConnected(page);
   const outcome = await page.evaluate(async () => {
-    const [known] = singletonsForUi.connectionMap.values();
-    const Connection = known!.constructor as new (fields: object) => object;
+    const [known] = singletonsForUi.controllerMap.values();
+    const Connection = known!.connection.constructor as new (fields: object) => object;
     const add = (connection: object) => {
       const payload = { id: "snippet", connection, connectionOrigin: "Run Snippet" };
       const meta = { scope: "local" };
@@ -31,12 +31,10 @@ test("what a snippet has printed stays after its session, and can be closed or r
         await new Promise((resolve) => setTimeout(resolve, 20));
       }
     };
-    const firstReady = ready();
-    controller.connect();
-    await firstReady;
+    if (!mediator.isShellReady) await ready();
     await runSnippet();
     const secondReady = ready();
-    await controller.reconnect();
+    await controller.attempt.startOver();
     await secondReady;
     await runSnippet();
     await mediator.disconnect();

@@ -20,7 +20,7 @@ const isLost = ({ connectionProtocol }: TerminalRecord) =>
   connectionProtocol === "session-log" || connectionProtocol === "stream";
 
 /** Reconnects the terminals that the window had before its page was reloaded, for example after a crash. */
-export function* restoreTerminals({ connectionMap, dispatch }: WindowSingletons): Workflow {
+export function* restoreTerminals({ dispatch }: WindowSingletons): Workflow {
   const state: RootState = yield* select();
   const terminals = Object.values(windowTerminalsSelector(state, windowId()));
   const shellPath = localTerminalPathSelector(state);
@@ -32,8 +32,6 @@ export function* restoreTerminals({ connectionMap, dispatch }: WindowSingletons)
     const connection = setUpConnection(new Connection(fields), state, dispatch);
     // The old page's log has this connection's name, and another key and history entry.
     connection.sessionLogData &&= createSessionLogData({ id: `${connectionId}.${Date.now()}` });
-    // The tabs look the connection up when they first render.
-    connectionMap.set(id, connection);
     if (terminal.disconnectTimestamp !== null) {
       yield* put(reconnectTerminal({ terminalId: id, connectionOrigin: "Restored Window" }));
     }

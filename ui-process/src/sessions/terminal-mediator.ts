@@ -1,6 +1,5 @@
-import { convertErrorTypeToFailureReason, protocolToType } from "#shared/analytics/connection-properties.ts";
+import { protocolToType } from "#shared/analytics/connection-properties.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
-import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
 import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
 import { ConnectionError } from "#shared/connecting/connection-error.ts";
 import type { Shell, ShellInformation, ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
@@ -14,7 +13,6 @@ import {
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { Emitter } from "../base/events/emitter.ts";
 import { Subject } from "../base/events/event-stream.ts";
-import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
 import { prepareTerminalInput } from "./terminal-input.ts";
 import type { ShellBridge, ShellProvider } from "./terminal-sharing.ts";
@@ -26,7 +24,6 @@ interface StartOptions {
   termString: string;
   /** What the session has printed stays when it ends, as a recording would show it. */
   toSessionLogAfterDisconnect?: boolean;
-  skipAutoFocus?: boolean;
 }
 
 export type ExecOutcome = { success: true; output: string } | { success: false; error: Error };
@@ -37,9 +34,6 @@ interface BackgroundTask {
   /** Called if the connection ends before this task has started. */
   drop: () => void;
 }
-
-/** Maps an attempt's delegate to the caller's original one, which the connection's next attempt wraps again. */
-const callersDelegates = new WeakMap<ConnectionDelegate, ConnectionDelegate>();
 
 /** The next session would get these as if they were typed, in a password, too. */
 const DISABLE_FOCUS_REPORTS = "\x1b[?1004l";
@@ -115,8 +109,8 @@ export class TerminalMediator {
     return this.#connection;
   }
 
-  /** Returns the connection that is actually used, whose delegate notifies this mediator first. */
-  startConnection(connection: Connection, options: StartOptions): Connection {
+  /** Opens a shell. What the connection reports goes through this mediator to its delegate. */
+  startConnection(connection: Connection, options: StartOptions): void {
     if (this.#abortPendingConnection) throw new Error("Connection has been started already");
     if (this.#connection) throw new Error("Connection has been established already");
     const attempt = this.#observe(connection, options);
@@ -132,7 +126,7 @@ export class TerminalMediator {
       onReady: (shell: Shell, information: ShellInformation) => {
         // The connection was closed while the shell was opening.
         if (!isCurrent()) return shell.close();
-        this.#openShell(shell, information, options);
+        this.#openShell(shell, information);
       },
       onShellIntegrationStatus: (status: ShellIntegrationStatus) => {
         if (isCurrent()) this.#takeShellIntegrationStatus(status);
@@ -153,7 +147,6 @@ export class TerminalMediator {
       attempt.delegate.onError({ message: error.message, title: attempt.displayLabel }),
     );
     this.#sessionsOver = Promise.allSettled([this.#sessionsOver, session]).then(() => {});
-    return attempt;
   }
 
   /** Resolves when every session started so far has ended and its log is on disk, or its process is gone. */
@@ -163,22 +156,9 @@ export class TerminalMediator {
 
   /** Wraps the connection's delegate so that it keeps this mediator's state up to date. */
   #observe(connection: Connection, { toSessionLogAfterDisconnect }: StartOptions): Connection {
-    const { analyticsHelper, signal } = connection;
-    const delegate = callersDelegates.get(connection.delegate) ?? connection.delegate;
+    const { analyticsHelper, delegate, signal } = connection;
     // Events from a connection that has been cleaned up are ignored.
     const isCurrent = () => this.#connection?.signal === signal;
-    const reportFailure = (failure: ConnectionFailure) => {
-      if (this.isShellReady) return;
-      const [, server, comment] = /^SSH-[^-]+-(\S+)(?: (.*))?$/.exec(failure.softwareVersion ?? "") ?? [];
-      analyticsHelper?.connectionFailed({
-        failureReason: convertErrorTypeToFailureReason(failure.errorType),
-        errorCode: failure.errorCode,
-        sshServer: server,
-        sshServerComment: comment,
-        numberOfFailedKeyloomKeys: failure.numberOfFailedKeyloomKeys,
-      });
-    };
-
     const observed = extendDelegate(delegate, {
       onDisconnect: (reason) => {
         if (!isCurrent()) return;
@@ -203,7 +183,6 @@ export class TerminalMediator {
       },
       onError: (failure) => {
         if (!isCurrent()) return;
-        reportFailure(failure);
         delegate.onError(failure);
         this.cleanUpAfterDisconnect();
         const { message, errorCode: code, errorType: type } = failure;
@@ -212,22 +191,19 @@ export class TerminalMediator {
       },
       chooseKeyloomRegularPasskeys: (passkeys, failure) => {
         if (!isCurrent()) return;
-        reportFailure(failure);
         delegate.chooseKeyloomRegularPasskeys(passkeys, failure);
         this.cleanUpAfterDisconnect();
       },
       chooseKeyloomSecurityPasskeys: (passkeys, failure, updatedPasskeys) => {
         if (!isCurrent()) return;
-        if (failure) reportFailure(failure);
         delegate.chooseKeyloomSecurityPasskeys(passkeys, failure, updatedPasskeys);
         this.cleanUpAfterDisconnect();
       },
     });
-    callersDelegates.set(observed, delegate);
     return connection.clone({ delegate: observed });
   }
 
-  #openShell(shell: Shell, information: ShellInformation, { skipAutoFocus }: StartOptions): void {
+  #openShell(shell: Shell, information: ShellInformation): void {
     this.#shell = shell;
     this.#sessionInfo = information;
     this.#abortPendingConnection = undefined;
@@ -242,7 +218,6 @@ export class TerminalMediator {
       this.terminalApi.setUpHookToCleanUpIntegrationShellCommandFromViewport({ isReplay: true });
     }
     this.#sendSize();
-    if (!skipAutoFocus && !isKeyboardHeld()) this.terminalApi.focus();
     this.onShellReady.emit([shell, information]);
   }
 

@@ -1,12 +1,12 @@
-import { call, put, select, takeEvery } from "typed-redux-saga";
+import { call, delay, put, select, takeEvery } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { closeTerminal, reconnectTab } from "#shared/actions/terminal.ts";
+import { isReplayOfFile } from "#shared/connecting/session-log-data.ts";
 import { closeTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateTerminalTabId, isTabWithTerminal, isTerminalTab } from "#shared/state/tab-record.ts";
 import { generateTitleOfTab } from "#shared/state/tab-titles.ts";
 import { createTerminalObject } from "#shared/state/terminal-record.ts";
-import { terminalEmulationTypeSelector } from "#shared/state/terminal-settings.ts";
 import {
   addOrphanTerminal,
   addTerminalTab,
@@ -28,24 +28,22 @@ import { removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import { putAccepted } from "../base/workflows/put-accepted.ts";
 import { clearConnectionSteps } from "../connection-flow/flow-steps-state.ts";
-import { prepareAndConnect } from "./connect-workspace-terminal.ts";
 import {
   addConnectionController,
   disposeTerminalsInSingletons,
-  finishSessionLogWriting,
   openTerminalConnection,
-  singleTerminalSessionFinished,
 } from "./connection-actions.ts";
-import { ConnectionController } from "./connection-controller.ts";
-import { stopWatching, watchConnectionController } from "./watch-controller.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
-/** Creates the controllers of terminals, and disposes of them when the terminals close. */
+/** Makes and reconnects the connections of terminals, and disposes of them when the terminals close. */
 export function* watchTerminals(singletons: WindowSingletons): Workflow {
   yield* takeEvery(openTerminalConnection, handleOpenTerminalConnection, singletons, new Set<string>());
   yield* takeEvery(addConnectionController, handleAddConnectionController, singletons);
   yield* takeEvery(disposeTerminalsInSingletons, handleDisposeTerminalsInSingletons, singletons);
   yield* takeEvery(reconnectTab, handleReconnectTab);
+  yield* takeEvery(reconnectTerminal, ({ payload: { terminalId, connectionOrigin } }) =>
+    singletons.controllerMap.get(terminalId)?.reconnect(connectionOrigin),
+  );
   const closingTabs = new Set<string>();
   yield* takeEvery(closeTab, handleCloseTab, closingTabs);
   yield* takeEvery(closeTerminal, handleCloseTerminal, closingTabs);
@@ -53,15 +51,18 @@ export function* watchTerminals(singletons: WindowSingletons): Workflow {
 
 type ActionOf<Maker extends (...args: never) => unknown> = ReturnType<Maker>;
 
-/** Opens a tab for the connection and starts it. */
+const loadController = () => import("./connection-controller.ts");
+
+/** Opens a tab for the connection, and connects it. */
 function* handleOpenTerminalConnection(
-  { connectionMap, mediatorPool }: WindowSingletons,
+  { mediatorPool }: WindowSingletons,
   titlesOnTheirWay: Set<string>,
   { payload }: ActionOf<typeof openTerminalConnection>,
 ): Workflow {
   const { connection, title: given, targetTabPosition } = payload;
   // Load the emulator while the new tab's action makes its round trip through the main process.
   void mediatorPool.load();
+  void loadController();
   const state: RootState = yield* select();
   const colorScheme = colorSchemeSelector(state, connection.colorScheme);
   const titles = selectTabs(state, windowId())
@@ -72,8 +73,6 @@ function* handleOpenTerminalConnection(
   titlesOnTheirWay.add(title);
   const id = crypto.randomUUID();
   const terminal = createTerminalObject(id, title, windowId(), colorScheme, connection);
-  // The tab looks the connection up when it first renders.
-  connectionMap.set(id, connection);
   yield* putAccepted(
     addTerminalTab({
       title,
@@ -84,16 +83,17 @@ function* handleOpenTerminalConnection(
     }),
   );
   titlesOnTheirWay.delete(title);
-  yield* put(addConnectionController({ id, isTerminalConnection: true, connection }));
+  yield* put(addConnectionController({ id, connection }));
 }
 
 function* handleAddConnectionController(
   singletons: WindowSingletons,
   { payload }: ActionOf<typeof addConnectionController>,
 ): Workflow {
-  const { id, connection, isTerminalConnection, connectionOrigin } = payload;
-  const { controllerMap, connectionMap, mediatorPool, dispatch } = singletons;
+  const { id, connection, connectionOrigin } = payload;
+  const { controllerMap, mediatorPool, store, runner } = singletons;
   const recordBefore = yield* select(getTerminal, id);
+  const { ConnectionController } = yield* call(loadController);
   yield* call(() => mediatorPool.load());
   const record = yield* select(getTerminal, id);
   // Meanwhile another request may have created the controller, or the terminal may have been closed.
@@ -101,44 +101,29 @@ function* handleAddConnectionController(
 
   const { protocol } = connection;
   const osc52Enabled = protocol !== "stream" && protocol !== "session-log";
-  const state: RootState = yield* select();
-  const controller = new ConnectionController({
-    mediator: mediatorPool.getOrCreateInstance(id, { osc52Enabled }),
-    connection,
-    terminalEmulationType: terminalEmulationTypeSelector(state),
-    isTerminalConnection,
-    connectionOrigin,
-    connectionMap,
-    onSessionLogFinishedWriting: (failure) =>
-      void dispatch(finishSessionLogWriting({ terminalId: id, failure })),
-  });
-  if (!connectionMap.has(id)) connectionMap.set(id, connection);
+  const mediator = mediatorPool.getOrCreateInstance(id, { osc52Enabled });
+  const controller = new ConnectionController({ mediator, connection, connectionOrigin, store, runner });
   controllerMap.set(id, controller);
   if (!record) {
-    const colorScheme = colorSchemeSelector(state, connection.colorScheme);
+    const colorScheme = colorSchemeSelector(yield* select(), connection.colorScheme);
     const title = generateTitleOfTab(connection);
-    const terminal = createTerminalObject(id, title, windowId(), colorScheme, controller.connection);
+    const terminal = createTerminalObject(id, title, windowId(), colorScheme, connection);
     yield* putAccepted(addOrphanTerminal({ terminal }));
   }
-  yield* watchConnectionController(singletons, id);
-  yield* prepareAndConnect(singletons, id);
+  // The view draws the terminal first, so that the shell starts in the right size.
+  yield* delay(0);
+  if (!isReplayOfFile(connection)) controller.connect();
 }
 
 /** Ends whatever still runs for terminals that have already been removed from the state. */
 function* handleDisposeTerminalsInSingletons(
-  singletons: WindowSingletons,
+  { controllerMap, mediatorPool }: WindowSingletons,
   { payload: terminals }: ActionOf<typeof disposeTerminalsInSingletons>,
 ): Workflow {
-  const { connectionMap, controllerMap, mediatorPool } = singletons;
   for (const { id, connectionId } of terminals) {
-    const connection = connectionMap.get(id);
-    if (connection) yield* put(singleTerminalSessionFinished(connection));
-    yield* stopWatching(id);
-    controllerMap.get(id)?.disconnect();
-    mediatorPool.disposeInstance(id);
+    controllerMap.get(id)?.dispose();
     controllerMap.delete(id);
-    connectionMap.delete(id);
-    connectionMap.delete(connectionId);
+    mediatorPool.disposeInstance(id);
     yield* put(clearConnectionSteps(connectionId));
   }
 }

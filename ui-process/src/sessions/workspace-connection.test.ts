@@ -44,8 +44,8 @@ const untilAllSay = (page: Page, text: string) =>
 /** Opens one more connection in the workspace, as its screen for new connections does. */
 const openInWorkspace = (page: Page, host: Init<HostFields>): Promise<void> =>
   page.evaluate((host) => {
-    const [known] = singletonsForUi.connectionMap.values();
-    const Connection = known!.constructor as new (fields: object) => object;
+    const [known] = singletonsForUi.controllerMap.values();
+    const Connection = known!.connection.constructor as new (fields: object) => object;
     const [tab] = storeForUi.store.getState().terminals.tabs;
     const connection = new Connection({ host });
     const payload = { workspaceTabId: tab!.id, connection };
@@ -103,8 +103,9 @@ test(
     await page.waitForTimeout(500);
     await page.keyboard.press("Space");
     await page.waitForFunction(() => {
-      const processes = Object.values(storeForUi.store.getState().terminals.all);
-      return processes.filter(({ connectionProcess }) => connectionProcess === "error").length === 1;
+      const terminals = Object.values(storeForUi.store.getState().terminals.all);
+      const others = terminals.filter(({ connectionProcess }) => connectionProcess !== "succeeded");
+      return others.length === 1 && others[0]!.connectionProcess === "error";
     });
     await untilFlowsAreGone(page);
     assert.equal(await runInTerminal(page, "whoami"), user.name);

@@ -1,7 +1,6 @@
 import { type ComponentType, memo, useEffect, useState } from "react";
-import { useDispatch, useSelector, useStore } from "react-redux";
+import { useSelector } from "react-redux";
 import { logger } from "#shared/logger/logger.ts";
-import { closeTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import {
   isNewTab,
@@ -13,7 +12,7 @@ import {
 import { colorSchemeSelector, getTerminal } from "#shared/state/terminals-selectors.ts";
 import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import { useWindowSingletons } from "../sessions/window-singletons.ts";
-import { markAsUnread } from "./mark-as-unread.ts";
+import { useControllers } from "./use-controllers.ts";
 
 const loadTerminalView = async () => (await import("./single-terminal-view.tsx")).SingleTerminalView;
 const SingleTerminalView = loadOnFirstUse(loadTerminalView);
@@ -67,25 +66,8 @@ function TerminalPlaceholder({ tab }: Pick<ShownTab, "tab">) {
 
 function StandaloneTerminal({ tab, onScreen }: ShownTab<TerminalTab>) {
   const { terminalId } = tab;
-  const { connectionMap, mediatorPool } = useWindowSingletons();
-  const dispatch = useDispatch();
-  const store = useStore<RootState>();
-  // The whole record: the connection gains the user's answers as the record changes, and a reconnect needs them.
-  const scheme = useSelector((state: RootState) => getTerminal(state, terminalId))?.colorScheme;
-  const connection = connectionMap.get(terminalId);
-  if (!connection || !scheme) return null;
-
-  const { protocol } = connection;
-  const osc52Enabled = protocol !== "stream" && protocol !== "session-log";
-  return (
-    <SingleTerminalView
-      tabId={tab.id}
-      mediator={mediatorPool.getOrCreateInstance(terminalId, { osc52Enabled })}
-      connection={connection}
-      onScreen={onScreen}
-      onOutput={() => markAsUnread(store, terminalId)}
-      scheme={scheme}
-      onCloseRequest={(tabId) => dispatch(closeTab(tabId))}
-    />
-  );
+  const controller = useControllers([terminalId]).get(terminalId);
+  const scheme = useSelector((state: RootState) => getTerminal(state, terminalId)?.colorScheme);
+  if (!controller || !scheme) return <TerminalPlaceholder tab={tab} />;
+  return <SingleTerminalView tabId={tab.id} controller={controller} scheme={scheme} onScreen={onScreen} />;
 }

@@ -1,6 +1,5 @@
-import { useEffect } from "react";
+import { useEffect, useSyncExternalStore } from "react";
 import { useSelector } from "react-redux";
-import type { Connection } from "#shared/connecting/connection.ts";
 import { getConnectionByTerminalId } from "#shared/state/multiplayer-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { closeTerminalSidePanel } from "#shared/state/sidepanel.ts";
@@ -16,7 +15,7 @@ import { useWorkflows } from "../base/window/common-providers.tsx";
 import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
-import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
+import type { ConnectionController } from "../sessions/connection-controller.ts";
 import { MultiplayerTerminalOverlay } from "../sharing/lazy-views.ts";
 import { TerminalFloatingLayer } from "../terminal/floating/terminal-floating-layer.tsx";
 import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
@@ -26,8 +25,7 @@ import { TerminalView } from "../terminal/terminal-view.tsx";
 import { focusActiveTerminal } from "./tab-actions.ts";
 
 interface TerminalSurfaceProps {
-  mediator: TerminalMediator;
-  connection: Connection;
+  controller: ConnectionController;
   scheme: ColorSchemeRecord;
   onScreen: boolean;
   /** Of the terminals in its tab, it is the one that the user works in. */
@@ -48,8 +46,7 @@ const useStyles = defineStyles()({
 
 /** A terminal as a tab, a pane and a focus view show it. */
 export function TerminalSurface({
-  mediator,
-  connection,
+  controller,
   scheme,
   onScreen,
   isFocused = true,
@@ -57,7 +54,9 @@ export function TerminalSurface({
   terminalIsActive,
   isInSplitView = false,
 }: TerminalSurfaceProps) {
+  const { attempt, mediator } = controller;
   const { terminalApi } = mediator;
+  const connection = useSyncExternalStore(attempt.subscribe, () => controller.connection);
   const { classes } = useStyles();
   const isReplay = connection.protocol === "session-log";
   const bellSound = useSelector(bellSoundSelector);

@@ -9,7 +9,6 @@ import {
 import type { Workspace } from "#shared/state/workspace-record.ts";
 import { colorSchemes } from "#shared/terminal/color-schemes.ts";
 import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
-import { showsConnectionFlow } from "../connection-flow/shows-connection-flow.ts";
 import { adaptiveTerminalColorsClasses, type ThemeColorsState } from "../kit/colors/adaptive-colors.ts";
 import { useTerminalThemeColorsContext, useThemeColors } from "../kit/colors/terminal-theme-colors.tsx";
 import { cx } from "../kit/define-styles.ts";
@@ -45,11 +44,7 @@ export function selectThemeColorsState(state: RootState, windowId: number): Them
   const workspace = selectWorkspaceByTab(state, selectActiveTerminalTab(state, windowId));
   if (workspace?.viewMode === "splitView")
     return workspace.maximizedTerminalId ? "connectionFlow" : "terminal";
-  const { connectionProcess, disconnectTimestamp, connectionProtocol } = terminal;
-  // A session that has dropped keeps its output on the screen.
-  if (connectionProcess === "succeeded" || disconnectTimestamp !== null) return "terminal";
-  const hasFailed = connectionProcess === "error";
-  return hasFailed || showsConnectionFlow({ protocol: connectionProtocol }) ? "connectionFlow" : "terminal";
+  return terminal.connectionFlow ? "connectionFlow" : "terminal";
 }
 
 interface Surroundings {

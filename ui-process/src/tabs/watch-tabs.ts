@@ -16,7 +16,7 @@ import { enterHosts } from "./enter-hosts.ts";
 import { changeTabTitle, duplicateTab } from "./tab-actions.ts";
 
 /** Carries out the tab operations that take more than one action. */
-export function* watchTabs(singletons: Pick<WindowSingletons, "connectionMap">): Workflow {
+export function* watchTabs(singletons: Pick<WindowSingletons, "controllerMap">): Workflow {
   yield* takeEvery(duplicateTab, handleDuplicateTab, singletons);
   yield* takeEvery(changeTabTitle, handleChangeTabTitle);
   yield* takeEvery(openHostForm, function* (): Workflow {
@@ -25,13 +25,13 @@ export function* watchTabs(singletons: Pick<WindowSingletons, "connectionMap">):
 }
 
 function* handleDuplicateTab(
-  { connectionMap }: Pick<WindowSingletons, "connectionMap">,
+  { controllerMap }: Pick<WindowSingletons, "controllerMap">,
   { payload: { tabId, workspaceTerminalId, newWindow } }: ReturnType<typeof duplicateTab>,
 ): Workflow {
   const state: RootState = yield* select();
   const terminalId = workspaceTerminalId ?? selectTerminalTabById(state, tabId)?.terminalId;
   const terminal = terminalId === undefined ? undefined : getTerminal(state, terminalId);
-  const original = terminal && connectionMap.get(terminal.id);
+  const original = terminal && controllerMap.get(terminal.id)?.connection;
   if (!terminal || !original) return;
   const connection = duplicateConnection(
     original,

@@ -55,8 +55,6 @@ export function* openWorkspaceTemplateImpl(
   for (const { connection, terminal } of opened) {
     // A terminal without a pane was not opened.
     if (!getTerminal(current, terminal.id)) continue;
-    yield* put(
-      addConnectionController({ id: terminal.id, isTerminalConnection: true, connection, connectionOrigin }),
-    );
+    yield* put(addConnectionController({ id: terminal.id, connection, connectionOrigin }));
   }
 }

@@ -94,7 +94,7 @@ export function* openWorkspaceConnectionImpl({
     return;
   }
   yield* put(activateTerminal(terminal.id));
-  yield* put(addConnectionController({ id: terminal.id, isTerminalConnection: true, connection }));
+  yield* put(addConnectionController({ id: terminal.id, connection }));
 }
 
 function placeInLargestPane({ id, layout, orderedTerminalIds }: Workspace, terminalId: string) {

@@ -10,13 +10,11 @@ import {
   selectTabByTerminalId,
   selectWorkspaceById,
   selectWorkspaceByTab,
-  selectWorkspaceByTerminalId,
 } from "#shared/state/terminals-selectors.ts";
 import { makeWorkspace, type Workspace } from "#shared/state/workspace-record.ts";
 import { addTerminalToWorkspace, addWorkspace, removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
 import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
 import { putAccepted } from "../base/workflows/put-accepted.ts";
-import { startOver } from "../sessions/connection-actions.ts";
 import {
   type moveWorkspaceTerminalToNewTab,
   type splitTerminal,
@@ -64,25 +62,6 @@ export function* splitTerminalImpl(singletons: TerminalObjects, split: Split): W
   const path = yield* select(currentPathSelector);
   if (path !== tab.id) yield* put(openTab(tab.id));
   yield* put(activateTerminal(terminalId));
-  for (const id of [terminalId, targetTerminalId]) yield* askAnew(singletons, id);
-}
-
-/**
- * A terminal's pending questions were lost with its own tab, so its connection restarts in the workspace. So does one
- * that the tab had no time to begin.
- */
-function* askAnew({ mediatorPool }: TerminalObjects, terminalId: string): Workflow {
-  const terminal = yield* select(getTerminal, terminalId);
-  if (!terminal || terminal.connectionFlow || terminal.connectionEstablished) return;
-  // If its destination was closed meanwhile, it has a tab of its own again, which connects it.
-  if (!(yield* select(selectWorkspaceByTerminalId, terminalId))) return;
-  const { connectionProtocol, connectionProcess } = terminal;
-  const mediator = mediatorPool.find(terminalId);
-  if (mediator?.isShellReady) return;
-  // A local shell that is opening asks nothing and is ready in a moment.
-  const isOpening = connectionProcess === "connecting" && mediator?.currentConnection;
-  if (connectionProtocol === "local" && isOpening) return;
-  yield* put(startOver({ connectionControllerId: terminalId, skipConnectionFailed: true }));
 }
 
 function* createWorkspaceFromSplit(

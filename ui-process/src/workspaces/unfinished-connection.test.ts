@@ -90,7 +90,7 @@ test("a shell that becomes ready while its terminal's new tab is being drawn sta
     const { promise, resolve } = Promise.withResolvers<void>();
     provider.shell = (connection, options, callbacks) => {
       const onReady: typeof callbacks.onReady = (...shell) => {
-        if (connection.id === singletonsForUi.connectionMap.get(terminalId)!.id) resolve();
+        if (connection.id === singletonsForUi.controllerMap.get(terminalId)!.connection.id) resolve();
         // The new view is in the document before it can listen.
         new MutationObserver((_, observer) => {
           if (!document.getElementById(terminalId)) return;

@@ -4,7 +4,6 @@ import { logger } from "#shared/logger/logger.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateTerminalTabId, isTerminalTab } from "#shared/state/tab-record.ts";
 import {
-  closeConnectionFlow,
   generateWorkspaceTerminalId,
   moveTerminalToNewTab,
   removeTab,
@@ -25,15 +24,12 @@ import { awaitRelay, putAccepted } from "../base/workflows/put-accepted.ts";
 import type { WindowSingletons } from "../sessions/window-singletons.ts";
 
 /** What these workflows need of the window's live objects. */
-export type TerminalObjects = Pick<WindowSingletons, "controllerMap" | "connectionMap" | "mediatorPool">;
+export type TerminalObjects = Pick<WindowSingletons, "controllerMap">;
 
-/** Each of a terminal's live objects holds its own copy of the connection. */
-function connectionsOf({ controllerMap, connectionMap, mediatorPool }: TerminalObjects, terminalId: string) {
-  const connections = [
-    connectionMap.get(terminalId),
-    controllerMap.get(terminalId)?.connection,
-    mediatorPool.find(terminalId)?.currentConnection,
-  ];
+/** The terminal's connection, and the copy that its running session holds. */
+function connectionsOf({ controllerMap }: TerminalObjects, terminalId: string) {
+  const controller = controllerMap.get(terminalId);
+  const connections = [controller?.connection, controller?.mediator.currentConnection];
   return connections.filter((connection) => connection !== undefined);
 }
 
@@ -52,9 +48,6 @@ export function* joinWorkspace(
 export function* leaveWorkspaceMode(singletons: TerminalObjects, terminalId: string): Workflow {
   for (const connection of connectionsOf(singletons, terminalId)) connection.setAsNotWorkspaceConnection();
   yield* put(removeWorkspaceTerminalId(terminalId));
-  // A terminal's own tab reconnects it and asks its own questions.
-  const terminal = yield* select(getTerminal, terminalId);
-  if (terminal?.connectionFlow) yield* put(closeConnectionFlow(terminalId));
 }
 
 /**
@@ -107,8 +100,7 @@ export function* transformWorkspaceTabIntoTerminalTab(
     return;
   }
   const terminal = getTerminal(state, terminalId);
-  // A terminal that is still connecting needs the workspace's connection flow.
-  if (terminal?.connectionProcess !== "succeeded") return;
+  if (!terminal) return;
   const { workspaceId, ...fields } = tab;
   yield* put(
     updateTab({

@@ -48,12 +48,10 @@ function openWindow(t: TestContext) {
   });
   follow();
   const connections = new Map<string, Connection>();
-  const singletons = {
-    connectionMap: connections,
-    controllerMap: { get: () => undefined },
-    mediatorPool: { find: () => undefined },
+  const controllerMap = {
+    get: (id: string) => ({ connection: connections.get(id), mediator: {} }),
   };
-  runner.run(watchWorkspaces, singletons as never);
+  runner.run(watchWorkspaces, { controllerMap } as never);
 
   return {
     connections,

@@ -84,7 +84,7 @@ interface PasswordPaneProps extends FlowPageProps {
 }
 
 function PasswordPane({ fieldRef, onKeyUp, onContinue, ...props }: PasswordPaneProps) {
-  const { connection, onClose, autoFocusRef } = props;
+  const { connection, onClose } = props;
   const [{ password = "", wasTried }, update] = useStepValues(connection.id, "authInteractive");
   const { canAttachIdentity, save, use } = useHostCredentials(props);
   const choice = useSaveChoice((isSaved) => {
@@ -94,11 +94,6 @@ function PasswordPane({ fieldRef, onKeyUp, onContinue, ...props }: PasswordPaneP
     update({ password: "", wasTried: true });
     onContinue(password);
   });
-  const setField = (field: HTMLInputElement | null) => {
-    fieldRef.current = field;
-    if (typeof autoFocusRef === "function") autoFocusRef(field);
-    else if (autoFocusRef) autoFocusRef.current = field;
-  };
   return (
     <FlowPageLayout onSubmit={choice.onClick}>
       <InputField
@@ -106,7 +101,7 @@ function PasswordPane({ fieldRef, onKeyUp, onContinue, ...props }: PasswordPaneP
         label="Password:"
         fullWidth
         autoFocus
-        inputRef={setField}
+        inputRef={fieldRef}
         value={password}
         error={wasTried && { message: "The server hasn't accepted the password." }}
         onChange={({ target }) => update({ password: target.value })}

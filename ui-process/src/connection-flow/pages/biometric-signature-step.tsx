@@ -6,7 +6,7 @@ import type { SignatureOptions } from "#shared/connecting/connection-delegate.ts
 import { logger } from "#shared/logger/logger.ts";
 import { SECURE_ENCLAVE_STORAGE_NAME, WINDOWS_HELLO_STORAGE_NAME } from "#shared/records/hardware-key.ts";
 import { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
-import { isKeyloomFlow } from "../connection-flow-requests.ts";
+import { isKeyloomFlow } from "../flow-steps.ts";
 import type { SignatureState } from "../flow-steps-state.ts";
 import type { FlowPageProps } from "../page-props.ts";
 import { useStepValues } from "../use-step-values.ts";
@@ -28,11 +28,13 @@ const REJECTION_DELAY_MS = 250;
 
 /** Signs with a key that this device guards with a fingerprint or a face. */
 export function BiometricSignatureStep(props: BiometricSignatureStepProps) {
-  const { connection, isConnectionError, onResolve, onReject, options, storage, onClose } = props;
-  const [{ request = {} }, update] = useStepValues(connection.id, "requestSignature");
+  const { questionId, connection, isConnectionError, onResolve, onReject, options, storage, onClose } = props;
+  const [{ request: kept }, update] = useStepValues(connection.id, "requestSignature");
+  // A login can ask for several signatures, one after the other.
+  const request: SignatureState = kept?.questionId === questionId ? kept : { questionId };
   const latest = useRef(request);
   latest.current = request;
-  const change = (changes: SignatureState) => update({ request: { ...latest.current, ...changes } });
+  const change = (changes: Partial<SignatureState>) => update({ request: { ...latest.current, ...changes } });
 
   useEffect(() => {
     // A remounted page must not ask for another touch.

@@ -2,6 +2,7 @@ import { useDispatch } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { setSshKey } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
+import type { DiscoverableKey } from "#shared/connecting/connection-delegate.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
@@ -14,15 +15,6 @@ import type { FlowPageProps } from "../page-props.ts";
 import { useHostCredentials } from "../use-host-credentials.ts";
 import { useStepValues } from "../use-step-values.ts";
 import { ActionBar, CloseButton, FlowPageLayout } from "./page-layout.tsx";
-
-/** A key that was read from a security key. */
-export interface DiscoverableKey {
-  publicKey: string;
-  /** The handle by which OpenSSH files identify the key on its device. */
-  privateKey?: string;
-  label?: string;
-  description?: string;
-}
 
 interface DiscoverableKeysStepProps extends FlowPageProps {
   skKeys: DiscoverableKey[];

@@ -9,12 +9,13 @@ import { useStepValues } from "../use-step-values.ts";
 import { ActionBar, CloseButton, FlowPageLayout } from "./page-layout.tsx";
 
 interface IdentityStepProps extends FlowPageProps {
-  onSubmit: (host: Host) => void;
+  /** Missing while no connecting code waits for the answer. */
+  onContinueConnection?: (host: Host) => void;
 }
 
 /** Asks for the details that are required to reach a host. */
 export function IdentityStep(props: IdentityStepProps) {
-  const { connection, onSubmit, onClose, autoFocusRef } = props;
+  const { connection, onSubmit, onContinueConnection, onClose } = props;
   const { host, protocol, id } = connection;
   // Fields that were missing when the page appeared stay visible while they are being filled in.
   const [missing] = useState(() => ({
@@ -30,7 +31,9 @@ export function IdentityStep(props: IdentityStepProps) {
     const credentials = missing.username ? { username: username.trim() } : {};
     const changes = missing.address ? { address: address.trim() } : {};
     if (isSaved) save(credentials, changes);
-    onSubmit(use(credentials, changes));
+    const completed = use(credentials, changes);
+    if (onContinueConnection) onContinueConnection(completed);
+    else onSubmit(connection.clone({ host: completed }));
   };
   const choice = useSaveChoice(proceed);
   return (
@@ -43,7 +46,6 @@ export function IdentityStep(props: IdentityStepProps) {
           label="Address"
           value={address}
           autoFocus
-          inputRef={autoFocusRef}
           onChange={({ target }) => update({ address: target.value })}
         />
       )}
@@ -52,7 +54,6 @@ export function IdentityStep(props: IdentityStepProps) {
           label="Username"
           value={username}
           autoFocus={!missing.address}
-          inputRef={missing.address ? undefined : autoFocusRef}
           onChange={({ target }) => update({ username: target.value })}
         />
       )}

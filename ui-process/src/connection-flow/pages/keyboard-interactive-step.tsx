@@ -54,8 +54,6 @@ export function KeyboardInteractivePromptField({ prompt, echo, ...fieldProps }: 
 }
 
 interface KeyboardInteractiveStepProps extends FlowPageProps {
-  /** Answers are stored under this id, because the same questions may come again and then need new ones. */
-  requestId?: string;
   name: string;
   instruction: string;
   prompts: KeyboardInteractivePrompt[];
@@ -114,16 +112,17 @@ interface PromptsProps extends KeyboardInteractiveStepProps {
 function Prompts({
   lastField,
   onKeyUp,
-  requestId,
+  questionId,
   name,
   instruction,
   prompts,
   onContinue,
   ...props
 }: PromptsProps) {
-  const { connection, onClose, autoFocusRef } = props;
+  const { connection, onClose } = props;
   const [kept, update] = useStepValues(connection.id, "keyboardInteractivePrompts");
-  const answers = prompts.map((_, index) => (kept.requestId === requestId && kept.answers?.[index]) || "");
+  // The same questions may come again, and then need new answers.
+  const answers = prompts.map((_, index) => (kept.questionId === questionId && kept.answers?.[index]) || "");
   const passwordIndex = prompts.findIndex(({ prompt }) => isPasswordPrompt(prompt));
   const { canAttachIdentity, save, use } = useHostCredentials(props);
   const isSavable = passwordIndex !== -1 && canAttachIdentity;
@@ -134,7 +133,7 @@ function Prompts({
       if (isSaved) save(credentials);
       use(credentials);
     }
-    update({ requestId: undefined, answers: undefined });
+    update({ questionId: undefined, answers: undefined });
     onContinue(answers.map((text) => ({ text })));
   });
   const fields = useRef<(HTMLInputElement | null)[]>([]);
@@ -163,12 +162,9 @@ function Prompts({
           inputRef={(field: HTMLInputElement | null) => {
             fields.current[index] = field;
             lastField.current = field;
-            if (index > 0) return;
-            if (typeof autoFocusRef === "function") autoFocusRef(field);
-            else if (autoFocusRef) autoFocusRef.current = field;
           }}
           onKeyDown={(event) => handleKey(event, index)}
-          onChange={({ target }) => update({ requestId, answers: answers.with(index, target.value) })}
+          onChange={({ target }) => update({ questionId, answers: answers.with(index, target.value) })}
         />
       ))}
       {prompts.length === 0 && !instruction && (

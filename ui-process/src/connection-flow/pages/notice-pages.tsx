@@ -1,5 +1,4 @@
 import { useDispatch } from "react-redux";
-import type { Connection } from "#shared/connecting/connection.ts";
 import { redirectTo } from "#shared/state/navigation.ts";
 import { InlineButton } from "../../kit/buttons/inline-button.tsx";
 import { ExternalLinkIcon, WarningCircleIcon } from "../../kit/icons/interface-icons.tsx";
@@ -34,10 +33,6 @@ export function MultiKeyDeprecationNotice() {
   );
 }
 
-interface MultiKeySunsetPageProps extends FlowPageProps {
-  onSubmit: (connection: Connection) => void;
-}
-
 /** Shown before each connection that logs in with a team's shared key, until that feature is removed. */
 export function MultiKeySunsetPage({
   connection,
@@ -45,7 +40,7 @@ export function MultiKeySunsetPage({
   isTabActive,
   onClose,
   onSubmit,
-}: MultiKeySunsetPageProps) {
+}: FlowPageProps) {
   const proceed = () => {
     const next = connection.clone({ multikeySunsetAcknowledged: true });
     setConnection(next, { shouldNotifyUpdate: false });
@@ -68,14 +63,14 @@ export function MultiKeySunsetPage({
 }
 
 interface SecurityKeyTouchPageProps extends Closable {
-  isTouchRequired?: boolean;
+  isTouchRequired: boolean;
   /** The connection that uses the security key now. */
-  name?: string | null;
-  isBlocked?: boolean;
+  name: string | null;
+  isBlocked: boolean;
 }
 
 export function SecurityKeyTouchPage({
-  isTouchRequired = true,
+  isTouchRequired,
   name,
   isBlocked,
   onClose,
@@ -89,14 +84,6 @@ export function SecurityKeyTouchPage({
       <ActionBar left={<CloseButton onClose={onClose} />} />
     </FlowPageLayout>
   );
-}
-
-export function ShellIntegrationPage({ onClose, status }: Closable & { status?: unknown }) {
-  const text =
-    status === "warning"
-      ? "Shell integration could not be set up. The terminal works without it."
-      : "Setting up shell integration…";
-  return <WaitingPage text={text} onClose={onClose} />;
 }
 
 export function KeyloomConnectionStep({ onClose }: Closable) {

@@ -1,13 +1,13 @@
 import { useState } from "react";
-import type { Connection } from "#shared/connecting/connection.ts";
 import type { ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
-import { type PasskeyEntry, resolveKeyloomContext } from "#shared/records/keyloom-context.ts";
+import type { PasskeyEntry } from "#shared/records/keyloom-context.ts";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { CheckIcon, ExternalLinkIcon, WarningIcon } from "../../kit/icons/interface-icons.tsx";
 import { VellmarEntityIcon } from "../../kit/icons/vellmar-entity-icon.tsx";
 import { CircularProgress } from "../../kit/layout/circular-progress.tsx";
 import { Typography } from "../../kit/text/typography.tsx";
 import { useIsCompactFlow } from "../compact.ts";
+import type { FlowPageProps } from "../page-props.ts";
 import { ActionBar, FlowButton, FlowPageLayout } from "./page-layout.tsx";
 
 const useStyles = defineStyles()({
@@ -49,7 +49,7 @@ const useStyles = defineStyles()({
 });
 
 /** Marks a passkey that this host has refused, or that is being tried. */
-export function PasskeyStateBadge({ state }: Pick<PasskeyEntry, "state">) {
+function PasskeyStateBadge({ state }: Pick<PasskeyEntry, "state">) {
   const { classes } = useStyles();
   if (state === "processing") return <CircularProgress size={16} />;
   if (state !== "failed") return null;
@@ -60,7 +60,7 @@ export function PasskeyStateBadge({ state }: Pick<PasskeyEntry, "state">) {
   );
 }
 
-export function PasskeyRow({ passkey: entry, onClick }: { passkey: PasskeyEntry; onClick?: () => void }) {
+function PasskeyRow({ passkey: entry, onClick }: { passkey: PasskeyEntry; onClick?: () => void }) {
   const { classes, cx } = useStyles();
   const { passkey, meta, state } = entry;
   const isUsed = state === "to-use";
@@ -97,17 +97,14 @@ export function PasskeyRow({ passkey: entry, onClick }: { passkey: PasskeyEntry;
   );
 }
 
-interface RegularPasskeysStepProps {
+interface RegularPasskeysStepProps extends FlowPageProps {
   passkeys: PasskeyEntry[];
-  onTryAgain: (passkeys: PasskeyEntry[]) => void;
-  onEditHost?: () => void;
-  onIntegrate?: () => void;
 }
 
 /** Shows which passkeys the host has refused, and lets the user choose among the others. */
 export function RegularPasskeysStep({
   passkeys: given,
-  onTryAgain,
+  onTryOtherPasskeys,
   onEditHost,
   onIntegrate,
 }: RegularPasskeysStepProps) {
@@ -150,7 +147,7 @@ export function RegularPasskeysStep({
             <FlowButton
               color="accent"
               disabled={!others.some(({ state }) => state === "to-use")}
-              onClick={() => onTryAgain(structuredClone(passkeys))}
+              onClick={() => onTryOtherPasskeys({ passkeys: structuredClone(passkeys) })}
             >
               Start over
             </FlowButton>
@@ -161,75 +158,52 @@ export function RegularPasskeysStep({
   );
 }
 
-type SecondaryAction = { type: "close"; onClose: () => void } | { type: "skip"; onSkip: () => void };
-
-interface SecurityPasskeyHandlers {
-  onSkipSecurityPasskeys: (updatedBiometricPasskeys?: PasskeyEntry[]) => void;
-  onTryAgainWithSecurityPasskeys: (
-    selected: PasskeyEntry,
-    passkeys: PasskeyEntry[],
-    options: { isRecovery: boolean; updatedBiometricPasskeys: PasskeyEntry[] },
-  ) => void;
-  onClose: () => void;
-  /** Shows the connection as failed, with its log. */
-  onSkipToError: () => void;
-}
-
-interface SecurityPasskeysRequest {
+interface SecurityPasskeysStepProps extends FlowPageProps {
   passkeys: PasskeyEntry[];
   error: ConnectionFailure | null;
+  /** The passkeys of this device that the last attempt has tried. */
   updatedBiometricPasskeys: PasskeyEntry[];
 }
 
-/** The device-bound passkeys with the states of the last attempt. */
-export const withUpdatedPasskeys = (
-  passkeys: PasskeyEntry[],
-  updated: readonly PasskeyEntry[],
-): PasskeyEntry[] =>
-  passkeys.map(
-    (entry) => updated.find(({ passkey }) => passkey.public_key === entry.passkey.public_key) ?? entry,
-  );
-
-/** The props of the security key page, depending on what the previous attempt has tried. */
-export function securityPasskeyStepProps(
-  { passkeys, error, updatedBiometricPasskeys }: SecurityPasskeysRequest,
-  { perHostKeyloomContexts, host }: Connection,
-  handlers: SecurityPasskeyHandlers,
-): SecurityPasskeysStepProps {
-  const context = resolveKeyloomContext(perHostKeyloomContexts, host);
-  const hasUpdated = updatedBiometricPasskeys.length > 0;
-  const isRecovery = (Boolean(error) && hasUpdated) || context.recoveryFlow === "keyloom-recovery-fido2";
-  const deviceBound = withUpdatedPasskeys(context.passkeys, updatedBiometricPasskeys).filter(
-    ({ meta }) => context.keyloomMode === "default" || meta?.type === context.keyloomMode,
-  );
-  const skip = () => {
-    const isAnyLeft = deviceBound.some(({ state }) => state !== "failed");
-    if (isAnyLeft) handlers.onSkipSecurityPasskeys(isRecovery ? updatedBiometricPasskeys : undefined);
-    else if (isRecovery || error) handlers.onSkipToError();
-    else handlers.onSkipSecurityPasskeys();
-  };
-  return {
-    passkeys,
-    onContinue: (selected) =>
-      handlers.onTryAgainWithSecurityPasskeys(selected, passkeys, { isRecovery, updatedBiometricPasskeys }),
-    secondaryAction:
-      deviceBound.length === 0 && !error
-        ? { type: "close", onClose: handlers.onClose }
-        : { type: "skip", onSkip: skip },
-  };
-}
-
-interface SecurityPasskeysStepProps {
-  passkeys: PasskeyEntry[];
-  onContinue: (passkey: PasskeyEntry) => void;
-  secondaryAction: SecondaryAction;
-}
-
-/** Lets the user log in with a passkey on a security key. */
-export function SecurityPasskeysStep({ passkeys, onContinue, secondaryAction }: SecurityPasskeysStepProps) {
+/** Lets the user log in with a passkey on a security key, or go on with the passkeys of this device. */
+export function SecurityPasskeysStep(props: SecurityPasskeysStepProps) {
+  const { passkeys, error, updatedBiometricPasskeys: updated, keyloomContext, onTryOtherPasskeys } = props;
   const { classes } = useStyles();
   const [selected, setSelected] = useState<PasskeyEntry>();
   const isBusy = passkeys.some(({ state }) => state === "processing");
+
+  const { keyloomMode } = keyloomContext;
+  const isRecovery =
+    (error !== null && updated.length > 0) || keyloomContext.recoveryFlow === "keyloom-recovery-fido2";
+  const ownPasskeys = keyloomContext.passkeys.map(
+    (entry) => updated.find(({ passkey }) => passkey.public_key === entry.passkey.public_key) ?? entry,
+  );
+  const usable = ownPasskeys.filter(({ meta }) => keyloomMode === "default" || meta?.type === keyloomMode);
+
+  const proceed = (chosen: PasskeyEntry) =>
+    onTryOtherPasskeys(
+      {
+        selectedSecurityPasskey: chosen,
+        securityPasskeys: passkeys,
+        ...(isRecovery && { recoveryFlow: "keyloom-recovery-fido2" }),
+        passkeys: ownPasskeys,
+      },
+      { skipConnectionFailed: true },
+    );
+  const skip = () => {
+    const isAnyLeft = usable.some(({ state }) => state !== "failed");
+    if (!isAnyLeft && (isRecovery || error)) return props.onSkipToError();
+    onTryOtherPasskeys(
+      {
+        shouldSkipSecurityPasskeys: true,
+        recoveryFlow: undefined,
+        selectedSecurityPasskey: undefined,
+        ...(isRecovery && { passkeys: ownPasskeys }),
+      },
+      { skipConnectionFailed: true },
+    );
+  };
+  const canSkip = usable.length > 0 || error !== null;
   return (
     <FlowPageLayout title="Select FIDO2 key to use it to connect">
       <div className={classes.list} role="listbox" aria-label="Security keys">
@@ -239,24 +213,21 @@ export function SecurityPasskeysStep({ passkeys, onContinue, secondaryAction }: 
             passkey={entry}
             selected={entry === selected}
             onClick={() => !isBusy && setSelected(entry)}
-            onDoubleClick={() => !isBusy && onContinue(entry)}
+            onDoubleClick={() => !isBusy && proceed(entry)}
           />
         ))}
       </div>
       <ActionBar
         left={
-          <FlowButton
-            disabled={isBusy}
-            onClick={secondaryAction.type === "skip" ? secondaryAction.onSkip : secondaryAction.onClose}
-          >
-            {secondaryAction.type === "skip" ? "Skip" : "Close"}
+          <FlowButton disabled={isBusy} onClick={canSkip ? skip : props.onClose}>
+            {canSkip ? "Skip" : "Close"}
           </FlowButton>
         }
         right={
           <FlowButton
             color="accent"
             disabled={!selected || isBusy}
-            onClick={() => selected && onContinue(selected)}
+            onClick={() => selected && proceed(selected)}
           >
             Continue
           </FlowButton>
@@ -273,12 +244,7 @@ interface SecurityPasskeyRowProps {
   onDoubleClick: () => void;
 }
 
-export function SecurityPasskeyRow({
-  passkey: entry,
-  selected,
-  onClick,
-  onDoubleClick,
-}: SecurityPasskeyRowProps) {
+function SecurityPasskeyRow({ passkey: entry, selected, onClick, onDoubleClick }: SecurityPasskeyRowProps) {
   const { classes, cx } = useStyles();
   const { passkey, state } = entry;
   return (

@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useRef } from "react";
 import { useSelector, useStore } from "react-redux";
 import { saveHostLatestActivity } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
-import type { Connection } from "#shared/connecting/connection.ts";
 import { setupSessionLog } from "#shared/connecting/session-log-data.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { Host } from "#shared/records/host.ts";
@@ -51,18 +50,8 @@ export function parsePort(text: string): number | "" | undefined {
   return port >= 1 && port <= 65_535 ? port : undefined;
 }
 
-interface ProtocolStepProps extends FlowPageProps {
-  onSubmit: (connection: Connection) => void;
-}
-
 /** Asks how to connect to a host whose settings leave that open. */
-export function ProtocolStep({
-  connection,
-  setConnection,
-  isTabActive,
-  onClose,
-  onSubmit,
-}: ProtocolStepProps) {
+export function ProtocolStep({ connection, setConnection, isTabActive, onClose, onSubmit }: FlowPageProps) {
   const { classes } = useStyles();
   const { host } = connection;
   const store = useStore<RootState>();

@@ -21,7 +21,7 @@ interface PassphraseStepProps extends FlowPageProps {
 
 /** Asks for the passphrase that opens a key, or that the server wants to know. */
 export function PassphraseStep(props: PassphraseStepProps) {
-  const { connection, onClose, onHandlePassphrase, prompt, isSaveToggleDisabled, autoFocusRef } = props;
+  const { connection, onClose, onHandlePassphrase, prompt, isSaveToggleDisabled } = props;
   const runner = useWorkflows();
   const [{ passphrase = "", wasTried }, update] = useStepValues(connection.id, "requestPassphrase");
   const [{ key: pickedKey }] = useStepValues(connection.id, "pickedKey");
@@ -55,7 +55,6 @@ export function PassphraseStep(props: PassphraseStepProps) {
         label="Passphrase:"
         fullWidth
         autoFocus
-        inputRef={autoFocusRef}
         value={passphrase}
         // Without a key of its own, the attempt goes through several: this may be the next one.
         error={wasTried && key && { message: "The passphrase hasn't opened the key." }}
@@ -74,7 +73,7 @@ interface PinStepProps extends FlowPageProps {
 }
 
 /** Asks for the PIN of a security key, which is never kept. */
-export function PinStep({ connection, onClose, onHandlePIN, autoFocusRef }: PinStepProps) {
+export function PinStep({ connection, onClose, onHandlePIN }: PinStepProps) {
   const dispatch = useDispatch();
   const { id } = connection;
   const [{ pin = "", wasTried }, update] = useStepValues(id, "requestPIN");
@@ -98,7 +97,6 @@ export function PinStep({ connection, onClose, onHandlePIN, autoFocusRef }: PinS
         label="PIN:"
         fullWidth
         autoFocus
-        inputRef={autoFocusRef}
         value={pin}
         error={wasTried && { message: "The device hasn't accepted the PIN." }}
         onChange={({ target }) => update({ pin: target.value })}

@@ -60,12 +60,9 @@ export function KeyExportConnectionView({
     <div className={classes.run}>
       <HostConnectionFlow
         host={host}
-        // Leaving the view ends the export, so no failure is left to report.
-        createErrorHandler={() => () => {}}
         analytics={{ type: "Key Export", connectionOrigin: "Key Export" }}
-        mapConnectionToConnector={runScript}
-        disableHostEditing
-        shouldStayAfterConnect
+        openSession={runScript}
+        hostEditing="nowhere"
         finishStepIcon="chooseKey"
         onSucceeded={() => {
           setExported(true);

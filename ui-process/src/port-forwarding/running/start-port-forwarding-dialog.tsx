@@ -65,8 +65,7 @@ export function StartPortForwardingDialog({ onScreen }: { onScreen: boolean }) {
             analytics={analytics}
             isTabActive={hasEntered}
             finishStepIcon="portForwarding"
-            createErrorHandler={() => cancel}
-            mapConnectionToConnector={(connection) => openTunnel(inProcess, connection, rule)}
+            openSession={(connection) => openTunnel(inProcess, connection, rule)}
             onSucceeded={(tunnel) => runner.run(keepTunnel, rule.local_id!, tunnel)}
             onCancel={cancel}
             onShowConnectionFlow={() => setShownRuleId(rule.local_id)}

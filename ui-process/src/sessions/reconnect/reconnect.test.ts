@@ -82,6 +82,7 @@ test(
   needsRoot("to make a user"),
   async (t) => {
     const { sshd, page } = await startLinkedSession(t);
+    await runInTerminal(page, "echo $((40+2))");
     const until = (timer: number, waiting: number) =>
       page.waitForFunction(
         ([timer, waiting]) => {
@@ -95,7 +96,13 @@ test(
     process.kill(sshd.pid);
     await until(0, 1);
     await until(30_000, 1);
-    await connectionFlow(page).getByText("Connection refused").waitFor();
+    await page.waitForFunction(() =>
+      Object.values(storeForUi.store.getState().terminals.all).every(
+        ({ connectionProcess }) => connectionProcess === "error",
+      ),
+    );
+    assert.match(await terminalText(page), /\n42\n/);
+    assert.equal(await connectionFlow(page).count(), 0, "nothing covers the text of the last session");
     await page.getByRole("button", { name: "Close all disconnected terminals" }).last().click();
     await until(0, 0);
     await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);

@@ -99,9 +99,10 @@ export function SftpPanelContainer({
           host={host}
           analytics={flowAnalytics}
           isTabActive={onScreen}
-          createErrorHandler={() => (message) => panel.connectionFailed(attemptId, message)}
-          mapConnectionToConnector={panel.openSession}
+          isHostAlwaysEditable
+          openSession={panel.openSession}
           onSucceeded={panel.connected}
+          onLost={(message) => panel.connectionFailed(attemptId, message)}
           onCancel={panel.cancelConnecting}
         />
       )}

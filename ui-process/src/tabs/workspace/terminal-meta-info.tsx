@@ -3,7 +3,6 @@ import type { ReactNode } from "react";
 import { useDispatch } from "react-redux";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import { reconnectTerminal } from "#shared/state/terminals.ts";
-import { getStepGlyph } from "../../connection-flow/step-icon.tsx";
 import { themeColors } from "../../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { ReconnectIcon, WarningCircleIcon } from "../../kit/icons/interface-icons.tsx";
@@ -96,6 +95,6 @@ function describeStatus(terminal: TerminalRecord): Status {
   const question = getOpenQuestion(terminal);
   if (!question)
     return { text: "Connecting", icon: <CircularProgress size={12} color="inherit" />, look: "connecting" };
-  const Glyph = getStepGlyph(question.stepName);
-  return { text: question.description, icon: <Glyph />, look: "pending" };
+  const { Glyph, text } = question;
+  return { text, icon: <Glyph />, look: "pending" };
 }

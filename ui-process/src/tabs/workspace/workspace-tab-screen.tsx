@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
 import { shallowEqual, useDispatch, useSelector, useStore } from "react-redux";
-import { OUTPUT_NOTICE_INTERVAL_MS } from "#shared/connecting/constants.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { WorkspaceTab } from "#shared/state/tab-record.ts";
 import { activateTerminal, markTerminalsAsRead } from "#shared/state/terminals.ts";
@@ -11,14 +10,10 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import type { Workspace } from "#shared/state/workspace-record.ts";
 import { setLastActiveTerminalId } from "#shared/state/workspaces.ts";
-import { throttle } from "#shared/throttle.ts";
-import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { WorkspaceProvider } from "../../workspaces/workspace-context.tsx";
-import { markAsUnread } from "../mark-as-unread.ts";
 import { selectUsedTerminalId } from "../theme-colors-state.ts";
 import { WorkspaceFocusView } from "./focus-view/workspace-focus-view.tsx";
 import { WorkspaceSplitView } from "./split-view/workspace-split-view.tsx";
-import { useControllers } from "./use-controllers.ts";
 import { useWorkspaceControls, type WorkspaceControls } from "./use-workspace-controls.ts";
 
 export interface WorkspaceViewProps {
@@ -61,22 +56,9 @@ function useActiveTerminal(workspace: Workspace, onScreen: boolean): void {
   }, [onScreen]);
 }
 
-/** Marks terminals that print while they are not seen, and clears the marks of those that are. */
+/** Clears the marks of new output from the terminals that are seen. */
 function useUnreadOutput({ orderedTerminalIds: ids }: Workspace, onScreen: boolean): void {
   const store = useStore<RootState>();
-  const controllers = useControllers(ids);
-  useEffect(() => {
-    const listeners = new DisposableStore();
-    for (const { mediator } of controllers.values()) {
-      const { id } = mediator;
-      const mark = throttle(() => markAsUnread(store, id), OUTPUT_NOTICE_INTERVAL_MS);
-      listeners
-        .add(() => mark.cancel())
-        .add(mediator.onShellOutput(() => isTerminalOnScreenSelector(store.getState(), id) || mark()));
-    }
-    return () => listeners.dispose();
-  }, [controllers, store]);
-
   const seenIds = useSelector(
     (state: RootState) =>
       ids.filter(

@@ -125,8 +125,7 @@ function Tile(props: TileProps) {
   const { terminalColors } = useThemeColors(terminal.colorScheme);
   const searchedId = useSelectorWithWindowId(searchTargetTerminalIdSelector);
   const dragged = useDraggedItem();
-  const { id, connectionProcess, connectionFlow, connectionEstablished } = terminal;
-  const isConnected = connectionFlow ? connectionFlow.isConnected : connectionEstablished;
+  const { id, connectionProcess } = terminal;
   return (
     <section
       aria-label={terminal.title}
@@ -144,11 +143,10 @@ function Tile(props: TileProps) {
       )}
     >
       <TileHeader {...props} />
-      <div className={cx(classes.body, !isConnected && classes.unconnected)}>
+      <div className={cx(classes.body, !terminal.connectionEstablished && classes.unconnected)}>
         {controller && (
           <TerminalSurface
-            mediator={controller.mediator}
-            connection={controller.connection}
+            controller={controller}
             scheme={terminal.colorScheme}
             onScreen={onScreen}
             isFocused={isFocused}

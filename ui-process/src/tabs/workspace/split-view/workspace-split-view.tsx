@@ -7,18 +7,18 @@ import { getTerminal } from "#shared/state/terminals-selectors.ts";
 import { MAX_SPLIT_VIEW_TERMINALS_COUNT } from "#shared/state/workspace-record.ts";
 import { minimizeSplitViewConnectionFlow, resizeSplitView } from "#shared/state/workspaces.ts";
 import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
+import { FlowPanel } from "../../../connection-flow/flow-panel.tsx";
 import { IconButton } from "../../../kit/buttons/icon-button.tsx";
 import { themeColors, useThemeColors } from "../../../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../../../kit/define-styles.ts";
 import { Tooltip } from "../../../kit/popups/tooltip.tsx";
 import type { ConnectionController } from "../../../sessions/connection-controller.ts";
-import { TerminalConnectionFlow } from "../../../sessions/terminal-connection-flow.tsx";
 import { WithSidePanel } from "../../../side-panel/with-side-panel.tsx";
 import { SplitDropAreas } from "../../drag/split-drop-areas.tsx";
 import { useDraggedItem } from "../../drag/tab-drag-drop-context.tsx";
 import { MinimizeFlowIcon } from "../../tab-icons.ts";
+import { useControllers } from "../../use-controllers.ts";
 import { onMoveWorkspaceFocus } from "../arrow-shortcuts.ts";
-import { useControllers } from "../use-controllers.ts";
 import type { WorkspaceViewProps } from "../workspace-tab-screen.tsx";
 import { SplitPanes } from "./split-panes.tsx";
 import type { SplitLayout } from "./split-panes-machine.ts";
@@ -131,9 +131,9 @@ function MaximizedFlow({ controller, workspaceId, onScreen }: MaximizedFlowProps
   }, [isConnected]);
   return (
     <div className={classes.flow}>
-      <TerminalConnectionFlow
-        connectionController={controller}
-        isTabActive={onScreen}
+      <FlowPanel
+        attempt={controller.attempt}
+        isTabActive={onScreen && !isConnected}
         onClose={() => dispatch(closeTerminal(id))}
       >
         <Tooltip title="Minimize" placement="left" disableInteractive>
@@ -141,7 +141,7 @@ function MaximizedFlow({ controller, workspaceId, onScreen }: MaximizedFlowProps
             <MinimizeFlowIcon />
           </IconButton>
         </Tooltip>
-      </TerminalConnectionFlow>
+      </FlowPanel>
     </div>
   );
 }

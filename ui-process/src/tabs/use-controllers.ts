@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useSyncExternalStore } from "react";
-import type { ConnectionController } from "../../sessions/connection-controller.ts";
-import { useWindowSingletons } from "../../sessions/window-singletons.ts";
+import type { ConnectionController } from "../sessions/connection-controller.ts";
+import { useWindowSingletons } from "../sessions/window-singletons.ts";
 
 /** The controllers of these terminals, by terminal. Each comes a moment after the record of its terminal. */
 export function useControllers(terminalIds: readonly string[]): ReadonlyMap<string, ConnectionController> {

@@ -1,4 +1,4 @@
-import type { Connection } from "#shared/connecting/connection.ts";
+import type { Connection } from "./connection.ts";
 
 /** Whether a connection shows its flow. It does not when there is no host to reach and nothing to ask. */
 export const showsConnectionFlow = ({ protocol }: Pick<Connection, "protocol">): boolean =>

@@ -3,11 +3,11 @@ import { readFileSync } from "node:fs";
 import { test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Connection } from "#shared/connecting/connection.ts";
+import { rootReducer } from "#shared/state/root-reducer.ts";
 import { startServiceHost } from "#testing/service-host.ts";
 import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
 import { makeSshKey, startSshd } from "#testing/sshd.ts";
-import type { FlowHandlers } from "./connection-flow-delegate.ts";
-import { ConnectorRuns } from "./connector-runs.ts";
+import { createSessionAttempt } from "./session-attempt.ts";
 
 test("a session that closes during the success delay does not count, and the next one does", async (t) => {
   const key = makeSshKey(t, "ed25519");
@@ -17,13 +17,16 @@ test("a session that closes during the success delay does not count, and the nex
   const { client } = await (await startServiceHost(t)).connect();
   const identity = { username: ownUserName, ssh_key: { private_key: key.privateKey } };
   const { connection } = testConnection(t, testHost(sshd.port, { identity }));
+  const state = rootReducer(undefined, { type: "" });
   let opened = Promise.withResolvers<void>();
   const succeeded: Connection[] = [];
-  const runs = new ConnectorRuns({
-    getHandlers: () => ({ onShellIntegrationStatus() {} }) as unknown as FlowHandlers,
-    openSession: (attempt) =>
+  const attempt = createSessionAttempt({
+    connection,
+    store: { getState: () => state, dispatch: (action: unknown) => action } as never,
+    openSession: (given) =>
       new Promise((resolve) => {
-        void client.fs(attempt, {
+        const delegate = { ...given.delegate, hostVerifier: connection.delegate.hostVerifier };
+        void client.fs(given.clone({ delegate }), {
           onReady(files) {
             opened.resolve();
             resolve(files);
@@ -31,20 +34,20 @@ test("a session that closes during the success delay does not count, and the nex
           onFinished() {},
         });
       }),
-    onSucceeded: (_session, attempt) => succeeded.push(attempt),
+    onSucceeded: (_session, given) => succeeded.push(given),
   });
 
-  const closed = runs.run(connection, () => false);
+  const closed = attempt.connect();
   await opened.promise;
   assert.equal(logins(), 1);
-  runs.giveUp();
+  attempt.abandon();
   await closed;
   while (logins() > 0) await delay(20);
 
   opened = Promise.withResolvers();
-  const replaced = runs.run(connection, () => false);
+  const replaced = attempt.connect();
   await opened.promise;
-  await Promise.all([replaced, runs.run(connection, () => false)]);
+  await Promise.all([replaced, attempt.startOver()]);
   assert.equal(succeeded.length, 1);
   await delay(200);
   assert.equal(logins(), 1);

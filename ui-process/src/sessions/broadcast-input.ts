@@ -1,0 +1,37 @@
+import type { Dispose } from "#shared/dispose.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import {
+  getTerminal,
+  selectTabByTerminalId,
+  selectTerminalsByTab,
+} from "#shared/state/terminals-selectors.ts";
+import type { TerminalMediator } from "./terminal-mediator.ts";
+import type { TerminalMediatorPool } from "./terminal-mediator-pool.ts";
+
+/** Matches a paste in bracketed paste mode, by which a program tells it from typed input. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the marks begin with one
+const bracketedPaste = /^\x1b\[200~(.*)\x1b\[201~$/s;
+
+/** What is typed into one terminal of a broadcasting tab is typed into all that are connected. */
+export function broadcastInput(
+  { id: sourceId, terminalApi: source }: TerminalMediator,
+  mediatorPool: TerminalMediatorPool,
+  getState: () => RootState,
+): Dispose {
+  return source.onTypedData.subscribe((text) => {
+    const state = getState();
+    const tab = selectTabByTerminalId(state, sourceId);
+    if (!tab || !state.terminals.splitViewBroadcastTabs.includes(tab.id)) return;
+    const record = getTerminal(state, sourceId);
+    if (!record?.isActive || record.connectionProcess !== "succeeded") return;
+    const pasted = bracketedPaste.exec(text)?.[1];
+    const isBackspace = text === source.backspaceCode;
+    for (const { id, connectionProcess } of selectTerminalsByTab(state, tab)) {
+      const terminalApi = mediatorPool.find(id)?.terminalApi;
+      if (id === sourceId || connectionProcess !== "succeeded" || !terminalApi) continue;
+      // Whether bracketed paste is on, and what Backspace sends, differs from one terminal to the next.
+      if (pasted === undefined) terminalApi.type(isBackspace ? terminalApi.backspaceCode : text);
+      else terminalApi.paste(pasted);
+    }
+  });
+}

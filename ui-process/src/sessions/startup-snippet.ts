@@ -1,0 +1,72 @@
+import { eventChannel } from "redux-saga";
+import { delay, fork, join, put, race, select, take } from "typed-redux-saga";
+import type { Action } from "#shared/actions/create-action.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { POST_SNIPPET_DELAY_MS } from "#shared/connecting/constants.ts";
+import type { ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
+import { lastLineOfIntegration } from "#shared/connecting/shell-integration-sequences.ts";
+import { StartupContextSnippet } from "#shared/connecting/startup-context-snippet.ts";
+import {
+  setActiveTerminalCommandStarted,
+  setTerminalStartupContextRestorationState,
+} from "#shared/state/terminals.ts";
+import { selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.ts";
+import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
+import type { ConnectionController } from "./connection-controller.ts";
+import { snippetExecuted } from "./snippet-analytics.ts";
+import type { TerminalMediator } from "./terminal-mediator.ts";
+
+const LONGEST_COMMAND_START_MS = 10_000;
+/** A shell whose set-up reports nothing for this long is used as it is. */
+const LONGEST_SET_UP_MS = 10_000;
+
+/** Terminals that have run the snippet which the user ran on several hosts. A reconnect does not repeat it. */
+const hasRunOnce = new WeakSet<TerminalMediator>();
+
+/** Runs the snippet of a host in its new session, or restores the directory and command of a saved workspace. */
+export function* runStartupSnippet({ connection, mediator }: ConnectionController): Workflow {
+  const { id } = mediator;
+  const { startupSnippet } = connection;
+  const settle = (state: "skipped" | "canceled" | "restored") =>
+    put(setTerminalStartupContextRestorationState({ terminalId: id, state }));
+  const isForContext = startupSnippet instanceof StartupContextSnippet;
+  const isRunOnce = isForContext && startupSnippet.snippetOrigin === "snippetMultiExecution";
+  if (!startupSnippet || (isRunOnce && hasRunOnce.has(mediator))) return void (yield* settle("skipped"));
+  if (isRunOnce) hasRunOnce.add(mediator);
+
+  const isRestoring = isForContext && startupSnippet.requiresShellIntegration();
+  if (isRestoring) {
+    yield* awaitSetUp(mediator);
+    // Without shell integration, the command could be typed into a running program.
+    if (!mediator.isShellIntegrationSucceeded()) return void (yield* settle("canceled"));
+  }
+  const workspace = selectWorkspaceByTerminalId(yield* select(), id);
+  const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
+  const commandStart = isRestoring ? yield* fork(awaitCommandStart, id) : undefined;
+  mediator.execSnippet(startupSnippet.script, { skipAutoFocus: workspace !== undefined || isKeyboardHeld() });
+  yield* put(snippetExecuted(startupSnippet, { source, connection }));
+  yield* delay(POST_SNIPPET_DELAY_MS);
+  if (commandStart) yield* join(commandStart);
+  yield* settle("restored");
+}
+
+/** Waits until the shell's integration has been set up, successfully or not. */
+function* awaitSetUp({ onShellIntegrationStatus, shellIntegrationStatus }: TerminalMediator): Workflow {
+  const isOver = (status?: ShellIntegrationStatus) => status !== undefined && status.type !== "started";
+  if (isOver(shellIntegrationStatus)) return;
+  const end = eventChannel<true>((emit) =>
+    onShellIntegrationStatus.subscribe((status) => isOver(status) && emit(true)),
+  );
+  yield* race([take(end), delay(LONGEST_SET_UP_MS)]);
+  end.close();
+}
+
+/** On a busy machine the shell takes longer; the command must have started to count as a restored one. */
+function* awaitCommandStart(terminalId: string): Workflow {
+  const isStart = (action: Action) =>
+    setActiveTerminalCommandStarted.match(action) &&
+    action.payload.terminalId === terminalId &&
+    // The end of the typed integration, which the shell reports as well.
+    action.payload.command !== lastLineOfIntegration;
+  yield* race([take(isStart), delay(LONGEST_COMMAND_START_MS)]);
+}
