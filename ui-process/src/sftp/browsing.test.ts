@@ -152,6 +152,13 @@ test("a user browses and changes files in a panel", async (t) => {
     const host = new Host({ label: "behind", address: "127.0.0.1", ssh_config } as never);
     await saveRecord<HostFields>(page, "SAVE_HOST", { host });
     await right.choose("behind", { byKeyboard: true });
+    await connectionFlow(page)
+      .getByText(/can not be established/)
+      .waitFor();
+    await connectionFlow(page).getByRole("button", { name: "Show logs" }).click();
+    await connectionFlow(page).getByRole("button", { name: "Edit host" }).waitFor();
+    await connectionFlow(page).getByRole("button", { name: "Hide logs" }).click();
+    await connectionFlow(page).focus();
     await answerFlow(page, /can not be established/);
     await right.untilIdle();
     await right.button("Actions").click();

@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from "react";
-import type { Connection } from "#shared/connecting/connection.ts";
 import { supportedCharsets } from "#shared/connecting/constants.ts";
 import type { SerialOptions } from "#shared/connecting/serial-options.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -53,10 +52,6 @@ const flowControls = {
 } as const;
 const parities = { None: "none", Even: "even", Odd: "odd", Mark: "mark", Space: "space" } as const;
 
-interface SerialOptionsStepProps extends FlowPageProps {
-  onSubmit: (connection: Connection) => void;
-}
-
 /** Asks for the settings of a serial connection. */
 export function SerialOptionsStep({
   connection,
@@ -64,7 +59,7 @@ export function SerialOptionsStep({
   isTabActive,
   onClose,
   onSubmit,
-}: SerialOptionsStepProps) {
+}: FlowPageProps) {
   const [stored, update] = useStepValues(connection.id, "serialOptions");
   const options: SerialOptions = { ...defaultSerialOptions, ...stored };
   const ports = useSerialPorts();
@@ -235,19 +230,33 @@ interface FieldWithSuggestionsProps extends InputFieldProps {
   onChoose: (suggestion: string) => void;
 }
 
+/** A text field with a list of usual values, which what is typed narrows. */
 function FieldWithSuggestions({
   suggestions,
   onChoose,
   onChange,
   onBlur,
+  value,
   ...fieldProps
 }: FieldWithSuggestionsProps) {
   const [isOpen, setOpen] = useState(false);
+  const [typed, setTyped] = useState<string>();
   const frame = useRef<HTMLDivElement>(null);
+  const field = useRef<HTMLInputElement>(null);
+  const isPrefilled = typed === undefined;
+  useEffect(() => {
+    // Typing then replaces what the page has filled in.
+    if (isPrefilled && document.activeElement === field.current) field.current?.select();
+  }, [value, isPrefilled]);
+  const fitting = suggestions.filter((each) => each.toLowerCase().includes(typed?.toLowerCase() ?? ""));
+  // It would cover the button below without offering anything more.
+  const isComplete = fitting.length === 1 && fitting[0] === typed;
   return (
     <div ref={frame}>
       <FormInputField
         {...fieldProps}
+        value={value}
+        inputRef={field}
         // Not for the focus that the page gives by itself: the list would cover the page before anybody has seen it.
         onFocus={({ target, relatedTarget }) =>
           setOpen(Boolean(target.closest("form")?.contains(relatedTarget)))
@@ -255,15 +264,17 @@ function FieldWithSuggestions({
         onClick={() => setOpen(true)}
         onChange={(event) => {
           setOpen(true);
+          setTyped(event.target.value);
           onChange?.(event);
         }}
         onBlur={(event) => {
           setOpen(false);
+          setTyped(undefined);
           onBlur?.(event);
         }}
       />
       <TextFieldDropdown
-        isOpen={isOpen && suggestions.length > 0}
+        isOpen={isOpen && fitting.length > 0 && !isComplete}
         anchorEl={frame.current}
         fullWidth
         disableArrow
@@ -272,13 +283,14 @@ function FieldWithSuggestions({
         popperFlip
       >
         <div style={{ maxHeight: 220, overflowY: "auto" }}>
-          {suggestions.map((suggestion) => (
+          {fitting.map((suggestion) => (
             <MenuItem
               key={suggestion}
               // Keeps the focus in the field, and so keeps this list open, until the click has completed.
               onMouseDown={(event: React.MouseEvent) => event.preventDefault()}
               onClick={() => {
                 setOpen(false);
+                setTyped(undefined);
                 onChoose(suggestion);
               }}
             >

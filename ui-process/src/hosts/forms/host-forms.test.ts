@@ -261,6 +261,31 @@ test("Start over uses what was corrected a moment ago beside the failed connecti
   await tabOf(page, "corrected").waitFor();
 });
 
+test("a host that is not stored is corrected for its connection alone", async (t) => {
+  const page = await start(t);
+  const { sshd, saveHost } = await trustedServer(t, page);
+  const { ssh_key } = (await saveHost("donor")).ssh_config!.identity!;
+  const ssh_config = { port: await freePort(), identity: { username: ownUserName, ssh_key } };
+  await page.evaluate(
+    (payload) => storeForUi.store.dispatch({ type: "OPEN_CONNECTIONS_IN_EXISTED_WINDOW", payload } as never),
+    {
+      windowId: 3,
+      connections: [{ connection: { protocol: "ssh", host: { address: "127.0.0.1", ssh_config } } }],
+    },
+  );
+  await connectionFlow(page).getByRole("button", { name: "Edit host" }).click();
+  const form = page.getByRole("form", { name: "Host Details" });
+  await form.getByPlaceholder("Label", { exact: true }).fill("corrected");
+  await form.getByLabel("SSH port").fill(String(sshd.port));
+  await form.getByRole("button", { name: "Start over" }).click();
+  assert.equal(await serverPortOfShell(page), sshd.port);
+  await tabOf(page, "corrected").waitFor();
+  assert.deepEqual(
+    (await storedHosts(page)).map(({ label }) => label),
+    ["donor"],
+  );
+});
+
 test("a viewer can change nothing of a team's host but their own credentials, which stay personal", async (t) => {
   const page = await start(t);
   const modes = { own: "no_credentials_sharing", shared: "credentials_sharing" } as const;
