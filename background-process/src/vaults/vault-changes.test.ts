@@ -441,6 +441,15 @@ test("without an answer only the chosen records move, with the rules of chosen h
       ["to jump", false, "jump"],
     ],
   );
+
+  await ask(moveToVault, { entities: [other], targetState });
+  const copies = [...store.getHosts(), ...store.getSshKeys()].filter(({ label }) => label.endsWith("(1)"));
+  assert.deepEqual(
+    copies.map(({ label }) => label),
+    ["jump (1)", "key (1)"],
+    "the next host finds the copies of what it shares with the first",
+  );
+  assert.equal(store.getHosts().length + store.getSshKeys().length, 4 + 2);
 });
 
 test("nothing leaves a vault that the user may only view, and nothing enters one", async (t) => {

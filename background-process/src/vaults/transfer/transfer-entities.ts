@@ -85,12 +85,14 @@ function copyDependencies(whole: EntityGraph, selected: readonly Transferable[],
   const { excludes, unresolvable } = categorizePortForwardingRules(whole, context);
   const rules = [...excludes, ...unresolvable];
   whole.pruneAllPFRulesExcept(rules);
+  const conflicts = findDependencyConflicts(whole, context);
+  if (conflicts.length === 0) return { graph: whole, copies: undefined };
   const strategies = new CopyStrategies(
     whole,
     context,
     (record) => !whole.isSelected(record) && !context.target.holds(record),
   );
-  for (const record of findDependencyConflicts(whole, context)) strategies.getCopy(record);
+  for (const record of conflicts) strategies.getCopy(record);
   const graph = new EntityGraph(selected, context, (record) => strategies.get(record));
   graph.pruneAllPFRulesExcept(rules);
   return { graph, copies: strategies.copies };
