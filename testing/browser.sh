@@ -5,4 +5,4 @@
 exec chromium "$@" \
   --disable-gpu --disable-software-rasterizer --in-process-gpu \
   --enable-features=EnablePortBoundCookies,NetworkServiceInProcess2 \
-  --disable-features=WebRtcHideLocalIpsWithMdns,SpareRendererForSitePerProcess
+  --disable-features=SpareRendererForSitePerProcess

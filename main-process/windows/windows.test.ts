@@ -66,6 +66,22 @@ test("the settings window opens for a user at the requested page, and closes wit
   await once(program.process, "exit");
 });
 
+/** What a page can learn of them through a peer connection. */
+const localAddresses = (page: Page): Promise<string[]> =>
+  page.evaluate(async () => {
+    const connection = new RTCPeerConnection();
+    connection.createDataChannel("any");
+    const found: string[] = [];
+    const isComplete = new Promise<void>((resolve) => {
+      connection.onicecandidate = ({ candidate }) =>
+        candidate?.address ? void found.push(candidate.address) : resolve();
+    });
+    await connection.setLocalDescription();
+    await isComplete;
+    connection.close();
+    return found;
+  });
+
 test("a website gets a window, but can neither open our address nor another window", async (t) => {
   let headers = "";
   const site = createServer((request, response) => {
@@ -87,6 +103,10 @@ test("a website gets a window, but can neither open our address nor another wind
   assert.equal(website.url(), `${address}/sso?provider=google&requestId=1`);
   await website.waitForFunction(() => document.title === "Sign in with SSO");
   assert.ok(!headers.includes(new URL(page.url()).hostname));
+  // Sharing a terminal takes this computer's addresses in its networks, which are none of a website's business.
+  const isHidden = (address: string) => address.endsWith(".local");
+  assert.deepEqual(new Set((await localAddresses(page)).map(isHidden)), new Set([false]));
+  assert.deepEqual(new Set((await localAddresses(website)).map(isHidden)), new Set([true]));
 
   await website.getByRole("button").click();
   await website.waitForFunction(() => (globalThis as unknown as { more: Window }).more.closed);

@@ -7,7 +7,7 @@ import { type Bounds, BrowserPage } from "./browser-page.ts";
 import { explainFailedStart } from "./browser-start-error.ts";
 import { BrowserGoneError, DebuggingPipe } from "./debugging-pipe.ts";
 import { findBrowser } from "./find-browser.ts";
-import { makeProfileForgetful } from "./forgetful-profile.ts";
+import { prepareProfile } from "./prepare-profile.ts";
 
 interface TargetInfo {
   targetId: string;
@@ -43,8 +43,6 @@ const flags = [
   "--disable-extensions",
   // Else the pages' key would go to whoever listens on another port of this machine. Only the last such list counts.
   "--enable-features=EnablePortBoundCookies",
-  // Our pages have no microphone permission, so a shared terminal would offer only a name that no other network resolves.
-  "--disable-features=WebRtcHideLocalIpsWithMdns",
   // The browser stores no secrets for us, and would otherwise ask the user to unlock their keyring.
   "--password-store=basic",
   // After a crash it would offer to restore windows that we open ourselves.
@@ -102,7 +100,7 @@ export class Browser extends EventEmitter<{
     this.died = this.#dying.promise;
     this.firstPage = this.#awaitPage(address);
     this.firstPage.catch(() => {});
-    makeProfileForgetful(profileFolder);
+    prepareProfile(profileFolder, new URL(address).origin);
     this.#process = this.#run([
       ...flags,
       ...(hasDebuggingPort ? ["--remote-debugging-port=0", "--allow-loopback-in-peer-connection"] : []),

@@ -6,9 +6,10 @@ const traces = ["History", "Top Sites", "Web Data"].flatMap((name) => [name, `${
 
 /**
  * Sets a profile up so that it keeps neither the titles of windows, which name the user's hosts, nor what is typed
- * into forms. Call it while no browser runs on the profile.
+ * into forms. Only pages of the given origin may learn this computer's addresses in its networks, which sharing a
+ * terminal needs. Call it while no browser runs on the profile.
  */
-export function makeProfileForgetful(profileFolder: string): void {
+export function prepareProfile(profileFolder: string, ownOrigin: string): void {
   const folder = join(profileFolder, "Default");
   mkdirSync(folder, { recursive: true, mode: 0o700 });
 
@@ -20,6 +21,7 @@ export function makeProfileForgetful(profileFolder: string): void {
     // With the addresses, it also stops remembering single fields.
     autofill: { ...stored.autofill, profile_enabled: false, credit_card_enabled: false },
     credentials_enable_service: false,
+    webrtc: { ...stored.webrtc, local_ips_allowed_urls: [ownOrigin] },
   };
   writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 });
 
