@@ -11,10 +11,20 @@ export async function connectByHand(
   test: Pick<TestContext, "after">,
   page: Page,
   link: string,
-  claims: { participantId?: string; password?: string; userId?: number; username?: string } = {},
+  {
+    session,
+    ...claims
+  }: {
+    /** The API token of a signed-in device, by which the service names the guest's account. */
+    session?: string;
+    participantId?: string;
+    password?: string;
+    userId?: number;
+    username?: string;
+  } = {},
 ) {
   const { peerId: to, password } = readInviteLink(link);
-  const line = await registerAt(test, { address: new URL(link).origin }, { role: "participant" });
+  const line = await registerAt(test, { address: new URL(link).origin }, { role: "participant", session });
   const metadata = { participantId: crypto.randomUUID(), password, username: "", ...claims };
   const connectionId = crypto.randomUUID();
   const end = await page.evaluateHandle(async () => {
@@ -58,6 +68,7 @@ export async function connectByHand(
     send: (body: object, forged: object = {}, times = 1) =>
       sendRaw(...Array(times).fill(btoa(JSON.stringify({ ...body, metadata: { ...stamp(), ...forged } })))),
     receivedTypes: () => end.evaluate(({ received }) => received.map(({ type }) => type)),
+    untilDisconnected: () => page.waitForFunction(({ channel }) => channel.readyState === "closed", end),
     close: () => end.evaluate(({ connection }) => connection.close()),
   };
 }

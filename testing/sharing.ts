@@ -94,9 +94,16 @@ export async function shareTerminal(page: Page): Promise<string> {
   );
 }
 
-/** Hands a link to a running program, as the page behind it does. */
-export const followLink = ({ program }: Device, link: string) =>
-  program.startAgain([LIVE_TERMINAL_DEEPLINK + new URL(link).hash]);
+/** Hands a link to a running program, as the page behind it does, and agrees to join. */
+export async function followLink({ program, page }: Device, link: string): Promise<void> {
+  await program.startAgain([LIVE_TERMINAL_DEEPLINK + new URL(link).hash]);
+  await agreeToJoin(page);
+}
+
+export async function agreeToJoin(page: Page): Promise<void> {
+  const question = page.getByRole("dialog", { name: "Join a shared terminal?" });
+  await question.getByRole("button", { name: "Join", exact: true }).click();
+}
 
 export async function joinByLink(guest: Device, link: string): Promise<void> {
   await followLink(guest, link);

@@ -22,6 +22,7 @@ export type RegisteredDialogName =
   | "ImportFlowDialog"
   | "InviteMembersOnboardingStep"
   | "InvitePeopleDialog"
+  | "JoinSharedTerminal"
   | "KeyloomAddFIDO2DeviceDialog"
   | "KeyloomCompleteSetupDialog"
   | "KeyloomDeleteDialog"

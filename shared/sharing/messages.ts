@@ -56,6 +56,8 @@ export const multiplayerMessage = z.discriminatedUnion("type", [
   message("peer-connected", { userId: z.number().optional(), username: z.string() }),
   message("peer-disconnected", {}),
   message("close-connection", {}),
+  /** For those who stay. The former link no longer works. */
+  message("link-renewed", { password: z.string() }),
   message("session-state", { peers: z.array(sessionPeer) }),
 ]);
 export type MultiplayerMessage = z.infer<typeof multiplayerMessage>;

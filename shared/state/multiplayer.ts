@@ -209,6 +209,9 @@ const slice = createSlice({
         sortParticipants(session);
       },
     ),
+    renewInviteLink: inSession<{ inviteLink: string }>((session, { inviteLink }) => {
+      session.inviteLink = inviteLink;
+    }),
     removeConnection: inSession<unknown>(({ sessionId, terminalId }, _, state) => {
       delete state.connections[sessionId];
       forgetTerminal(state, terminalId);
@@ -356,6 +359,7 @@ export const multiplayer = slice.reducer;
 export const {
   connectionEstablished,
   updateConnectionData,
+  renewInviteLink,
   removeConnection,
   updateProcessingConnection,
   addParticipant,

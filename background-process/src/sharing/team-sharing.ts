@@ -21,7 +21,7 @@ import { allVaultsSelector } from "#shared/state/vaults.ts";
 import { MULTIPLAYER_REQUEST_TTL } from "#shared/terminal/multiplayer.ts";
 import type { TeamChannel, TeamMessage } from "../realtime/team-channel.ts";
 import { findTeamVaultId, type LiveTerminal, liveTerminalsSelector } from "./live-terminals.ts";
-import { joinFailure } from "./open-joined-session.ts";
+import { JOINED_FROM_CARD, joinFailure } from "./open-joined-session.ts";
 
 const NO_ANSWER = "Your teammate's device has not answered. Try again.";
 
@@ -52,7 +52,8 @@ export class TeamSharing {
 
   /** Tells the team how this device's live terminals have changed. */
   follow(state: RootState): void {
-    const haveRightsChanged = state.vault.items !== this.#state.vault.items;
+    const { items, members } = this.#state.vault;
+    const haveRightsChanged = state.vault.items !== items || state.vault.members !== members;
     this.#state = state;
     const [former, live] = [this.#announced, liveTerminalsSelector(state)];
     if (live === former) return;
@@ -67,7 +68,7 @@ export class TeamSharing {
       if (deepEqual(before, terminal)) continue;
       this.#showPreview(terminal, this.#channel.ownInfo, terminal.windowId);
       this.#announceLiveConnection(terminal, {
-        withLink: before?.session?.peerId !== terminal.session?.peerId,
+        withLink: before?.session?.inviteLink !== terminal.session?.inviteLink,
       });
     }
     // Whoever has just been added to a vault has heard nothing of its terminals yet.
@@ -161,10 +162,8 @@ export class TeamSharing {
     if (windowId === undefined) return;
     const link = attempt(() => readInviteLink(inviteLink));
     if (link.ok) {
-      const connectionOrigin = "Collaboration Context Menu";
-      return void this.#dispatch(
-        openMultiplayerTerminal.request({ ...link.value, windowId, connectionOrigin }),
-      );
+      const request = { ...link.value, windowId, connectionOrigin: JOINED_FROM_CARD };
+      return void this.#dispatch(openMultiplayerTerminal.request(request));
     }
     logger.info("Invalid Multiplayer deeplink", { reason: (link.error as Error).message });
     this.#dispatch(joinFailure(SESSION_ENDED));

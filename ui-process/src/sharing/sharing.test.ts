@@ -6,6 +6,7 @@ import { openPage } from "#testing/browser-page.ts";
 import { openHosts } from "#testing/connection-flow.ts";
 import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import {
+  agreeToJoin,
   browserProcessesOf,
   closeSharingMenu,
   followLink,
@@ -81,7 +82,16 @@ test("a terminal is shared by a link, and control moves among three people", {
     await browser.goto(link);
     await browser.getByRole("heading", { name: TITLE }).waitFor();
     const deepLink = await browser.getByRole("link", { name: "Open in Vellmar" }).getAttribute("href");
+    const question = first.getByRole("dialog", { name: "Join a shared terminal?" });
     await bob.program.startAgain([deepLink!]);
+    await question.getByText(`“${TITLE}”`).waitFor();
+    await question.getByRole("button", { name: "Cancel" }).click();
+    await question.waitFor({ state: "detached" });
+    await bob.program.startAgain([deepLink!]);
+    await question.waitFor();
+    // A key that was meant for a terminal is no answer.
+    await first.keyboard.press("Enter");
+    await agreeToJoin(first);
     await untilJoined(first);
     await untilTabsAre(first, [TITLE]);
     await untilPeopleAre([host, first], `${ADA}*`, "Guest 1");

@@ -231,9 +231,22 @@ test("a shared terminal withstands floods, bad guests and a lost service", {
 
     await witness.close();
     await untilPeopleAre([host, guest], `${ADA}*`, "Guest 2", "Guest 4");
-    // One who does not stop asking is thrown out.
-    await mallory.send(request(), {}, 61);
+    // One who only makes work is thrown out, whatever they send.
+    await mallory.send(request(), {}, 100);
     await untilPeopleAre([host, guest], `${ADA}*`, "Guest 2");
+    const id = crypto.randomUUID();
+    const ping = btoa(JSON.stringify({ type: "ping", id, pingId: id, timestamp: new Date().toISOString() }));
+    const rubbish = btoa(`[${"[],".repeat(60_000)}[]]`);
+    for (const frames of [Array(400).fill(ping), Array(20).fill(rubbish)]) {
+      const flooder = (await connectByHand(t, guest, link))!;
+      await flooder.sendRaw(...frames);
+      await flooder.untilDisconnected();
+    }
+    const impostor = (await connectByHand(t, guest, link))!;
+    const input = { type: "terminal-input", content: "x" };
+    await impostor.send(input, { senderId: owner.participantId }, 200);
+    await impostor.send(input, {}, 200);
+    await impostor.untilDisconnected();
   });
 
   const browser = browserProcessesOf(bob.program);

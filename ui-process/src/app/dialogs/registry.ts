@@ -50,6 +50,9 @@ export const dialogRegistry: Record<RegisteredDialogName, RegisteredDialog> = {
     load: async () => (await import("../../team/invites/invite-people-dialog.tsx")).InvitePeopleDialog,
     animated: true,
   },
+  JoinSharedTerminal: {
+    load: async () => (await import("../../sharing/join-shared-terminal.tsx")).JoinSharedTerminal,
+  },
   KeyloomAddFIDO2DeviceDialog: {
     load: async () =>
       (await import("../../keyloom/security-keys/add-fido2-device-dialog.tsx")).KeyloomAddFIDO2DeviceDialog,

@@ -139,6 +139,18 @@ test("teammates see and join each other's live terminals", { timeout: 600_000 },
     assert.deepEqual(heard, [], "Nothing of the vault's terminals reaches a teammate outside it");
   });
 
+  await t.test("a teammate who loses the vault is disconnected, and may come back with it", async () => {
+    await team.owner.setRole("Servers", bob, null);
+    await untilTabsAre(guest, []);
+    await untilPeopleAre([host], "ada@example.com*");
+    await host.getByText("Disconnected: bob@example.com.").waitFor();
+    await team.owner.setRole("Servers", bob, "Member");
+    await showHosts(guest);
+    await liveButton(guest).click();
+    await guest.getByRole("menuitem", { name: /1 participant Join/ }).click();
+    await untilPeopleAre([host, guest], "ada@example.com*", "bob@example.com");
+  });
+
   await t.test(
     "the mark goes when the owner stops sharing, closes the terminal or goes offline",
     async () => {

@@ -4,15 +4,8 @@ import type { DataConnection } from "../transport/data-connection.ts";
 import { handleTakeControlBack } from "./control.ts";
 import type { MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
 
-/** Each request changes every window's state. Nobody asks and withdraws this often by hand. */
-const MAX_REQUESTS_A_MINUTE = 60;
-const requestTimes = new WeakMap<DataConnection, number[]>();
-
-function isFlooding(guest: DataConnection): boolean {
-  const times = [...(requestTimes.get(guest) ?? []).filter((time) => time > Date.now() - 60_000), Date.now()];
-  requestTimes.set(guest, times);
-  return times.length > MAX_REQUESTS_A_MINUTE;
-}
+/** Each request changes every window's state. Nobody asks and withdraws once a second by hand. */
+const REQUEST_POINTS = 5;
 
 /** The host takes from a guest only what that guest may do, and relays only what it has taken. */
 export function takeGuestMessage(
@@ -23,18 +16,19 @@ export function takeGuestMessage(
   const api = bridge.multiplayerApi;
   const { sender, controlOwnerId } = api;
   const { participantId } = guest.metadata;
+  const { senderId, peerId } = message.metadata;
+  if (!sender) return;
   // Everybody knows everybody's ids; only the connection tells who has really sent a message.
-  if (!sender || message.metadata.senderId !== participantId || message.metadata.peerId !== guest.peer)
-    return;
+  if (senderId !== participantId || peerId !== guest.peer) return void guest.charge(1);
 
   if (message.type === "request" || message.type === "request-cancel") {
-    if (message.type === "request" && isFlooding(guest)) return void guest.close();
+    if (message.type === "request" && !guest.charge(REQUEST_POINTS)) return;
     const request = { participantId, requestId: message.requestId };
     const isTaken = message.type === "request" ? api.addRequest(request) : api.cancelRequest(request);
     if (isTaken) sender.relay(message, sender.connectionsTo(controlOwnerId));
     return;
   }
-  if (participantId !== controlOwnerId) return;
+  if (participantId !== controlOwnerId) return void guest.charge(1);
 
   switch (message.type) {
     case "terminal-input": {

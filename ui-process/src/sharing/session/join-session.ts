@@ -3,6 +3,7 @@ import { FORCED_TO_CLOSE_BY_USER } from "#shared/connecting/connection-error.ts"
 import type { Shell, ShellCallbacks } from "#shared/connecting/service-provider.ts";
 import { buildInviteLink } from "#shared/sharing/invite-link.ts";
 import { MultiplayerError, PROTOCOL_VERSION, SESSION_ENDED } from "#shared/sharing/multiplayer-error.ts";
+import { renewInviteLink } from "#shared/state/multiplayer.ts";
 import { addLocalSnackNotification } from "#shared/state/snacks.ts";
 import { userIdSelector } from "#shared/state/user.ts";
 import { MultiplayerProtocol } from "../transport/multiplayer-protocol.ts";
@@ -13,7 +14,6 @@ import type { MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
 import { registerEstablishedSession } from "./register-established-session.ts";
 
 const NOTICE_MS = 10_000;
-const MAX_NAME_LENGTH = 200;
 const FLOODED = "The host has sent more output than can be shown.";
 
 /** Opens the shell of a "stream" connection: somebody else's terminal. Resolves when the session is over. */
@@ -46,8 +46,15 @@ export async function joinSession(
     });
   signal.addEventListener("abort", leave, { signal: lifetime });
 
+  const linkWith = (password: string) =>
+    buildInviteLink(config.address, {
+      peerId: hostPeerId,
+      terminalTitle: title,
+      connectionId,
+      version: PROTOCOL_VERSION,
+      password,
+    });
   const screen = new MirrorScreen(terminalApi, callbacks.onOutput, lifetime);
-  const username = currentUsername.slice(0, MAX_NAME_LENGTH);
   let peerId = "";
   const protocol: MultiplayerProtocol = new MultiplayerProtocol(context, {
     role: "participant",
@@ -56,19 +63,12 @@ export async function joinSession(
     onOpen() {
       const sender = new MultiplayerMessageSender(protocol, { participantId, peerId, hostPeerId });
       api.sender = sender;
-      const link = {
-        peerId: hostPeerId,
-        terminalTitle: title,
-        connectionId,
-        version: PROTOCOL_VERSION,
-        password,
-      };
       registerEstablishedSession(bridge, {
-        inviteLink: buildInviteLink(config.address, link),
+        inviteLink: linkWith(password),
         terminalConnectionId: connectionId,
         hostId: undefined,
         userId: userIdSelector(context.store.getState()),
-        username,
+        username: currentUsername,
       });
       callbacks.onReady(createShell(sender, leave), { status: "unknown" });
       callbacks.onShellIntegrationStatus({ type: "skipped" });
@@ -78,7 +78,10 @@ export async function joinSession(
         if (!screen.write(message.content)) fail(new MultiplayerError(FLOODED));
       } else if (message.type === "host-settings") screen.resize(message.settings.terminalSize);
       else if (message.type === "close-connection") endByHost();
-      else takeHostMessage(api, message);
+      else if (message.type === "link-renewed") {
+        const inviteLink = linkWith(message.password);
+        context.store.dispatch(renewInviteLink({ sessionId: hostPeerId, inviteLink }));
+      } else takeHostMessage(api, message);
     },
     untilDataIsHandled: () => screen.untilDrawn(),
     onClose: endByHost,
@@ -86,7 +89,8 @@ export async function joinSession(
   });
   try {
     peerId = await protocol.register();
-    protocol.connectToHost(hostPeerId, { participantId, username, password, takesCompressed: true });
+    // The host's team knows its teammates, and a stranger need not learn the user's address.
+    protocol.connectToHost(hostPeerId, { participantId, username: "", password, takesCompressed: true });
   } catch (error) {
     fail(error as Error);
   }

@@ -32,11 +32,13 @@ export class Backlog {
     return ping;
   }
 
-  takePong({ pingId }: HealthCheckMessage): void {
+  /** Returns false for a pong that answers none of the waiting pings. */
+  takePong({ pingId }: HealthCheckMessage): boolean {
     const confirmed = this.#pings.get(pingId);
-    if (confirmed === undefined) return;
+    if (confirmed === undefined) return false;
     this.#confirmed = confirmed;
     for (const [id, sent] of this.#pings) if (sent <= confirmed) this.#pings.delete(id);
     if (this.#pings.size === 0) this.onCaughtUp.emit();
+    return true;
   }
 }

@@ -1,6 +1,7 @@
 import type { GuestMetadata, Signal } from "#shared/cloud/signalling.ts";
 import { encodeFrame } from "#shared/sharing/frames.ts";
 import { Subject } from "../../base/events/event-stream.ts";
+import { Allowance } from "./allowance.ts";
 import { Backlog } from "./backlog.ts";
 
 interface DataConnectionInit {
@@ -29,6 +30,7 @@ export class DataConnection {
   readonly #peerConnection: RTCPeerConnection;
   readonly #channel: RTCDataChannel;
   readonly #init: DataConnectionInit;
+  readonly #allowance = new Allowance();
   /** Where signals go: a guest that has registered again has a new address. */
   #address: string;
   #isClosed = false;
@@ -114,6 +116,12 @@ export class DataConnection {
     if (!this.#init.isCaller || !isLost) return;
     this.#peerConnection.restartIce();
     this.#offer();
+  }
+
+  /** Closes the connection to a guest that makes too much work, and then returns false. */
+  charge(points: number): boolean {
+    if (!this.#isClosed && !this.#allowance.spend(points)) this.close();
+    return !this.#isClosed;
   }
 
   close(): void {

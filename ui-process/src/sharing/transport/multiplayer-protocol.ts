@@ -13,6 +13,8 @@ import { createHealthMessage, HealthCheckService } from "./health-check.ts";
 import { SignallingLine } from "./signalling-line.ts";
 
 const connectionEstablishmentTimeout = 30_000;
+/** Reading so many bytes costs the host about as much as handling a message. */
+const BYTES_A_POINT = 8 * 1024;
 
 export interface PeerOptions {
   role: "host" | "participant";
@@ -30,6 +32,9 @@ export interface PeerOptions {
   /** The peer cannot go on. Trouble with one guest is never an error of the host. */
   onError(error: MultiplayerError): void;
 }
+
+const lengthOf = (frame: unknown): number =>
+  typeof frame === "string" ? frame.length : (frame as ArrayBuffer).byteLength;
 
 /** The transport of one shared session: the host has a connection to each guest, and a guest has one to the host. */
 export class MultiplayerProtocol {
@@ -148,13 +153,14 @@ export class MultiplayerProtocol {
       // Any frame counts, because in a flood the next ping waits behind megabytes of output.
       clearTimeout(patience);
       const message = decodeFrame(frame, { takesCompressed: !isHost });
+      const isAsked = message?.type === "pong" && connection.backlog.takePong(message);
+      // What is typed is the session's to judge, since it depends on who has control.
+      const isFree = !isHost || isAsked || message?.type === "terminal-input";
+      if (!isFree && !connection.charge(1 + lengthOf(frame) / BYTES_A_POINT)) return;
       if (!message) return;
       if ("metadata" in message) onData(message, connection);
       else if (message.type === "ping") void answer(message);
-      else {
-        health?.takePong();
-        connection.backlog.takePong(message);
-      }
+      else health?.takePong();
     });
     connection.onInterrupted.subscribe(() =>
       isHost ? health?.triggerHealthCheck() : wasOpen && awaitSignOfLife(),
