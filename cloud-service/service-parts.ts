@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { CloudMail as Mail } from "#shared/cloud/service-process.ts";
+import { type CloudMail as Mail, PROGRAM_KEY_VARIABLE } from "#shared/cloud/service-process.ts";
 import { Accounts } from "./accounts/accounts.ts";
 import { Captchas } from "./accounts/captchas.ts";
 import { Passwords } from "./accounts/passwords.ts";
@@ -14,6 +14,7 @@ import { PresignedAddresses } from "./logs/presigned-addresses.ts";
 import { Mailbox } from "./mail/mailbox.ts";
 import { MailedCodes } from "./mail/mailed-codes.ts";
 import { MailedLinks } from "./mail/mailed-links.ts";
+import { ProgramRequests } from "./mail/program-requests.ts";
 import { Messages } from "./messages/messages.ts";
 import { Notices } from "./realtime/notices.ts";
 import { RealtimeTokens } from "./realtime/realtime-tokens.ts";
@@ -35,7 +36,8 @@ export type ServiceParts = ReturnType<typeof openServiceParts>;
 /** Opens all parts of the service, on one database file and one mailbox in the given folder. */
 export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) {
   const database = openDatabaseIn(folder);
-  const mailbox = new Mailbox(join(folder, "mail"), onMail);
+  const programRequests = new ProgramRequests(process.env[PROGRAM_KEY_VARIABLE]);
+  const mailbox = new Mailbox(join(folder, "mail"), programRequests, onMail);
   const rights = new Rights(database);
   const notices = new Notices(rights);
   const accounts = new Accounts(database, notices);
@@ -52,6 +54,7 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
   return {
     database,
     mailbox,
+    programRequests,
     accounts,
     sessions,
     passwords: new Passwords(database),

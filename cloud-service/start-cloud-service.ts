@@ -70,9 +70,9 @@ const CLEANING_MS = 60 * 60 * 1000;
 /** Serves the accounts and records of several devices on the loopback address, from one folder. */
 export async function startCloudService(options: CloudServiceOptions): Promise<CloudService> {
   const parts = openServiceParts(options.folder, options.onMail);
-  const { accounts, sessions, links, invitations, teammates, notices, mailbox, database } = parts;
+  const { accounts, links, invitations, teammates, notices, mailbox, database } = parts;
   const nextAnswers = new NextAnswers();
-  const answer = requestServer(makeHandlers(parts), sessions, nextAnswers, Boolean(options.publicAddress));
+  const answer = requestServer(makeHandlers(parts), parts, nextAnswers, Boolean(options.publicAddress));
   const serveGateway = gatewayServer(parts, nextAnswers);
   const realtime = new RealtimeServer(parts);
   const signalling = new SignallingServer(parts, { loopbackOnly: options.loopbackCandidatesOnly });
@@ -94,7 +94,7 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
         if (url.pathname.startsWith(MAIL_PATH)) return serveMailPage(links, request, response);
         if (url.pathname.startsWith(INVITATION_PATH))
           return serveInvitationPage(invitations, request, response);
-        if (url.pathname.startsWith(TEAM_LINK_PATH)) return serveTeamLinkPage(invitations, request, response);
+        if (url.pathname.startsWith(TEAM_LINK_PATH)) return serveTeamLinkPage(parts, request, response);
         if (url.pathname === INVITE_PAGE_PATH) return sendPage(response, 200, invitePage);
         if (url.pathname === HOST_SHARING_PAGE_PATH) return sendPage(response, 200, hostSharingPage);
         if (`${url.pathname}/`.startsWith(`${KEYLOOM_PATH}/`))

@@ -1,14 +1,17 @@
 import { type ChildProcess, fork } from "node:child_process";
+import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
 import type { MessageBox } from "#native/desktop-shell/message-box.ts";
-import type {
-  CloudMail,
-  CloudServiceMessage,
-  HandedConnection,
-  OwnCloudServiceModule,
+import {
+  type CloudMail,
+  type CloudServiceMessage,
+  type HandedConnection,
+  type OwnCloudServiceAccess,
+  type OwnCloudServiceModule,
+  PROGRAM_KEY_VARIABLE,
 } from "#shared/cloud/service-process.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { MainApplication } from "./application/main-application.ts";
@@ -23,6 +26,7 @@ const STOP_PATIENCE_MS = 3000;
  */
 export class OwnCloudService implements OwnCloudServiceModule {
   readonly #app: MainApplication;
+  readonly #key = randomBytes(32).toString("base64url");
   readonly #server = createServer({ pauseOnConnect: true }, (socket) => this.#pass(socket));
   /** Connections that no service has confirmed yet, by number. They outlive a service that dies meanwhile. */
   readonly #waiting = new Map<number, Socket>();
@@ -31,16 +35,18 @@ export class OwnCloudService implements OwnCloudServiceModule {
   #process: ChildProcess | undefined;
   #isReady = false;
   #isStopping = false;
+  /** Settles when the user has closed the last mail. */
+  #lastMail: Promise<void> | undefined;
 
   constructor(app: MainApplication) {
     this.#app = app;
     app.shell.beforeExit(() => this.#stop());
   }
 
-  async start(): Promise<string> {
+  async start(): Promise<OwnCloudServiceAccess> {
     this.#listening ??= once(this.#server.listen(0, "127.0.0.1"), "listening");
     await this.#listening;
-    return this.#address;
+    return { address: this.#address, key: this.#key };
   }
 
   get #address(): string {
@@ -70,10 +76,18 @@ export class OwnCloudService implements OwnCloudServiceModule {
   #startProcess(): ChildProcess {
     const folder = join(this.#app.options.userDataPath, "cloud");
     // In its own process group the child misses a Ctrl+C in the terminal, which reaches only us.
-    const child = fork(script, ["--data", folder, "--held-address", this.#address], { detached: true });
+    const child = fork(script, ["--data", folder, "--held-address", this.#address], {
+      detached: true,
+      // Unlike its arguments, a process's environment is hidden from other users.
+      env: { ...process.env, [PROGRAM_KEY_VARIABLE]: this.#key },
+    });
     child.on("message", (message: CloudServiceMessage) => {
       if ("taken" in message) return this.#release(message.taken);
-      if ("mail" in message) return void this.#showMail(message.mail);
+      if ("mail" in message) {
+        const { mail } = message;
+        this.#lastMail = Promise.resolve(this.#lastMail).then(() => this.#showMail(mail));
+        return;
+      }
       this.#isReady = true;
       for (const [number, socket] of this.#waiting) this.#handOver(number, socket);
     });
@@ -88,7 +102,7 @@ export class OwnCloudService implements OwnCloudServiceModule {
     return child;
   }
 
-  /** The program's own service has no mail server, so its mails are shown to the user here. */
+  /** The program's own service has no mail server, so the mails that this user has asked for are shown here. */
   async #showMail({ to, subject, text, link, code }: CloudMail): Promise<void> {
     const { shell } = this.#app;
     const windowId = (shell.focusedWindow ?? this.#app.getPrimaryWindowForAnAction())?.id;

@@ -1,7 +1,9 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { OperationName } from "#shared/cloud/operations.ts";
 import { type Operation, operations } from "#shared/cloud/operations.ts";
+import { PROGRAM_KEY_HEADER } from "#shared/cloud/service-process.ts";
 import type { Session, Sessions } from "../accounts/sessions.ts";
+import type { ServiceParts } from "../service-parts.ts";
 import { JsonText } from "../sync/records.ts";
 import { clientAddress } from "./client-network.ts";
 import type { Handlers } from "./handlers.ts";
@@ -34,7 +36,7 @@ function findOperation(method: string | undefined, path: string) {
 /** Handles the requests below `/api/`. */
 export function requestServer(
   handlers: Handlers,
-  sessions: Sessions,
+  { sessions, programRequests }: Pick<ServiceParts, "sessions" | "programRequests">,
   nextAnswers: NextAnswers,
   isBehindProxy: boolean,
 ) {
@@ -56,11 +58,11 @@ export function requestServer(
       session?: Session,
       address?: string,
     ) => unknown;
+    const parsed = operation.body.parse(id ? { ...Object(body), id: Number(id) } : body);
     // A body can take minutes, in which the session may have ended.
-    const answer = await handler(
-      operation.body.parse(id ? { ...Object(body), id: Number(id) } : body),
-      findSession(),
-      address,
+    const current = findSession();
+    const answer = await programRequests.serve(request.headers[PROGRAM_KEY_HEADER], current?.account.id, () =>
+      handler(parsed, current, address),
     );
     if (next === "lost") return void request.socket.destroy();
     send(response, answer === undefined ? 204 : 200, answer);

@@ -3,6 +3,7 @@ import { emailAddress } from "#shared/cloud/records.ts";
 import { alertOf, type Html, html } from "../server/html.ts";
 import { toRefusal } from "../server/refused.ts";
 import { deadLinkPage, readForm, sendPage } from "../server/site-page.ts";
+import type { ServiceParts } from "../service-parts.ts";
 import { type Acceptance, INVITATION_PATH, type Invitations, TEAM_LINK_PATH } from "./invitations.ts";
 
 const obstacles: Record<Exclude<Acceptance, "joined">, (email: string) => string> = {
@@ -39,12 +40,12 @@ export function serveInvitationPage(
 
 /** The page behind the team's link. It lets nobody in: it mails an invitation, which proves the address. */
 export async function serveTeamLinkPage(
-  invitations: Invitations,
+  { invitations, programRequests }: Pick<ServiceParts, "invitations" | "programRequests">,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
   const posted = request.method === "POST" ? await readForm(request) : undefined;
-  const team = invitations.findTeamOfLink((request.url ?? "").slice(TEAM_LINK_PATH.length));
+  const { team, makerId } = invitations.findTeamLink((request.url ?? "").slice(TEAM_LINK_PATH.length));
   if (!team) return void sendPage(response, 404, deadLinkPage);
   const show = (status: number, { text }: Html) =>
     sendPage(response, status, { title: `Join ${team.name}`, content: text });
@@ -56,7 +57,7 @@ export async function serveTeamLinkPage(
     );
   try {
     const email = emailAddress.parse(posted.get("email"));
-    invitations.inviteByLink(team, email);
+    programRequests.servePageOf(makerId, () => invitations.inviteByLink(team, email));
     show(200, html`<p>An invitation is on its way to ${email}.</p>`);
   } catch (error) {
     const refusal = toRefusal(error);

@@ -117,10 +117,10 @@ export class Invitations {
     return links.address + TEAM_LINK_PATH + token;
   }
 
-  findTeamOfLink(token: string): Team | undefined {
+  findTeamLink(token: string): { makerId?: number; team?: Team } {
     const { database, rights } = this.#parts;
     const link = database.get("SELECT account_id FROM team_links WHERE token_hash = ?", hashToken(token));
-    return link && rights.membership(link.account_id)?.team;
+    return link ? { makerId: link.account_id, team: rights.membership(link.account_id)?.team } : {};
   }
 
   inviteByLink(team: Team, email: string): void {

@@ -45,7 +45,7 @@ export async function serveManagementPage(
   }
   if (!form) return void sendPage(response, 200, teamPage(parts, account));
   try {
-    act(parts, account, form);
+    parts.programRequests.servePageOf(account.id, () => act(parts, account, form));
     response.writeHead(303, { location: url }).end();
   } catch (error) {
     const refusal = toRefusal(error);

@@ -16,8 +16,18 @@ export interface CloudMail {
   code?: string;
 }
 
+/** The service finds the program's key under this name, in its environment. */
+export const PROGRAM_KEY_VARIABLE = "VELLMAR_PROGRAM_KEY";
+/** The header that carries the key in the program's requests, which tells them from those of other users. */
+export const PROGRAM_KEY_HEADER = "x-vellmar-program-key";
+
+export interface OwnCloudServiceAccess {
+  address: string;
+  key: string;
+}
+
 /** The main process runs the service for the background process, and only starts it on first use. */
 export interface OwnCloudServiceModule {
-  /** Gives its address, which stays the same until the program ends. */
-  start(): Promise<string>;
+  /** Both stay the same until the program ends. */
+  start(): Promise<OwnCloudServiceAccess>;
 }

@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { expectAction } from "#testing/forms.ts";
 import { processEnd } from "#testing/process-end.ts";
-import { startTestCloud } from "../api/test-cloud.ts";
+import { connectToCloud, startTestCloud } from "../api/test-cloud.ts";
 import { type Device, settled, startDevice } from "./test-program.ts";
 import { ServiceProcess } from "./test-service-process.ts";
 
@@ -172,6 +172,7 @@ test(
     // A service that has died comes back with the next request, and nobody else gets its port meanwhile.
     const pid = Number(findService());
     const port = Number(/127\.0\.0\.1:(\d+)/.exec(readFileSync(`/proc/${pid}/cmdline`, "utf8"))![1]);
+
     process.kill(pid, "SIGKILL");
     await processEnd(pid);
     const thief = createServer().listen(port, "127.0.0.1").unref();
@@ -185,6 +186,17 @@ test(
     await device.ask("HAS_SYNCABLE_ENTITIES");
     process.kill(hanging, "SIGKILL");
     assert.equal((await once(asked, "response"))[0].statusCode, 404);
+
+    // Another user of the computer can have mails sent, but only the own ones show, one at a time.
+    await connectToCloud({ address: `http://127.0.0.1:${port}` }).api.sendEmailCode("stranger@example.com");
+    const names = ["one@example.com", "two@example.com"];
+    for (const email of names) await device.ask("SEND_EMAIL_VERIFICATION_CODE", { email });
+    for (const email of names) {
+      await device.page.getByText(`Mail to ${email}`).waitFor();
+      assert.equal(await device.page.getByText("Mail to").count(), 1);
+      await device.page.getByRole("button", { name: "Copy code" }).click();
+    }
+
     findService();
     await device.program.quit();
     assert.throws(findService);

@@ -188,7 +188,10 @@ export class ApiClient extends EventEmitter<ApiEvents> {
           ...request,
           method,
           url: this.generateUrl(path),
-          headers: this.getDefaultHeaders({ token: usedToken, tokenType }),
+          headers: {
+            ...this.getDefaultHeaders({ token: usedToken, tokenType }),
+            ...this.addresses.headersFor(this.base_url),
+          },
           agent: this.addresses.agentFor(this.base_url),
           signal: signal ? AbortSignal.any([signal, session]) : session,
           silenceMs: this.silenceMs,

@@ -1,11 +1,12 @@
 import { Agent as HttpAgent } from "node:http";
 import type { Agent } from "node:https";
+import { type OwnCloudServiceAccess, PROGRAM_KEY_HEADER } from "#shared/cloud/service-process.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { endpoints } from "#shared/endpoints.ts";
 
 export interface CloudAddressSources {
-  /** Gives the address of the program's own service, which starts when it is first needed. */
-  startOwnService(): Promise<string>;
+  /** Gives access to the program's own service, which starts when it is first needed. */
+  startOwnService(): Promise<OwnCloudServiceAccess>;
   /** Creates the agent for TLS addresses, which checks the pinned certificates. */
   makeSecureAgent(host: string): Agent;
 }
@@ -15,6 +16,7 @@ export class CloudAddresses {
   readonly #sources: CloudAddressSources;
   readonly #agents = new Map<string, HttpAgent>();
   #address: Promise<string> | undefined;
+  #ownService: OwnCloudServiceAccess | undefined;
 
   constructor(sources: CloudAddressSources) {
     this.#sources = sources;
@@ -43,6 +45,12 @@ export class CloudAddresses {
     this.#address = undefined;
   }
 
+  /** What proves to the program's own service that a request is this user's. No other service gets it. */
+  headersFor(address: string): Record<string, string> {
+    const { address: own, key = "" } = this.#ownService ?? {};
+    return address === own ? { [PROGRAM_KEY_HEADER]: key } : {};
+  }
+
   agentFor(address: string): HttpAgent {
     const { protocol, hostname } = new URL(address);
     const key = `${protocol}${hostname}`;
@@ -57,7 +65,8 @@ export class CloudAddresses {
   async #find(): Promise<string> {
     try {
       const named = endpoints.namedCloudService || LocalStorage.getDeprecatedCustomBackendApiUrl();
-      const address = (named || (await this.#sources.startOwnService())).replace(/\/+$/, "");
+      if (!named) this.#ownService = await this.#sources.startOwnService();
+      const address = (named || this.#ownService!.address).replace(/\/+$/, "");
       endpoints.cloudService = address;
       return address;
     } catch (error) {

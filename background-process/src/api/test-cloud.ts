@@ -29,9 +29,12 @@ export async function startTestCloud(test: Test, folder = temporaryFolder(test))
 }
 
 /** The API clients that a device uses to talk to the service. */
-export function connectToCloud(service: { address: string }, fields: Partial<ApiClientFields> = {}) {
+export function connectToCloud(
+  { address, key = "" }: { address: string; key?: string },
+  fields: Partial<ApiClientFields> = {},
+) {
   const addresses = new CloudAddresses({
-    startOwnService: async () => service.address,
+    startOwnService: async () => ({ address, key }),
     makeSecureAgent: () => new Agent(),
   });
   const api = new CloudApi({ addresses, client_version: "1", platform: "Desktop", ...fields });
