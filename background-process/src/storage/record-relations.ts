@@ -183,6 +183,7 @@ export class RecordRelations {
     });
     const copy = identity.clone().prepareForDuplicate();
     this.#repositories.identitiesRepository.save(copy);
+    this.#noteReplaced("identities", copy, stored);
     this.#delete("identities", [stored]);
     for (const { key, config, mode } of settings) {
       config.identity = copy;
@@ -206,6 +207,7 @@ export class RecordRelations {
     const copy = key.clone();
     copy.prepareForDuplicate();
     this.setSshKey(copy);
+    this.#noteReplaced("ssh_keys", copy, stored);
     this.#delete("ssh_keys", [stored]);
     for (const identity of identities) {
       identity.ssh_key = copy;
@@ -326,6 +328,11 @@ export class RecordRelations {
       "identities",
       identities.filter((identity) => identity.attributes.is_visible !== true && !isUsed(identity)),
     );
+  }
+
+  #noteReplaced(name: "identities" | "ssh_keys", copy: Reference, { attributes: former }: SyncModel): void {
+    const collection = this.#collections[name];
+    collection.noteReplaced(collection.findById(copy)!, former);
   }
 
   #find(name: CollectionName, references: readonly (Reference | null)[]): SyncModel[] {

@@ -132,6 +132,13 @@ export class SyncCollection extends RecordCollection {
     };
   }
 
+  /** For a new record that takes the place of a personal one which goes to another vault. */
+  noteReplaced(model: SyncModel, former: StoredRow): void {
+    const { edit } = model.attributes;
+    if (!edit || !(vaultKeyOf(former) === null || former.edit?.wasPersonal)) return;
+    this.write({ ...model.attributes, edit: { ...edit, wasPersonal: true } }, model, model.local_updated_at);
+  }
+
   /** Whether the record is synced. */
   shouldSyncRaw(row: Fields, { syncKeysAndIdentities }: KeySync): boolean {
     return syncKeysAndIdentities || !this.definition.followsKeySync || vaultKeyOf(row) !== null;

@@ -5,6 +5,7 @@ import type { PushBody } from "#shared/cloud/records.ts";
 import { Host } from "#shared/records/host.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { setRelations } from "#shared/records/relations.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
 import { PERSONAL_VAULT_TARGET_STATE, type VaultConfig } from "#shared/records/vault.ts";
 import { unwrap } from "#shared/result.ts";
 import { allGroupsSelector, allHostsSelector } from "#shared/state/entity-selectors.ts";
@@ -63,7 +64,7 @@ test("losing a right while offline stops no sync and takes no personal record", 
   const service = await startTestCloud(t);
   const team = await startTeam(t, service);
   const { owner } = team;
-  const own = ["moved in", "own, edited", "own, new"];
+  const own = ["made and moved", "moved in", "own, edited", "own, new"];
   const losses: [name: string, lose: (bob: Teammate, vault: string) => Promise<unknown>, hosts: string[]][] =
     [
       [
@@ -95,6 +96,11 @@ test("losing a right while offline stops no sync and takes no personal record", 
       await change(bob, "moved out", sharing(PERSONAL_VAULT_TARGET_STATE));
       await change(bob, "moved in", sharing(vault));
       await add(bob, "new", vault);
+      await add(bob, "made and moved");
+      await change(bob, "made and moved", sharing(vault));
+      const key = new SshKey({ label: "moved key", private_key: "secret", ...PERSONAL_VAULT_TARGET_STATE });
+      await bob.store.setSshKey(key);
+      await bob.store.recreateSshKeyAndReplaceInLink(key.clone(vault));
       await change(bob, "own", { label: "own, edited" });
       await add(bob, "own, new");
       await lose(bob, name);
@@ -110,6 +116,11 @@ test("losing a right while offline stops no sync and takes no personal record", 
       assert.deepEqual(hostsOf(bob), hosts.toSorted());
       const second = await Teammate.signIn(t, service, bob.email);
       assert.deepEqual(hostsOf(second), hosts.toSorted());
+      assert.deepEqual(find(second, "made and moved").tags, ["eu"]);
+      assert.deepEqual(
+        second.store.getSshKeys().map(({ label, is_shared }) => [label, is_shared]),
+        [["moved key", false]],
+      );
       await bob.sync();
       await assertInStep(bob);
       assert.deepEqual(

@@ -1,6 +1,6 @@
 import { logger } from "#shared/logger/logger.ts";
 import { PERSONAL_VAULT_TARGET_STATE } from "#shared/records/vault.ts";
-import { type CollectionName, syncedCollectionNames } from "../storage/collections.ts";
+import { type CollectionName, relationsOf, syncedCollectionNames } from "../storage/collections.ts";
 import type { Reference } from "../storage/reference.ts";
 import { subjectOf } from "../storage/statements.ts";
 import type { Store } from "../storage/store.ts";
@@ -20,8 +20,9 @@ const sharedLinks: Partial<Record<CollectionName, [relation: string, personal: C
 const isSharedLink = ({ collection }: SyncModel) => collection.name in sharedLinks;
 
 /**
- * Records that the user made for a team vault before their role was lowered would be refused with every push. They
- * are dropped where the user cannot view the vault any more, and become personal where they can.
+ * Records that the user made for a team vault before their role was lowered would be refused with every push. What
+ * came from the personal vault returns there. The others are dropped where the user cannot view the vault any more, and
+ * become personal where they can.
  */
 export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void {
   const collections = syncedCollectionNames.map((name) => store.collections[name]);
@@ -30,11 +31,17 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
     !canEdit(run, model.attributes) &&
     isOlderThanRun(run, model);
   const refused = collections.flatMap(({ delayedModels }) => [...delayedModels.filter(isRefused)]);
-  const { unseen = [], viewOnly = [] } = Object.groupBy(refused, ({ attributes }) =>
+  const returning = findReturning(store, refused);
+  const others = refused.filter((model) => !returning.has(model));
+  const { unseen = [], viewOnly = [] } = Object.groupBy(others, ({ attributes }) =>
     canView(run, attributes) ? "viewOnly" : "unseen",
   );
   store.database.transaction(() => {
-    for (const link of refused.filter(isSharedLink)) leavePersonalLink(store, link);
+    for (const link of refused.filter(isSharedLink)) leavePersonalLink(store, link, returning);
+    for (const model of returning) {
+      if (isSharedLink(model)) model.collection.hardDestroy([model]);
+      else returnHome(store, model, returning);
+    }
     for (const model of unseen) model.collection.hardDestroy([model]);
     for (const model of viewOnly) moveToRoot(store, model);
     cleanUpSharedLinks(store, viewOnly.filter(isSharedLink));
@@ -47,12 +54,46 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
   });
 }
 
-/** When the service refuses a host's move, its settings and identity come back as they were, but not their link. */
-function leavePersonalLink({ collections }: Store, { collection, attributes }: SyncModel): void {
+/** The records that were personal before the user moved them, with the links and certificates that go with them. */
+function findReturning({ collections }: Store, refused: readonly SyncModel[]): Set<SyncModel> {
+  const returning = new Set(refused.filter(({ attributes }) => attributes.edit?.wasPersonal));
+  for (const model of refused) {
+    const { name, definition } = model.collection;
+    const owners = (definition.neededRelations ?? []).map((relation) =>
+      collections[relationsOf[name][relation]!].findById(model.attributes[relation] as Reference),
+    );
+    if (owners.some((owner) => owner && returning.has(owner))) returning.add(model);
+  }
+  return returning;
+}
+
+function returnHome(store: Store, model: SyncModel, returning: ReadonlySet<SyncModel>): void {
+  const { collections, tagsRepository: tags } = store;
+  const [relation, into] = placeRelations[model.collection.name] ?? [];
+  const place = relation && collections[into!].findById(model.attributes[relation] as Reference | null);
+  if (place && !returning.has(place)) model.collection.save(model, { [relation!]: null });
+  const tag = model.collection.name === "taghosts" && tags.get(model.attributes.tag as Reference);
+  if (tag) {
+    const own = tags.getOrCreateTag(tag.label as string, PERSONAL_VAULT_TARGET_STATE);
+    model.collection.save(model, { tag: own });
+  }
+  makePersonal(model);
+}
+
+/**
+ * When the service refuses a host's move, its settings and identity come back as they were, but not their link. The same
+ * goes for new ones that return.
+ */
+function leavePersonalLink(
+  { collections }: Store,
+  { collection, attributes }: SyncModel,
+  returning: ReadonlySet<SyncModel>,
+): void {
   const [relation, name] = sharedLinks[collection.name]!;
   const { identity, [relation]: config } = attributes;
-  const hasServerId = collections.identities.findById(identity as Reference)?.hasRemoteId();
-  if (!hasServerId || !config || collections[name].findReferring(relation, config).length > 0) return;
+  const login = collections.identities.findById(identity as Reference);
+  const isKept = login && (login.hasRemoteId() || returning.has(login));
+  if (!isKept || !config || collections[name].findReferring(relation, config).length > 0) return;
   collections[name].save(undefined, { [relation]: config, identity, ...PERSONAL_VAULT_TARGET_STATE });
 }
 
