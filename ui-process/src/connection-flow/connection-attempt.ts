@@ -231,17 +231,28 @@ export class ConnectionAttempt {
           else if (!settled)
             this.#ask({ name: "fingerprint", data: { ...question, callback: once(callback) } });
         }),
-      requestAuthMethod: (methods, answer) =>
-        ask({ name: "authInteractive", data: { methods, onContinue: once(answer) } }),
-      requestKeyboardInteractive: (name, instruction, interruptibleWithPublickey, prompts, onContinue) =>
+      requestAuthMethod: (methods, answer, refusal) =>
+        ask({ name: "authInteractive", data: { methods, onContinue: once(answer) }, refusal }),
+      requestKeyboardInteractive: (
+        name,
+        instruction,
+        interruptibleWithPublickey,
+        prompts,
+        onContinue,
+        _onCancel,
+        refusal,
+      ) =>
         ask({
           name: "keyboardInteractive",
           data: { name, instruction, interruptibleWithPublickey, prompts, onContinue: once(onContinue) },
+          refusal,
         }),
-      requestPassphrase: (answer, prompt) =>
-        ask({ name: "requestPassphrase", data: { onHandlePassphrase: once(answer), prompt } }),
-      requestPIN: (answer) => ask({ name: "requestPIN", data: { onHandlePIN: once(answer) } }),
-      requestChooseKey: (answer) => ask({ name: "chooseKey", data: { onSelectKey: once(answer) } }),
+      requestPassphrase: (answer, prompt, refusal) =>
+        ask({ name: "requestPassphrase", data: { onHandlePassphrase: once(answer), prompt }, refusal }),
+      requestPIN: (answer, refusal) =>
+        ask({ name: "requestPIN", data: { onHandlePIN: once(answer) }, refusal }),
+      requestChooseKey: (answer, refusal) =>
+        ask({ name: "chooseKey", data: { onSelectKey: once(answer) }, refusal }),
       requestDiscoverableSKKeys: (skKeys, answer) =>
         ask({ name: "discoverableKeys", data: { skKeys, onSelectKey: once(answer) } }),
       requestSKPresence: (isTouchRequired) =>

@@ -62,7 +62,7 @@ const useStyles = defineStyles()({
     minHeight: 0,
     [inLowWindow]: { gap: 12 },
   },
-  steps: { display: "flex", flexDirection: "column", minHeight: 0 },
+  steps: { display: "flex", flexDirection: "column", gap: 12, minHeight: 0 },
   hidden: { display: "none" },
 });
 

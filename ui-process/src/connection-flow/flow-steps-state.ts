@@ -16,9 +16,9 @@ export interface ConnectionStepValues {
   identity?: { address?: string; username?: string };
   keyboardInteractivePrompts?: { questionId?: string; answers?: string[] };
   keyboardInteractiveAuthMethod?: { selectedAuthMethod?: string };
-  authInteractive?: { password?: string; selectedAuthMethod?: string; wasTried?: boolean };
-  requestPassphrase?: { passphrase?: string; wasTried?: boolean };
-  requestPIN?: { pin?: string; wasTried?: boolean };
+  authInteractive?: { password?: string; selectedAuthMethod?: string };
+  requestPassphrase?: { passphrase?: string };
+  requestPIN?: { pin?: string };
   discoverableKeys?: { selectedKey?: string };
   chooseKey?: { selectedKey?: string; invalidKey?: boolean };
   requestSignature?: { request?: SignatureState };

@@ -12,6 +12,7 @@ import {
 import type { ReactNode } from "react";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { createPathIcon, type Icon } from "../kit/icons/create-icon.tsx";
+import { Typography } from "../kit/text/typography.tsx";
 import type { FlowPageProps } from "./page-props.ts";
 import { AuthMethodStep } from "./pages/auth-method-step.tsx";
 import { BiometricSignatureStep } from "./pages/biometric-signature-step.tsx";
@@ -135,7 +136,13 @@ type QuestionData = {
 
 /** One question to the user, with its answer functions. */
 export type Question<Name extends QuestionName = QuestionName> = {
-  [Each in Name]: { id: string; name: Each; data: QuestionData[Each] };
+  [Each in Name]: {
+    id: string;
+    name: Each;
+    data: QuestionData[Each];
+    /** What the server or a device has refused before this question. */
+    refusal?: string;
+  };
 }[Name];
 
 export type NewQuestion = { [Name in QuestionName]: Omit<Question<Name>, "id"> }[QuestionName];
@@ -144,16 +151,25 @@ const entries: {
   [Name in QuestionName]: Entry<FlowPageProps & QuestionData[Name], QuestionData[Name]>;
 } = questions;
 
-/** The page on which the user answers a question. */
+/** The page on which the user answers a question, under the reason why it is asked again. */
 export function QuestionPage<Name extends QuestionName>({
-  question: { id, name, data },
+  question: { id, name, data, refusal },
   common,
 }: {
   question: Question<Name>;
   common: Omit<FlowPageProps, "questionId">;
 }) {
   const { Page } = entries[name];
-  return <Page {...common} {...data} questionId={id} />;
+  return (
+    <>
+      {refusal && (
+        <Typography role="alert" color="error">
+          {refusal}
+        </Typography>
+      )}
+      <Page {...common} {...data} questionId={id} />
+    </>
+  );
 }
 
 export function reportQuestion<Name extends QuestionName>(

@@ -1,8 +1,10 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
 import { test } from "node:test";
 import { processEnd } from "#testing/process-end.ts";
 import { startProgram } from "#testing/program.ts";
-import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+import { runInTerminal, untilConnected, untilDropped, untilTerminalSays } from "#testing/terminal-tabs.ts";
 
 test("closing a tab in the background ends its shell and leaves the active tab active", async (t) => {
   const program = await startProgram(t);
@@ -23,4 +25,38 @@ test("closing a tab in the background ends its shell and leaves the active tab a
   await processEnd(Number(shells[0]));
   await page.locator(".xterm-screen").filter({ visible: true }).click();
   assert.equal(await runInTerminal(page, "echo $$"), shells[2]);
+});
+
+test("what a server says before it hangs up stays, and the server is called again only on request", async (t) => {
+  let calls = 0;
+  const server = createServer((socket) => {
+    calls += 1;
+    socket.on("error", () => {}).end("All lines are busy\r\n");
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  t.after(() => void server.close());
+  const page = await (await startProgram(t)).window(3);
+  await page.evaluate(
+    (payload) => storeForUi.store.dispatch({ type: "OPEN_CONNECTIONS_IN_EXISTED_WINDOW", payload } as never),
+    {
+      windowId: 3,
+      connections: [
+        {
+          connection: {
+            protocol: "telnet",
+            host: { address: "127.0.0.1", telnet_config: { port: (server.address() as AddressInfo).port } },
+          },
+        },
+      ],
+    },
+  );
+  await untilDropped(page);
+  await untilTerminalSays(page, "All lines are busy");
+  const waiting = await page.evaluate(() => storeForUi.store.getState().reconnect.terminalReconnectQueue);
+  assert.deepEqual([calls, waiting], [1, []]);
+  // A key right after the end may have been meant for the old session.
+  await page.waitForTimeout(1500);
+  await page.keyboard.press("Space");
+  await untilTerminalSays(page, /busy[\s\S]*All lines are busy/);
+  assert.equal(calls, 2);
 });

@@ -4,7 +4,7 @@ import type { WorkflowRunner } from "#shared/actions/requests.ts";
 import { closeTerminal, terminalError } from "#shared/actions/terminal.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
-import type { ConnectionError } from "#shared/connecting/connection-error.ts";
+import { type ConnectionError, SESSION_ENDED } from "#shared/connecting/connection-error.ts";
 import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import { showsConnectionFlow } from "#shared/connecting/shows-connection-flow.ts";
 import { hostForAllProcesses, withoutCredentials } from "#shared/connecting/without-credentials.ts";
@@ -171,7 +171,8 @@ export class ConnectionController {
     const { connection, flow, logs } = this.attempt.getState();
     if (flow.isConnected) {
       dispatch(terminalDisconnect(id));
-      dispatch(terminalError({ id }));
+      // A server that turns its users away must not be called again and again.
+      if (error.type !== SESSION_ENDED) dispatch(terminalError({ id }));
       return;
     }
     dispatch(preCreateHistory({ terminalId: id, connection, errorMessage: error.message }));

@@ -96,6 +96,12 @@ test(
     }
     await untilConnected(page);
     await untilFlowsAreGone(page);
+    const protocols = await page.evaluate(() =>
+      Object.values(storeForUi.store.getState().terminals.all).map(
+        ({ connectionProtocol }) => connectionProtocol,
+      ),
+    );
+    assert.deepEqual(protocols, ["local", "local", "ssh", "ssh"], "a chosen protocol is recorded");
 
     await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
     await dropSessions(sshd);

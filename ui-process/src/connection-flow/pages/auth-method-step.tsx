@@ -85,13 +85,13 @@ interface PasswordPaneProps extends FlowPageProps {
 
 function PasswordPane({ fieldRef, onKeyUp, onContinue, ...props }: PasswordPaneProps) {
   const { connection, onClose } = props;
-  const [{ password = "", wasTried }, update] = useStepValues(connection.id, "authInteractive");
+  const [{ password = "" }, update] = useStepValues(connection.id, "authInteractive");
   const { canAttachIdentity, save, use } = useHostCredentials(props);
   const choice = useSaveChoice((isSaved) => {
     if (isSaved) save({ password });
     use({ password });
     // The server may refuse it, and then asks for another one.
-    update({ password: "", wasTried: true });
+    update({ password: "" });
     onContinue(password);
   });
   return (
@@ -103,7 +103,6 @@ function PasswordPane({ fieldRef, onKeyUp, onContinue, ...props }: PasswordPaneP
         autoFocus
         inputRef={fieldRef}
         value={password}
-        error={wasTried && { message: "The server hasn't accepted the password." }}
         onChange={({ target }) => update({ password: target.value })}
         onKeyDown={(event) => {
           if (event.key !== "ArrowUp") return;

@@ -155,10 +155,7 @@ function Prompts({
           echo={echo}
           autoFocus={index === 0}
           value={answers[index]}
-          error={
-            isAskedAgain &&
-            (index < prompts.length - 1 || { message: "The server hasn't accepted the answer." })
-          }
+          error={isAskedAgain}
           inputRef={(field: HTMLInputElement | null) => {
             fields.current[index] = field;
             lastField.current = field;

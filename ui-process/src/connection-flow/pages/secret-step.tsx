@@ -23,7 +23,7 @@ interface PassphraseStepProps extends FlowPageProps {
 export function PassphraseStep(props: PassphraseStepProps) {
   const { connection, onClose, onHandlePassphrase, prompt, isSaveToggleDisabled } = props;
   const runner = useWorkflows();
-  const [{ passphrase = "", wasTried }, update] = useStepValues(connection.id, "requestPassphrase");
+  const [{ passphrase = "" }, update] = useStepValues(connection.id, "requestPassphrase");
   const [{ key: pickedKey }] = useStepValues(connection.id, "pickedKey");
   // The key that was chosen in this attempt; the host's own may be another one, with a passphrase of its own.
   const ownKey = pickedKey ?? connection.host.getMergedConfigFor(connection.protocol)?.identity.ssh_key;
@@ -41,7 +41,7 @@ export function PassphraseStep(props: PassphraseStepProps) {
       );
     }
     if (key) use({ ssh_key: key.clone({ passphrase }) });
-    update({ passphrase: "", wasTried: prompt === undefined });
+    update({ passphrase: "" });
     onHandlePassphrase(passphrase);
   });
   return (
@@ -56,8 +56,6 @@ export function PassphraseStep(props: PassphraseStepProps) {
         fullWidth
         autoFocus
         value={passphrase}
-        // Without a key of its own, the attempt goes through several: this may be the next one.
-        error={wasTried && key && { message: "The passphrase hasn't opened the key." }}
         onChange={({ target }) => update({ passphrase: target.value })}
       />
       <ActionBar
@@ -76,14 +74,14 @@ interface PinStepProps extends FlowPageProps {
 export function PinStep({ connection, onClose, onHandlePIN }: PinStepProps) {
   const dispatch = useDispatch();
   const { id } = connection;
-  const [{ pin = "", wasTried }, update] = useStepValues(id, "requestPIN");
+  const [{ pin = "" }, update] = useStepValues(id, "requestPIN");
   useEffect(() => {
     const properties = { fido2WizardSource: "Connection Flow", connectionID: id, wizardID: id };
     dispatch(analytics("fido2PinCodeRequested", properties));
   }, [dispatch, id]);
 
   const proceed = () => {
-    update({ pin: "", wasTried: true });
+    update({ pin: "" });
     onHandlePIN(pin);
   };
   return (
@@ -98,7 +96,6 @@ export function PinStep({ connection, onClose, onHandlePIN }: PinStepProps) {
         fullWidth
         autoFocus
         value={pin}
-        error={wasTried && { message: "The device hasn't accepted the PIN." }}
         onChange={({ target }) => update({ pin: target.value })}
       />
       <ActionBar
