@@ -24,6 +24,8 @@ export const IPC_ID_CHANNEL = "ipc-id";
 export const HANDED_OUT_CHANNEL = "handed-out";
 /** From a service host to the main process: an SSH server refused a channel for a command. */
 export const EXEC_ANALYTICS_CHANNEL = "exec-analytics";
+/** From a service host to the main process, again and again: an edited file is on its way to its host. */
+export const UPLOADING_CHANNEL = "uploading";
 /** Main's module that keeps the crash reports of pages. */
 export const CRASH_REPORTS_MODULE = "crash-reports";
 /** Main's module through which all others reach the Mac's Secure Enclave. */

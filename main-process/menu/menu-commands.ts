@@ -31,7 +31,7 @@ export const menuCommands: Record<string, Command> = {
   "decrease-font-size": ({ store }, { windowId }) => store.dispatch(decreaseTerminalFontSize(windowId)),
   "reset-font-size": ({ store }, { windowId }) => store.dispatch(resetTerminalFontSizeToDefault(windowId)),
   "learn-more": (app, { windowId }) => void openFixedPage(app, "Home", windowId),
-  quit: ({ shell }) => void shell.quit(),
+  quit: ({ shell }) => void shell.requestQuit(),
 };
 
 const source = "SystemMenu";

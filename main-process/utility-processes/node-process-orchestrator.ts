@@ -89,6 +89,10 @@ export class NodeProcessOrchestrator {
     });
   }
 
+  async untilUploadsEnd(): Promise<void> {
+    await Promise.all([...this.#reachable.values()].map((process) => process.untilUploadsEnd()));
+  }
+
   async closeAllProcesses(): Promise<void> {
     const allocators = [...this.#allocators.values()];
     // The next request starts afresh.

@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from "node:child_process";
+import { setTimeout as delay } from "node:timers/promises";
 import type { UtilityBootData } from "#shared/boot-data.ts";
-import { BOOT_CHANNEL, HANDED_OUT_CHANNEL, IPC_ID_CHANNEL } from "#shared/channels.ts";
+import { BOOT_CHANNEL, HANDED_OUT_CHANNEL, IPC_ID_CHANNEL, UPLOADING_CHANNEL } from "#shared/channels.ts";
 import { environmentArgument, getEnvironment } from "#shared/environment/environment.ts";
 import { Link } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
@@ -8,6 +9,9 @@ import { logger } from "#shared/logger/logger.ts";
 
 /** How long a process may take to shut down before it is killed. */
 const END_PATIENCE_MS = 3000;
+
+/** An upload that has not moved on for this long is given up. */
+const UPLOAD_PATIENCE_MS = 15_000;
 
 /**
  * A utility process keeps little and passes much through. By default the runtime sizes its heap for the machine, and
@@ -29,6 +33,7 @@ export class UtilityProcess {
   readonly exited: Promise<unknown>;
   readonly #link: Link;
   #isEnding = false;
+  #lastUploadSign = Number.NEGATIVE_INFINITY;
 
   /** `connect` provides the modules that the process may call, and returns its boot data. */
   constructor(script: string, connect: (link: Link) => UtilityBootData) {
@@ -40,6 +45,9 @@ export class UtilityProcess {
     });
     this.#link = new Link(processChannel(this.subprocess));
     this.#link.emit(BOOT_CHANNEL, connect(this.#link));
+    this.#link.on(UPLOADING_CHANNEL, () => {
+      this.#lastUploadSign = performance.now();
+    });
     this.subprocess.on("exit", (code, signal) => {
       if (this.#isEnding || (!code && !signal)) return;
       const message = `A utility process has ended by itself: ${signal ?? code}`;
@@ -62,6 +70,16 @@ export class UtilityProcess {
   handOut(): Promise<string> {
     this.#link.emit(HANDED_OUT_CHANNEL);
     return this.ipcId;
+  }
+
+  /** Waits while bytes of edited files flow to their hosts. After the last one, a process without clients exits. */
+  async untilUploadsEnd(): Promise<void> {
+    const left = () => this.#lastUploadSign + UPLOAD_PATIENCE_MS - performance.now();
+    let isRunning = true;
+    const exited = this.exited.then(() => {
+      isRunning = false;
+    });
+    while (isRunning && left() > 0) await Promise.race([exited, delay(left(), undefined, { ref: false })]);
   }
 
   /** Lets the process shut down, then makes sure that it has exited. */

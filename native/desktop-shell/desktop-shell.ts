@@ -137,6 +137,12 @@ export class DesktopShell extends EventEmitter<{
     this.#finalTasks.push(task);
   }
 
+  /** Quits, unless the user decides to keep one of the windows. */
+  async requestQuit(): Promise<void> {
+    for (const window of this.windows) if (!(await window.mayClose())) return;
+    await this.quit();
+  }
+
   /** Closes every window, then exits, unless a listener prevents that. */
   async quit(code = 0): Promise<void> {
     if (this.isQuitting) return;

@@ -16,6 +16,7 @@ export interface ShellForPages {
   placeChanged(workArea: Area): Promise<WindowState>;
   setState(state: WindowState): Promise<void>;
   toggleFullScreen(): Promise<void>;
+  /** Does nothing if the user decides to keep the window after all. */
   closeWindow(): Promise<void>;
   menuChosen(choice: Omit<MenuChoice, "windowId">): void;
   /** The path of the `File` that the page has stored under this id in `askedFiles`. */
@@ -37,6 +38,10 @@ export interface PageForShell {
   /** Resolves to undefined when the user cancels. */
   chooseFiles(choice: FileChoice, id: string): Promise<string[] | undefined>;
   closeDialog(id: string): void;
+  /** Whether closing this window would cut something off. */
+  isClosingGuarded(): boolean;
+  /** Asks the user then. */
+  mayClose(): Promise<boolean>;
 }
 
 export const PAGE_MODULE = "page";

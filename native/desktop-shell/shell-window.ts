@@ -11,6 +11,8 @@ import { PAGE_MODULE, type PageForShell, SHELL_MODULE, type ShellForPages } from
 
 /** A page that is still not ready after this long counts as failed. */
 const LOAD_PATIENCE_MS = 60_000;
+/** How long a page may take to say whether it can be closed. */
+const ANSWER_PATIENCE_MS = 1000;
 
 /**
  * A window of the program. The browser creates it shortly after this object, and operations wait for that.
@@ -124,6 +126,14 @@ export class ShellWindow extends EventEmitter<{
     });
   }
 
+  /** Asks the user if closing this window would cut something off. A page that hangs is not waited for. */
+  async mayClose(): Promise<boolean> {
+    const isGuarded = this.page.then((page) => page.isClosingGuarded()).catch(() => false);
+    const patience = new Promise<false>((resolve) => setTimeout(resolve, ANSWER_PATIENCE_MS, false).unref());
+    if (!(await Promise.race([isGuarded, patience]))) return true;
+    return this.page.then((page) => page.mayClose()).catch(() => true);
+  }
+
   async close(): Promise<void> {
     await this.#withPage((page) => page.close());
     await this.closed;
@@ -168,7 +178,9 @@ export class ShellWindow extends EventEmitter<{
           const { state } = await page.getPlace();
           await page.setState(state === "fullscreen" ? "normal" : "fullscreen");
         }),
-      closeWindow: () => this.close(),
+      closeWindow: async () => {
+        if (await this.mayClose()) await this.close();
+      },
       menuChosen: (choice) => void this.emit("menuChosen", { ...choice, windowId: this.id }),
       pathOfFile: (id) => this.#pathOfFile(id),
       listFolder,

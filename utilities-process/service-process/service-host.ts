@@ -11,9 +11,11 @@ export function createServiceHost(services: {
   execAnalytics: ExecAnalytics;
   securityKeys: SecurityKeySigner;
   getKeepaliveInterval(): number;
+  /** Called again and again while an edited file is on its way to its host. */
+  reportUpload(): void;
 }): (client: Link) => Promise<void> {
   const sessionLogs = new SessionLogRegistry();
   const ssh = new SshServiceProvider({ services, sessionLogs });
   const provider = new ServiceProcessProvider(ssh, sessionLogs);
-  return (client) => new ServiceProcessServer(client, provider).listen();
+  return (client) => new ServiceProcessServer(client, provider, services.reportUpload).listen();
 }

@@ -46,10 +46,10 @@ export class ServiceProcessServer {
   #callbacks = new CallbackRegistry<Answer>();
   #running = new Set<Promise<void>>();
 
-  constructor(link: Link, provider: ServiceProcessProvider) {
+  constructor(link: Link, provider: ServiceProcessProvider, reportUpload: () => void) {
     this.#link = link;
     this.#provider = provider;
-    this.#files = new FilesServer(link);
+    this.#files = new FilesServer(link, reportUpload);
   }
 
   /** Resolves when the client has gone and all its requests have ended. */
@@ -58,8 +58,8 @@ export class ServiceProcessServer {
     this.#link.on<unknown>(ABORT_EVENT, (id) => this.#abort(id));
     await this.#link.closed;
     for (const output of this.#outputs.takeAll()) output.abandon();
-    // A copy needs its connection to remove the file that it has partly written.
-    await withinEndLimit(this.#files.close());
+    // Copies need their connections to finish, or to remove what they have partly written.
+    await this.#files.close();
     for (const connection of this.#connections.values()) connection.abort();
     await withinEndLimit(Promise.all(this.#running));
   }

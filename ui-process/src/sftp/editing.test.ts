@@ -5,13 +5,9 @@ import { test } from "node:test";
 import { scheduler } from "node:timers/promises";
 import { openSettingsWindow } from "#shared/state/navigation.ts";
 import { saveFileTypeAppAssociation } from "#shared/state/sftp.ts";
-import { readTree, writeTree } from "#testing/file-trees.ts";
+import { readTree } from "#testing/file-trees.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
-import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { startOnSftpScreen } from "./test-screen.ts";
-
-/** Saves as many editors do: by renaming a new file into place. */
-const editor = '#!/bin/sh\n{ cat "$1"; printf " edited"; } > "$1.new" && mv "$1.new" "$1"\n';
+import { installEditor, startOnSftpScreen } from "./test-screen.ts";
 
 async function until(holds: () => boolean): Promise<void> {
   const signal = AbortSignal.timeout(30_000);
@@ -19,12 +15,9 @@ async function until(holds: () => boolean): Promise<void> {
 }
 
 test("a user edits remote files in local applications", async (t) => {
-  const applications = temporaryFolder(t);
-  writeTree(applications, { "xdg-open": editor });
+  const { env, editorPath } = installEditor(t);
   const { program, page, left, right, relay, answer, showNewFolder, killServiceHosts } =
-    await startOnSftpScreen(t, {
-      env: { PATH: `${applications}:${process.env.PATH}` },
-    });
+    await startOnSftpScreen(t, { env });
   const dispatch = (action: object) =>
     page.evaluate((action) => void storeForUi.store.dispatch(action as never), action);
   const changed = right.root.getByRole("list", { name: "Changed files" });
@@ -172,7 +165,7 @@ test("a user edits remote files in local applications", async (t) => {
   });
 
   await t.test("a local file is opened where it is", async () => {
-    await dispatch(saveFileTypeAppAssociation({ type: "md", appPath: join(applications, "xdg-open") }));
+    await dispatch(saveFileTypeAppAssociation({ type: "md", appPath: editorPath }));
     const folder = await showNewFolder(left, { "a;b.md": "text" });
     await left.row("a;b.md").dblclick();
     await until(() => readFileSync(join(folder, "a;b.md"), "utf8") === "text edited");

@@ -4,6 +4,7 @@ import type { StoreForUi } from "../app/window/create-store-for-ui.ts";
 import { pathOfFile } from "../base/desktop/path-of-file.ts";
 import type { ServiceProviders } from "../services/service-providers.ts";
 import { LEFT_PANEL, RIGHT_PANEL, SftpPanel } from "./panel/sftp-panel.ts";
+import { hasFailed, transfersBetweenSessionsSelector } from "./transfers/transfer-rows.ts";
 import { Transfers } from "./transfers/transfers.ts";
 import { ViewState } from "./view-state.ts";
 
@@ -20,8 +21,10 @@ export class FileManager {
   readonly transfers: Transfers;
   readonly left: SftpPanel;
   readonly right: SftpPanel;
+  #store: StoreForUi["store"];
 
   constructor(store: StoreForUi["store"], providers: ServiceProviders) {
+    this.#store = store;
     this.transfers = new Transfers(store.dispatch, ({ sessionId, path }) => {
       for (const { browser } of [this.left, this.right]) {
         if (browser?.isWithin(sessionId, path)) browser.refreshQuietly();
@@ -37,6 +40,16 @@ export class FileManager {
     this.transfers.discardAll();
     this.left.show("localhost");
     this.right.show(null);
+  }
+
+  /** Uploads of edited files do not count: they are finished also without their window. */
+  describeRunningCopies(): string | undefined {
+    const running = transfersBetweenSessionsSelector(this.#store.getState()).filter((row) => !hasFailed(row));
+    const count = running.length + this.state.get().preparedCopies.length;
+    if (count === 0) return undefined;
+    return count === 1
+      ? "A copy is still running. It ends with the window."
+      : `${count} copies are still running. They end with the window.`;
   }
 
   refreshQuietly(): void {

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { type FileTree, writeTree } from "#testing/file-trees.ts";
 import { type ProgramOptions, startProgram } from "#testing/program.ts";
@@ -6,6 +7,16 @@ import { openSftpScreen, type SftpPanelSteps, sftpPanel } from "#testing/sftp-sc
 import { childrenOf } from "#testing/sshd.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
+
+/** Saves as many editors do: by renaming a new file into place. */
+const editor = '#!/bin/sh\n{ cat "$1"; printf " edited"; } > "$1.new" && mv "$1.new" "$1"\n';
+
+/** An environment in which every file that is opened is edited and saved at once, and the editor's path. */
+export function installEditor(test: TestContext) {
+  const applications = temporaryFolder(test);
+  writeTree(applications, { "xdg-open": editor });
+  return { env: { PATH: `${applications}:${process.env.PATH}` }, editorPath: join(applications, "xdg-open") };
+}
 
 /** The program on its SFTP screen, with the hosts "direct" and "relayed", which are both this machine. */
 export async function startOnSftpScreen(test: TestContext, options?: ProgramOptions) {

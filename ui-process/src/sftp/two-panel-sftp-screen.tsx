@@ -3,6 +3,7 @@ import { useSelector, useStore } from "react-redux";
 import { logout } from "#shared/actions/account.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
+import { guardClosing } from "../base/window/closing-guards.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
 import { defineStyles, listenToActions, useWindowEventListener } from "../kit/index.ts";
 import { useServiceProviders } from "../services/service-providers-context.ts";
@@ -26,6 +27,7 @@ export function TwoPanelSftpScreen({ onScreen }: { onScreen: boolean }) {
   const manager = useFileManager();
   const [question] = useViewState(manager.transfers.questions.state).queue;
   useRefreshOnFocus(manager, onScreen);
+  useEffect(() => guardClosing(() => manager.describeRunningCopies()), [manager]);
 
   return (
     <div id="two-panel-mode" className={classes.screen}>

@@ -1,4 +1,5 @@
 import { basename, dirname } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { Sftp } from "#native/libvellmar/sftp.ts";
 import { SftpSessionError } from "#shared/files/errors.ts";
 import {
@@ -24,6 +25,9 @@ import { SftpSession } from "./sessions/sftp-session.ts";
 import { createTransferStream } from "./transfers/create-transfer-stream.ts";
 import type { TransferStream } from "./transfers/transfer-stream.ts";
 
+/** What a copy has not removed by then stays. */
+const END_LIMIT_MS = 10_000;
+
 /** Holds the file sessions, copies and opened files of one window, which knows them by their ids. */
 export class FilesServer {
   #link: Link;
@@ -34,9 +38,12 @@ export class FilesServer {
   #registry = new SftpConnectionRegistry();
   #openedFiles = new OpenedFiles((change) => this.#link.emit(OPENED_FILE_CHANGED_EVENT, change));
   #isClosed = false;
+  #uploads = new WeakSet<TransferStream>();
+  #reportUpload: () => void;
 
-  constructor(link: Link) {
+  constructor(link: Link, reportUpload: () => void) {
     this.#link = link;
+    this.#reportUpload = reportUpload;
     link.provide(FILES_MODULE, this.#module);
   }
 
@@ -45,15 +52,15 @@ export class FilesServer {
     void channel.closed.then(() => this.#channels.delete(channel.id));
   }
 
-  /** Settles when no copy writes any more. The connections are their owner's to end. */
+  /** Settles when no copy writes any more, or can be waited for. The connections are their owner's to end. */
   async close(): Promise<void> {
     this.#isClosed = true;
-    await Promise.all(
-      this.#transfers.takeAll().map(async (stream) => {
-        await stream.close();
-        await stream.settled;
-      }),
-    );
+    const endings = this.#transfers.takeAll().map(async (stream) => {
+      if (this.#uploads.has(stream)) await stream.untilStopped();
+      const ended = stream.close().then(() => stream.settled);
+      await Promise.race([ended, delay(END_LIMIT_MS, undefined, { ref: false })]);
+    });
+    await Promise.all(endings);
     await this.#openedFiles.close();
   }
 
@@ -105,9 +112,12 @@ export class FilesServer {
     },
     createUpload: async (id, file, to) => {
       const destination = this.#folder(to);
-      return (await this.#addTransfer(id, [destination], () =>
-        this.#openedFiles.createUpload(file, destination, this.#asker(id)),
-      ))!;
+      return (await this.#addTransfer(id, [destination], async () => {
+        const stream = await this.#openedFiles.createUpload(file, destination, this.#asker(id));
+        this.#uploads.add(stream);
+        stream.onMoved(this.#reportUpload);
+        return stream;
+      }))!;
     },
     startTransfer: (id) => this.#transfers.get(id)?.start(),
     skipItems: (id, paths) => this.#transfers.get(id)?.skipItems(paths),

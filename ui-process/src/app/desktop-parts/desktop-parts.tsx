@@ -1,6 +1,7 @@
 import { lazy, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { drawForShell } from "../../base/desktop/shell.ts";
+import { guardAgainstSystem, isClosingGuarded, mayClose } from "../../base/window/closing-guards.ts";
 import { StyleProvider } from "../../kit/style-provider.tsx";
 import { ApplicationMenu, menuItems, menuPosition } from "./application-menu.tsx";
 import { FieldMenu } from "./field-menu.tsx";
@@ -21,7 +22,10 @@ export function drawDesktopParts(): void {
     showMessageBox,
     chooseFiles,
     closeDialog,
+    isClosingGuarded,
+    mayClose,
   });
+  guardAgainstSystem();
   const place = document.createElement("div");
   document.body.append(place);
   createRoot(place).render(

@@ -1,5 +1,6 @@
-import { type FSWatcher, statSync, watch } from "node:fs";
+import { type FSWatcher, watch } from "node:fs";
 import { join } from "node:path";
+import { localVersionOf } from "#shared/node/opened-file-origins.ts";
 
 /** Tells when an application has saved a file, and whether the host has what was saved last. */
 export class OpenedFileWatcher {
@@ -17,14 +18,8 @@ export class OpenedFileWatcher {
     this.#watcher = watch(directory, () => this.#reportChange()).on("error", () => this.close());
   }
 
-  /** Differs after every save; undefined while the file is missing. */
   get version(): string | undefined {
-    try {
-      const { ino, size, mtimeNs } = statSync(this.#path, { bigint: true });
-      return `${ino}/${size}/${mtimeNs}`;
-    } catch {
-      return undefined;
-    }
+    return localVersionOf(this.#path);
   }
 
   get hasUnsentChanges(): boolean {

@@ -1,14 +1,18 @@
-import { rm } from "node:fs/promises";
 import { posix } from "node:path";
 import { SftpTransferError, SftpUserError } from "#shared/files/errors.ts";
 import { makeFileEntry } from "#shared/files/file-entry.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { RequestTransfer } from "#shared/files/transfer.ts";
 import { logger } from "#shared/logger/logger.ts";
+import {
+  readOrigin,
+  remoteVersionOf,
+  removeOpenedFile,
+  saveOrigin,
+} from "#shared/node/opened-file-origins.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { TransferStream } from "../transfers/transfer-stream.ts";
 import { OpenedFileWatcher } from "./opened-file-watcher.ts";
-import { forgetOrigin, readOrigin, remoteVersionOf, saveOrigin } from "./remote-origin.ts";
 import { TempLoaderSession } from "./temp-loader-session.ts";
 
 const ONLY_THE_USER = 0o600;
@@ -133,7 +137,8 @@ export class OpenedFiles {
     this.#watchers.get(folder)?.close();
     this.#watchers.delete(folder);
     // On Windows an application can hold the file; a log-out empties the folder later.
-    await rm(folder, { recursive: true, force: true }).catch(() => {});
-    forgetOrigin(folder);
+    try {
+      removeOpenedFile(folder);
+    } catch {}
   }
 }

@@ -16,6 +16,8 @@ import { TransferProgress } from "./transfer-progress.ts";
 
 /** However long a server takes to answer, a closed copy is over for the user by then. */
 const CLOSE_LIMIT_MS = 3000;
+/** An upload that outlasts its window is given up once nothing has moved for this long. */
+const SILENCE_LIMIT_MS = 10_000;
 /** After that, what is left of a closed copy no longer keeps its connection open. */
 const CLEAN_UP_LIMIT_MS = 300_000;
 
@@ -126,6 +128,29 @@ export class TransferStream {
   /** Settles when the copy is over and does nothing more at the destination, which a server can hold up. */
   get settled(): Promise<void> {
     return this.#settled.promise;
+  }
+
+  /** Calls the listener about once a second while bytes flow. */
+  onMoved(listener: () => void): Dispose {
+    let known = -1;
+    return this.subscribe((event) => {
+      if (event.type !== "progress" || event.transferred === known) return;
+      known = event.transferred;
+      listener();
+    });
+  }
+
+  /** Settles when nothing runs any more, or no bytes have flowed for a while. */
+  async untilStopped(): Promise<void> {
+    let isSilent = false;
+    const unsubscribe = this.onMoved(() => {
+      isSilent = false;
+    });
+    while (this.#running && !isSilent) {
+      isSilent = true;
+      await Promise.race([this.#running, delay(SILENCE_LIMIT_MS, undefined, { ref: false })]);
+    }
+    unsubscribe();
   }
 
   start(): void {

@@ -1,0 +1,77 @@
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { FileAttributes } from "../files/file-entry.ts";
+import { logger } from "../logger/logger.ts";
+
+/**
+ * Where an opened file came from. Kept in a file beside its temporary folder, since unsent changes outlive the window
+ * and the process that opened it.
+ */
+export interface OpenedFileOrigin {
+  filename: string;
+  hostName: string;
+  /** Of the file itself: the user may have opened a link to it. */
+  remotePath: string;
+  /** The host's file as it was when it was last fetched or sent. */
+  remoteVersion: string;
+  /** The version of the temporary copy that the host has. */
+  sentVersion: string | undefined;
+  /** The user has been told that the last changes were not sent. */
+  isReported?: boolean;
+}
+
+export interface UnsentFile {
+  tempDirectoryPath: string;
+  origin: OpenedFileOrigin;
+}
+
+const EXTENSION = ".json";
+
+/** SFTP tells times in whole seconds. */
+export const remoteVersionOf = (attrs: FileAttributes | undefined): string =>
+  attrs ? `${attrs.size}/${Math.floor(attrs.mtime)}` : "";
+
+/** Differs after every save; undefined while the file is missing. */
+export function localVersionOf(path: string): string | undefined {
+  try {
+    const { ino, size, mtimeNs } = statSync(path, { bigint: true });
+    return `${ino}/${size}/${mtimeNs}`;
+  } catch {
+    return undefined;
+  }
+}
+
+export function readOrigin(tempDirectoryPath: string): OpenedFileOrigin | undefined {
+  try {
+    return JSON.parse(readFileSync(tempDirectoryPath + EXTENSION, "utf8"));
+  } catch {
+    return undefined;
+  }
+}
+
+export function saveOrigin(tempDirectoryPath: string, origin: OpenedFileOrigin): void {
+  try {
+    writeFileSync(tempDirectoryPath + EXTENSION, JSON.stringify(origin), { mode: 0o600 });
+  } catch (error) {
+    logger.exception("The origin of an opened file is not remembered", error);
+  }
+}
+
+export function removeOpenedFile(tempDirectoryPath: string): void {
+  rmSync(tempDirectoryPath, { recursive: true, force: true });
+  rmSync(tempDirectoryPath + EXTENSION, { force: true });
+}
+
+/** Finds the files that an earlier run of the program could not send, and removes those that it did send. */
+export function findUnsentFiles(openedFilesFolder: string): UnsentFile[] {
+  const names = readdirSync(openedFilesFolder).filter((name) => name.endsWith(EXTENSION));
+  return names.flatMap((name) => {
+    const tempDirectoryPath = join(openedFilesFolder, name.slice(0, -EXTENSION.length));
+    const origin = readOrigin(tempDirectoryPath);
+    if (!origin) return [];
+    const version = localVersionOf(join(tempDirectoryPath, origin.filename));
+    if (version !== undefined && version !== origin.sentVersion) return [{ tempDirectoryPath, origin }];
+    removeOpenedFile(tempDirectoryPath);
+    return [];
+  });
+}

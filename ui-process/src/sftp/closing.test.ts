@@ -1,0 +1,82 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { readdirSync, readFileSync, truncateSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { startProgram } from "#testing/program.ts";
+import { installEditor, startOnSftpScreen } from "./test-screen.ts";
+
+const TEXT = "x".repeat(8_000_000);
+
+test("the program closes while files are on their way", async (t) => {
+  const { env } = installEditor(t);
+  const { program, page, left, right, relay, answer, showNewFolder } = await startOnSftpScreen(t, { env });
+  const quitByMenu = async () => {
+    await page.getByRole("button", { name: "Menu", exact: true }).click();
+    await page.getByRole("menuitem", { name: "Quit" }).click();
+  };
+  const changed = right.root.getByRole("list", { name: "Changed files" });
+  await right.choose("relayed");
+
+  await t.test("a running copy makes it ask first, also when the system closes the window", async () => {
+    const source = await showNewFolder(left, { large: "" });
+    truncateSync(join(source, "large"), 200_000_000);
+    const target = await showNewFolder(right);
+    const held = relay.holdAfter(1_000_000);
+    await left.dragTo(right, "large");
+    await held;
+    await quitByMenu();
+    await page.waitForTimeout(2500);
+    await answer("A copy is still running.", "Cancel");
+    const asked = new Promise<string>((resolve) =>
+      page.once("dialog", async (dialog) => {
+        resolve(dialog.type());
+        await dialog.dismiss();
+      }),
+    );
+    await page.close({ runBeforeUnload: true });
+    assert.equal(await asked, "beforeunload");
+    relay.release();
+    await right.row("large").waitFor();
+    assert.deepEqual(readdirSync(target), ["large"]);
+    await page.locator("[aria-label=Transfers]").waitFor({ state: "detached" });
+  });
+
+  await t.test(
+    "an edited file still reaches its host, and one that cannot is named at the next start",
+    async () => {
+      const folder = await showNewFolder(right, { sent: TEXT, stuck: TEXT });
+      for (const name of ["sent", "stuck"]) {
+        await right.row(name).dblclick();
+        await changed.getByText(name).waitFor();
+      }
+      const item = (name: string) => changed.getByRole("listitem").filter({ hasText: name });
+      const held = relay.holdAfter(1_000_000);
+      await item("sent").getByRole("button", { name: "UPLOAD" }).click();
+      await held;
+      const ended = once(program.process, "exit");
+      await quitByMenu();
+      await page.waitForEvent("close").catch(() => {});
+      assert.equal(readFileSync(join(folder, "sent"), "utf8"), TEXT);
+      relay.release();
+      await ended;
+      assert.equal(readFileSync(join(folder, "sent"), "utf8"), `${TEXT} edited`);
+
+      for (const expected of [/^stuck \(relayed: .*\/stuck\)$/, undefined]) {
+        const next = await startProgram(t, { env, userDataPath: program.userDataPath });
+        const window = await next.window(3);
+        const notice = window.getByRole("dialog", { name: "Changes were not sent" });
+        if (expected) {
+          await notice.getByText(expected).waitFor();
+          assert.equal(await notice.getByText("sent (").count(), 0);
+          await notice.getByRole("button", { name: "OK" }).click();
+          await notice.waitFor({ state: "detached" });
+        } else {
+          await window.waitForFunction(() => storeForUi.store.getState().authorized);
+          assert.equal(await notice.count(), 0);
+        }
+        await next.quit();
+      }
+    },
+  );
+});
