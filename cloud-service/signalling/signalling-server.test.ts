@@ -68,7 +68,7 @@ test("the signalling server", async (t) => {
       to: guest.peerId,
       signal: { ...answer, sdp: `v=0\r\na=${candidateAt("192.0.2.1").candidate}\r\n` },
     });
-    assert.deepEqual(await guest.next(), { from: host.peerId, signal: answer });
+    assert.deepEqual(await guest.next(), { from: host.peerId, userId: ada.userId, signal: answer });
     guest.send({ to: host.peerId, signal: candidateAt("127.0.0.1") });
     assert.deepEqual(await host.next(), { from: guest.peerId, signal: candidateAt("127.0.0.1") });
   });

@@ -99,7 +99,8 @@ export class SignallingServer {
     const receiver = this.#peers.get(to);
     if (sender.role === "host") {
       const isOwnGuest = receiver?.role === "participant" && receiver.hostId === sender.id;
-      if (isOwnGuest && signal.type !== "offer") this.#send(receiver, { from: sender.id, signal });
+      if (isOwnGuest && signal.type !== "offer")
+        this.#send(receiver, { from: sender.id, userId: sender.accountId, signal });
       return;
     }
     if (++sender.signalCount > MAX_GUEST_SIGNALS) throw new Refused(429, "Too many messages.");

@@ -55,7 +55,7 @@ export const outgoingSignal = z.object({
 export type OutgoingSignal = z.infer<typeof outgoingSignal>;
 export type Signal = OutgoingSignal["signal"];
 
-/** The service names the sender and, for a guest who has shown a session, their account. */
+/** The service names the sender and their account. Only a guest may have shown none. */
 export const incomingSignal = z.object({
   from: id,
   userId: z.number().optional(),

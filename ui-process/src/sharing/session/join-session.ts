@@ -5,13 +5,15 @@ import { buildInviteLink } from "#shared/sharing/invite-link.ts";
 import { MultiplayerError, PROTOCOL_VERSION, SESSION_ENDED } from "#shared/sharing/multiplayer-error.ts";
 import { renewInviteLink } from "#shared/state/multiplayer.ts";
 import { addLocalSnackNotification } from "#shared/state/snacks.ts";
-import { userIdSelector } from "#shared/state/user.ts";
+import { isTeamSelector, userIdSelector } from "#shared/state/user.ts";
 import { MultiplayerProtocol } from "../transport/multiplayer-protocol.ts";
 import { takeHostMessage } from "./host-messages.ts";
 import { MultiplayerMessageSender } from "./message-sender.ts";
 import { MirrorScreen } from "./mirror-screen.ts";
 import type { MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
 import { registerEstablishedSession } from "./register-established-session.ts";
+import { markStrangers } from "./strangers-names.ts";
+import { TeamRights } from "./team-rights.ts";
 
 const NOTICE_MS = 10_000;
 const FLOODED = "The host has sent more output than can be shown.";
@@ -56,18 +58,21 @@ export async function joinSession(
     });
   const screen = new MirrorScreen(terminalApi, callbacks.onOutput, lifetime);
   let peerId = "";
+  let isHostOutsider = false;
   const protocol: MultiplayerProtocol = new MultiplayerProtocol(context, {
     role: "participant",
     iceServers: config.iceServers,
     lifetime,
-    onOpen() {
+    onOpen({ hostUserId }) {
+      const state = context.store.getState();
+      isHostOutsider = isTeamSelector(state) && !new TeamRights(null, state).isOfTeam(hostUserId);
       const sender = new MultiplayerMessageSender(protocol, { participantId, peerId, hostPeerId });
       api.sender = sender;
       registerEstablishedSession(bridge, {
         inviteLink: linkWith(password),
         terminalConnectionId: connectionId,
         hostId: undefined,
-        userId: userIdSelector(context.store.getState()),
+        userId: userIdSelector(state),
         username: currentUsername,
       });
       callbacks.onReady(createShell(sender, leave), { status: "unknown" });
@@ -81,7 +86,7 @@ export async function joinSession(
       else if (message.type === "link-renewed") {
         const inviteLink = linkWith(message.password);
         context.store.dispatch(renewInviteLink({ sessionId: hostPeerId, inviteLink }));
-      } else takeHostMessage(api, message);
+      } else takeHostMessage(api, isHostOutsider ? markStrangers(message, participantId) : message);
     },
     untilDataIsHandled: () => screen.untilDrawn(),
     onClose: endByHost,

@@ -21,6 +21,8 @@ export class DataConnection {
   readonly peer: string;
   readonly metadata: DataConnectionInit["metadata"];
   readonly backlog = new Backlog();
+  /** Only a guest knows this: the host's account, as the service has named it. */
+  hostUserId: number | undefined;
   readonly onOpen = new Subject<void>();
   readonly onData = new Subject<unknown>();
   /** The path to the other end is lost, and may come back. */

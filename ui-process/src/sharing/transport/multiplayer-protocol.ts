@@ -96,6 +96,7 @@ export class MultiplayerProtocol {
       connection = this.connections.get(connectionId);
       if (!connection) return void this.line.send({ to: from, signal: { type: "refusal", connectionId } });
     }
+    if (connection && signal.type === "answer") connection.hostUserId = userId;
     // A refused ICE restart only means that the host has not registered again yet.
     const isRefused = signal.type === "refusal" && connection?.isOpen === false;
     if (isRefused) this.#fail(new MultiplayerError(SESSION_ENDED));
