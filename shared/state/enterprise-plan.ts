@@ -9,8 +9,11 @@ import type {
   UsageStatistics,
 } from "../cloud/enterprise.ts";
 import type { RootState } from "./root-reducer.ts";
+import { isAccessGrantedToUserSelector, isTeamSelector } from "./user.ts";
 
 export const ENTERPRISE_DIALOG = "EnterprisePlanDialog";
+/** The dialog's result when the user wants to go on without a department for now. */
+export const ENTERPRISE_PUT_OFF = "later";
 
 /** Stands for no place chosen. */
 export const EMPTY_LOCATION: EnterpriseLocation = { city: "", region: "", country_code: "", text: "" };
@@ -87,3 +90,13 @@ export const enterpriseDepartmentsSelector = (state: RootState) => state.enterpr
 export const enterpriseUserLocationSelector = (state: RootState) => state.enterprisePlan.userLocation;
 export const enterprisePlaceSuggestionsSelector = (state: RootState) => state.enterprisePlan.placeSuggestions;
 export const isEnterpriseAccessPendingSelector = (state: RootState) => state.enterprisePlan.isAccessPending;
+
+/**
+ * The flow covers the window, so it may not keep anybody from their own records: neither those who had some before
+ * their organization came, nor those who wait for a manager's answer.
+ */
+export const canPutOffEnterpriseSelector = (state: RootState): boolean => {
+  const { hosts, groups, identities, sshKeys, snippets } = state.entities;
+  const hasRecords = [hosts, groups, identities, sshKeys, snippets].some(({ length }) => length > 0);
+  return !isAccessGrantedToUserSelector(state) && (hasRecords || isTeamSelector(state));
+};

@@ -1,5 +1,5 @@
 import { call, put, select, take, takeEvery, takeLeading } from "typed-redux-saga";
-import { setUserProfile } from "#shared/actions/account.ts";
+import { logout, setUserProfile } from "#shared/actions/account.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { showDialogImpl } from "#shared/actions/dialogs.ts";
 import { attemptRequest, type Workflow } from "#shared/actions/requests.ts";
@@ -9,6 +9,7 @@ import { hasDialogOfNameSelector, signInDialogs } from "#shared/state/dialogs.ts
 import {
   createDepartment,
   ENTERPRISE_DIALOG,
+  ENTERPRISE_PUT_OFF,
   enterpriseNameSelector,
   enterpriseUserLocationSelector,
   getEnterpriseInfo,
@@ -60,7 +61,14 @@ export function* watchEnterprise(facade: ApiFacade): Workflow {
   });
 
   yield* takeEvery(isOfEnterprise, followProfile);
-  yield* takeLeading(isOfEnterprise, showEnterpriseOnboardingDialog);
+  // Until the next start, or the next account.
+  let isPutOff = false;
+  yield* takeEvery(logout.success, () => {
+    isPutOff = false;
+  });
+  yield* takeLeading(isOfEnterprise, function* (): Workflow {
+    if (!isPutOff) isPutOff = yield* showEnterpriseOnboardingDialog();
+  });
 }
 
 function* followProfile(): Workflow {
@@ -73,7 +81,8 @@ function* followProfile(): Workflow {
   if (!enterpriseNameSelector(state)) yield* put(getEnterpriseInfo.request(""));
 }
 
-function* showEnterpriseOnboardingDialog(): Workflow {
+/** Returns whether the user has put it off. */
+function* showEnterpriseOnboardingDialog(): Workflow<boolean> {
   const isDue = (state: RootState) =>
     isEnterprisePlanSelector(state) && !isAccessGrantedToUserSelector(state);
   let state: RootState = yield* select();
@@ -81,17 +90,18 @@ function* showEnterpriseOnboardingDialog(): Workflow {
     yield* take("*");
     state = yield* select();
   }
-  if (!isDue(state) || hasDialogOfNameSelector(state, [ENTERPRISE_DIALOG])) return;
+  if (!isDue(state) || hasDialogOfNameSelector(state, [ENTERPRISE_DIALOG])) return false;
   // What is stored from an earlier run may name departments that are gone.
   if (enterpriseNameSelector(state)) {
     yield* put(getEnterpriseInfo.request(enterpriseUserLocationSelector(state).country_code));
   }
-  yield* attemptRequest(showDialogImpl, {
+  const outcome = yield* attemptRequest(showDialogImpl, {
     dialog: ENTERPRISE_DIALOG,
     target: "all-windows",
     props: { initialStep: initialStepOf(state) },
     options: { closeOnBackdropClick: false },
   });
+  return outcome.ok && outcome.value === ENTERPRISE_PUT_OFF;
 }
 
 function initialStepOf(state: RootState) {

@@ -1,11 +1,13 @@
 import assert from "node:assert/strict";
 import { execFile } from "node:child_process";
 import { join } from "node:path";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { promisify } from "node:util";
 import { updateUserFullName } from "#shared/actions/account.ts";
-import { getEnterpriseInfo } from "#shared/state/enterprise-plan.ts";
+import { Host } from "#shared/records/host.ts";
+import { createDepartment, getEnterpriseInfo, joinDepartment } from "#shared/state/enterprise-plan.ts";
 import { pressInFace } from "#testing/import-dialog.ts";
+import { keepPicture } from "#testing/keychain.ts";
 import { card } from "#testing/lists.ts";
 import { untilEqual } from "#testing/tab-bar.ts";
 import { followLatestLink, Teammate } from "#testing/team.ts";
@@ -16,9 +18,8 @@ import { startTestCloud } from "../../../background-process/src/api/test-cloud.t
 
 const script = join(import.meta.dirname, "../../../cloud-service/main.ts");
 
-test("one user founds a department; another is declined, withdraws, and is let in", {
-  timeout: 600_000,
-}, async (t) => {
+/** A service with an enterprise for all addresses of the tests. */
+async function startEnterprise(t: TestContext) {
   const folder = temporaryFolder(t);
   const service = await startTestCloud(t, folder);
   const acme = ["--name", "Acme", "--domain", "example.com", "--place", "Berlin"];
@@ -29,7 +30,13 @@ test("one user founds a department; another is declined, withdraws, and is let i
     join(folder, "cloud"),
     ...acme,
   ]);
+  return service;
+}
 
+test("one user founds a department; another is declined, withdraws, and is let in", {
+  timeout: 600_000,
+}, async (t) => {
+  const service = await startEnterprise(t);
   async function startProgram(user: Teammate, hasTwoWindows = false) {
     const device = await startDevice(t, service);
     await settled(device);
@@ -43,6 +50,8 @@ test("one user founds a department; another is declined, withdraws, and is let i
   await t.test(
     "the first of an enterprise without a logo gets past the intro, and gives a name",
     async () => {
+      await ada.button("Join your organization").waitFor();
+      assert.equal(await ada.button("Do it later").count(), 0, "a new account goes through it");
       await ada.press("Join your organization");
       await ada.dialog.getByPlaceholder("First name").fill(" Ada ");
       await ada.dialog.getByPlaceholder("Last name").fill(" L ");
@@ -161,4 +170,42 @@ test("one user founds a department; another is declined, withdraws, and is let i
     await bob.ask("LOGOUT");
     await bob.untilClosed();
   });
+});
+
+test("whoever has records, or waits for access, can put the flow off until the next start", {
+  timeout: 200_000,
+}, async (t) => {
+  const service = await startEnterprise(t);
+  const ada = await Teammate.signUp(t, service, "ada");
+  const { user_location: location } = await ada.ask(getEnterpriseInfo, "");
+  const { id: department } = await ada.ask(createDepartment, { name: "Ops", location });
+  const bobsOther = await Teammate.signUp(t, service, "bob");
+  await bobsOther.ask(updateUserFullName, { firstName: "Bob", lastName: "Brown" });
+  await bobsOther.store.setHost(new Host({ label: "own", address: "192.0.2.1" }));
+  await bobsOther.sync();
+
+  let device = await startDevice(t, service);
+  await settled(device);
+  await device.ask("LOGIN", bobsOther.login);
+  let bob = wizard(device.page, "Join your organization");
+  await bob.shows("Confirm your department location");
+  await bob.button("Do it later").waitFor();
+  await keepPicture(device.page, "enterprise-later");
+  await bob.press("Do it later");
+  await bob.untilClosed();
+  await card(device.page, "own").click();
+  await bobsOther.store.deleteHosts(bobsOther.store.getHosts());
+  await bobsOther.sync();
+  await bobsOther.ask(joinDepartment, { department });
+  await device.ask("REFRESH_USER_PROFILE");
+  await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+  assert.equal(await bob.dialog.count(), 0);
+
+  const { userDataPath } = device.program;
+  await device.program.quit();
+  device = await startDevice(t, service, { userDataPath });
+  bob = wizard(device.page, "Join your organization");
+  await bob.shows("Your access request has been sent!");
+  await bob.button("Do it later").waitFor();
+  await keepPicture(device.page, "enterprise-waiting");
 });
