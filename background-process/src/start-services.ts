@@ -142,8 +142,10 @@ async function openRecords(
       }
       return;
     } catch (error) {
-      if (error instanceof DecryptionKeyNotFoundError)
-        return runner.run(recoverFromLostKey, facade).toPromise();
+      if (error instanceof DecryptionKeyNotFoundError) {
+        if (await runner.run(recoverFromLostKey, facade, error.problem).toPromise()) return;
+        continue;
+      }
       logger.exception("The user's records cannot be opened", error);
       facade.store.database.close();
       const props = error instanceof DatabaseError ? { databaseProblem: error.message } : {};

@@ -6,9 +6,13 @@ import { keytar } from "./keytar.ts";
 test("a real keyring stores passwords, and an unreachable one is an error", async (t) => {
   const bus = await startSessionBus(t);
   Object.assign(process.env, { DBUS_SESSION_BUS_ADDRESS: "", XDG_RUNTIME_DIR: "" });
-  await assert.rejects(keytar.getPassword("service", "a"), /There is no session bus/);
+  await assert.rejects(keytar.getPassword("service", "a"), {
+    name: "NoKeyStoreError",
+    message: /There is no session bus/,
+  });
   Object.assign(process.env, bus.environment);
-  await assert.rejects(keytar.getPassword("service", "a"), /org\.freedesktop\.secrets/);
+  const isAbsent = { name: "NoKeyStoreError", message: /org\.freedesktop\.secrets/ };
+  await assert.rejects(keytar.getPassword("service", "a"), isAbsent);
 
   const keyring = await bus.startKeyring();
   assert.equal(await keytar.getPassword("service", "a"), null);
@@ -28,10 +32,10 @@ test("a real keyring stores passwords, and an unreachable one is an error", asyn
   assert.deepEqual(removed, [true, false]);
 
   keyring.lock();
-  await assert.rejects(keytar.getPassword("service", "a"), /locked/);
+  await assert.rejects(keytar.getPassword("service", "a"), { name: "Error", message: /locked/ });
   await assert.rejects(keytar.setPassword("service", "a", "lost"), /locked/);
   await keyring.stop();
-  await assert.rejects(keytar.getPassword("service", "a"), /org\.freedesktop\.secrets/);
+  await assert.rejects(keytar.getPassword("service", "a"), isAbsent);
   await bus.startKeyring();
   assert.equal(await keytar.getPassword("service", "a"), "Grüße");
 });

@@ -1,5 +1,10 @@
 import type { SecretService, StoredPassword } from "./secret-service.ts";
 
+/** There is no key store in this session; one that is merely locked fails otherwise. */
+export class NoKeyStoreError extends Error {
+  override name = "NoKeyStoreError";
+}
+
 /** Passwords in the system's key store. Every method fails if no key store is reachable. */
 export interface Keytar {
   getPassword(service: string, account: string): Promise<string | null>;
@@ -15,7 +20,9 @@ let opened: Promise<SecretService> | undefined;
 
 /** Opened at the first use: on most systems the library behind it is missing. */
 function keyStore(): Promise<SecretService> {
-  opened ??= open();
+  opened ??= open().catch((cause) => {
+    throw new NoKeyStoreError(cause.message, { cause });
+  });
   return opened;
 }
 

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import koffi, { type LibraryHandle } from "koffi";
+import { NoKeyStoreError } from "./keytar.ts";
 
 export interface StoredPassword {
   account: string;
@@ -91,9 +92,11 @@ export class SecretService {
     account: string | undefined,
     operation: (schema: Pointer, attributes: Pointer) => Promise<Result>,
   ): Promise<Result> {
-    if (!hasSessionBus()) throw new Error("There is no session bus, and so no key store.");
+    if (!hasSessionBus()) throw new NoKeyStoreError("There is no session bus, and so no key store.");
     const library = this.#library;
-    const connection = await callInBackground<Pointer>(library.connect, SESSION_BUS, null);
+    const connection = await callInBackground<Pointer>(library.connect, SESSION_BUS, null).catch((cause) => {
+      throw new NoKeyStoreError(cause.message, { cause });
+    });
     library.setExitOnClose(connection, 0);
 
     const types = ["service", "account"].flatMap((name) => ["str", name, "int", TEXT_ATTRIBUTE]);
@@ -103,6 +106,10 @@ export class SecretService {
     const attributes = library.buildAttributes(schema, ...values, "str", null);
     try {
       return await operation(schema, attributes);
+    } catch (error) {
+      const isAbsent = error instanceof LibraryError && error.domain === library.busErrors();
+      if (isAbsent && absentServiceCodes.includes(error.code)) throw new NoKeyStoreError(error.message);
+      throw error;
     } finally {
       library.releaseTable(attributes);
       library.releaseSchema(schema);
@@ -120,13 +127,27 @@ function hasSessionBus(): boolean {
 
 const GError = koffi.struct({ domain: "uint32", code: "int", message: "str" });
 
+class LibraryError extends Error {
+  domain: number;
+  code: number;
+
+  constructor({ domain, code, message }: { domain: number; code: number; message: string }) {
+    super(message);
+    this.domain = domain;
+    this.code = code;
+  }
+}
+
+/** The bus knows no such service, and none that it could start. */
+const absentServiceCodes = [2, 3];
+
 /** Unlocking may wait for the user, so the call runs on another thread. */
 function callInBackground<Result>(call: NativeFunction, ...args: unknown[]): Promise<Result> {
   const { promise, resolve, reject } = Promise.withResolvers<Result>();
   const failure: [Pointer] = [null];
   call.async(...args, failure, (callError: unknown, result: Result) => {
     if (callError) reject(callError);
-    else if (failure[0]) reject(new Error(koffi.decode(failure[0], GError).message));
+    else if (failure[0]) reject(new LibraryError(koffi.decode(failure[0], GError)));
     else resolve(result);
   });
   return promise;
@@ -141,6 +162,7 @@ function loadLibrary() {
   return {
     connect: gio.func("void *g_bus_get_sync(int type, void *cancellable, _Out_ void **error)"),
     setExitOnClose: gio.func("void g_dbus_connection_set_exit_on_close(void *connection, int exit)"),
+    busErrors: gio.func("uint32 g_dbus_error_quark()"),
     disconnect: secret.func("void secret_service_disconnect()"),
     releaseObject: gobject.func("void g_object_unref(void *object)"),
 

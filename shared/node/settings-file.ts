@@ -1,6 +1,6 @@
 import { readFileSync, renameSync } from "node:fs";
 import { open, rename } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { DEVICE_SETTING_CHANNEL, DEVICE_SETTINGS_MODULE } from "../channels.ts";
 import type { DeviceSettings, SavedSettings, SettingChange } from "../device-settings/device-settings.ts";
 import { isSecretSetting } from "../device-settings/secret-settings.ts";
@@ -8,6 +8,8 @@ import type { Link } from "../link/link.ts";
 import { logger } from "../logger/logger.ts";
 
 const FILE_NAME = "device-settings.json";
+/** Of the name under which a file that cannot be read is put aside. The time follows. */
+export const DAMAGED_SETTINGS_PREFIX = `${FILE_NAME}.damaged-`;
 
 /** Stores the device settings in one file; only for the main process. The file is replaced atomically. */
 export class SettingsFile implements SavedSettings {
@@ -89,7 +91,7 @@ function readSettings(path: string): Record<string, string> {
     );
   } catch (error) {
     logger.exception("The device settings could not be read; they are kept aside", error);
-    renameSync(path, `${path}.damaged-${Date.now()}`);
+    renameSync(path, join(dirname(path), `${DAMAGED_SETTINGS_PREFIX}${Date.now()}`));
     return {};
   }
 }

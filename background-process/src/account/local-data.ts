@@ -1,12 +1,13 @@
 import { mkdir } from "node:fs/promises";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import type { LostKeyProblem } from "#shared/device-settings/lost-key.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { CredentialsStorage } from "../encryption/credentials-storage.ts";
 import { CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
-import { legacyLocalCryptor } from "../encryption/legacy-local-cryptor.ts";
+import { hasLegacyLocalKey, legacyLocalCryptor } from "../encryption/legacy-local-cryptor.ts";
 import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
 import {
   createLocalKey,
@@ -22,9 +23,15 @@ import { MigrationLog } from "../encryption/migration-log.ts";
 import type { SettingsCollection } from "../storage/settings-collection.ts";
 import type { Store } from "../storage/store.ts";
 
-/** The key store has answered, and the key with which the records were encrypted is not in it. */
+/** The key with which the records were encrypted cannot be had: no start will ever read them without it. */
 export class DecryptionKeyNotFoundError extends Error {
   override name = "DecryptionKeyNotFoundError";
+  readonly problem: LostKeyProblem;
+
+  constructor(problem: LostKeyProblem) {
+    super(`The key of this device is lost: ${problem}`);
+    this.problem = problem;
+  }
 }
 
 /** Opens the data that is encrypted with this device's key, and migrates older installations to that key. */
@@ -51,10 +58,16 @@ export class LocalData {
   async open(): Promise<void> {
     await mkdir(getEnvironment().sessionLogsPath, { recursive: true, mode: 0o700 });
     await migrateKeychainFromWebsiteToMAS();
-    const { key, isNew } = await getLocalKey();
+    const { key, isNew } = await this.#getLocalKey();
     const localCryptoSystem = new LocalCryptoSystem(key);
     this.#localCryptoSystem = localCryptoSystem;
-    await this.#openStore(localCryptoSystem, isNew);
+    try {
+      await this.#openStore(localCryptoSystem, isNew);
+    } catch (error) {
+      // The key may be another computer's, to which the data folder was copied.
+      const isForeign = CryptoError.is(error) && !(await this.#isReadable(localCryptoSystem));
+      throw isForeign ? new DecryptionKeyNotFoundError("unfit") : error;
+    }
     this.#credentials.setLocalCryptoSystem(localCryptoSystem);
     if (!this.#migrations.hasSecureDataMigration()) await this.#migrateSecureData();
     if (!this.#migrations.hasKeyStoreCleanupMigration()) await this.#cleanUpKeychain();
@@ -84,6 +97,29 @@ export class LocalData {
     await this.#store.updateCryptor(this.#localCryptoSystem, true);
     this.#markAsReady();
     logger.info("Finished a local crypto system migration");
+  }
+
+  async #getLocalKey(): Promise<{ key: string; isNew: boolean }> {
+    const { databaseMetadataRepository: metadata } = this.#store;
+    await metadata.init();
+    const localKey = await readLocalKey(metadata.isSealed);
+    if (localKey.status === "found") return { key: localKey.key, isNew: false };
+    if (localKey.status === "unreachable") throw localKey.reason;
+    // Creating a new key would make the records encrypted with the missing one unreadable for good. The settings that
+    // tell of that key may be lost, too.
+    const isNeeded =
+      localKey.status === "storeless" ||
+      LocalStorage.getLocalKeyIsReady() ||
+      (metadata.isSealed && !(await this.#isReadable()));
+    if (isNeeded) throw new DecryptionKeyNotFoundError(localKey.status);
+    return { key: await createLocalKey(), isNew: true };
+  }
+
+  /** Whether the stored records can be read with this cryptor, or with the one from before there was a local key. */
+  async #isReadable(cryptor?: Cryptor): Promise<boolean> {
+    const { databaseMetadataRepository: metadata } = this.#store;
+    if (cryptor && metadata.isSealedWith(cryptor)) return true;
+    return hasLegacyLocalKey() && metadata.isSealedWith(await legacyLocalCryptor());
   }
 
   async #openStore(localCryptoSystem: LocalCryptoSystem, isNewKey: boolean): Promise<void> {
@@ -162,14 +198,4 @@ export class LocalData {
     if (failed) logger.exception("Cannot remove secure data from keychain", failed.reason);
     else this.#migrations.addKeyStoreCleanupMigration();
   }
-}
-
-async function getLocalKey(): Promise<{ key: string; isNew: boolean }> {
-  const localKey = await readLocalKey();
-  if (localKey.status === "found") return { key: localKey.key, isNew: false };
-  if (localKey.status === "unreachable") throw localKey.reason;
-  // Creating a new key would make the records encrypted with the missing one unreadable for good.
-  if (LocalStorage.getLocalKeyIsReady())
-    throw new DecryptionKeyNotFoundError("The key of this device is missing");
-  return { key: await createLocalKey(), isNew: true };
 }

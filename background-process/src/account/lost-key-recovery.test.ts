@@ -18,7 +18,7 @@ test("a recovery that fails says why, can be tried again, and only then lets the
   await device.signUp();
   await facade.store.setHost(makeHost("web"));
   const formerToken = getDeviceToken();
-  const start = runner.run(recoverFromLostKey, facade);
+  const start = runner.run(recoverFromLostKey, facade, "missing");
   const remove = () => dispatchRequest(runner, removeLocalData, { password });
   const create = () => dispatchRequest(runner, initDataBase, undefined);
   const failOnce = (owner: object, method: string, failure: unknown) =>
@@ -60,7 +60,7 @@ test("a user who cannot log in any more starts over without the account", async 
   await device.signUp();
   await facade.store.setHost(makeHost("web"));
   LocalStorage.setAllKnownHosts({ "web.example": "a fingerprint" });
-  const start = runner.run(recoverFromLostKey, facade);
+  const start = runner.run(recoverFromLostKey, facade, "missing");
   await assert.rejects(dispatchRequest(runner, removeLocalData, { password: "forgotten" }), { status: 401 });
   assert.equal(facade.store.getHosts().length, 1);
 

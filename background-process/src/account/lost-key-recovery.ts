@@ -1,12 +1,17 @@
-import { call, cancel, fork, put, take } from "typed-redux-saga";
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { call, cancel, fork, put, race, take } from "typed-redux-saga";
 import { logout, removeLocalData, resetPassword } from "#shared/actions/account.ts";
-import { closeAllDialogsByName, showDialogImpl } from "#shared/actions/dialogs.ts";
+import { closeAllDialogsByName, type DialogRequest, showDialogImpl } from "#shared/actions/dialogs.ts";
 import { attemptRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import type { SignInAnswer } from "#shared/cloud/records.ts";
 import { deviceSettings } from "#shared/device-settings/device-settings.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { type LostKeyProblem, TRY_AGAIN } from "#shared/device-settings/lost-key.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { DAMAGED_SETTINGS_PREFIX } from "#shared/node/settings-file.ts";
 import { initDataBase } from "#shared/state/lifecycle.ts";
 import { recoverFromDecryptionError } from "#shared/state/navigation.ts";
 import { setDecryptionErrorResolutionInProgress } from "#shared/state/sync.ts";
@@ -37,6 +42,11 @@ class Recovery {
     this.#facade = facade;
   }
 
+  /** Whether the records are as they were, so that the key may still come back. */
+  get isUntouched(): boolean {
+    return !this.#isBusy && !this.#isRemoved;
+  }
+
   /**
    * With a password, nothing is removed before the service has accepted it and the code. Without, the user starts over:
    * the account may be gone, or its password forgotten.
@@ -59,7 +69,8 @@ class Recovery {
     return this.#step(async () => {
       invariant(this.#isRemoved);
       await explained("The new database could not be created", async () => {
-        if ((await readLocalKey()).status === "missing") await createLocalKey();
+        const { status } = await readLocalKey();
+        if (status === "missing" || status === "storeless") await createLocalKey();
         await this.#facade.init({ isProgramStart: true });
       });
       if (this.#login) {
@@ -108,21 +119,48 @@ async function explained(problem: string, work: () => Promise<void>): Promise<vo
   }
 }
 
-/** Shows the dialog in all windows and serves its requests. Ends only when the records are open. */
-export function* recoverFromLostKey(facade: ApiFacade): Workflow {
+/**
+ * Shows the dialog in all windows and serves its requests. Resolves to true once the records are open, and to false when
+ * the user wants the key to be looked for again.
+ */
+export function* recoverFromLostKey(facade: ApiFacade, problem: LostKeyProblem): Workflow<boolean> {
   logger.exception("Decryption key not found, open error dialog");
   const recovery = new Recovery(facade);
   // A background process that died in the middle of a step has left the flag set.
   yield* put(setDecryptionErrorResolutionInProgress(false));
+  const props = { problem, damagedSettings: findDamagedSettings() };
   const serving = yield* fork(function* (): Workflow {
     yield* serveRequests(removeLocalData, (proof) => recovery.removeLocalData(proof), toAuthFailure);
     yield* serveRequests(initDataBase, () => recovery.initDataBase(), toAuthFailure);
     yield* serveRequests(resetPassword, (email) => facade.api.resetPassword(email), toAuthFailure);
-    const options = { closeOnBackdropClick: false };
-    while (!recovery.isComplete)
-      yield* call(() => attemptRequest(showDialogImpl, { dialog: DIALOG, target: "all-windows", options }));
   });
-  while (!recovery.isComplete) yield* take(recoverFromDecryptionError);
+  const { isRecovered } = yield* race({
+    isRecovered: call(function* (): Workflow<boolean> {
+      while (!recovery.isComplete) yield* take(recoverFromDecryptionError);
+      return true;
+    }),
+    isTriedAgain: call(function* (): Workflow {
+      const request = {
+        dialog: DIALOG,
+        target: "all-windows",
+        props,
+        options: { closeOnBackdropClick: false },
+      };
+      for (;;) {
+        const answer = yield* attemptRequest(showDialogImpl, request as DialogRequest);
+        if (answer.ok && answer.value === TRY_AGAIN && recovery.isUntouched) return;
+      }
+    }),
+  });
   yield* cancel(serving);
   yield* put(closeAllDialogsByName(DIALOG));
+  return isRecovered === true;
+}
+
+/** A damaged settings file, which is put aside at the start, may be where the key was. */
+function findDamagedSettings(): string | undefined {
+  const { userDataPath } = getEnvironment();
+  const names = readdirSync(userDataPath).filter((name) => name.startsWith(DAMAGED_SETTINGS_PREFIX));
+  const latest = names.sort().at(-1);
+  return latest && join(userDataPath, latest);
 }

@@ -2,12 +2,12 @@ import { DeviceSettings, deviceSettings } from "#shared/device-settings/device-s
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { CredentialsStorage } from "./credentials-storage.ts";
 import { LocalCryptoSystem } from "./local-crypto-system.ts";
-import { readLocalKey } from "./local-key.ts";
+import { type LocalKey, readLocalKey } from "./local-key.ts";
 
 /** What one start of the background process found. It is printed as a line on the program's console. */
 export interface DeviceKeysReport {
   pid: number;
-  status: "created" | "found" | "missing" | "unreachable";
+  status: "created" | LocalKey["status"];
   key?: string;
   /** The token that an earlier start has left behind. */
   foundToken?: string | null;

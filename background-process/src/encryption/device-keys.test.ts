@@ -123,7 +123,7 @@ test("the device key is stored in a real keyring, and an unresponsive keyring is
   keyring.lock();
   assert.equal((await first.kill()).status, "unreachable");
   await keyring.stop();
-  assert.equal((await first.kill()).status, "unreachable");
+  assert.equal((await first.kill()).status, "storeless");
   assert.deepEqual(keySettings(), ['"keychain"', undefined]);
   keyring = await bus.startKeyring();
   assert.equal((await first.kill()).key, key);

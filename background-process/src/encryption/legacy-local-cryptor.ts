@@ -6,6 +6,8 @@ import { type LegacyBaseCryptor, legacyPasswordCryptor } from "./legacy-cryptor.
 /** A random password needs no salt. */
 const NO_SALT = Buffer.alloc(8).toString("base64");
 
+export const hasLegacyLocalKey = () => LocalStorage.getItem("legacyLocalKey") !== null;
+
 /** Encrypts this device's records until its local key is ready. */
 export async function legacyLocalCryptor(): Promise<LegacyBaseCryptor> {
   let password = LocalStorage.getItem("legacyLocalKey");

@@ -1,18 +1,22 @@
 import { randomUUID } from "node:crypto";
-import { keytar } from "#native/keytar/keytar.ts";
+import { keytar, NoKeyStoreError } from "#native/keytar/keytar.ts";
 import { deviceSettings } from "#shared/device-settings/device-settings.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { attemptAsync, valueOr } from "#shared/result.ts";
 import { LocalCryptoSystem } from "./local-crypto-system.ts";
 import { SystemKeychain } from "./system-keychain.ts";
 
 /**
- * The key that encrypts all data on this device. "missing" means that its storage was checked and is empty.
- * "unreachable" means that it could not be checked, so nothing may be recreated, overwritten or deleted.
+ * The key that encrypts all data on this device. "missing" means that its storage was checked and is empty, and
+ * "storeless" that the key is in a key store, of which this session has none. "unreachable" means that it could not be
+ * checked, so nothing may be recreated, overwritten or deleted.
  */
 export type LocalKey =
-  { status: "found"; key: string } | { status: "missing" } | { status: "unreachable"; reason: unknown };
+  | { status: "found"; key: string }
+  | { status: "missing" | "storeless" }
+  | { status: "unreachable"; reason: unknown };
 
 type Vault = "keychain" | "localStorage";
 
@@ -26,22 +30,25 @@ const appStoreKeychain = new SystemKeychain("vellmar (MAS)", keytar);
 export const systemKeychain = (): SystemKeychain =>
   getEnvironment().installSource === "App Store" ? appStoreKeychain : websiteKeychain;
 
-export async function readLocalKey(): Promise<LocalKey> {
+/** With `holdsRecords`, there is data that depends on the key, even if the settings don't say where it is. */
+export async function readLocalKey(holdsRecords = false): Promise<LocalKey> {
   switch (LocalStorage.getLocalKeyVault()) {
     case "keychain":
       try {
         return toLocalKey(await systemKeychain().getPassword(LOCAL_KEY_ACCOUNT));
       } catch (reason) {
-        return { status: "unreachable", reason };
+        return reason instanceof NoKeyStoreError
+          ? { status: "storeless" }
+          : { status: "unreachable", reason };
       }
     case "localStorage":
       return toLocalKey(LocalStorage.getLocalKey());
     default:
-      return findUnmarkedKey();
+      return findUnmarkedKey(holdsRecords);
   }
 }
 
-/** To be called when `readLocalKey` has answered "missing", and only then. */
+/** To be called when `readLocalKey` has answered "missing" or "storeless", and no record needs the former key. */
 export async function createLocalKey(): Promise<string> {
   logger.info("Generating a new local crypto system");
   if (await isKeychainUsable()) {
@@ -69,13 +76,14 @@ export async function isKeychainUsable(): Promise<boolean> {
 }
 
 /**
- * On its first start an installation adopts the key of another one. An unreachable key store counts as empty here,
+ * On its first start an installation adopts the key of another one. An unreachable key store counts as empty then,
  * because no data of this installation depends on it yet.
  */
-async function findUnmarkedKey(): Promise<LocalKey> {
-  const inKeychain = await systemKeychain()
-    .getPassword(LOCAL_KEY_ACCOUNT)
-    .catch(() => null);
+async function findUnmarkedKey(holdsRecords: boolean): Promise<LocalKey> {
+  const read = await attemptAsync(() => systemKeychain().getPassword(LOCAL_KEY_ACCOUNT));
+  if (!read.ok && holdsRecords && !(read.error instanceof NoKeyStoreError))
+    return { status: "unreachable", reason: read.error };
+  const inKeychain = valueOr(read, null);
   const key = inKeychain ?? LocalStorage.getLocalKey();
   if (!key) return { status: "missing" };
   // From now on data depends on this key, so record where the next start must look for it.

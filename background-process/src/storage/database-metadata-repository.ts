@@ -58,11 +58,20 @@ export class DatabaseMetadataRepository {
    * one.
    */
   checkCryptor(cryptor: Cryptor): void {
-    const { text } = this.#opened.get(CHECK_TEXT) ?? {};
-    if (!text) this.sealCheckText(cryptor);
-    else if (cryptor.decrypt(text) !== PLAIN_CHECK_TEXT) {
+    if (!this.isSealed) this.sealCheckText(cryptor);
+    else if (!this.isSealedWith(cryptor)) {
       throw new CryptoError("The local key does not fit the stored records", CryptorVersion.unknown);
     }
+  }
+
+  /** Whether the store holds data that only one key can decrypt. */
+  get isSealed(): boolean {
+    return this.#opened.get(CHECK_TEXT) !== undefined;
+  }
+
+  isSealedWith(cryptor: Cryptor): boolean {
+    const { text } = this.#opened.get(CHECK_TEXT) ?? {};
+    return text !== undefined && cryptor.decrypt(text) === PLAIN_CHECK_TEXT;
   }
 
   /** Records that the data is now encrypted with this cryptor. Without a cryptor, the store holds no records. */

@@ -3,6 +3,7 @@ import { useDispatch, useSelector } from "react-redux";
 import { removeLocalData, resetPassword } from "#shared/actions/account.ts";
 import { showDialogImpl } from "#shared/actions/dialogs.ts";
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
+import { type LostKeyProblem, TRY_AGAIN } from "#shared/device-settings/lost-key.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
 import { initDataBase } from "#shared/state/lifecycle.ts";
 import { recoverFromDecryptionError } from "#shared/state/navigation.ts";
@@ -22,7 +23,7 @@ import { LostKeyEmblem } from "../kit/icons/emblems.tsx";
 import { capitalize, ENCRYPTION_PASSWORD_DISPLAY as term } from "../sign-in/encryption-password.ts";
 import { OTPTokenDialog } from "../sign-in/one-time-code/otp-token-dialog.tsx";
 import { PasswordField } from "../sign-in/parts/fields.tsx";
-import { ErrorLine, SecondButton, Step, SubmitButton } from "../sign-in/parts/step.tsx";
+import { ErrorLine, Note, SecondButton, Step, SubmitButton } from "../sign-in/parts/step.tsx";
 import {
   isAccessBlockedError,
   isOneTimeCodeError,
@@ -49,10 +50,24 @@ const useStyles = defineStyles()({
   },
 });
 
+const descriptions: Record<LostKeyProblem, string> = {
+  missing: "The decryption key is missing from the system keychain, so your local data can’t be decrypted.",
+  unfit:
+    "The decryption key in the system keychain belongs to other data, so your local data can’t be decrypted.",
+  storeless:
+    "The decryption key is in a system keychain, but there is none in this session, so your local data can’t be decrypted.",
+};
+
+interface Props extends DialogProps<typeof TRY_AGAIN | undefined> {
+  problem?: LostKeyProblem;
+  /** The path of a settings file that was damaged, and put aside. */
+  damagedSettings?: string;
+}
+
 const START_OVER = "Delete local data and start over";
 
 /** The local data cannot be read any more: it is replaced by the cloud vault's, or by nothing. */
-export function DecryptionKeyNotFoundDialog({ closeDialog }: DialogProps<void>) {
+export function DecryptionKeyNotFoundDialog({ closeDialog, problem = "missing", damagedSettings }: Props) {
   const { classes } = useStyles();
   const dispatch = useDispatch();
   const runner = useWorkflows();
@@ -101,9 +116,14 @@ export function DecryptionKeyNotFoundDialog({ closeDialog }: DialogProps<void>) 
             ? `Enter your ${term}\nto re-sync your data`
             : "Decryption key not found,\nyour data can’t be accessed"
         }
-        description="The decryption key is missing from the system keychain, so your local data can’t be decrypted."
+        description={descriptions[problem]}
         onSubmit={() => recover(email !== "")}
       >
+        {damagedSettings && (
+          <Note small>
+            The key may be in a settings file that was damaged and put aside: {damagedSettings}
+          </Note>
+        )}
         {email && (
           <PasswordField
             label={capitalize(term)}
@@ -124,6 +144,11 @@ export function DecryptionKeyNotFoundDialog({ closeDialog }: DialogProps<void>) 
         >
           {email ? "Re-sync your data" : START_OVER}
         </SubmitButton>
+        {problem === "storeless" && (
+          <SecondButton disabled={isBusy} onClick={() => closeDialog(TRY_AGAIN)}>
+            Try again
+          </SecondButton>
+        )}
         {email && (
           <>
             <SecondButton
