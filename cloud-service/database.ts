@@ -50,6 +50,9 @@ const schema = `
     token_hash TEXT PRIMARY KEY,
     device_id INTEGER NOT NULL UNIQUE REFERENCES devices ON DELETE CASCADE
   ) STRICT;
+  CREATE TABLE IF NOT EXISTS reset_sessions (
+    token_hash TEXT PRIMARY KEY
+  ) STRICT;
   CREATE TABLE IF NOT EXISTS security_tokens (
     token_hash TEXT PRIMARY KEY,
     account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,

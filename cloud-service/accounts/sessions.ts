@@ -1,3 +1,4 @@
+import { ACCOUNT_RESET } from "#shared/cloud/operations.ts";
 import type { DeviceRecord } from "#shared/cloud/records.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Notices } from "../realtime/notices.ts";
@@ -47,7 +48,13 @@ export class Sessions {
       "SELECT devices.id, account_id FROM sessions JOIN devices ON devices.id = device_id WHERE token_hash = ?",
       hashToken(token),
     );
-    if (!found) throw new Refused(401, "Your session has ended. Please sign in again.");
+    if (!found) {
+      const isReset = this.#database.get(
+        "SELECT 1 FROM reset_sessions WHERE token_hash = ?",
+        hashToken(token),
+      );
+      throw new Refused(401, isReset ? ACCOUNT_RESET : "Your session has ended. Please sign in again.");
+    }
     return { account: this.#accounts.get(found.account_id), deviceId: found.id };
   }
 
@@ -82,6 +89,16 @@ export class Sessions {
   end(deviceId: number): void {
     this.#database.run("DELETE FROM sessions WHERE device_id = ?", deviceId);
     this.#tellOf(deviceId);
+  }
+
+  /** Before a reset: the devices are then told why their sessions have ended. */
+  endAllForReset(account: Account): void {
+    this.#database.run(
+      `INSERT OR IGNORE INTO reset_sessions
+       SELECT token_hash FROM sessions JOIN devices ON devices.id = device_id WHERE account_id = ?`,
+      account.id,
+    );
+    this.endAll(account);
   }
 
   endAll({ id }: Account): void {

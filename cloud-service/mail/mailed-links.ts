@@ -32,7 +32,7 @@ export const linkTexts: Record<LinkPurpose, { title: string; text: string; butto
   },
   "reset-account": {
     title: "Reset your account",
-    text: "Nobody can open your data without your password. A reset removes the account with all records and keys; then you can sign up anew with the same address.",
+    text: "Nobody can open your data without your password. A reset removes your account with all that is stored in it: hosts, keys, snippets, history and session logs. It also logs out all your devices. Then you can sign up anew with the same address. What a device still holds goes to the new account when you log in there, unless you have logged out on it before.",
     button: "Remove all data",
     done: "Your account is removed. You can sign up again.",
   },
@@ -110,6 +110,7 @@ export class MailedLinks {
   #act({ purpose, email }: MailedLink, account: Account): void {
     if (purpose !== "confirm-email") this.#teams.dropAccount(account);
     if (purpose === "reset-account") {
+      this.#sessions.endAllForReset(account);
       this.#accounts.remove(account.id);
     } else if (purpose === "delete-account") {
       this.#accounts.change(account.id, { deleted_at: Date.now() });

@@ -79,8 +79,28 @@ export const loggedIn = createAction<{
 export const setUserTeamId = createAction<{ userId: string; teamId: number }>("SET_USER_TEAM_ID");
 /** `isRestored` if the device has remembered the user: the service then only confirms it, some time after the start. */
 export const signedIn = createAction<{ isRestored: boolean }>("SIGNED_IN");
-/** Biometric keys exist only on this device; `keepSepKeys` keeps them. */
-export const logout = createRequest<{ keepSepKeys?: boolean } | undefined, unknown, unknown>("LOGOUT");
+
+/** What the account has not got, by the names of its kinds. */
+export type UnsentData = { count: number; singular: string; plural: string }[];
+
+export interface LogoutRequest {
+  /** Biometric keys exist only on this device. */
+  keepSepKeys?: boolean;
+  /** The user knows what has not been sent, and gives it up. */
+  discardsUnsent?: boolean;
+}
+
+/**
+ * Closes the terminals, sends what only this device has, and then erases everything. If something cannot be sent,
+ * nothing is erased, and the failure names it in `unsent`.
+ */
+export const logout = createRequest<
+  LogoutRequest | undefined,
+  unknown,
+  AccountFailure & { unsent?: UnsentData }
+>("LOGOUT");
+/** Gives up a log-out that is still sending. */
+export const cancelLogout = createAction("CANCEL_LOGOUT");
 
 export const emailSignUp = createRequest<
   {

@@ -452,6 +452,8 @@ export interface Refusal {
 
 /** The two refusals by which a client knows that it has to bring a captcha. */
 export const MISSING_FIELD = "This field is required.";
+/** To a device whose account was reset: what it holds may be the only copy. */
+export const ACCOUNT_RESET = "Your account was reset.";
 export const INVALID_CAPTCHA = "Invalid reCAPTCHA";
 
 /** HTTP statuses that are specific to the service. */

@@ -1,4 +1,4 @@
-import { call, put, select } from "typed-redux-saga";
+import { call, put, race, select, take } from "typed-redux-saga";
 import * as requests from "#shared/actions/account.ts";
 import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { attemptAsync } from "#shared/result.ts";
@@ -16,6 +16,7 @@ import { toAuthFailure, toChangePasswordFailure } from "./account-failure.ts";
 import type { ApiFacade } from "./api-facade.ts";
 import type { LoginFields } from "./auth-service.ts";
 import { fetchBreachedHashes } from "./breached-hashes.ts";
+import { sendBeforeLogout } from "./send-before-logout.ts";
 import { serveSignOn } from "./sign-on.ts";
 import { storeAccount } from "./user-profile.ts";
 
@@ -41,7 +42,8 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
     const response = await auth.login(fields);
     const storedId = facade.settings.getDeprecatedUserId();
     // An enterprise's sign-on may name anybody, and another account would take the place of this device's data.
-    if (fields.isReLogin && storedId && storedId !== response.bulk_account.account.user_id) {
+    const isOther = storedId && storedId !== response.bulk_account.account.user_id;
+    if (fields.isReLogin && isOther && !facade.isSuccessorOfStoredUser(response)) {
       api.updateApiToken(formerToken);
       await attemptAsync(() => api.logout(response.credentials.token));
       throw { status: 400, message: "This is another account than the one on this device. Log out first." };
@@ -53,6 +55,9 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
   yield* serve(
     requests.emailSignUp,
     async ({ email, password, recaptcha, emailVerificationCode, authMethod }) => {
+      const storedEmail = facade.settings.getDeprecatedUserStr();
+      if (storedEmail && storedEmail.toLowerCase() !== email.toLowerCase())
+        throw { status: 400, message: `What is on this device belongs to ${storedEmail}. Log out first.` };
       await auth.signUp({ email, password, recaptcha, email_verification_code: emailVerificationCode });
       // The next steps of the welcome flow need a session.
       await logIn({ username: email, password, rememberPassword: true, authMethod });
@@ -189,9 +194,20 @@ function* migrateAccount(facade: ApiFacade, password: string): Workflow<void> {
   yield* callRequest(sync, "sync-all-data");
 }
 
-function* logOut(facade: ApiFacade, { keepSepKeys }: { keepSepKeys?: boolean }): Workflow<unknown> {
-  const { store } = facade;
+function* logOut(
+  facade: ApiFacade,
+  { keepSepKeys, discardsUnsent }: requests.LogoutRequest,
+): Workflow<unknown> {
+  const { store, settings } = facade;
   const userId = yield* select(userIdSelector);
+  if (settings.getDeprecatedUserStr() && !discardsUnsent) {
+    const { unsent, isCancelled } = yield* race({
+      unsent: call(sendBeforeLogout, facade),
+      isCancelled: take(requests.cancelLogout),
+    });
+    if (isCancelled) throw { status: 0, message: "The log-out was cancelled." };
+    if (unsent?.length) throw { status: 0, message: "Not everything could be sent to your account.", unsent };
+  }
   const sepKeys = store.getAllSepKeys();
   if (!keepSepKeys) {
     yield* call(() => Promise.all(sepKeys.map(({ public_key }) => facade.sepKeys.removeKey(public_key))));

@@ -23,6 +23,7 @@ import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
 import { EntitiesImporter } from "../import/entities-importer.ts";
 import { releaseHardwareKeys } from "../keyloom/hardware-passkeys.ts";
 import { KeyloomRepository } from "../keyloom/keyloom-repository.ts";
+import { uploadLogs } from "../session-logs/upload-logs.ts";
 import type { Database } from "../storage/database/database.ts";
 import type { SettingsCollection, UserSettings } from "../storage/settings-collection.ts";
 import { Store } from "../storage/store.ts";
@@ -77,6 +78,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
   /** Syncs wait for this, so that no record is encrypted with keys that are being replaced. */
   #accountChange: Promise<unknown> = Promise.resolve();
   #historySync: Promise<unknown> = Promise.resolve();
+  #uploads: Promise<unknown> = Promise.resolve();
 
   constructor(parts: ApiFacadeParts) {
     super();
@@ -263,6 +265,13 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     if (!this.isLoggedOut()) await this.#inHistoryTurn(() => this.synchronization.syncBookmarks(profile));
   }
 
+  /** See `uploadLogs`. One pass at a time, or two would send the same parts. */
+  uploadSessionLogs(profile: UserProfile): Promise<number[] | undefined> {
+    const pass = this.#uploads.then(() => uploadLogs(this, profile));
+    this.#uploads = pass.catch(() => {});
+    return pass;
+  }
+
   /** One at a time, because two runs would upload the same connections, or store an older comment over a newer one. */
   #inHistoryTurn(work: () => Promise<void>): Promise<void> {
     const running = this.#historySync.then(() => this.#accountChange).then(work);
@@ -335,10 +344,24 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     return attemptAsync(() => this.api.updateVault(vaultId, { vault: body }));
   }
 
+  /** Whether the device's records are of an account that was reset, and this is the new one of the same address. */
+  isSuccessorOfStoredUser({ bulk_account: { account } }: SignInAnswer): boolean {
+    const [storedId, address] = [this.settings.getDeprecatedUserId(), this.settings.getDeprecatedUserStr()];
+    const isSameAddress = account.email.toLowerCase() === address?.toLowerCase();
+    return Boolean(storedId) && storedId !== account.user_id && isSameAddress;
+  }
+
   /** Erases the local records if they belong to a different account than the one that is signing in. */
-  async #forgetOtherUser({ bulk_account }: SignInAnswer): Promise<void> {
+  async #forgetOtherUser(answer: SignInAnswer): Promise<void> {
     const storedId = this.settings.getDeprecatedUserId();
-    if (!storedId || storedId === bulk_account.account.user_id) return;
+    if (!storedId || storedId === answer.bulk_account.account.user_id) return;
+    if (this.isSuccessorOfStoredUser(answer)) {
+      // After a reset, this device may hold the only copy.
+      this.synchronization.abort();
+      LocalStorage.removeItem("last_sync_version");
+      await this.store.moveToNewAccount(storedId);
+      return this.settings.setDeprecatedLastSync(undefined);
+    }
     await this.#clearData();
     await this.settings.clearData();
     await this.settings.generateData();

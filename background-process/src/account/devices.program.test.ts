@@ -61,7 +61,7 @@ test("logging out during a sync leaves no data for the next user", patience, asy
     silences.map((_, number) => saveHost(device, { label: `ada ${number}`, address: "192.0.2.1" })),
   );
   while (service.countWaiting("sync") === silences.length) await device.page.waitForTimeout(10);
-  await device.ask("LOGOUT");
+  await device.ask("LOGOUT", { discardsUnsent: true });
   const { userDataPath } = device.program;
   // The application state is written to disk with a short delay.
   while (readFileSync(join(userDataPath, "application-state"), "latin1").includes(email)) {

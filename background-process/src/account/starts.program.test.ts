@@ -70,7 +70,7 @@ test("a remembered user is restored, even while the service is unreachable", pat
   assert.equal((await device.failure("SYNC", "does-not-block-ui")).reason, "FailedToFetchUser");
   await saveHost(device, "offline");
   await device.showsHosts("offline", "web");
-  await device.ask("LOGOUT");
+  await device.ask("LOGOUT", { discardsUnsent: true });
   await device.showsHosts();
   assert.equal((await device.failure("SYNC", "does-not-block-ui")).reason, "LoggedOutError");
 });

@@ -118,6 +118,26 @@ export class HistoryRepository {
     this.#dates = undefined;
   }
 
+  /** Makes the personal entries new ones, which no account knows yet. Recordings that are still here are sent anew. */
+  async startAnew(): Promise<void> {
+    const { activities, ...others } = this.#tables;
+    this.#database.transaction(() => {
+      const rows = activities.getAll();
+      activities.clear();
+      for (const table of Object.values(others)) table.clear();
+      const own = rows.filter(({ encrypted_with, status }) => !encrypted_with && status !== "DELETE_FAILED");
+      activities.putAll(
+        own.map(({ id: _, ...row }) => ({
+          ...row,
+          status: "CREATE_FAILED",
+          log_status: row.log_status && row.log_status !== "WRITING" ? "UPLOAD_FAILED" : row.log_status,
+        })),
+      );
+    });
+    this.#dates = undefined;
+    this.changes.reset();
+  }
+
   getHostInteraction(host: Reference): Date | null {
     this.#dates ??= this.#readDates();
     return this.#dates.get(host);
@@ -219,6 +239,19 @@ export class HistoryRepository {
   async getLogsToUpload(): Promise<HistoryRow[]> {
     const waiting = this.#tables.activities.where("log_status", ["UPLOAD_FAILED", "UPLOADING"]);
     return this.#rows.decryptAll(waiting.filter(({ active, id }) => !active && id)).filter(sessionLogOf);
+  }
+
+  /** The recordings that the server does not have in full, also those that are still being written. */
+  countUnsentLogs(): number {
+    const waiting = this.#tables.activities.where("log_status", ["UPLOAD_FAILED", "UPLOADING", "WRITING"]);
+    return this.#rows.decryptAll(waiting).filter(sessionLogOf).length;
+  }
+
+  /** Whether a session has not ended yet, or its recording is still being written. */
+  hasOpenSessions(): boolean {
+    return this.#tables.activities
+      .getAll()
+      .some(({ active, log_status }) => active || log_status === "WRITING");
   }
 
   /** Ended connections whose recording is on the server, all or those given, with the server's log records. */

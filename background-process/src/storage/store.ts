@@ -22,6 +22,7 @@ import { PersonalDeviceKeyPairRepository } from "./personal-device-key-pair-repo
 import { RecordStore } from "./record-store.ts";
 import { repairCollections } from "./repair.ts";
 import { releaseFromOtherVaults } from "./save-answer.ts";
+import { startAnew } from "./start-anew.ts";
 import {
   type ImportAdapter,
   ImportErasedError,
@@ -186,6 +187,13 @@ export class Store<SyncApiService = unknown> extends RecordStore {
         for (const model of models) releaseFromOtherVaults(this.collections, model);
       for (const collection of collections) collection.removeSharedData();
     });
+  }
+
+  /** Keeps the user's own records for a new account. What a team has shared belonged to the former one. */
+  async moveToNewAccount(formerUserId: number): Promise<void> {
+    await this.removeSharedLocalData();
+    await this.change(() => startAnew(this.collections, formerUserId));
+    await this.historyRepository.startAnew();
   }
 
   /** Rewrites the records that are never synced. */

@@ -139,6 +139,13 @@ export class SyncCollection extends RecordCollection {
     this.write({ ...model.attributes, edit: { ...edit, wasPersonal: true } }, model, model.local_updated_at);
   }
 
+  /** The changes that a push would send now. */
+  countUnsent(options: KeySync): number {
+    const isSynced = (row: Fields) => this.shouldSyncRaw(row, options);
+    const changed = this.delayedModels.filter(({ attributes }) => isSynced(attributes)).toArray();
+    return changed.length + this.getDeletedRows().filter((row) => row.id && isSynced(row)).length;
+  }
+
   /** Whether the record is synced. */
   shouldSyncRaw(row: Fields, { syncKeysAndIdentities }: KeySync): boolean {
     return syncKeysAndIdentities || !this.definition.followsKeySync || vaultKeyOf(row) !== null;

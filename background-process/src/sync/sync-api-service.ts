@@ -114,6 +114,10 @@ export class SyncApiService {
     return this.#syncable.some((collection) => collection.hasUnsyncedEntities());
   }
 
+  countUnsent(options: KeySync): number {
+    return this.#syncable.reduce((sum, collection) => sum + collection.countUnsent(options), 0);
+  }
+
   /** Drops the tombstones of records that the server never had. */
   removeUnsyncedDeleteFailedData(): void {
     const outcome = attempt(() => {

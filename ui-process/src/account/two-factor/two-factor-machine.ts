@@ -2,12 +2,14 @@ import { assign, fromPromise, setup } from "xstate";
 import {
   disable2FA,
   enable2FA,
+  type LogoutRequest,
   logout,
   otpRegisterProviderAuthy,
   securityToken,
   TWO_FACTOR_SUCCESS_MS,
 } from "#shared/actions/account.ts";
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
+import type { LogoutFailure } from "../../sign-in/log-out/logout-main-screen.tsx";
 import { isPlainApiError, type PlainApiError } from "../../sign-in/sign-in-errors.ts";
 
 export type Provider = "TOTP" | "Authy";
@@ -28,8 +30,9 @@ export interface TwoFactorContext {
   provider?: Provider;
   /** Drawn once for as long as the dialog is open: the app keeps the one that was scanned, whatever steps follow. */
   totpKey?: TotpKey;
-  error?: PlainApiError;
+  error?: PlainApiError & LogoutFailure;
   keepSepKeys?: boolean;
+  discardsUnsent?: boolean;
 }
 
 type Step =
@@ -53,7 +56,7 @@ export type TwoFactorEvent =
   | { type: "CHANGE_PHONE"; data: string }
   | { type: "CHANGE_OTP_TOKEN"; data: string }
   | { type: "CHANGE_KEEP_KEYS"; data: boolean }
-  | { type: "REQUEST_LOG_OUT"; keepSepKeys: boolean };
+  | ({ type: "REQUEST_LOG_OUT" } & LogoutRequest);
 
 const unknownError = { status: 0, message: "Something went wrong, please try again later" };
 
@@ -81,7 +84,9 @@ export function twoFactorMachine(runner: WorkflowRunner, onCloseFlow: () => void
           otp_token: context.otpToken,
         }),
       ),
-      logoutService: service(({ keepSepKeys }) => dispatchRequest(runner, logout, { keepSepKeys })),
+      logoutService: service(({ keepSepKeys, discardsUnsent }) =>
+        dispatchRequest(runner, logout, { keepSepKeys, discardsUnsent }),
+      ),
     },
     guards: {
       isDisabled2FaAction: ({ context }) => context.flowAction === "disable",
@@ -203,7 +208,11 @@ export function twoFactorMachine(runner: WorkflowRunner, onCloseFlow: () => void
         on: {
           REQUEST_LOG_OUT: {
             target: ".logoutRequest",
-            actions: assign(({ event }) => ({ keepSepKeys: event.keepSepKeys, error: undefined })),
+            actions: assign(({ event: { keepSepKeys, discardsUnsent } }) => ({
+              keepSepKeys,
+              discardsUnsent,
+              error: undefined,
+            })),
           },
         },
         states: {

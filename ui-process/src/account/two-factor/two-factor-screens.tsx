@@ -133,7 +133,7 @@ export function Code({ context: { otpToken, provider, phone, error }, send, isBu
 
 export const Success = () => <Step picture={DoneEmblem} title="2FA has been successfully enabled!" />;
 
-export function ConfirmLogout({ context: { error }, send, isBusy }: ScreenProps) {
+export function ConfirmLogout({ context: { error, keepSepKeys }, send, isBusy }: ScreenProps) {
   const hasSepKeys = useSelector(sepKeysSelector).length > 0;
   return (
     <LogoutMainScreen
@@ -141,8 +141,12 @@ export function ConfirmLogout({ context: { error }, send, isBusy }: ScreenProps)
       error={error}
       isLoggingOut={isBusy}
       onBack={() => send({ type: "BACK" })}
-      onLogOut={() =>
-        send(hasSepKeys ? { type: "GO_TO_KEEP_KEYS" } : { type: "REQUEST_LOG_OUT", keepSepKeys: false })
+      onLogOut={(discardsUnsent) =>
+        send(
+          hasSepKeys && !error
+            ? { type: "GO_TO_KEEP_KEYS" }
+            : { type: "REQUEST_LOG_OUT", keepSepKeys: keepSepKeys === true, discardsUnsent },
+        )
       }
     />
   );

@@ -51,7 +51,8 @@ export function* watchAppNavigation(): Workflow {
   yield* takeEvery(removeTab, ({ payload }) => handleRemovedTab(payload));
   yield* takeEvery(openTab, ({ payload }) => handleOpenTab(payload));
   yield* takeEvery(setPath, ({ payload }) => handleLocalSetPath(payload));
-  yield* takeEvery(logout.success, navigateToLoggedOutState);
+  // The terminals close first, so that their recordings can still be sent.
+  yield* takeEvery([logout.request.type, logout.success.type], navigateToLoggedOutState);
   yield* takeEvery(signedIn, function* ({ payload }): Workflow {
     // A remembered user has been at work since the start.
     if (!payload.isRestored) yield* navigateToHostsTab();

@@ -48,7 +48,7 @@ function Tabs({ isSignUp }: { isSignUp: boolean }) {
 export function EmailForm({ isReLogin }: { isReLogin: boolean }) {
   const runner = useWorkflows();
   const { state: form, actions } = useAuthFormContext();
-  const { state, send } = useSignInMachine();
+  const { state, send } = useSignInMachine({ email: isReLogin ? form.initialEmail : "" });
   const { email, password, error } = state.context;
   const isSignUp = form.authorizationType !== "login";
   const [rememberPassword, setRememberPassword] = useState(true);

@@ -1,9 +1,13 @@
 import { useEffect, useState } from "react";
+import { queryWhetherEmailIsAvailable } from "#shared/actions/account.ts";
+import { dispatchRequest } from "#shared/actions/requests.ts";
+import { attemptAsync } from "#shared/result.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
+import { FormWarning } from "../../kit/forms/helper-text.tsx";
 import { EmailField, PasswordField, RememberMe } from "../parts/fields.tsx";
 import { EnterpriseButton } from "../parts/provider-buttons.tsx";
 import { ErrorLine, Link, Note, SecondButton, Step, SubmitButton } from "../parts/step.tsx";
-import { toPlainApiError } from "../sign-in-errors.ts";
+import { toPlainApiError, unauthorizedError } from "../sign-in-errors.ts";
 import { FormBackButton } from "./form-back-button.tsx";
 import { runPasswordReset } from "./reset-password-dialogs.ts";
 import { useAuthFormContext } from "./use-authorization-form.ts";
@@ -15,6 +19,7 @@ export function ReLoginForm({ email }: { email: string }) {
   const { state, actions } = useAuthFormContext();
   const { error, setError, isSubmitting, submit } = useSubmission("Log In");
   const [isExpanded, setExpanded] = useState(email !== "");
+  const [isAccountGone, setAccountGone] = useState(false);
   const password = state.initialPassword ?? "";
   // A log-in in another window also ends the sign-on that was begun here.
   useEffect(() => actions.resetSsoListener, []);
@@ -25,9 +30,15 @@ export function ReLoginForm({ email }: { email: string }) {
   };
   const logIn = () => {
     actions.resetSsoListener();
-    return submit(() =>
-      actions.handleSignIn({ username: email, password, rememberPassword: state.isRememberPassword }),
-    );
+    return submit(async () => {
+      try {
+        await actions.handleSignIn({ username: email, password, rememberPassword: state.isRememberPassword });
+      } catch (failure) {
+        const isAvailable = () => dispatchRequest(runner, queryWhetherEmailIsAvailable, { email });
+        if (unauthorizedError(failure)) setAccountGone((await attemptAsync(isAvailable)).ok);
+        throw failure;
+      }
+    });
   };
   const signOn = () => {
     setError(undefined);
@@ -47,7 +58,13 @@ export function ReLoginForm({ email }: { email: string }) {
           <RememberMe checked={state.isRememberPassword} onChange={actions.setIsRememberPassword} />
         </>
       )}
-      <ErrorLine error={error} />
+      <ErrorLine error={isAccountGone ? undefined : error} />
+      {isAccountGone && (
+        <FormWarning>
+          There is no account with this address any more.{" "}
+          <Link onClick={actions.openSignUp}>Sign up again</Link> to keep what is on this device.
+        </FormWarning>
+      )}
       <SubmitButton disabled={isExpanded && !(email && password)} progress={isSubmitting}>
         {isExpanded ? "Continue" : "Continue with email"}
       </SubmitButton>

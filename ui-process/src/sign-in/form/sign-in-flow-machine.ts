@@ -29,6 +29,8 @@ export interface SignInOptions {
   /** One question after the other, rather than one form with tabs. */
   isWelcomeFlow?: boolean;
   isSignUpFlow?: boolean;
+  /** The address to begin with. */
+  email?: string;
 }
 
 interface SignInContext extends EmailCodes, Required<SignInOptions> {
@@ -128,11 +130,11 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
   });
 
   return machine.createMachine({
-    context: ({ input: { isWelcomeFlow = false, isSignUpFlow = false } }) => ({
+    context: ({ input: { isWelcomeFlow = false, isSignUpFlow = false, email = "" } }) => ({
       ...noEmailCodes,
       isWelcomeFlow,
       isSignUpFlow,
-      email: "",
+      email,
       password: "",
       otpToken: "",
       isSignUpEmailVerificationExperimentOn: false,

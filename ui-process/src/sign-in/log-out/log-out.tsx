@@ -1,6 +1,6 @@
-import { useState } from "react";
-import { useSelector } from "react-redux";
-import { logout } from "#shared/actions/account.ts";
+import { useEffect, useState } from "react";
+import { useDispatch, useSelector } from "react-redux";
+import { cancelLogout, type LogoutRequest, logout } from "#shared/actions/account.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import { attemptAsync } from "#shared/result.ts";
 import { sepKeysSelector } from "#shared/state/entity-selectors.ts";
@@ -10,34 +10,46 @@ import { DialogPanel } from "../../kit/dialogs/dialog-panel.tsx";
 import { useFadeIn } from "../../kit/layout/movements.tsx";
 import { StepLayer } from "../parts/step.tsx";
 import { useReport } from "../use-report.ts";
-import { KeepBiometricKeysScreen, LogoutMainScreen } from "./logout-main-screen.tsx";
+import { KeepBiometricKeysScreen, type LogoutFailure, LogoutMainScreen } from "./logout-main-screen.tsx";
 
 /** Confirms a log-out, and asks what becomes of the keys that exist on this device alone. */
 export function LogOut(props: DialogProps<void>) {
+  const dispatch = useDispatch();
   const runner = useWorkflows();
   const report = useReport();
   const sepKeys = useSelector(sepKeysSelector);
   const [screen, setScreen] = useState<"mainScreen" | "keepBiometricKeys">("mainScreen");
   const [keepKeys, setKeepKeys] = useState<boolean>();
   const [isLoggingOut, setLoggingOut] = useState(false);
+  const [failure, setFailure] = useState<LogoutFailure>();
 
-  const logOut = async (keepSepKeys: boolean) => {
+  const logOut = async (request: LogoutRequest) => {
     setLoggingOut(true);
-    const outcome = await attemptAsync(() => dispatchRequest(runner, logout, { keepSepKeys }));
+    const outcome = await attemptAsync(() => dispatchRequest(runner, logout, request));
     setLoggingOut(false);
-    if (outcome.ok) props.closeDialog();
+    if (outcome.ok) return props.closeDialog();
+    const error = outcome.error as LogoutFailure;
+    if (!error.unsent) return;
+    setFailure(error);
+    setScreen("mainScreen");
   };
-  const confirm = () => {
-    if (sepKeys.length === 0) return logOut(false);
+  const confirm = (discardsUnsent: boolean) => {
+    // After a failure, the user has already said what becomes of the biometric keys.
+    if (sepKeys.length === 0 || failure) return logOut({ keepSepKeys: keepKeys === true, discardsUnsent });
     report("logoutBiometricKeysWarningScreenOpened");
     setScreen("keepBiometricKeys");
   };
+  // Whoever closes the dialog while their records are being sent wants to stay.
+  useEffect(() => {
+    if (isLoggingOut) return () => void dispatch(cancelLogout());
+  }, [isLoggingOut]);
 
   const content = (
     <>
       <StepLayer in={screen === "mainScreen"}>
         <LogoutMainScreen
           leftButtonTitle="Cancel"
+          error={failure}
           isLoggingOut={isLoggingOut}
           onBack={props.closeDialog}
           onLogOut={confirm}
@@ -47,7 +59,7 @@ export function LogOut(props: DialogProps<void>) {
         <KeepBiometricKeysScreen
           {...{ sepKeys, keepKeys, setKeepKeys, isLoggingOut }}
           onBack={() => setScreen("mainScreen")}
-          onLogOut={() => logOut(keepKeys === true)}
+          onLogOut={() => logOut({ keepSepKeys: keepKeys === true })}
         />
       </StepLayer>
     </>

@@ -1,11 +1,17 @@
 import type { ReactNode } from "react";
+import { useSelector } from "react-redux";
+import type { UnsentData } from "#shared/actions/account.ts";
 import { Button } from "../../kit/buttons/button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { DialogFooter } from "../../kit/dialogs/dialog-panel.tsx";
 import { BiometricEmblem, LogOutEmblem } from "../../kit/icons/emblems.tsx";
+import { WarningDotIcon } from "../../kit/icons/interface-icons.tsx";
+import { Hint } from "../../kit/layout/hint.tsx";
 import { Checkbox } from "../../kit/selectors/checkbox.tsx";
+import { formatEntitiesCountsWithNumbers } from "../../kit/text/format-counts.ts";
 import { FeatureCard } from "../parts/feature-card.tsx";
 import { ErrorLine, Step } from "../parts/step.tsx";
+import { onlyOnThisDeviceSelector } from "./only-on-this-device.ts";
 
 const useStyles = defineStyles()({
   screen: { display: "flex", flex: 1, flexDirection: "column", width: "100%", minHeight: 0 },
@@ -23,16 +29,30 @@ interface ScreenProps {
 
 interface LayoutProps extends Omit<ScreenProps, "onBack"> {
   left: ReactNode;
+  title?: string;
   isDisabled?: boolean;
+  /** Beside the button that logs out. */
+  alternative?: ReactNode;
   children: ReactNode;
 }
 
-function Layout({ left, isDisabled, isLoggingOut, onLogOut, children }: LayoutProps) {
+function Layout({
+  left,
+  title = "Log out",
+  isDisabled,
+  isLoggingOut,
+  alternative,
+  onLogOut,
+  children,
+}: LayoutProps) {
   const { classes } = useStyles();
   const right = (
-    <Button color="destructive" disabled={isDisabled} progress={isLoggingOut} onClick={() => onLogOut()}>
-      Log out
-    </Button>
+    <>
+      {alternative}
+      <Button color="destructive" disabled={isDisabled} progress={isLoggingOut} onClick={() => onLogOut()}>
+        {title}
+      </Button>
+    </>
   );
   return (
     <div className={classes.screen}>
@@ -42,27 +62,81 @@ function Layout({ left, isDisabled, isLoggingOut, onLogOut, children }: LayoutPr
   );
 }
 
+/** What a log-out has failed with. */
+export interface LogoutFailure {
+  message: string;
+  unsent?: UnsentData;
+}
+
+interface MainScreenProps extends Omit<ScreenProps, "onLogOut"> {
+  leftButtonTitle: string;
+  error?: LogoutFailure;
+  /** `discardsUnsent` once the user has read what would be lost. */
+  onLogOut(discardsUnsent: boolean): void;
+}
+
 export function LogoutMainScreen({
   leftButtonTitle,
   error,
+  isLoggingOut,
   onBack,
-  ...props
-}: ScreenProps & { leftButtonTitle: string; error?: { message: string } }) {
+  onLogOut,
+}: MainScreenProps) {
+  const { classes } = useStyles();
+  const { list, areKeysKept } = useSelector(onlyOnThisDeviceSelector);
+  const unsent = isLoggingOut ? undefined : error?.unsent;
   const left = (
     <Button variant="ghost" autoFocus onClick={() => onBack()}>
       {leftButtonTitle}
     </Button>
   );
+  const tryAgain = unsent && (
+    <Button color="accent" onClick={() => onLogOut(false)}>
+      Try again
+    </Button>
+  );
   return (
-    <Layout {...props} left={left}>
+    <Layout
+      left={left}
+      title={unsent ? "Log out anyway" : "Log out"}
+      alternative={tryAgain}
+      isLoggingOut={isLoggingOut}
+      onLogOut={() => onLogOut(Boolean(unsent))}
+    >
       <Step
         picture={LogOutEmblem}
+        className={classes.wide}
         title="Confirm logout"
         description={
-          "Logging out will erase all local information on this device.\nLog in again to access your cloud vault."
+          isLoggingOut
+            ? "Sending what is not in your account yet …"
+            : "Logging out will erase all local information on this device.\nLog in again to access your cloud vault."
         }
       >
-        <ErrorLine error={error} />
+        {list.length > 0 && (
+          <Hint
+            color="warning"
+            size="medium"
+            icon={WarningDotIcon}
+            title="Only on this device, and lost when you log out"
+            body={
+              <>
+                {formatEntitiesCountsWithNumbers(list)}.
+                {!areKeysKept && " To keep keys and identities, turn on “Sync keys and identities” first."}
+              </>
+            }
+          />
+        )}
+        {unsent && (
+          <Hint
+            color="error"
+            size="medium"
+            icon={WarningDotIcon}
+            title="Not everything could be sent to your account"
+            body={`${formatEntitiesCountsWithNumbers(unsent)} would be lost.`}
+          />
+        )}
+        <ErrorLine error={unsent ? undefined : error} />
       </Step>
     </Layout>
   );

@@ -1,0 +1,85 @@
+import { call, delay, race, select, take } from "typed-redux-saga";
+import type { UnsentData } from "#shared/actions/account.ts";
+import { attemptRequest, type Workflow } from "#shared/actions/requests.ts";
+import { ACCOUNT_RESET } from "#shared/cloud/operations.ts";
+import { HttpError } from "#shared/errors.ts";
+import { attemptAsync, type Result } from "#shared/result.ts";
+import { syncHistory } from "#shared/state/history.ts";
+import { type SyncFailure, sequentialSync, sync } from "#shared/state/sync.ts";
+import { userSelector } from "#shared/state/user.ts";
+import type { SyncedCollectionName } from "../storage/collections.ts";
+import type { ApiFacade } from "./api-facade.ts";
+
+/** How long the windows get to close their terminals, and the service hosts to write the recordings to their ends. */
+const CLOSING_MS = 15_000;
+
+/** The kinds of records that users know by name. The others are parts of these. */
+const kinds: [name: SyncedCollectionName, singular: string, plural: string][] = [
+  ["hosts", "host", "hosts"],
+  ["groups", "group", "groups"],
+  ["ssh_keys", "key", "keys"],
+  ["snippets", "snippet", "snippets"],
+  ["pf_rules", "port forwarding rule", "port forwarding rules"],
+  ["known_hosts", "known host", "known hosts"],
+];
+
+/** How long the service may take to say whether the account still exists. */
+const ANSWER_MS = 3000;
+
+/**
+ * Sends what only this device has, and waits for the recordings of the terminals, which the windows close on the same
+ * request. Resolves to what is still unsent, whatever the reason.
+ */
+export function* sendBeforeLogout(facade: ApiFacade): Workflow<UnsentData> {
+  yield* race({ closed: call(untilSessionsEnd, facade), tooLate: delay(CLOSING_MS) });
+  const { isGone } = yield* race({ isGone: call(isAccountGone, facade), tooLate: delay(ANSWER_MS) });
+  if (isGone) return countUnsent(facade, isGone);
+  if (countUnsent(facade).length > 0 && !facade.isLoggedOut()) {
+    const sent = yield* sendRecords();
+    // A service that is away is not waited for a second time.
+    if (!sent.ok && !Object(sent.error).status) return countUnsent(facade);
+    yield* attemptRequest(syncHistory, undefined);
+    const profile = yield* select(userSelector);
+    yield* call(() => facade.uploadSessionLogs(profile));
+  }
+  return countUnsent(facade);
+}
+
+/** Replaces a running sync, which may be waiting for a service that is silent. */
+function* sendRecords(): Workflow<Result<unknown>> {
+  const sent = yield* attemptRequest(sync, "does-not-block-ui");
+  const isReplaced = !sent.ok && (sent.error as SyncFailure).wasCancelled;
+  return isReplaced ? yield* attemptRequest(sequentialSync, "does-not-block-ui") : sent;
+}
+
+function* untilSessionsEnd({ store }: ApiFacade): Workflow {
+  while (store.historyRepository.hasOpenSessions()) yield* take("*");
+}
+
+/** After a reset, this device may hold the only copy of everything. */
+async function isAccountGone({ auth, api, settings }: ApiFacade): Promise<boolean> {
+  const profile = await attemptAsync(() => auth.fetchUserProfile());
+  if (profile.ok || !(profile.error instanceof HttpError) || profile.error.status !== 401) return false;
+  if (Object(profile.error.responseJSON).detail === ACCOUNT_RESET) return true;
+  // A device that has not remembered the password has no session to ask with.
+  return (await attemptAsync(() => api.checkEmailAvailable(settings.getDeprecatedUserStr() ?? ""))).ok;
+}
+
+function countUnsent({ store, settings }: ApiFacade, isAccountGone = false): UnsentData {
+  const { collections } = store;
+  const options = { syncKeysAndIdentities: settings.isSyncingKeys() };
+  const named = kinds
+    .map(([name, singular, plural]) => {
+      const collection = collections[name];
+      const count = isAccountGone ? collection.length : collection.countUnsent(options);
+      return { count, singular, plural };
+    })
+    .filter(({ count }) => count > 0);
+  const recordings = store.historyRepository.countUnsentLogs();
+  const others = named.length > 0 ? 0 : store.syncApiService.countUnsent(options);
+  return [
+    ...named,
+    { count: others, singular: "change", plural: "changes" },
+    { count: recordings, singular: "session recording", plural: "session recordings" },
+  ].filter(({ count }) => count > 0);
+}

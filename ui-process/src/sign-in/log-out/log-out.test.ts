@@ -1,0 +1,75 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { HostFields } from "#shared/records/host.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
+import { syncHistory } from "#shared/state/history.ts";
+import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
+import { keepPicture } from "#testing/keychain.ts";
+import { entryOf, switchAutocomplete, untilPrompt } from "#testing/session-logs.ts";
+import { openSettings } from "#testing/settings.ts";
+import { button, shows } from "#testing/sign-in.ts";
+import { startTcpRelay } from "#testing/tcp-relay.ts";
+import { Teammate } from "#testing/team.ts";
+import { settled, startDevice } from "../../../../background-process/src/account/test-program.ts";
+import { startTestCloud } from "../../../../background-process/src/api/test-cloud.ts";
+
+test("a log-out erases nothing before the account has it, and names what the account never gets", {
+  timeout: 200_000,
+}, async (t) => {
+  const service = await startTestCloud(t);
+  const other = await Teammate.signUp(t, service, "ada");
+  const line = await startTcpRelay(t, Number(new URL(service.address).port));
+  const device = await startDevice(t, { address: `http://127.0.0.1:${line.port}` });
+  const { page } = device;
+  await settled(device);
+  await device.ask("LOGIN", other.login);
+  await device.ask("TOGGLE_SYNC_KEYS_AND_IDENTITIES", false);
+  await device.ask("SET_SSHKEY", { entity: new SshKey({ label: "own key", private_key: "a key" }) });
+  const host = await device.ask<HostFields>("SAVE_HOST", { host: { label: "web", address: "192.0.2.1" } });
+  const workspaceTerminals = [{ label: "web", host, protocol: "ssh" as const }];
+  const workspaceTemplate = new WorkspaceTemplate({ label: "both", workspaceTerminals });
+  await device.ask("SAVE_WORKSPACE_TEMPLATE", { workspaceTemplate });
+  await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+  await switchAutocomplete(page, "DISABLED");
+  await page.keyboard.press("Control+L");
+  await untilPrompt(page);
+  await page.keyboard.type("echo recorded\n");
+
+  const settings = await openSettings(device.program);
+  await button(settings, "Log out").click();
+  await shows(settings, /1 key and 1 saved workspace/);
+  await shows(settings, /turn on “Sync keys and identities” first/);
+  await keepPicture(settings, "log-out");
+
+  line.refuse();
+  await device.ask("SAVE_HOST", { host: { label: "offline", address: "192.0.2.1" } });
+  await button(settings, "Log out").last().click();
+  await shows(settings, "1 host and 1 session recording would be lost.");
+  await keepPicture(settings, "log-out-unsent");
+  await device.showsHosts("offline", "web");
+
+  line.release();
+  await button(settings, "Try again").click();
+  await settings.getByRole("dialog").waitFor({ state: "detached" });
+  await device.showsHosts();
+  await other.sync();
+  await other.ask(syncHistory, undefined);
+  assert.deepEqual(
+    other.store
+      .getHosts()
+      .map(({ label }) => label)
+      .sort(),
+    ["offline", "web"],
+  );
+  assert.equal(other.state.entities.logSet.length, 1);
+  assert.equal(entryOf(other, "Local Terminal")?.log_status, "LOG_SYNCHRONIZED");
+
+  await device.ask("LOGIN", other.login);
+  await device.showsHosts("offline", "web");
+  line.refuse();
+  await device.ask("SAVE_HOST", { host: { label: "given up", address: "192.0.2.1" } });
+  assert.match((await device.failure("LOGOUT")).message, /Not everything/);
+  await device.showsHosts("given up", "offline", "web");
+  await device.ask("LOGOUT", { discardsUnsent: true });
+  await device.showsHosts();
+});
