@@ -79,8 +79,6 @@ export class RecordPush {
   readonly #created = new Map<string, number>();
   readonly #withoutMark = new Set<string>();
   readonly #vaultReaders = new Map<number, number[]>();
-  /** Relations into another vault, by record and relation. */
-  readonly #astray = new Map<string, { id: number; relation: string; target: Target; place: Place }>();
   readonly #firstNewId: number;
   #nextId: number;
 
@@ -96,7 +94,6 @@ export class RecordPush {
     const former = this.#formerlyCreated();
     for (const set of setNames) for (const record of sets[set] ?? []) this.#name(former, set, record);
     for (const set of setNames) for (const record of sets[set] ?? []) this.#save(set, record);
-    this.#cutAstray();
     for (const set of setNames) for (const id of delete_sets[set] ?? []) this.#delete(set, id);
     this.#rememberCreated();
     reserveIdsBelow(this.#database, this.#nextId);
@@ -158,7 +155,7 @@ export class RecordPush {
     const relations = this.#resolveRelations(set, record, id);
     if (!relations) throw unknownRecord(set, local_id);
     if (!this.#countsAt(place, set, relations)) return void this.#leaveOut(set, id, "refused");
-    this.#noteAstray(set, id, relations, place, stored);
+    this.#cutAstray(set, id, relations, place, stored);
     const keyId = reach.keyIdAt(place);
     const fields = keyId ? { ...plainFieldsOf(record), is_shared: true, encrypted_with: keyId } : record;
     const marks = { edit_mark: edit?.mark, edited_at: Math.round(Date.now() - (edit?.age ?? 0)) };
@@ -222,30 +219,26 @@ export class RecordPush {
   #countsAt(place: Place, set: SyncSetName, relations: Resolved): boolean {
     if (ownLinkSets.has(set)) return place.vault_id === null;
     const subject = relations[subjectRelations[set] ?? ""] as Target | null | undefined;
-    return !subject || this.#isAt(place, subject);
+    if (!subject) return true;
+    const target = findRecord(this.#database, subject.id);
+    // Settings that the device has yet to merge follow their chain with its next push.
+    return (
+      !target || samePlace(target, place) || Boolean(this.newer.get(target.set_name)?.includes(target.id))
+    );
   }
 
-  #isAt(place: Place, { id }: Target): boolean {
-    const target = findRecord(this.#database, id);
-    return target !== undefined && samePlace(target, place);
-  }
-
-  /** A group or settings that lie elsewhere can still follow in the same push, and what was so before stays. */
-  #noteAstray(set: SyncSetName, id: number, relations: Resolved, place: Place, stored?: StoredRecord): void {
+  /**
+   * A host would log in with the passwords of a group, or of settings, to which its maker has no right. Whoever may edit
+   * these can let them follow, now or with a later push, and what was so before stays.
+   */
+  #cutAstray(set: SyncSetName, id: number, relations: Resolved, place: Place, stored?: StoredRecord): void {
     for (const relation of homeRelations[set] ?? []) {
-      const target = relations[relation] as Target | null | undefined;
-      if (!target || this.#isAt(place, target)) continue;
+      const named = relations[relation] as Target | null | undefined;
+      // One that is new has the same maker, and may not be written yet.
+      const target = named && findRecord(this.#database, named.id);
+      if (!target || samePlace(target, place) || this.#sender.reach.canEdit(target)) continue;
       const isKept = stored && samePlace(stored, place) && this.#storedTargets(id, relation).has(target.id);
-      if (!isKept) this.#astray.set(`${id}/${relation}`, { id, relation, target, place });
-    }
-  }
-
-  /** A host would log in with the passwords of a group, or of settings, to which its maker has no right. */
-  #cutAstray(): void {
-    for (const { id, relation, target, place } of this.#astray.values()) {
-      if (this.#isAt(place, target)) continue;
-      const sql = "UPDATE records SET body = json_set(body, ?, NULL) WHERE id = ? AND body ->> ? = ?";
-      this.#database.run(sql, `$.${relation}`, id, `$.${relation}.id`, target.id);
+      if (!isKept) relations[relation] = null;
     }
   }
 

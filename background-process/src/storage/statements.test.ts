@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
+import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { LegacyHostChain } from "#shared/records/legacy-host-chain.ts";
 import { Snippet } from "#shared/records/snippet.ts";
@@ -72,28 +73,59 @@ test("chains, logins and targets that others have planted in their vaults change
   assert.deepEqual([...vaults].sort(), [7, 8, 8]);
 });
 
-test("a new chain follows its settings into the vault to which another device has moved them", async (t) => {
+/** Two devices with a host, its jump host and its group, all personal. */
+async function openTwo(t: TestContext) {
   const cloud = new TestCloud(t);
-  const [here, there] = [
+  const devices = [
     await TestDevice.open(t, "here", cloud, syncOptions("v5")),
     await TestDevice.open(t, "there", cloud, syncOptions("v5")),
-  ];
+  ] as const;
+  const [here, there] = devices;
+  const group = new Group({ label: "group" });
+  await here.store.setGroup(group);
   const jump = new Host({ label: "jump" });
   await here.store.setHost(jump);
-  await here.store.setHost(new Host({ label: "host", ssh_config: {} }));
+  await here.store.setHost(new Host({ label: "host", group, ssh_config: {} }));
   await here.sync();
   await there.sync();
   const find = ({ store }: TestDevice) => store.getHosts().find(({ label }) => label === "host")!;
+  const chainOf = () => new LegacyHostChain({ hosts_chain: [jump] });
+  const show = async () => {
+    for (const device of [here, there, here, there]) await device.sync();
+    return devices.map((device) => {
+      const { is_shared, group, ssh_config } = find(device);
+      return [is_shared, group?.label, ssh_config?.port, ssh_config?.host_chain?.displayLabel];
+    });
+  };
+  return { here, there, find, chainOf, show };
+}
+
+test("a new chain follows its settings into the vault to which another device has moved them", async (t) => {
+  const { here, there, find, chainOf, show } = await openTwo(t);
   const host = find(here);
-  host.ssh_config!.host_chain = new LegacyHostChain({ hosts_chain: [jump] });
+  host.ssh_config!.host_chain = chainOf();
   await here.store.setHost(host);
-  await there.store.setHost(find(there).clone(TEAM_VAULT));
+  await there.store.setHost(find(there).clone({ ...TEAM_VAULT, group: null }));
   await there.sync();
-  for (const device of [here, here, there]) await device.sync();
-  for (const device of [here, there]) {
-    assert.deepEqual(
-      [find(device).is_shared, find(device).ssh_config?.host_chain?.displayLabel],
-      [true, "jump"],
-    );
-  }
+  const moved = [true, undefined, null, "jump"];
+  assert.deepEqual(await show(), [moved, moved]);
+});
+
+test("a host loses neither chain nor settings by a move while another device edits them", async (t) => {
+  const { here, there, find, chainOf, show } = await openTwo(t);
+  const host = find(here);
+  host.ssh_config!.host_chain = chainOf();
+  await here.store.setHost(host);
+  await here.sync();
+  await there.sync();
+  const edited = find(there);
+  edited.ssh_config!.port = 2200;
+  await there.store.setHost(edited);
+  await there.sync();
+  await here.store.changeRecords((relations) => {
+    relations.setGroup(Object.assign(here.store.getGroups()[0]!, TEAM_VAULT));
+    relations.setHost(Object.assign(find(here), TEAM_VAULT));
+  });
+  const moved = [true, "group", 2200, "jump"];
+  assert.deepEqual(await show(), [moved, moved]);
 });
