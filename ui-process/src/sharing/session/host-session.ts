@@ -71,13 +71,13 @@ export async function startMultiplayerByHost(
   }
 
   function onParticipantChannelOpen(guest: DataConnection): void {
-    const { participantId } = guest.metadata;
+    const { participantId, userId: accountId } = guest.metadata;
     const peerId = guest.peer;
+    if (accountId !== undefined) rights.noteGuest(accountId);
     // Only the team says who is a teammate. Anybody else could take a teammate's name.
     const teammate = findTeammate(guest);
     const userId = teammate?.user_id;
     const username = teammate ? teammate.full_name || teammate.email : `Guest ${++guestCount}`;
-    if (userId !== undefined) rights.noteGuest(userId);
     feed.add(guest);
     sender.sendUserConnected({ userId, participantId, peerId, participantUserName: username });
     api.addParticipant({ participantId, peerId, userId, username, isHost: false, isControlOwner: false });
@@ -126,6 +126,7 @@ export async function startMultiplayerByHost(
 
   /** The team's rights have changed. Whoever has lost one leaves, and the link that they know ends. */
   async function followRights(): Promise<void> {
+    if (lifetime.aborted) return;
     const state = store.getState();
     if (isTeamSelector(state) && teamMultiplayerSelector(state) === false)
       return stopWith(SHARING_DISABLED_BY_TEAM);

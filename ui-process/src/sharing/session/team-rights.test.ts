@@ -82,6 +82,13 @@ test("a vault that is new here takes nothing from its members, who are listed a 
   );
 });
 
+test("a guest who was in the session before the team's list came, or before they were in it, has rights to lose", () => {
+  const rights = new TeamRights(null, team);
+  rights.noteGuest(10);
+  assert.deepEqual(rights.update(after(team, people([SAM], [LEE], [10]))), []);
+  assert.deepEqual(rights.update(team), [10]);
+});
+
 test("only accounts that the team has let in are of the team", () => {
   const rights = new TeamRights(null, after(team, people([SAM], [LEE, false])));
   assert.deepEqual(

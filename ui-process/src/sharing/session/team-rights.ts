@@ -30,7 +30,10 @@ export class TeamRights {
     return userId !== undefined && this.#standingOf(userId) > OUTSIDER;
   }
 
-  /** Remembers that an account knows the link. The team's channel tells it only to those who may view the vault. */
+  /**
+   * Remembers that an account knows the link, even if it is of the team only later. Those who may view the vault need
+   * no mention, since the team's channel tells them.
+   */
   noteGuest(userId: number): void {
     this.#standings = new Map([...this.#standings, [userId, this.#standingOf(userId)]]);
   }
