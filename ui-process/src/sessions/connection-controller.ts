@@ -172,7 +172,10 @@ export class ConnectionController {
     if (flow.isConnected) {
       dispatch(terminalDisconnect(id));
       // A server that turns its users away must not be called again and again.
-      if (error.type !== SESSION_ENDED) dispatch(terminalError({ id }));
+      const hasEnded = error.type === SESSION_ENDED;
+      if (!hasEnded) dispatch(terminalError({ id }));
+      if (hasEnded || !autoreconnectSelector(getState()))
+        void this.mediator.printNotice(`${error.message}. Press Enter to reconnect.`);
       return;
     }
     dispatch(preCreateHistory({ terminalId: id, connection, errorMessage: error.message }));

@@ -1,7 +1,7 @@
 import { protocolToType } from "#shared/analytics/connection-properties.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
-import { ConnectionError } from "#shared/connecting/connection-error.ts";
+import { ConnectionError, SESSION_ENDED } from "#shared/connecting/connection-error.ts";
 import type { Shell, ShellInformation, ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
 import { logger } from "#shared/logger/logger.ts";
 import {
@@ -68,6 +68,8 @@ export class TerminalMediator {
   #isWorking = false;
   #outputSize = 0;
   #sessionsOver: Promise<void> = Promise.resolve();
+  /** Resolves once nothing that the last session has switched on is left. */
+  #tidied: Promise<void> = Promise.resolve();
 
   constructor(options: {
     id: string;
@@ -183,6 +185,9 @@ export class TerminalMediator {
       },
       onError: (failure) => {
         if (!isCurrent()) return;
+        // A recording does not care who has ended its session.
+        if (toSessionLogAfterDisconnect && failure.errorType === SESSION_ENDED)
+          return observed.onDisconnect();
         delegate.onError(failure);
         this.cleanUpAfterDisconnect();
         const { message, errorCode: code, errorType: type } = failure;
@@ -208,9 +213,8 @@ export class TerminalMediator {
     this.#sessionInfo = information;
     this.#abortPendingConnection = undefined;
     this.multiplayerShellBridge.setShell(shell);
-    // Start on a new line, so that the previous session's output stays intact.
-    const isInLine = this.terminalApi.terminal.buffer.active.cursorX > 0;
-    void this.terminalApi.write((isInLine ? "\r\n" : "") + SHOW_CURSOR);
+    // The previous session's output stays intact.
+    void this.terminalApi.write(this.#toNewLine() + SHOW_CURSOR);
     const { protocol, id, analyticsHelper } = this.#connection!;
     analyticsHelper?.connectionEstablished({ type: protocolToType(protocol), connectionID: id });
     // The log of a remote session holds the echo of the integration that was typed into it.
@@ -266,7 +270,18 @@ export class TerminalMediator {
     this.multiplayerShellBridge.setShell(undefined);
     for (const task of this.#tasks.splice(0)) task.drop();
     if (this.disposables.isDisposed) return;
-    void this.#tidyScreen();
+    this.#tidied = this.#tidyScreen();
+  }
+
+  /** Prints a line of the program's own below what the ended session has left. */
+  async printNotice(text: string): Promise<void> {
+    await this.#tidied;
+    await this.terminalApi.write(`${this.#toNewLine()}\x1b[0m${text}`);
+  }
+
+  /** Moves the cursor, unless it stands at the beginning of a line. */
+  #toNewLine(): string {
+    return this.terminalApi.terminal.buffer.active.cursorX > 0 ? "\r\n" : "";
   }
 
   async #tidyScreen(): Promise<void> {

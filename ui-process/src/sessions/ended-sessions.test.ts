@@ -1,0 +1,36 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { answer, openHosts } from "#testing/connection-flow.ts";
+import { startProgram } from "#testing/program.ts";
+import { startServerWithKey } from "#testing/saved-host.ts";
+import { runInTerminal, untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
+
+test("a terminal closes with a shell that its user has ended, and keeps the text of any other", async (t) => {
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  const tabs = (count: number) =>
+    page.waitForFunction((count) => storeForUi.store.getState().terminals.tabs.length === count, count);
+
+  const narrow = await startServerWithKey(t, page, ["MaxSessions 1", "DebianBanner no"]);
+  await openHosts(page, await narrow.saveHost("one session for each connection"));
+  await answer(page, /can not be established/);
+  await untilConnected(page);
+  assert.equal(await runInTerminal(page, "echo $((40+2))"), "42");
+  await page.keyboard.type("exit\n");
+  await tabs(0);
+
+  const refusing = await startServerWithKey(t, page, ["ForceCommand echo 'Closed for today'"]);
+  const logins = () => refusing.sshd.log.filter((line) => line.startsWith("Accepted publickey")).length;
+  await openHosts(page, await refusing.saveHost("closed"));
+  await answer(page, /can not be established/);
+  await untilTerminalSays(
+    page,
+    "Closed for today\nThe session was ended by the other side. Press Enter to reconnect.",
+  );
+  // Longer than the first wait before an automatic reconnect.
+  await page.waitForTimeout(6000);
+  assert.equal(logins(), 1);
+  await page.keyboard.press("Enter");
+  await refusing.sshd.logs(() => logins() === 2);
+  await tabs(1);
+});
