@@ -30,7 +30,7 @@ function connect(t: TestContext, port: number, options: Partial<SshClientOptions
       authInteractiveCallback: async () => undefined,
       keyboardInteractiveCallback: async () => [],
       authKeyStateCallback() {},
-      refusalCallback() {},
+      verdictCallback() {},
       authSignCallback: async () => new Uint8Array(),
       sessionInfoCallback() {},
       connectCallback: () => resolve("connected"),

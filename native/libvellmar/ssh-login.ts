@@ -17,8 +17,8 @@ export type LoginMethod =
   | { method: "publickey"; key: LoginKey }
   | { method: "keyboard-interactive" };
 
-/** What the server can refuse, in words that follow "The server hasn't accepted". */
-export type Refused =
+/** What the server judges, in words that follow "The server hasn't accepted". */
+export type Credential =
   "the key" | "the password" | "the saved password" | "the password, which has expired" | "the answer";
 
 /** The callbacks through which a login asks questions and reports progress. An answer may take any time. */
@@ -33,7 +33,7 @@ export interface LoginCallbacks {
   ): Promise<string[] | LoginKey>;
   authKeyStateCallback(index: number, state: "processing" | "failed"): void;
   /** Called before the next question, which can tell the user why it comes. */
-  refusalCallback(refused: Refused): void;
+  verdictCallback(credential: Credential, isAccepted: boolean): void;
   /**
    * Signs with the key being tried, whose secret is not in its text. Returns the part of the signature that follows
    * the algorithm's name; an empty result is a refusal.
@@ -168,18 +168,19 @@ export class Login {
     return this.#passes(this.#steps.tryKey(algorithm, publicKey, named), "the key");
   }
 
-  async #passes(attempt: LoginVerdict | Promise<LoginVerdict>, offered?: Refused): Promise<boolean> {
+  async #passes(attempt: LoginVerdict | Promise<LoginVerdict>, credential?: Credential): Promise<boolean> {
+    const { logger, verdictCallback } = this.#options;
     const verdict = await attempt;
-    if (verdict === "success") return true;
-    this.#refusal = verdict;
-    if (verdict.isPartial) return false;
-    this.refusedAttempts++;
-    if (offered) {
-      const refused = verdict.isPasswordExpired ? "the password, which has expired" : offered;
-      this.#options.logger.warning(`The server hasn't accepted ${refused}`);
-      this.#options.refusalCallback(refused);
+    const isAccepted = verdict === "success" || verdict.isPartial;
+    if (verdict !== "success") this.#refusal = verdict;
+    if (!isAccepted) this.refusedAttempts++;
+    if (credential) {
+      const judged =
+        !isAccepted && verdict.isPasswordExpired ? "the password, which has expired" : credential;
+      if (!isAccepted) logger.warning(`The server hasn't accepted ${judged}`);
+      verdictCallback(judged, isAccepted);
     }
-    return false;
+    return verdict === "success";
   }
 
   /** The methods that the server would take now. */

@@ -54,7 +54,10 @@ export interface ConnectionDelegate {
   requestSKPresence(isTouchRequired: boolean): void;
   /** The security key is busy with the connection of this name; `null` once it is free. */
   updateSKPresence(name: string | null): void;
-  requestPIN(answer: (pin: string) => void, refusal?: string): void;
+  /** Null goes on without the security key. */
+  requestPIN(answer: (pin: string | null) => void, refusal?: string): void;
+  /** A security key has not signed, for this reason. Without another try, the login goes on without it. */
+  requestSecurityKey(reason: string, answer: (isTriedAgain: boolean) => void): void;
   onHostOSDetected(os: string | null): void;
   requestChooseKey(answer: (choice?: KeyChoice | null) => void, refusal?: string): void;
   requestAuthMethod(
@@ -63,6 +66,8 @@ export interface ConnectionDelegate {
     refusal?: string,
   ): void;
   requestDiscoverableSKKeys(keys: DiscoverableKey[], answer: (key: DiscoverableKey) => void): void;
+  /** Tells what has become of the answers that the user has given since the last such report. */
+  onAnswersJudged(verdict: AnswerVerdict): void;
   connectingWithKeyloom(): void;
   chooseKeyloomRegularPasskeys(passkeys: PasskeyEntry[], failure: ConnectionFailure): void;
   chooseKeyloomSecurityPasskeys(
@@ -83,6 +88,9 @@ export interface ConnectionFailure {
   numberOfFailedKeyloomKeys?: number;
 }
 
+/** After "accepted" the server asks for more; "logged in" goes for all answers that were not refused. */
+export type AnswerVerdict = "refused" | "accepted" | "logged in";
+
 export interface ServerAddress {
   host: string;
   port: number;
@@ -93,8 +101,6 @@ export type HostKeyCheckResult = "notfound" | "mismatch" | "failure";
 export interface KeyboardInteractivePrompt {
   prompt: string;
   echo: boolean;
-  /** The question comes again because the server has refused what the user answered. */
-  isAskedAgain?: boolean;
 }
 
 export type KeyboardInteractiveAnswer = { text: string } | { key: KeyChoice };

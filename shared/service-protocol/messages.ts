@@ -120,6 +120,8 @@ export const delegateMessages: Record<
   requestSKPresence: { values: ["isRequired"] },
   updateSKPresence: { values: ["name"] },
   requestPIN: { values: [], answers: ["successCallbackId"], options: ["refusal"] },
+  requestSecurityKey: { values: ["reason"], answers: ["successCallbackId"] },
+  onAnswersJudged: { values: ["verdict"] },
   onHostOSDetected: { values: ["os"] },
   requestChooseKey: { values: [], answers: ["successCallbackId"], options: ["refusal"] },
   requestAuthMethod: { values: ["methods"], answers: ["successCallbackId"], options: ["refusal"] },

@@ -45,6 +45,7 @@ export class TelnetShellProvider {
       ptyOptions,
       logger: new ConnectionLogger((line) => delegate.onLogMessage(line)),
       connectCallback: () => {
+        delegate.onAnswersJudged("logged in");
         callbacks.onReady(
           {
             getType: async () => null,

@@ -27,6 +27,7 @@ import {
   startHop,
 } from "./flow-steps.ts";
 import { initConnectionSteps } from "./flow-steps-state.ts";
+import { PendingSaves } from "./pending-saves.ts";
 import { prepareAttempt } from "./prepare-attempt.ts";
 import type { NewQuestion, Question } from "./questions.tsx";
 import { settleHostKey } from "./settle-host-key.ts";
@@ -75,6 +76,7 @@ export interface AttemptInit {
 
 /** Makes one connection: asks the user what it needs, and holds what a view shows of that, wherever it is shown. */
 export class ConnectionAttempt {
+  readonly saves = new PendingSaves();
   readonly #init: AttemptInit;
   /** The connection without the answers that the user has given since it was last established. */
   #unanswered: Connection;
@@ -182,6 +184,7 @@ export class ConnectionAttempt {
     this.#round++;
     this.#answeredAt = 0;
     connection.abort();
+    this.saves.drop();
     this.#init.store.dispatch(initConnectionSteps(connection.id));
     this.#change({ flow: initialFlow, logs: [], hops: [], isShowLogs: false });
   };
@@ -247,10 +250,14 @@ export class ConnectionAttempt {
           data: { name, instruction, interruptibleWithPublickey, prompts, onContinue: once(onContinue) },
           refusal,
         }),
-      requestPassphrase: (answer, prompt, refusal) =>
-        ask({ name: "requestPassphrase", data: { onHandlePassphrase: once(answer), prompt }, refusal }),
+      requestPassphrase: (answer, prompt, refusal) => {
+        if (refusal && prompt === undefined && isCurrent()) this.saves.drop("passphrase");
+        ask({ name: "requestPassphrase", data: { onHandlePassphrase: once(answer), prompt }, refusal });
+      },
       requestPIN: (answer, refusal) =>
         ask({ name: "requestPIN", data: { onHandlePIN: once(answer) }, refusal }),
+      requestSecurityKey: (refusal, answer) =>
+        ask({ name: "requestSecurityKey", data: { onContinue: once(answer) }, refusal }),
       requestChooseKey: (answer, refusal) =>
         ask({ name: "chooseKey", data: { onSelectKey: once(answer) }, refusal }),
       requestDiscoverableSKKeys: (skKeys, answer) =>
@@ -271,6 +278,9 @@ export class ConnectionAttempt {
             },
           });
         }),
+      onAnswersJudged: (verdict) => {
+        if (isCurrent()) this.saves.judge(verdict);
+      },
       connectingWithKeyloom: () => ask({ name: "connectingWithKeyloom", data: {} }),
       chooseKeyloomRegularPasskeys: (passkeys, failure) => {
         reportFailure(failure);

@@ -168,3 +168,36 @@ test(
     assert.equal(await runInTerminal(other, "whoami"), user.name);
   },
 );
+
+test(
+  "a password is saved only once the server has let the user in with it",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t, ["KbdInteractiveAuthentication no"]);
+    const program = await startProgram(t);
+    const page = await program.window(3);
+    await page.waitForFunction(() => storeForUi.store.getState().authorized);
+    const shared = await saveRecord<IdentityFields>(page, "SET_IDENTITY", {
+      ...new Identity({
+        label: "Everywhere",
+        username: user.name,
+        password: "good elsewhere",
+        is_visible: true,
+      }),
+    });
+    const host = await saveRecord<HostFields>(page, "SAVE_HOST", {
+      host: hostAt(sshd.port, "", { ssh_config: { port: sshd.port, identity: shared } as never }),
+    });
+    const savedPassword = async () => (await storedRecord(page, "identities", shared)).password;
+
+    await openHosts(page, host);
+    await answer(page, /can not be established/);
+    await answer(page, "The server hasn't accepted the saved password.", "a typo");
+    await connectionFlow(page).getByText("The server hasn't accepted the password.").waitFor();
+    assert.equal(await savedPassword(), "good elsewhere");
+    await answer(page, "The server hasn't accepted the password.", user.password);
+    await untilConnected(page);
+    while ((await savedPassword()) !== user.password) await page.waitForTimeout(50);
+  },
+);

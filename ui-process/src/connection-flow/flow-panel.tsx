@@ -160,6 +160,7 @@ export function FlowPanel({
                     common={{
                       isTabActive: isTabActive && !isPanelShown,
                       connection: activeConnection,
+                      saves: attempt.saves,
                       setConnection: attempt.setConnection,
                       onSubmit: (given) => void attempt.connect(given),
                       onClose,

@@ -2,6 +2,7 @@ import type { Connection } from "#shared/connecting/connection.ts";
 import type { KeyloomConnectionContext } from "#shared/records/keyloom-context.ts";
 import type { SshKey } from "#shared/records/ssh-key.ts";
 import type { SetConnectionOptions, StartOverOptions } from "./connection-attempt.ts";
+import type { PendingSaves } from "./pending-saves.ts";
 
 /** The props that every page of a connection flow gets besides the data of its question. */
 export interface FlowPageProps {
@@ -10,6 +11,8 @@ export interface FlowPageProps {
   isTabActive: boolean;
   /** The connection that is asking; in a host chain, that of the current hop. */
   connection: Connection;
+  /** Takes what is to be saved once the server has let the user in. */
+  saves: Pick<PendingSaves, "add">;
   setConnection: (connection: Connection, options?: SetConnectionOptions) => void;
   /** Connects with what the page has filled in, when no connecting code waits for it. */
   onSubmit: (connection: Connection) => void;

@@ -21,7 +21,12 @@ import { HostKeyStep } from "./pages/host-key-step.tsx";
 import { IdentityStep } from "./pages/identity-step.tsx";
 import { KeyChoiceStep } from "./pages/key-choice-step.tsx";
 import { KeyboardInteractiveStep } from "./pages/keyboard-interactive-step.tsx";
-import { KeyloomConnectionStep, MultiKeySunsetPage, SecurityKeyTouchPage } from "./pages/notice-pages.tsx";
+import {
+  KeyloomConnectionStep,
+  MultiKeySunsetPage,
+  SecurityKeyFailurePage,
+  SecurityKeyTouchPage,
+} from "./pages/notice-pages.tsx";
 import { RegularPasskeysStep, SecurityPasskeysStep } from "./pages/passkey-steps.tsx";
 import { ProtocolStep } from "./pages/protocol-step.tsx";
 import { PassphraseStep, PinStep } from "./pages/secret-step.tsx";
@@ -96,6 +101,7 @@ const questions = {
     details: () => ({ property: "Passphrase", authMethod: "Public Key" }),
   }),
   requestPIN: entry({ Page: PinStep, icon: SecretGlyph, text: "Enter PIN" }),
+  requestSecurityKey: entry({ Page: SecurityKeyFailurePage, icon: SecurityKeyGlyph, text: "Connect key" }),
   requestSKPresence: entry({ Page: SecurityKeyTouchPage, icon: SecurityKeyGlyph, text: "Touch key" }),
   requestSignature: entry({
     Page: BiometricSignatureStep,

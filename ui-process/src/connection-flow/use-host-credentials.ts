@@ -1,8 +1,7 @@
-import { useSelector } from "react-redux";
+import { useSelector, useStore } from "react-redux";
 import { saveHost, setIdentity } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
-import { logger } from "#shared/logger/logger.ts";
 import type { Host } from "#shared/records/host.ts";
 import { getAllowedConfigName } from "#shared/records/protocols.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
@@ -11,37 +10,47 @@ import { useWorkflows } from "../base/window/common-providers.tsx";
 import type { FlowPageProps } from "./page-props.ts";
 import { type Credentials, identityWith, ownIdentityOf, withCredentials } from "./with-credentials.ts";
 
-/** Logs in with what the user enters, and saves it if they want to and are allowed to. */
+/** Logs in with what the user enters, and has it saved if they want to and are allowed to. */
 export function useHostCredentials({
   connection,
+  saves,
   setConnection,
   isSaveToggleDisabled,
-}: Pick<FlowPageProps, "connection" | "setConnection" | "isSaveToggleDisabled">) {
+}: Pick<FlowPageProps, "connection" | "saves" | "setConnection" | "isSaveToggleDisabled">) {
   const runner = useWorkflows();
-  const storedHost = useSelector((state: RootState) => hostByIdSelector(state, connection.host.local_id));
-  const canAttachIdentity = storedHost !== undefined && !isSaveToggleDisabled;
+  const { getState } = useStore<RootState>();
+  const { protocol, host } = connection;
+  const findStoredHost = (state: RootState) => hostByIdSelector(state, host.local_id);
+  const canAttachIdentity = useSelector(findStoredHost) !== undefined && !isSaveToggleDisabled;
 
-  /** The connection continues while the records are saved; a failed save is no reason to end it. */
-  const save = (credentials: Credentials, changes: Partial<Pick<Host, "address">> = {}) => {
-    if (!storedHost || !canAttachIdentity) return;
-    const { protocol } = connection;
+  /** Changes the record that the host logs in with, as it is now. */
+  const store = async (credentials: Credentials, changes: Partial<Pick<Host, "address">> = {}) => {
+    const storedHost = findStoredHost(getState());
+    if (!storedHost) return;
     const identity = ownIdentityOf(storedHost, protocol);
-    const saving = identity?.is_visible
-      ? dispatchRequest(runner, setIdentity, identityWith(identity, credentials))
-      : dispatchRequest(runner, saveHost, {
-          host: withPortOf(connection, withCredentials(storedHost.clone(changes), protocol, credentials)),
-        });
-    saving.catch((error) => logger.exception("Credentials could not be saved", error));
+    if (identity?.is_visible) {
+      await dispatchRequest(runner, setIdentity, identityWith(identity, credentials));
+    } else {
+      const changed = withCredentials(storedHost.clone(changes), protocol, credentials);
+      await dispatchRequest(runner, saveHost, { host: withPortOf(connection, changed) });
+    }
+  };
+
+  /** Stores the credentials once the server has let the user in with them. */
+  const save = (credentials: Credentials, changes?: Partial<Pick<Host, "address">>) => {
+    if (!canAttachIdentity) return;
+    const isSecret = Boolean(credentials.password || credentials.ssh_key || credentials.hardware_key);
+    saves.add(isSecret ? "credential" : "details", () => store(credentials, changes));
   };
 
   /** Returns the host with the credentials, which this window keeps for reconnecting. */
   const use = (credentials: Credentials, changes: Partial<Pick<Host, "address">> = {}): Host => {
-    const host = withCredentials(connection.host.clone(changes), connection.protocol, credentials);
-    setConnection(connection.clone({ host }), { shouldNotifyUpdate: false });
-    return host;
+    const completed = withCredentials(host.clone(changes), protocol, credentials);
+    setConnection(connection.clone({ host: completed }), { shouldNotifyUpdate: false });
+    return completed;
   };
 
-  return { canAttachIdentity, save, use };
+  return { canAttachIdentity, save, store, use };
 }
 
 /** A port that was entered for this connection is saved along with the host. */

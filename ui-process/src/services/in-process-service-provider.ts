@@ -133,6 +133,7 @@ async function execBesideMosh(
     requestKeyboardInteractive: cancel,
     requestPassphrase: cancel,
     requestPIN: cancel,
+    requestSecurityKey: cancel,
     requestSKPresence: cancel,
   };
   const login = connection.clone({ protocol: "ssh", delegate, abortController, analyticsHelper: null });

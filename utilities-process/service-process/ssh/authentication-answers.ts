@@ -1,5 +1,5 @@
 import type { HostKey, HostKeyCheck } from "#native/libvellmar/known-hosts.ts";
-import type { LoginCallbacks, LoginKey, LoginMethod, Refused } from "#native/libvellmar/ssh-login.ts";
+import type { Credential, LoginCallbacks, LoginKey, LoginMethod } from "#native/libvellmar/ssh-login.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type {
   AuthMethodAnswer,
@@ -34,9 +34,10 @@ export class AuthenticationAnswers implements LoginCallbacks {
   #interruptibleWithPublickey = false;
   /** The latest answer to a question of the server was the stored password. */
   #hasAnsweredByItself = false;
-  /** What the server has refused since the user was last asked, and why a device has not signed. */
-  #refused = new Set<Refused>();
-  #deviceFailure = "";
+  /** What the server judges next was given by the user. */
+  #isUsersAnswer = false;
+  /** What the server has refused since the user was last asked. */
+  #refused = new Set<Credential>();
   #hasSentPassword = false;
   #hasSentNamedPassword = false;
 
@@ -81,15 +82,18 @@ export class AuthenticationAnswers implements LoginCallbacks {
     this.currentKey = this.#flow.handleAuthKeyState(index, state) ?? this.currentKey;
   }
 
-  refusalCallback(refused: Refused): void {
-    this.#refused.add(refused === "the answer" && this.#hasAnsweredByItself ? "the saved password" : refused);
+  verdictCallback(credential: Credential, isAccepted: boolean): void {
+    if (this.#isUsersAnswer) this.#connection.delegate.onAnswersJudged(isAccepted ? "accepted" : "refused");
+    this.#isUsersAnswer = false;
+    if (isAccepted) return;
+    const isSaved = credential === "the answer" && this.#hasAnsweredByItself;
+    this.#refused.add(isSaved ? "the saved password" : credential);
   }
 
   async authSignCallback(data: Uint8Array): Promise<Uint8Array> {
-    if (!this.currentKey) return new Uint8Array();
-    return this.#signatures.sign(this.currentKey, data, (reason) => {
-      this.#deviceFailure = reason;
-    });
+    return this.currentKey
+      ? this.#signatures.sign(this.currentKey, data, { isLogin: true })
+      : new Uint8Array();
   }
 
   async authInteractiveCallback(methods: string[]): Promise<LoginMethod | undefined> {
@@ -111,6 +115,7 @@ export class AuthenticationAnswers implements LoginCallbacks {
         this.#takeRefusal(),
       ),
     );
+    this.#isUsersAnswer = true;
     switch (answer.method) {
       case "publickey":
         return this.#chooseKey(preselectedKey);
@@ -131,7 +136,6 @@ export class AuthenticationAnswers implements LoginCallbacks {
     this.#hasAnsweredByItself = false;
     const known = prompts.length === 1 ? await this.#knownAnswer(prompts[0]!.prompt) : undefined;
     if (known !== undefined) return [known];
-    const isAskedAgain = this.#refused.has("the answer");
     const isInterruptible = this.#interruptibleWithPublickey;
     this.#interruptibleWithPublickey = false;
     const answers = await new Promise<KeyboardInteractiveAnswer[]>((resolve) =>
@@ -139,12 +143,13 @@ export class AuthenticationAnswers implements LoginCallbacks {
         name,
         instruction,
         isInterruptible,
-        isAskedAgain ? prompts.map((prompt) => ({ ...prompt, isAskedAgain })) : prompts,
+        prompts,
         resolve,
         this.#cancel,
         this.#takeRefusal(),
       ),
     );
+    this.#isUsersAnswer = true;
     const chosen = answers.find((answer) => "key" in answer);
     if (chosen) return (await this.#chooseKey(chosen.key))?.key ?? [];
     return answers.map((answer) => ("text" in answer ? String(answer.text) : ""));
@@ -152,6 +157,7 @@ export class AuthenticationAnswers implements LoginCallbacks {
 
   async #knownAnswer(prompt: string): Promise<string | undefined> {
     if (isPassphrasePrompt(prompt)) {
+      this.#isUsersAnswer = true;
       return new Promise<string>((resolve) =>
         this.#connection.delegate.requestPassphrase(resolve, prompt, this.#takeRefusal()),
       );
@@ -172,6 +178,7 @@ export class AuthenticationAnswers implements LoginCallbacks {
     preselectedKey?: KeyChoice | null,
   ): Promise<{ method: "publickey"; key: KeyEntry } | undefined> {
     const { delegate } = this.#connection;
+    this.#isUsersAnswer = true;
     this.currentKey = await chooseSshKey({
       sshKey: this.currentKey,
       callbacks: delegate,
@@ -185,9 +192,7 @@ export class AuthenticationAnswers implements LoginCallbacks {
   /** Why the user is asked, unless nothing has been refused. */
   #takeRefusal(): string | undefined {
     const refused = [...this.#refused].join(" and ");
-    const reasons = [this.#deviceFailure, refused && `The server hasn't accepted ${refused}.`];
     this.#refused.clear();
-    this.#deviceFailure = "";
-    return reasons.filter(Boolean).join(" ") || undefined;
+    return refused ? `The server hasn't accepted ${refused}.` : undefined;
   }
 }

@@ -45,7 +45,7 @@ export async function prepareSshKey(key: KeyEntry, callbacks: ConnectionDelegate
   let { passphrase } = key;
   if (checkPrivateKeyEncrypted(privateKey)) {
     while (!passphrase || !(await checkPrivateKeyEncryptedWithPassword(privateKey, passphrase))) {
-      const refusal = passphrase ? "The passphrase hasn't opened the key." : undefined;
+      const refusal = passphrase === "" ? undefined : "The passphrase hasn't opened the key.";
       passphrase = await new Promise<string>((resolve) =>
         callbacks.requestPassphrase(resolve, undefined, refusal),
       );

@@ -30,25 +30,49 @@ async function startKeyedHost(t: TestContext) {
   return { device, connect };
 }
 
-test("a wrong PIN is asked for again with the attempts that are left, until the device is blocked", async (t) => {
+test("a security key is asked for until it signs, and says what was wrong", async (t) => {
   const { device, connect } = await startKeyedHost(t);
   const refusals: unknown[] = [];
-  const answerPins = (...pins: string[]): Partial<ConnectionDelegate> => ({
+  const answerPins = (...pins: (string | null)[]): Partial<ConnectionDelegate> => ({
     requestPIN(answer, refusal) {
       refusals.push(refusal);
-      answer(pins.shift() ?? "wrong");
+      answer(pins.shift()!);
     },
   });
-  const shell = connect(answerPins("wrong", PIN));
+  const mistaken = connect(answerPins("wrong", PIN));
   await device.touch();
-  (await shell).close();
+  (await mistaken).close();
   assert.deepEqual(refusals, [undefined, "The entered pin code is incorrect. 7 attempts left."]);
 
-  const reason = await new Promise((resolve) => {
-    const requestAuthMethod: ConnectionDelegate["requestAuthMethod"] = (_methods, _answer, refusal) =>
-      resolve(refusal);
-    connect({ ...answerPins(), requestAuthMethod }).catch(() => {});
+  await device.unplug();
+  const reasons: string[] = [];
+  const returning = connect({
+    ...answerPins(PIN, PIN),
+    async requestSecurityKey(reason, answer) {
+      reasons.push(reason);
+      await device.plugIn();
+      answer(true);
+    },
   });
-  assert.equal(refusals.at(-1), "The entered pin code is incorrect. 1 attempt left.");
-  assert.equal(reason, "The device was blocked by too many wrong pin codes. It must be reset.");
+  await device.touch();
+  (await returning).close();
+  assert.deepEqual(reasons, ["The device was disconnected. Please connect the device to retry."]);
+});
+
+test("a login can go on without its security key, and must once that is blocked", async (t) => {
+  const { connect } = await startKeyedHost(t);
+  const goOn = (answers: Partial<ConnectionDelegate>) =>
+    new Promise<string>((resolve) => {
+      connect({ ...answers, requestAuthMethod: ([...methods]) => resolve(methods.join()) }).catch(() => {});
+    });
+  assert.match(await goOn({ requestPIN: (answer) => answer(null) }), /password/);
+  const reasons: string[] = [];
+  await goOn({
+    requestPIN: (answer) => answer("wrong"),
+    requestSecurityKey(reason, answer) {
+      reasons.push(reason);
+      answer(false);
+    },
+  });
+  assert.deepEqual(reasons, ["The device was blocked by too many wrong pin codes. It must be reset."]);
 });

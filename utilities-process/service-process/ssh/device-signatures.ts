@@ -3,6 +3,7 @@ import type { Connection } from "#shared/connecting/connection.ts";
 import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import type { KeyEntry } from "#shared/connecting/key-selection.ts";
 import { PIN_REQUIRED, TOUCH_REQUIRED } from "#shared/fido/devices.ts";
+import { CancelledByUser } from "#shared/fido/errors.ts";
 import { explainFidoFailure, WRONG_PIN } from "#shared/fido/explain-failure.ts";
 import type { SecurityKeySigner } from "./ssh-services.ts";
 
@@ -11,33 +12,27 @@ export class DeviceSignatures {
   #connection: Connection;
   #securityKeys: SecurityKeySigner;
   #flow: string;
+  #logger: ConnectionLogger;
   #isWaiting = false;
 
   constructor(connection: Connection, flow: string, securityKeys: SecurityKeySigner) {
     this.#connection = connection;
     this.#flow = flow;
     this.#securityKeys = securityKeys;
+    this.#logger = new ConnectionLogger((line) => connection.delegate.onLogMessage(line));
   }
 
   /**
-   * Returns the part of the signature that follows the algorithm's name; empty if there is no signature. `onFailure`
-   * gets the reason in words for the user, if they can do something about it.
+   * Returns the part of the signature that follows the algorithm's name; empty if there is no signature. During a login,
+   * a security key that has not signed is asked for again until the user goes on without it.
    */
-  async sign(
-    key: KeyEntry,
-    data: Uint8Array,
-    onFailure: (reason: string) => void = () => {},
-  ): Promise<Uint8Array> {
-    const logger = new ConnectionLogger((line) => this.#connection.delegate.onLogMessage(line));
+  async sign(key: KeyEntry, data: Uint8Array, { isLogin }: { isLogin: boolean }): Promise<Uint8Array> {
     try {
       return await (key.hardwareKey
-        ? this.#askPlatform(key.hardwareKey, data, logger)
-        : this.#askSecurityKey(key, data, logger));
+        ? this.#askPlatform(key.hardwareKey, data)
+        : this.#askSecurityKey(key, data, isLogin));
     } catch (error) {
-      const failure = error as Error & { pinAttempts?: number };
-      logger.warning(failure.message);
-      const reason = explainFidoFailure(failure);
-      if (reason) onFailure(reason);
+      this.#logger.warning((error as Error).message);
       return new Uint8Array();
     }
   }
@@ -50,41 +45,48 @@ export class DeviceSignatures {
   #askPlatform(
     { public_key, storage, credentialId }: NonNullable<KeyEntry["hardwareKey"]>,
     data: Uint8Array,
-    logger: ConnectionLogger,
   ): Promise<Uint8Array> {
-    logger.user("Requesting Biometric key usage");
+    this.#logger.user("Requesting Biometric key usage");
     const options = { flow: this.#flow };
     return this.#connection.delegate.requestSignature(public_key, storage, credentialId ?? "", data, options);
   }
 
-  async #askSecurityKey(key: KeyEntry, data: Uint8Array, logger: ConnectionLogger): Promise<Uint8Array> {
+  async #askSecurityKey(key: KeyEntry, data: Uint8Array, isLogin: boolean): Promise<Uint8Array> {
+    const { delegate } = this.#connection;
     const { type, publicKey, securityKey } = await openPrivateKey(key.privateKey, key.passphrase);
     if (!securityKey) {
-      logger.warning("Skipping a publickey authentication attempt");
+      this.#logger.warning("Skipping a publickey authentication attempt");
       return new Uint8Array();
     }
+    const info = { ...securityKey, publicKey: `${type} ${publicKey.toString("base64")}`, data };
     let refusal: string | undefined;
     while (true) {
-      const pin = securityKey.flags & PIN_REQUIRED ? await this.#askPin(refusal) : "";
-      logger.user("Requesting FIDO2 user presence");
-      const info = { ...securityKey, publicKey: `${type} ${publicKey.toString("base64")}`, data, pin };
+      const pin =
+        info.flags & PIN_REQUIRED
+          ? await new Promise<string | null>((resolve) => delegate.requestPIN(resolve, refusal))
+          : "";
+      if (pin === null) return new Uint8Array();
       try {
-        return await this.#signWithDevice(info);
+        return await this.#signWithDevice({ ...info, pin });
       } catch (error) {
+        if (!isLogin || error instanceof CancelledByUser) throw error;
         const failure = error as Error & { pinAttempts?: number };
-        if (failure.message !== WRONG_PIN || !failure.pinAttempts) throw error;
-        logger.warning(failure.message);
-        refusal = explainFidoFailure(failure);
+        this.#logger.warning(failure.message);
+        const reason = explainFidoFailure(failure) ?? `The device has not signed: ${failure.message}.`;
+        const isPinWrong = failure.message === WRONG_PIN && failure.pinAttempts !== 0;
+        refusal = isPinWrong ? reason : undefined;
+        if (!isPinWrong && !(await this.#askForDevice(reason))) return new Uint8Array();
       }
     }
   }
 
-  #askPin(refusal: string | undefined): Promise<string> {
-    return new Promise((resolve) => this.#connection.delegate.requestPIN(resolve, refusal));
+  #askForDevice(reason: string): Promise<boolean> {
+    return new Promise((resolve) => this.#connection.delegate.requestSecurityKey(reason, resolve));
   }
 
   async #signWithDevice(info: Parameters<SecurityKeySigner["fido2Sign"]>[0]): Promise<Uint8Array> {
     const { delegate, displayLabel: name, id } = this.#connection;
+    this.#logger.user("Requesting FIDO2 user presence");
     delegate.requestSKPresence((info.flags & TOUCH_REQUIRED) !== 0);
     this.#isWaiting = true;
     try {

@@ -259,7 +259,7 @@ export class HostLogin {
       authInteractiveCallback: (methods) => answers.authInteractiveCallback(methods),
       keyboardInteractiveCallback: (...question) => answers.keyboardInteractiveCallback(...question),
       authKeyStateCallback: (...state) => answers.authKeyStateCallback(...state),
-      refusalCallback: (refused) => answers.refusalCallback(refused),
+      verdictCallback: (...verdict) => answers.verdictCallback(...verdict),
       authSignCallback: (data) => answers.authSignCallback(data),
       sessionInfoCallback: (information) => {
         this.information = information;
@@ -270,6 +270,7 @@ export class HostLogin {
       connectCallback: () => {
         this.#agentKey = flow.getSshKeyForCallback(answers.currentKey);
         flow.handleConnected(answers.currentKey, host);
+        delegate.onAnswersJudged("logged in");
         this.#ready.resolve();
       },
       disconnectCallback: () => this.#farewell(delegate),

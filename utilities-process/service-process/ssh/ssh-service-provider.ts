@@ -245,6 +245,6 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
 
   async #signForAgent({ signatures }: HostLogin, publicKey: Buffer, data: Buffer): Promise<Uint8Array> {
     const key = this.#agentKeys.get(publicKey.toString("base64"));
-    return key ? signatures.sign(key, data) : new Uint8Array();
+    return key ? signatures.sign(key, data, { isLogin: false }) : new Uint8Array();
   }
 }

@@ -3,7 +3,6 @@ import { analytics } from "#shared/actions/analytics.ts";
 import { setSshKey } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import type { DiscoverableKey } from "#shared/connecting/connection-delegate.ts";
-import { logger } from "#shared/logger/logger.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { VellmarEntityIcon } from "../../kit/icons/vellmar-entity-icon.tsx";
@@ -23,27 +22,25 @@ interface DiscoverableKeysStepProps extends FlowPageProps {
 
 /** Lets the user pick one of the keys on their security key. */
 export function DiscoverableKeysStep({ skKeys, onSelectKey, ...props }: DiscoverableKeysStepProps) {
-  const { connection, isTabActive, onClose, isSaveToggleDisabled } = props;
+  const { connection, saves, isTabActive, onClose, isSaveToggleDisabled } = props;
   const dispatch = useDispatch();
   const runner = useWorkflows();
   const [{ selectedKey }, update] = useStepValues(connection.id, "discoverableKeys");
-  const { save } = useHostCredentials(props);
+  const { store } = useHostCredentials(props);
   const selected = skKeys.find(({ publicKey }) => publicKey === selectedKey);
 
   const keep = async ({ label, publicKey, privateKey }: DiscoverableKey) => {
     if (!privateKey) return;
     const entity = new SshKey({ label, public_key: publicKey, private_key: privateKey });
     const context = { keySource: "Connection Flow", connectionID: connection.id, wizardID: connection.id };
-    save({ ssh_key: new SshKey(await dispatchRequest(runner, setSshKey, { entity, context })) });
+    await store({ ssh_key: new SshKey(await dispatchRequest(runner, setSshKey, { entity, context })) });
   };
   const choice = useSaveChoice((isSaved) => {
     if (!selected) return;
     const ids = { connectionID: connection.id, wizardID: connection.id };
     dispatch(analytics("fido2SshKeysSelected", { source: "Connection Flow", ...ids }));
+    if (isSaved && !isSaveToggleDisabled) saves.add("credential", () => keep(selected));
     onSelectKey(selected);
-    if (isSaved && !isSaveToggleDisabled) {
-      keep(selected).catch((error) => logger.exception("A key of a security key could not be saved", error));
-    }
   });
   useContinueKey(isTabActive && selected !== undefined, choice.onClick);
   return (

@@ -148,14 +148,13 @@ function Prompts({
   return (
     <FlowPageLayout title={name || undefined} onSubmit={choice.onClick}>
       {instruction && <CopyableText text={instruction} onClickLink={openLink} onCopyText={copy} />}
-      {prompts.map(({ prompt, echo, isAskedAgain }, index) => (
+      {prompts.map(({ prompt, echo }, index) => (
         <KeyboardInteractivePromptField
           key={index}
           prompt={prompt}
           echo={echo}
           autoFocus={index === 0}
           value={answers[index]}
-          error={isAskedAgain}
           inputRef={(field: HTMLInputElement | null) => {
             fields.current[index] = field;
             lastField.current = field;

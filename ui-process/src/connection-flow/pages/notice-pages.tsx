@@ -6,7 +6,14 @@ import { Hint } from "../../kit/layout/hint.tsx";
 import { useContinueKey } from "../controls/use-continue-key.ts";
 import type { FlowPageProps } from "../page-props.ts";
 import { FIDO2UserPresence } from "./fido2-user-presence.tsx";
-import { ActionBar, CloseButton, FlowButton, FlowPageLayout, WaitingPage } from "./page-layout.tsx";
+import {
+  ActionBar,
+  CloseButton,
+  FlowButton,
+  FlowPageLayout,
+  OtherMethodButton,
+  WaitingPage,
+} from "./page-layout.tsx";
 
 type Closable = Pick<FlowPageProps, "onClose">;
 
@@ -82,6 +89,33 @@ export function SecurityKeyTouchPage({
         {...{ isTouchRequired, name, isBlocked }}
       />
       <ActionBar left={<CloseButton onClose={onClose} />} />
+    </FlowPageLayout>
+  );
+}
+
+interface SecurityKeyFailurePageProps extends Pick<FlowPageProps, "isTabActive" | "onClose"> {
+  onContinue: (isTriedAgain: boolean) => void;
+}
+
+/** Lets the user try again with a security key that has not signed. */
+export function SecurityKeyFailurePage({ isTabActive, onClose, onContinue }: SecurityKeyFailurePageProps) {
+  const tryAgain = () => onContinue(true);
+  useContinueKey(isTabActive, tryAgain);
+  return (
+    <FlowPageLayout text="The security key has not confirmed the login.">
+      <ActionBar
+        left={
+          <>
+            <CloseButton onClose={onClose} />
+            <OtherMethodButton onClick={() => onContinue(false)} />
+          </>
+        }
+        right={
+          <FlowButton color="accent" onClick={tryAgain}>
+            Try again
+          </FlowButton>
+        }
+      />
     </FlowPageLayout>
   );
 }

@@ -96,6 +96,11 @@ export function CloseButton({ onClose }: { onClose: () => void }) {
   return <FlowButton onClick={onClose}>Close</FlowButton>;
 }
 
+/** Goes on without a key that cannot be used now. */
+export function OtherMethodButton({ onClick }: { onClick: () => void }) {
+  return <FlowButton onClick={onClick}>Use another method</FlowButton>;
+}
+
 /** Says what the connection waits for. */
 export function WaitingPage({ text, onClose }: { text: ReactNode; onClose: () => void }) {
   const { classes } = useStyles();

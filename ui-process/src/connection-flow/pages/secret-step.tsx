@@ -3,7 +3,6 @@ import { useDispatch } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { setSshKey } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
-import { logger } from "#shared/logger/logger.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { InputField } from "../../kit/forms/input-field.tsx";
 import { ContinueSplitButton, useSaveChoice } from "../controls/continue-split-button.tsx";
@@ -11,7 +10,7 @@ import type { FlowPageProps } from "../page-props.ts";
 import { useHostCredentials } from "../use-host-credentials.ts";
 import { useStepValues } from "../use-step-values.ts";
 import { ownIdentityOf } from "../with-credentials.ts";
-import { ActionBar, CloseButton, FlowButton, FlowPageLayout } from "./page-layout.tsx";
+import { ActionBar, CloseButton, FlowButton, FlowPageLayout, OtherMethodButton } from "./page-layout.tsx";
 
 interface PassphraseStepProps extends FlowPageProps {
   onHandlePassphrase: (passphrase: string) => void;
@@ -21,7 +20,7 @@ interface PassphraseStepProps extends FlowPageProps {
 
 /** Asks for the passphrase that opens a key, or that the server wants to know. */
 export function PassphraseStep(props: PassphraseStepProps) {
-  const { connection, onClose, onHandlePassphrase, prompt, isSaveToggleDisabled } = props;
+  const { connection, onClose, onHandlePassphrase, prompt, isSaveToggleDisabled, saves } = props;
   const runner = useWorkflows();
   const [{ passphrase = "" }, update] = useStepValues(connection.id, "requestPassphrase");
   const [{ key: pickedKey }] = useStepValues(connection.id, "pickedKey");
@@ -36,9 +35,7 @@ export function PassphraseStep(props: PassphraseStepProps) {
     // The remembered choice counts only where the button says "Save".
     if (isSaved && ableToSave && key) {
       const entity = key.clone({ passphrase });
-      dispatchRequest(runner, setSshKey, { entity }).catch((error) =>
-        logger.exception("A passphrase could not be saved", error),
-      );
+      saves.add("passphrase", () => dispatchRequest(runner, setSshKey, { entity }));
     }
     if (key) use({ ssh_key: key.clone({ passphrase }) });
     update({ passphrase: "" });
@@ -67,7 +64,8 @@ export function PassphraseStep(props: PassphraseStepProps) {
 }
 
 interface PinStepProps extends FlowPageProps {
-  onHandlePIN: (pin: string) => void;
+  /** Without a PIN, the login goes on without the key. */
+  onHandlePIN: (pin: string | null) => void;
 }
 
 /** Asks for the PIN of a security key, which is never kept. */
@@ -99,7 +97,12 @@ export function PinStep({ connection, onClose, onHandlePIN }: PinStepProps) {
         onChange={({ target }) => update({ pin: target.value })}
       />
       <ActionBar
-        left={<CloseButton onClose={onClose} />}
+        left={
+          <>
+            <CloseButton onClose={onClose} />
+            <OtherMethodButton onClick={() => onHandlePIN(null)} />
+          </>
+        }
         right={
           <FlowButton color="accent" type="submit">
             Continue
