@@ -27,12 +27,24 @@ test("a program hears of the mails that it or a page behind its links has asked 
     await api.createTeam({ name: "Crew" });
     await api.inviteTeamMember({ email: `${name}-invited@example.com`, role: "Editor" });
     const { url } = await api.generateInvitationLink();
-    const body = new URLSearchParams({ email: `${name}-page@example.com` });
-    assert.ok((await fetch(url, { method: "POST", body })).ok);
+    await postEmail(url, `${name}-page@example.com`);
+    const entered = await fetch((await api.getManagementLink()).url, { redirect: "manual" });
+    const [cookie] = entered.headers.get("set-cookie")!.split(";");
+    await postEmail(address + entered.headers.get("location"), `${name}-managed@example.com`, cookie);
   }
+  async function postEmail(url: string, email: string, cookie = ""): Promise<void> {
+    const body = new URLSearchParams({ email });
+    const { status } = await fetch(url, { method: "POST", body, headers: { cookie }, redirect: "manual" });
+    assert.ok(status < 400, `${status}`);
+  }
+
   await sendMails("stranger");
   await sendMails("guesser", "wrong");
   await sendMails("user", "secret");
-  assert.deepEqual(shown, ["user-code@example.com", "user-invited@example.com", "user-page@example.com"]);
-  assert.equal(service.readMails().length, 9);
+  const mails = ["code", "invited", "page", "managed"];
+  assert.deepEqual(
+    shown,
+    mails.map((name) => `user-${name}@example.com`),
+  );
+  assert.equal(service.readMails().length, 3 * mails.length);
 });

@@ -48,6 +48,10 @@ test("whoever loses a right leaves a shared terminal at once", { timeout: 300_00
     await carolsEnd.send(request);
     await pressInSharingMenu(host, "Accept");
     await untilPeopleAre([host], BOB, "carol@example.com*", "dave@example.com", "Guest 2");
+    // The host's device is offline at that moment, and catches up.
+    await cloud.stop();
+    await cloud.start();
+    await carol.facade.api.getSignalingConfiguration(t.signal);
     await carol.ask(leaveTeam, undefined);
     await Promise.all([carolsEnd.untilDisconnected(), nameless.untilDisconnected()]);
     await untilPeopleAre([host], `${BOB}*`, "dave@example.com");
