@@ -34,7 +34,7 @@ import { settleHostKey } from "./settle-host-key.ts";
 import { takeAnswers } from "./take-answers.ts";
 
 /** Opens what the connection is for. The session must end when its connection is aborted. */
-export type Connector = (connection: Connection) => unknown;
+type Connector = (connection: Connection) => unknown;
 
 export interface SetConnectionOptions {
   /** With false, the owner of the attempt is not notified of the change. */
@@ -50,7 +50,7 @@ export interface StartOverOptions {
   skipConnectionFailed?: boolean;
 }
 
-export interface AttemptState {
+interface AttemptState {
   /** The connection that the user asked for, with the answers given so far; each hop has its own. */
   connection: Connection;
   flow: FlowRecord;

@@ -20,7 +20,7 @@ const useStyles = defineStyles()({
   end: { flexShrink: 0, fontSize: 12 },
 });
 
-export function TitleBlock({ icon, title, subtitle, endAdornment, className }: TitleBlockProps) {
+function TitleBlock({ icon, title, subtitle, endAdornment, className }: TitleBlockProps) {
   const { classes, cx } = useStyles();
   return (
     <header className={cx(classes.block, className)}>

@@ -25,8 +25,8 @@ export interface FlowRecord {
   isConnectedCurrentHostOfChain: boolean;
 }
 
-export const defaultFirstStep: FlowStep = { name: "connection", status: "progress", animation: "active" };
-export const defaultFinishStep: FlowStep = { name: "terminal", status: "disabled", animation: "none" };
+const defaultFirstStep: FlowStep = { name: "connection", status: "progress", animation: "active" };
+const defaultFinishStep: FlowStep = { name: "terminal", status: "disabled", animation: "none" };
 
 const initialSteps: readonly FlowStep[] = [defaultFirstStep, defaultFinishStep];
 

@@ -111,6 +111,19 @@ test("the pages of a login say what is wrong, and take the keys that one expects
     assert.equal(await savedPassphrase(page, ssh_key), "own secret");
   });
 
+  await t.test("what was entered for a serial line is there to be corrected after a failure", async () => {
+    await page.evaluate(
+      (payload) => storeForUi.store.dispatch({ type: "OPEN_SERIAL_CONNECTION", payload } as never),
+      { windowId: 3, source: "Test" },
+    );
+    const [port, rate] = [flow.getByLabel("Serial Port"), flow.getByLabel("Baud rate")];
+    await port.fill("/dev/no-such-port");
+    await rate.fill("115200");
+    await flow.getByRole("button", { name: "Connect" }).click();
+    await flow.getByRole("button", { name: "Start over" }).click();
+    assert.deepEqual([await port.inputValue(), await rate.inputValue()], ["/dev/no-such-port", "115200"]);
+  });
+
   await t.test("a refused answer is told", needsRoot("to make a user"), async (t) => {
     const user = makeTestUser(t);
     const sshd = await startSshd(t, [

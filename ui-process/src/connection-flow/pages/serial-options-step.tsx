@@ -278,6 +278,8 @@ function FieldWithSuggestions({
         anchorEl={frame.current}
         fullWidth
         disableArrow
+        // Downwards it would cover the button that connects.
+        placement="top-start"
         offset={[0, 5]}
         fadeTime={100}
         popperFlip
