@@ -61,6 +61,16 @@ test("a Mosh session that is cancelled ends its server, too", async (t) => {
   await processEnd(server);
 });
 
+test("a Mosh session whose shell has ended by itself keeps its text", async (t) => {
+  const { host } = await startHost(t, "mosh-server new -l LC_ALL=C.UTF-8 -- echo Closed for today");
+  const { client } = await (await startServiceHost(t)).connect();
+  const { connection, ends } = testConnection(t, host, {}, { protocol: "mosh" });
+  const shell = await openShell(client, connection);
+  await shell.done;
+  assert.match(shell.output, /Closed for today/);
+  assert.deepEqual(ends, ["error: The session was ended by the other side"]);
+});
+
 test("a Mosh server that does not start is reported once", async (t) => {
   const { client } = await (await startServiceHost(t)).connect();
   for (const [command, end] of [

@@ -33,6 +33,17 @@ test("a local shell starts at home, as if the user had started it", async (t) =>
   assert.deepEqual(ends, ["disconnected"]);
 });
 
+test("a shell that ends by itself leaves its last words on the screen", async (t) => {
+  const { client, environment } = await startClient(t);
+  writeFileSync(join(environment.homePath, ".bashrc"), "echo 'No such project'; exit 1");
+  const { connection, ends } = testConnection(t, {}, {}, { protocol: "local", shellPath: "/bin/bash" });
+  const shell = await openShell(client, connection);
+  await shell.done;
+  assert.match(shell.output, /No such project/);
+  assert.equal(ends.length, 1);
+  assert.match(ends[0]!, /^error: /);
+});
+
 test("a shell that cannot be used reports why", async (t) => {
   const { client, environment } = await startClient(t);
   const plainFile = join(environment.homePath, "file");

@@ -89,6 +89,15 @@ test("a key is made on a security key and logs in from two tabs", async (t) => {
   await device.touch();
   await server.untilKeyLogins(2);
 
+  await device.unplug();
+  await openHosts(page, await server.saveHost("third", { ssh_key }));
+  await connectionFlow(page).getByText("Please connect the device to retry.").waitFor();
+  await keepPicture(page, "fido-retry");
+  await device.plugIn();
+  await page.keyboard.press("Enter");
+  await device.touch();
+  await server.untilKeyLogins(3);
+
   await openKeychain(page);
   await toolbarButton(page, "New key").click();
   await shownField(page, "Private key").fill(makeSoftwareSecurityKey("ssh:").privateKey);
