@@ -37,13 +37,14 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
 
   const logIn = async (
     fields: LoginFields & { rememberPassword: boolean; isReLogin?: boolean; authMethod?: string },
+    isSignUp = false,
   ) => {
     const formerToken = api.api_token;
     const response = await auth.login(fields);
     const storedId = facade.settings.getDeprecatedUserId();
     // An enterprise's sign-on may name anybody, and another account would take the place of this device's data.
     const isOther = storedId && storedId !== response.bulk_account.account.user_id;
-    if (fields.isReLogin && isOther && !facade.isSuccessorOfStoredUser(response)) {
+    if ((fields.isReLogin || isSignUp) && isOther && !facade.isSuccessorOfStoredUser(response)) {
       api.updateApiToken(formerToken);
       await attemptAsync(() => api.logout(response.credentials.token));
       throw { status: 400, message: "This is another account than the one on this device. Log out first." };
@@ -51,7 +52,7 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
     await facade.afterLogin({ isReLogin: false, ...fields, response });
   };
 
-  yield* serve(requests.login, logIn);
+  yield* serve(requests.login, (fields) => logIn(fields));
   yield* serve(
     requests.emailSignUp,
     async ({ email, password, recaptcha, emailVerificationCode, authMethod }) => {
@@ -60,14 +61,14 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
         throw { status: 400, message: `What is on this device belongs to ${storedEmail}. Log out first.` };
       await auth.signUp({ email, password, recaptcha, email_verification_code: emailVerificationCode });
       // The next steps of the welcome flow need a session.
-      await logIn({ username: email, password, rememberPassword: true, authMethod });
+      await logIn({ username: email, password, rememberPassword: true, authMethod }, true);
     },
   );
   yield* serve(
     requests.ssoSignUp,
     async ({ email, password, firebaseToken, rememberPassword = true, authMethod }) => {
       await auth.signUp({ email: "", password, firebase_token: firebaseToken });
-      await logIn({ username: email, password, firebaseToken, rememberPassword, authMethod });
+      await logIn({ username: email, password, firebaseToken, rememberPassword, authMethod }, true);
     },
   );
   yield* serve(requests.detectSsoAction, (tokens) => api.detectSsoAction(tokens));

@@ -3,7 +3,9 @@ import type { UnsentData } from "#shared/actions/account.ts";
 import { attemptRequest, type Workflow } from "#shared/actions/requests.ts";
 import { ACCOUNT_RESET } from "#shared/cloud/operations.ts";
 import { HttpError } from "#shared/errors.ts";
+import { vaultKeyOf } from "#shared/records/vault.ts";
 import { attemptAsync, type Result } from "#shared/result.ts";
+import { upsertHistoryEntities } from "#shared/state/entities.ts";
 import { syncHistory } from "#shared/state/history.ts";
 import { type SyncFailure, sequentialSync, sync } from "#shared/state/sync.ts";
 import { userSelector } from "#shared/state/user.ts";
@@ -53,7 +55,7 @@ function* sendRecords(): Workflow<Result<unknown>> {
 }
 
 function* untilSessionsEnd({ store }: ApiFacade): Workflow {
-  while (store.historyRepository.hasOpenSessions()) yield* take("*");
+  while (store.historyRepository.hasOpenSessions()) yield* take(upsertHistoryEntities);
 }
 
 /** After a reset, this device may hold the only copy of everything. */
@@ -71,7 +73,8 @@ function countUnsent({ store, settings }: ApiFacade, isAccountGone = false): Uns
   const named = kinds
     .map(([name, singular, plural]) => {
       const collection = collections[name];
-      const count = isAccountGone ? collection.length : collection.countUnsent(options);
+      const own = collection.models.filter(({ attributes }) => vaultKeyOf(attributes) === null);
+      const count = isAccountGone ? own.toArray().length : collection.countUnsent(options);
       return { count, singular, plural };
     })
     .filter(({ count }) => count > 0);
