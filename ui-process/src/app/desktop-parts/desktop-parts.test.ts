@@ -39,7 +39,7 @@ test("a key press is matched with the text of an accelerator", () => {
   }
 });
 
-test("a folder is listed, searched and selected like any list", () => {
+test("a folder is listed, searched and selected like any list", (t) => {
   const entry = (name: string, isFolder = false): FolderEntry => {
     return { name, path: `/${name}`, isFolder, size: 0, modifiedAt: new Date(0) };
   };
@@ -59,6 +59,29 @@ test("a folder is listed, searched and selected like any list", () => {
   assert.equal(findByKey(shown, 1, "b")?.name, "b10.pem");
   assert.equal(findByKey(shown, 2, "ArrowDown")?.name, "b10.pem");
   assert.equal(findByKey(shown, -1, "x"), undefined);
+
+  // The row that a key leads to is the one from which the next key goes on.
+  const files = ["..", "Desktop", "Docs", "openbox.pid", "dots", "done"].map((name) => ({ name }));
+  let current = 0;
+  const type = (keys: string) => {
+    for (const key of keys) current = files.indexOf(findByKey(files, current, key) ?? files[current]!);
+    return files[current]!.name;
+  };
+  let now = 1e9;
+  t.mock.method(performance, "now", () => now);
+  assert.equal(type("do"), "Docs");
+  assert.equal(type("t"), "dots");
+  now += 2000;
+  assert.equal(type("o"), "openbox.pid");
+  now += 2000;
+  assert.equal(type("ddd"), "Desktop");
+  now += 2000;
+  assert.equal(type("doz"), "Docs");
+  now += 2000;
+  current = 0;
+  assert.equal(type("d"), "Desktop");
+  current = 0;
+  assert.equal(type("o"), "openbox.pid", "after an arrow key the user begins anew");
 
   const [keys, b9, b10] = shown as [FolderEntry, FolderEntry, FolderEntry];
   const paths = shown.map(({ path }) => path);

@@ -1,4 +1,5 @@
 import type { FileChoice, FolderEntry } from "#native/desktop-shell/file-choice.ts";
+import { findTypedName } from "../../kit/lists/find-typed-name.ts";
 
 export const compareNames = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" }).compare;
 const units = ["B", "KB", "MB", "GB", "TB"];
@@ -51,7 +52,7 @@ export function selectEntries(
   return from <= to ? range : range.reverse();
 }
 
-/** The entry that a key moves to: arrows go to a neighbour, a letter to the next name that starts with it. */
+/** The entry that a key moves to: arrows go to a neighbour, letters to the next name that starts with them. */
 export function findByKey<Entry extends { name: string }>(
   entries: Entry[],
   current: number,
@@ -60,6 +61,6 @@ export function findByKey<Entry extends { name: string }>(
   if (key === "ArrowDown") return entries[Math.min(current + 1, entries.length - 1)];
   if (key === "ArrowUp") return entries[Math.max(current - 1, 0)];
   if (key.length !== 1) return undefined;
-  const inOrder = [...entries.slice(current + 1), ...entries.slice(0, current + 1)];
-  return inOrder.find(({ name }) => name.toLowerCase().startsWith(key.toLowerCase()));
+  const names = entries.map(({ name }) => name);
+  return entries[findTypedName(names, current, key)];
 }

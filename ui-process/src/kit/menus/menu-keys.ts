@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from "react";
+import { findTypedName } from "../lists/find-typed-name.ts";
 
 /** The items of a menu that can be chosen, without those of menus inside it. */
 const itemsOf = (menu: Element): HTMLElement[] =>
@@ -8,7 +9,7 @@ const itemsOf = (menu: Element): HTMLElement[] =>
 
 export const focusFirstItem = (menu: Element) => itemsOf(menu)[0]?.focus();
 
-/** Arrows, Home and End move through a menu; a letter goes to the next item that begins with it. */
+/** Arrows, Home and End move through a menu; letters go to the next item that begins with them. */
 export function moveMenuFocus(event: KeyboardEvent, menu: Element): void {
   const items = itemsOf(menu);
   const current = items.indexOf(document.activeElement as HTMLElement);
@@ -30,6 +31,6 @@ function nextItem(key: string, items: HTMLElement[], current: number): HTMLEleme
       return items.at(-1);
   }
   if (key.length !== 1 || key === " ") return undefined;
-  const inOrder = [...items.slice(current + 1), ...items.slice(0, current + 1)];
-  return inOrder.find((item) => item.textContent?.trim().toLowerCase().startsWith(key.toLowerCase()));
+  const names = items.map((item) => item.textContent.trim());
+  return items[findTypedName(names, current, key)];
 }
