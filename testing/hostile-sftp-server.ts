@@ -8,8 +8,13 @@ const MODES = { file: 0o100644, folder: 0o040755, link: 0o120777 };
 const CONTENT = Buffer.from("planted");
 const [OK, END_OF_FILE, NO_SUCH_FILE] = [0, 1, 2];
 
+type ClaimedEntry = [name: string, kind: keyof typeof MODES, target?: string];
+
 /** What each folder claims to hold, by its path. A link has its target after its kind. */
-export type ClaimedFolders = Record<string, [name: string, kind: keyof typeof MODES, target?: string][]>;
+export type ClaimedFolders = Record<string, ClaimedEntry[]>;
+
+/** A folder of this path claims to hold ever more files. */
+export const ENDLESS_FOLDER = "/endless";
 
 /** Lets anybody in and lists whatever it is told to. Every path can be read; `removed` is what a client deletes. */
 export async function startHostileSftpServer(test: TestContext, folders: ClaimedFolders) {
@@ -36,7 +41,13 @@ export async function startHostileSftpServer(test: TestContext, folders: Claimed
       unlisted.add(path);
       sftp.handle(id, Buffer.from(path));
     });
+    const endless = Array.from({ length: 500 }, (_, number) => ({
+      filename: `${number}`.padEnd(200, "x"),
+      longname: "x".repeat(200),
+      attrs: attrsOf("file"),
+    }));
     sftp.on("READDIR", (id, handle) => {
+      if (String(handle) === ENDLESS_FOLDER) return sftp.name(id, endless);
       const entries = unlisted.delete(String(handle)) && folders[String(handle)];
       if (!entries) return sftp.status(id, END_OF_FILE);
       sftp.name(

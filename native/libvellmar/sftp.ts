@@ -10,6 +10,9 @@ const EXTRA_WINDOW_BYTES = 8 * 1024 * 1024;
 /** A server names about 100 entries in one answer, so a large folder takes hundreds of requests. */
 const MAX_LISTING_REQUESTS = 32;
 const GROWTH_OF_LISTING_REQUESTS = 3;
+/** A server can go on listing for ever. No real folder that a person works with comes near these. */
+const MAX_LISTED_ENTRIES = 1_000_000;
+const MAX_LISTED_LETTERS = 100_000_000;
 
 export interface SftpAttributes {
   /** Includes the file type bits. */
@@ -48,10 +51,11 @@ export class Sftp {
     widenSftpWindow(sftp, EXTRA_WINDOW_BYTES);
   }
 
-  /** All entries but "." and "..". */
-  async listDir(path: string): Promise<SftpEntry[]> {
+  /** All entries but "." and "..". After an abort, nothing more is requested. */
+  async listDir(path: string, signal?: AbortSignal): Promise<SftpEntry[]> {
     const handle = await sftpAnswer<Buffer>((answer) => this.#sftp.opendir(path, answer));
     const entries: SftpEntry[] = [];
+    let letters = 0;
     try {
       const ask = () =>
         sftpAnswer<SftpEntry[]>((answer) => this.#sftp.readdir(handle, answer)).catch(
@@ -61,8 +65,14 @@ export class Sftp {
       const underWay = [ask(), ask()];
       for (let isFirst = true, isAtEnd = false; underWay.length > 0; isFirst = false) {
         const answer = await underWay.shift()!;
-        if (Array.isArray(answer)) entries.push(...answer);
-        else if (answer.status === END_OF_FILE) isAtEnd = true;
+        signal?.throwIfAborted();
+        if (Array.isArray(answer)) {
+          entries.push(...answer);
+          for (const { filename, longname } of answer) letters += filename.length + longname.length;
+          if (entries.length > MAX_LISTED_ENTRIES || letters > MAX_LISTED_LETTERS) {
+            throw new Error("The folder has too many entries");
+          }
+        } else if (answer.status === END_OF_FILE) isAtEnd = true;
         // Servers differ in what they say when asked again after the end.
         else if (!isAtEnd) throw answer;
         if (isFirst || isAtEnd) continue;

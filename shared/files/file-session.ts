@@ -88,6 +88,11 @@ export class FileSession {
     return this.#module.delete(this.#handle, name);
   }
 
+  /** Ends what this session is listing or deleting, which then rejects with `SftpUserError`. */
+  stopWork(): void {
+    this.#module.stopWork(this.#handle).catch(() => {});
+  }
+
   /** Goes on over a new connection, in the same folder. A retry of a failed copy then uses it too. */
   async reconnect(connection: Connection, provider: Pick<ServiceProvider, "fs">): Promise<void> {
     const { channel, finished } = await openChannel(connection, provider);

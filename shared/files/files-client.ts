@@ -1,8 +1,9 @@
 import type { Connection } from "../connecting/connection.ts";
+import { onAbortSignal } from "../connecting/on-abort-signal.ts";
 import type { ServiceProvider } from "../connecting/service-provider.ts";
 import type { Dispose } from "../dispose.ts";
 import type { Link, Remote } from "../link/link.ts";
-import "./errors.ts";
+import { SftpUserError } from "./errors.ts";
 import type { TransferEntry } from "./file-entry.ts";
 import { FileSession, openChannel } from "./file-session.ts";
 import {
@@ -66,21 +67,32 @@ export class FilesClient {
     return new FileSession(this.#module, description, finished);
   }
 
-  /** Asks about every name that exists at the destination. Null when the user has skipped all items. */
+  /**
+   * Asks about every name that exists at the destination. Null when the user has skipped all items. Aborting rejects
+   * with `SftpUserError`.
+   */
   copy(
     from: Folder,
     items: TransferEntry[],
     to: Folder,
     ask: RequestTransfer,
+    signal?: AbortSignal,
   ): Promise<TransferHandle | null> {
-    return this.#createAsking(ask, (id) => this.#module.createTransfer(id, from, items, to));
+    return this.#createAsking(ask, (id) => this.#module.createTransfer(id, from, items, to), signal);
   }
 
   /** Gives one copy for each folder of this machine in which the paths lie. */
-  async *copyPaths(paths: string[], to: Folder, ask: RequestTransfer): AsyncGenerator<TransferHandle> {
+  async *copyPaths(
+    paths: string[],
+    to: Folder,
+    ask: RequestTransfer,
+    signal?: AbortSignal,
+  ): AsyncGenerator<TransferHandle> {
     for (const neighbours of Map.groupBy(paths, (path) => path.replace(/[^/\\]*$/, "")).values()) {
-      const transfer = await this.#createAsking(ask, (id) =>
-        this.#module.createTransferFromPaths(id, neighbours, to),
+      const transfer = await this.#createAsking(
+        ask,
+        (id) => this.#module.createTransferFromPaths(id, neighbours, to),
+        signal,
       );
       if (transfer) yield transfer;
     }
@@ -113,18 +125,28 @@ export class FilesClient {
     return this.#module.discardOpenedFile(file);
   }
 
-  async #createAsking(ask: RequestTransfer, create: (id: string) => Promise<TransferDescription | null>) {
+  async #createAsking(
+    ask: RequestTransfer,
+    create: (id: string) => Promise<TransferDescription | null>,
+    signal?: AbortSignal,
+  ) {
     const id = crypto.randomUUID();
     this.#askers.set(id, ask);
+    const forgetAbort = signal && onAbortSignal(signal, () => this.#module.closeTransfer(id).catch(() => {}));
     try {
       const description = await create(id);
-      if (description) return this.#add(description);
+      if (!description) this.#askers.delete(id);
+      const transfer = description && this.#add(description);
+      if (!signal?.aborted) return transfer;
+      // The answer was on its way already.
+      await transfer?.close();
+      throw new SftpUserError();
     } catch (error) {
       this.#askers.delete(id);
       throw error;
+    } finally {
+      forgetAbort?.();
     }
-    this.#askers.delete(id);
-    return null;
   }
 
   #add(description: TransferDescription): TransferHandle {

@@ -74,6 +74,8 @@ export interface FilesModule {
   newFolder(handle: string, name: string): Promise<void>;
   editPermissions(handle: string, name: string, mode: number): Promise<void>;
   delete(handle: string, name: string): Promise<void>;
+  /** What the session is listing or deleting then rejects with `SftpUserError`. */
+  stopWork(handle: string): void;
 
   /** Each of these makes a copy under the given id, which waits for its start; null when all was skipped. */
   createTransfer(
@@ -91,6 +93,7 @@ export interface FilesModule {
   startTransfer(id: string): void;
   skipItems(id: string, paths: string[]): void;
   skipAllFilesWithError(id: string): void;
+  /** Also ends the making of a copy, which then rejects with `SftpUserError`. */
   closeTransfer(id: string): Promise<void>;
 
   /** Takes over a file that was opened by a service host which has died. */

@@ -203,6 +203,21 @@ test("a copy meets trouble halfway", async (t) => {
     assert.deepEqual(readdirSync(target), ["marker"]);
   });
 
+  await t.test("what waits for a silent host can be given up", async () => {
+    const target = await showNewFolder(right, { marker: "" });
+    const held = relay.holdAfter(0);
+    await right.act("marker", "Refresh");
+    await held;
+    await right.button("Stop").click();
+    await right.untilIdle();
+    await left.dragTo(right, "large");
+    await transferList(page).getByText("Preparing…").waitFor();
+    await rowButton("Discard").click();
+    await untilCopiesEnd(page);
+    relay.release();
+    assert.deepEqual(readdirSync(target), ["marker"]);
+  });
+
   await t.test(
     "after a lost connection the panel comes back in its folder, and a retry finishes the copy",
     async () => {

@@ -13,6 +13,8 @@ interface PreparedCopy {
   id: string;
   name: string;
   extension: string;
+  /** Ends the listing. */
+  giveUp: () => void;
 }
 
 /** A window's two panels and the copies between them. */
@@ -64,9 +66,10 @@ export class FileManager {
     const target = this.otherPanel(source);
     const [from, to, first] = [source.browser, target.browser, items[0]];
     if (!from || !to || !first) return;
-    await this.#prepare(first.filename, first.extension, target, async () => {
+    await this.#prepare(first.filename, first.extension, target, async (signal) => {
       const { requestTransfer } = this.transfers.questions;
-      const handle = await to.files.copy(from.session.folder, items, to.session.folder, requestTransfer);
+      const { folder } = from.session;
+      const handle = await to.files.copy(folder, items, to.session.folder, requestTransfer, signal);
       if (handle) this.transfers.start(handle);
     });
   }
@@ -75,12 +78,13 @@ export class FileManager {
     const [to, first] = [target.browser, dropped[0]];
     if (!to || !first) return;
     const { folder } = to.session;
-    await this.#prepare(first.name, fileExtensionOf(first.name).toLowerCase(), target, async () => {
+    await this.#prepare(first.name, fileExtensionOf(first.name).toLowerCase(), target, async (signal) => {
       const paths = await Promise.all(dropped.map(pathOfFile));
       for await (const handle of to.files.copyPaths(
         paths,
         folder,
         this.transfers.questions.requestTransfer,
+        signal,
       )) {
         this.transfers.start(handle);
       }
@@ -91,11 +95,12 @@ export class FileManager {
     name: string,
     extension: string,
     target: SftpPanel,
-    work: () => Promise<void>,
+    work: (signal: AbortSignal) => Promise<void>,
   ): Promise<void> {
-    const copy = { id: crypto.randomUUID(), name, extension };
+    const controller = new AbortController();
+    const copy = { id: crypto.randomUUID(), name, extension, giveUp: () => controller.abort() };
     this.state.change({ preparedCopies: [...this.state.get().preparedCopies, copy] });
-    await work().catch(UserCancelDialogueError.swallow).catch(target.showError);
+    await work(controller.signal).catch(UserCancelDialogueError.swallow).catch(target.showError);
     this.state.change({ preparedCopies: this.state.get().preparedCopies.filter((other) => other !== copy) });
   }
 }

@@ -1,7 +1,7 @@
 import { basename, dirname } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Sftp } from "#native/libvellmar/sftp.ts";
-import { SftpSessionError } from "#shared/files/errors.ts";
+import { SftpSessionError, SftpUserError } from "#shared/files/errors.ts";
 import {
   FILES_MODULE,
   type FilesModule,
@@ -37,6 +37,8 @@ export class FilesServer {
   #transfers = new CallbackRegistry<TransferStream>();
   #registry = new SftpConnectionRegistry();
   #openedFiles = new OpenedFiles((change) => this.#link.emit(OPENED_FILE_CHANGED_EVENT, change));
+  /** Ends the lists and walks that the user no longer waits for, by session or by copy. */
+  #work = new Map<string, AbortController>();
   #isClosed = false;
   #uploads = new WeakSet<TransferStream>();
   #reportUpload: () => void;
@@ -80,7 +82,7 @@ export class FilesServer {
 
     changeDirectory: async (handle, path) => {
       const session = this.#session(handle);
-      const entries = await session.changeDirectory(path);
+      const entries = await this.#stoppable(handle, (signal) => session.changeDirectory(path, signal));
       return { entries, path: session.currentPath, isAtRoot: session.isAtRoot };
     },
     getLogicalDiskList: (handle) => this.#session(handle).getLogicalDiskList(),
@@ -88,20 +90,22 @@ export class FilesServer {
     rename: (handle, name, newName) => this.#stayingSession(handle).rename(name, newName),
     newFolder: (handle, name) => this.#stayingSession(handle).newFolder(name),
     editPermissions: (handle, name, mode) => this.#stayingSession(handle).editPermissions(name, mode),
-    delete: (handle, name) => this.#stayingSession(handle).delete(name),
+    delete: (handle, name) =>
+      this.#stoppable(handle, (signal) => this.#stayingSession(handle).delete(name, { signal })),
+    stopWork: (handle) => this.#work.get(handle)?.abort(new SftpUserError()),
 
     createTransfer: (id, from, items, to) => {
       const [source, destination] = [this.#folder(from), this.#folder(to)];
-      return this.#addTransfer(id, [source, destination], () =>
-        createTransferStream(source, items, destination, this.#asker(id)),
+      return this.#addTransfer(id, [source, destination], (signal) =>
+        createTransferStream(source, items, destination, this.#asker(id), signal),
       );
     },
     createTransferFromPaths: (id, paths, to) => {
       const destination = this.#folder(to);
-      return this.#addTransfer(id, [destination], async () => {
+      return this.#addTransfer(id, [destination], async (signal) => {
         const source = (await LocalSftpSession.connect()).clone(dirname(paths[0]!));
         const items = await Promise.all(paths.map((path) => source.getEntry(basename(path))));
-        return createTransferStream(source, items, destination, this.#asker(id));
+        return createTransferStream(source, items, destination, this.#asker(id), signal);
       });
     },
     createDownload: async (id, from, name, hostName) => {
@@ -122,11 +126,28 @@ export class FilesServer {
     startTransfer: (id) => this.#transfers.get(id)?.start(),
     skipItems: (id, paths) => this.#transfers.get(id)?.skipItems(paths),
     skipAllFilesWithError: (id) => this.#transfers.get(id)?.skipAllFilesWithError(),
-    closeTransfer: async (id) => this.#transfers.get(id)?.close(),
+    closeTransfer: async (id) => {
+      this.#work.get(id)?.abort(new SftpUserError());
+      await this.#transfers.get(id)?.close();
+    },
 
     watchOpenedFile: (file) => void this.#openedFiles.watch(file),
     discardOpenedFile: (file) => this.#openedFiles.discard(file),
   };
+
+  /** Rejects as soon as the user gives up, also when a server is silent. */
+  async #stoppable<Value>(id: string, work: (signal: AbortSignal) => Promise<Value>): Promise<Value> {
+    const controller = new AbortController();
+    const { signal } = controller;
+    const stopped = Promise.withResolvers<never>();
+    signal.addEventListener("abort", () => stopped.reject(signal.reason));
+    this.#work.set(id, controller);
+    try {
+      return await Promise.race([work(signal), stopped.promise]);
+    } finally {
+      if (this.#work.get(id) === controller) this.#work.delete(id);
+    }
+  }
 
   #takeChannel(channelId: string): Sftp {
     const channel = this.#channels.take(channelId);
@@ -162,10 +183,10 @@ export class FilesServer {
   async #addTransfer(
     id: string,
     sessions: SftpSession[],
-    create: () => Promise<TransferStream | null>,
+    create: (signal: AbortSignal) => Promise<TransferStream | null>,
   ): Promise<TransferDescription | null> {
     const finishTransfer = this.#registry.startTransfer(sessions);
-    const stream = await create().catch((error) => {
+    const stream = await this.#stoppable(id, create).catch((error) => {
       finishTransfer();
       throw error;
     });

@@ -1,3 +1,4 @@
+import { UserCancelDialogueError } from "#shared/errors.ts";
 import type { FileEntry } from "#shared/files/file-entry.ts";
 import type { FileSession } from "#shared/files/file-session.ts";
 import type { FilesClient } from "#shared/files/files-client.ts";
@@ -33,14 +34,20 @@ export class FolderBrowser {
   #queue = Promise.resolve();
   #awaitedCount = 0;
   #isRefreshQueued = false;
+  #stopCount = 0;
 
   /** Lists the first folder: the one that a lost connection was in, else the session's own, else the root. */
   static async open(init: BrowserInit, former?: FolderState): Promise<FolderBrowser> {
     const browser = new FolderBrowser(init, former);
-    await browser
-      .#visit(former?.path ?? ".")
-      .catch(() => browser.#visit("."))
-      .catch(() => browser.#visit("/"));
+    const places = new Set([former?.path ?? ".", ".", "/"]);
+    for (const [index, place] of [...places].entries()) {
+      try {
+        await browser.#visit(place);
+        break;
+      } catch (error) {
+        if (index === places.size - 1) throw error;
+      }
+    }
     browser.state.change({ logicalDiskList: await init.session.getLogicalDiskList() });
     return browser;
   }
@@ -100,6 +107,12 @@ export class FolderBrowser {
     });
   }
 
+  /** Gives up what the user waits for, also what has not begun. */
+  stop(): void {
+    this.#stopCount++;
+    this.session.stopWork();
+  }
+
   refresh(): Promise<void> {
     return this.#run(() => this.#list("."));
   }
@@ -117,15 +130,17 @@ export class FolderBrowser {
   /** Changes the current folder and lists it again, also after a failure, as part of the work may be done. */
   change(work: (session: FileSession) => Promise<void>): Promise<void> {
     return this.#run(async () => {
-      await work(this.session).catch(this.#onError);
+      await work(this.session).catch(UserCancelDialogueError.swallow).catch(this.#onError);
       await this.#list(".");
     });
   }
 
   #run(work: () => Promise<void>): Promise<void> {
     this.#countAwaited(1);
+    const stopCount = this.#stopCount;
     this.#queue = this.#queue
-      .then(work)
+      .then(() => (stopCount === this.#stopCount ? work() : undefined))
+      .catch((error) => void UserCancelDialogueError.swallow(error))
       .catch(this.#onError)
       .finally(() => this.#countAwaited(-1));
     return this.#queue;

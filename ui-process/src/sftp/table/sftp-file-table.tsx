@@ -1,7 +1,8 @@
+import { keyframes } from "@emotion/react";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useSelector } from "react-redux";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { CircularProgress, defineStyles } from "../../kit/index.ts";
+import { Button, CircularProgress, defineStyles } from "../../kit/index.ts";
 import { SftpPanelHeader } from "../header/sftp-panel-header.tsx";
 import { useViewState } from "../view-state.ts";
 import { HEADER_HEIGHT, ROW_HEIGHT } from "./columns.ts";
@@ -11,6 +12,8 @@ import { filterEntries, parentEntry, sortEntries } from "./shown-rows.ts";
 import { type TableOwners, useFileActions } from "./use-file-actions.ts";
 import { useSelection } from "./use-selection.ts";
 
+const appear = keyframes({ from: { opacity: 0, visibility: "hidden" } });
+
 const useStyles = defineStyles()({
   table: { position: "relative", flex: 1, minHeight: 0 },
   loader: {
@@ -18,6 +21,8 @@ const useStyles = defineStyles()({
     inset: 0,
     zIndex: 2,
     display: "flex",
+    flexDirection: "column",
+    gap: 16,
     alignItems: "center",
     justifyContent: "center",
     background: "var(--sftp-loader-overlay)",
@@ -25,6 +30,8 @@ const useStyles = defineStyles()({
     // Most folders are listed before it would show.
     animation: "kit-fade-in 150ms 200ms both",
   },
+  // For what takes unusually long.
+  stop: { animation: `${appear} 150ms 3s both` },
   empty: {
     position: "absolute",
     inset: `${HEADER_HEIGHT + 2 * ROW_HEIGHT}px 0 auto`,
@@ -95,6 +102,9 @@ export function SftpFileTable(owners: TableOwners) {
         {isLoading && (
           <div className={classes.loader}>
             <CircularProgress size={28} aria-label="Loading" />
+            <Button size="medium" className={classes.stop} onClick={() => browser.stop()}>
+              Stop
+            </Button>
           </div>
         )}
       </div>

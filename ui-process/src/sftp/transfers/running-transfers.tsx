@@ -1,4 +1,5 @@
 import { useSelector } from "react-redux";
+import { Button } from "../../kit/index.ts";
 import type { FileManager } from "../file-manager.ts";
 import { useViewState } from "../view-state.ts";
 import { ProgressList } from "./progress-list.tsx";
@@ -16,8 +17,18 @@ export function RunningTransfers({ manager }: { manager: FileManager }) {
       {rows.map((row) => (
         <TransferProgressItem key={row.id} row={row} transfers={manager.transfers} />
       ))}
-      {preparedCopies.map(({ id, ...item }) => (
-        <ProgressListItem key={id} {...item} fileInfo="Preparing…" percentage="unknown" />
+      {preparedCopies.map(({ id, name, extension, giveUp }) => (
+        <ProgressListItem
+          key={id}
+          {...{ name, extension }}
+          fileInfo="Preparing…"
+          percentage="unknown"
+          actions={
+            <Button size="medium" onClick={giveUp}>
+              Discard
+            </Button>
+          }
+        />
       ))}
     </ProgressList>
   );

@@ -17,8 +17,9 @@ export interface FileWriter {
 export interface FileSystemClient {
   end(): void;
   realpath(path: string): Promise<string>;
-  readdir(path: string): Promise<FileEntry[]>;
-  readdirTransfer(path: string): Promise<TransferEntry[]>;
+  /** A signal ends a listing that may be endless, at the server's next answer. */
+  readdir(path: string, signal?: AbortSignal): Promise<FileEntry[]>;
+  readdirTransfer(path: string, signal?: AbortSignal): Promise<TransferEntry[]>;
   /** Undefined when nothing has that path. Describes a link itself, unless `followsLinks` is set. */
   getAttrs(path: string, options?: { followsLinks: boolean }): Promise<FileAttributes | undefined>;
   symlink(linkPath: string, targetPath: string): Promise<void>;

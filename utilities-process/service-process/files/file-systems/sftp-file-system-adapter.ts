@@ -26,15 +26,17 @@ export class SftpFileSystemAdapter implements FileSystemClient {
     return this.#sftp.realPath(path);
   }
 
-  async readdir(path: string) {
-    const entries = await this.#sftp.listDir(path);
+  async readdir(path: string, signal?: AbortSignal) {
+    const entries = await this.#sftp.listDir(path, signal);
     return entries.map(({ attrs, filename, longname }) =>
       makeFileEntry(attrs, filename, parseLongLine(longname)),
     );
   }
 
-  async readdirTransfer(path: string) {
-    return (await this.#sftp.listDir(path)).map(({ attrs, filename }) => makeTransferEntry(attrs, filename));
+  async readdirTransfer(path: string, signal?: AbortSignal) {
+    return (await this.#sftp.listDir(path, signal)).map(({ attrs, filename }) =>
+      makeTransferEntry(attrs, filename),
+    );
   }
 
   getAttrs(path: string, options?: { followsLinks: boolean }) {

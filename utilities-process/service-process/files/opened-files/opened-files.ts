@@ -33,7 +33,7 @@ export class OpenedFiles {
     const remotePath = await source.client.realpath(source.fullPath(filename));
     const temp = TempLoaderSession.connect();
     const file = { tempDirectoryPath: await temp.createTempFolderForFile(), filename };
-    const [data] = await source.getDirectoryData([entry], temp);
+    const [data] = await source.getDirectoryData([entry], { destination: temp });
     const items = [{ data: data!, behavior: "merge" as const, clashes: false }];
     const stream = new TransferStream(source, temp.clone(file.tempDirectoryPath), items, {
       mode: ONLY_THE_USER,
@@ -73,7 +73,7 @@ export class OpenedFiles {
       if ((await requestTransfer(question)).behavior !== "replace") throw new SftpUserError();
     }
     const folder = destination.clone(posix.dirname(remotePath));
-    const [data] = await source.getDirectoryData([await source.getEntry(filename)], folder);
+    const [data] = await source.getDirectoryData([await source.getEntry(filename)], { destination: folder });
     const item = { behavior: "merge", newName: posix.basename(remotePath), clashes: true } as const;
     let isSkipped = false;
     const beforeEnd = async () => {

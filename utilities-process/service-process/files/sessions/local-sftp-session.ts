@@ -18,13 +18,13 @@ export class LocalSftpSession extends SftpSession {
     return new LocalSftpSession(client, new SessionPath(home, { isWindows }), LOCAL_SESSION_ID);
   }
 
-  override async changeDirectory(path: string): Promise<FileEntry[]> {
+  override async changeDirectory(path: string, signal?: AbortSignal): Promise<FileEntry[]> {
     if (this.isPathToLogicalDiskList(path)) {
       this.path = this.path.at("/");
       return this.getLogicalDiskList();
     }
     const fullPath = this.fullPath(path);
-    return super.changeDirectory(await this.client.realpath(fullPath).catch(failAt(fullPath)));
+    return super.changeDirectory(await this.client.realpath(fullPath).catch(failAt(fullPath)), signal);
   }
 
   /** The parent of a drive's root is that root itself. */

@@ -3,15 +3,15 @@ import { execFileSync } from "node:child_process";
 import { chmodSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { SftpReadLinkError, SftpSessionError } from "#shared/files/errors.ts";
+import { SftpReadLinkError, SftpSessionError, SftpUserError } from "#shared/files/errors.ts";
 import { readTree, writeTree } from "#testing/file-trees.ts";
-import { startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
+import { ENDLESS_FOLDER, startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
 import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestHost } from "../../ssh/test-host.ts";
 import { FlatpakHostFileSystem } from "../file-systems/flatpak-host-file-system.ts";
 import { LocalFileSystem } from "../file-systems/local-file-system.ts";
-import { run, startFiles } from "../test-files.ts";
+import { answering, run, startFiles } from "../test-files.ts";
 import { TransferStream } from "../transfers/transfer-stream.ts";
 import { LocalSftpSession, listDrives } from "./local-sftp-session.ts";
 import { SessionPath } from "./session-path.ts";
@@ -102,6 +102,28 @@ test("the names of a hostile server lead nothing out of its folder", async (t) =
   await assert.rejects(hostile.delete("../top"), /is not allowed/);
   await assert.rejects(files.download(hostile.folder, "../top", "hostile"), /is not allowed/);
   assert.deepEqual(removed, []);
+});
+
+test("a folder without an end is given up, at once by the user and in the end by itself", async (t) => {
+  const { files, client } = await startFiles(t);
+  const { port } = await startHostileSftpServer(t, {
+    "/": [["endless", "folder"]],
+    [ENDLESS_FOLDER]: [],
+  });
+  const host = testHost(port, { identity: { password: "any" } });
+  const session = await files.connect(testConnection(t, host).connection, client);
+  const entries = await session.changeDirectory("/");
+  const local = await files.connectLocal();
+
+  const listing = session.changeDirectory("endless");
+  const deleting = new AbortController();
+  const copying = files.copy(session.folder, entries, local.folder, answering({}), deleting.signal);
+  session.stopWork();
+  await assert.rejects(listing, SftpUserError);
+  deleting.abort();
+  await assert.rejects(copying, SftpUserError);
+  await assert.rejects(session.changeDirectory("endless"), /too many entries/);
+  assert.equal((await session.changeDirectory(".")).length, 1);
 });
 
 test("on a disk that ignores case, no file is written through a link of the same copy", async (t) => {

@@ -1,5 +1,5 @@
 import type { Sftp } from "#native/libvellmar/sftp.ts";
-import { SftpReadLinkError, SftpSessionError } from "#shared/files/errors.ts";
+import { SftpReadLinkError, SftpSessionError, SftpUserError } from "#shared/files/errors.ts";
 import {
   type FileEntry,
   isDirectory,
@@ -51,9 +51,9 @@ export class SftpSession {
   }
 
   /** Lists a folder, which becomes the current one only if that works. */
-  async changeDirectory(path: string): Promise<FileEntry[]> {
+  async changeDirectory(path: string, signal?: AbortSignal): Promise<FileEntry[]> {
     const target = this.path.at(path);
-    const entries = await this.client.readdir(target.path).catch(failToList(target.path));
+    const entries = await this.client.readdir(target.path, signal).catch(failToList(target.path));
     this.path = target;
     return entries;
   }
@@ -62,9 +62,9 @@ export class SftpSession {
     return [];
   }
 
-  readDirTransfer(path = "."): Promise<TransferEntry[]> {
+  readDirTransfer(path = ".", signal?: AbortSignal): Promise<TransferEntry[]> {
     const fullPath = this.fullPath(path);
-    return this.client.readdirTransfer(fullPath).catch(failToList(fullPath));
+    return this.client.readdirTransfer(fullPath, signal).catch(failToList(fullPath));
   }
 
   readLink(path: string): Promise<string> {
@@ -87,9 +87,13 @@ export class SftpSession {
   }
 
   /** With a destination, names are also refused that would not stay single entries there. */
-  getDirectoryData(entries: TransferEntry[], destination: SftpSession = this): Promise<DirectoryData[]> {
+  getDirectoryData(
+    entries: TransferEntry[],
+    { destination = this, signal }: { destination?: SftpSession; signal?: AbortSignal } = {},
+  ): Promise<DirectoryData[]> {
     return walkTrees(entries, {
-      readDirTransfer: (path) => this.readDirTransfer(path),
+      signal,
+      readDirTransfer: (path) => this.readDirTransfer(path, signal),
       readLink: (path) => this.readLink(path),
       isPlainName: (name) => this.path.isPlainName(name) && destination.path.isPlainName(name),
     });
@@ -113,15 +117,18 @@ export class SftpSession {
    * Removes whatever has that name now, a folder with all in it. An earlier listing is not trusted: a folder that
    * has become a link since would be emptied at its target.
    */
-  async delete(name: string, { mayBeMissing = false } = {}): Promise<void> {
+  async delete(
+    name: string,
+    { mayBeMissing = false, signal }: { mayBeMissing?: boolean; signal?: AbortSignal } = {},
+  ): Promise<void> {
     const entry = await (mayBeMissing ? this.findEntry(name) : this.getEntry(name));
     if (!entry?.isDirectory) return entry && this.deleteFile(name);
-    const [{ dirs, files, links }] = (await this.getDirectoryData([entry])) as [DirectoryData];
+    const [{ dirs, files, links }] = (await this.getDirectoryData([entry], { signal })) as [DirectoryData];
     const refused = files.find(({ refusal }) => refusal);
     if (refused)
       failAt(`${this.fullPath(name)}${refused.path.slice(name.length)}`)(new Error(refused.refusal));
-    await this.#deleteFiles(files);
-    await this.#deleteFiles(links);
+    await this.#deleteFiles(files, signal);
+    await this.#deleteFiles(links, signal);
     for (const { path } of dirs.toReversed()) await this.#at(path, (fullPath) => this.client.rmdir(fullPath));
   }
 
@@ -133,8 +140,9 @@ export class SftpSession {
     this.client.end();
   }
 
-  async #deleteFiles(nodes: TransferNode[]): Promise<void> {
+  async #deleteFiles(nodes: TransferNode[], signal: AbortSignal | undefined): Promise<void> {
     for (let start = 0; start < nodes.length; start += REMOVALS_AT_ONCE) {
+      signal?.throwIfAborted();
       await Promise.all(
         nodes.slice(start, start + REMOVALS_AT_ONCE).map(({ path }) => this.deleteFile(path)),
       );
@@ -162,6 +170,7 @@ export class SftpSession {
 /** A server's failures name no path; those of the local disk do. */
 export function failAt(path: string, Kind = SftpSessionError): (cause: Error) => never {
   return (cause) => {
+    if (cause instanceof SftpUserError) throw cause;
     throw new Kind("path" in cause ? cause.message : `${cause.message}: "${path}"`, { cause });
   };
 }

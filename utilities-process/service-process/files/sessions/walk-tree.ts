@@ -17,7 +17,11 @@ export interface TreeReader {
   readDirTransfer(path: string): Promise<TransferEntry[]>;
   readLink(path: string): Promise<string>;
   isPlainName(name: string): boolean;
+  signal?: AbortSignal;
 }
+
+/** A server can invent folder below folder for ever. */
+const MAX_NODES = 3_000_000;
 
 interface Branch {
   node: TransferNode;
@@ -28,13 +32,17 @@ interface Branch {
 export async function walkTrees(entries: TransferEntry[], reader: TreeReader): Promise<DirectoryData[]> {
   const limit = limitConcurrency();
   const failure = new AbortController();
+  let count = 0;
   const read = <Value>(work: () => Promise<Value>) =>
     limit(() => {
       failure.signal.throwIfAborted();
+      reader.signal?.throwIfAborted();
       return work();
     });
 
-  const readBranches = (siblings: TransferEntry[], prefix: string): Promise<Branch[]> => {
+  const readBranches = async (siblings: TransferEntry[], prefix: string): Promise<Branch[]> => {
+    count += siblings.length;
+    if (count > MAX_NODES) throw new Error("There are too many files and folders");
     const namesakes = Map.groupBy(siblings, ({ filename }) => filename);
     const branches = siblings.map(async (origin): Promise<Branch> => {
       const { filename, isDirectory, isLink } = origin;

@@ -12,8 +12,10 @@ export async function createTransferStream(
   entries: TransferEntry[],
   destination: SftpSession,
   requestTransfer: RequestTransfer,
+  signal?: AbortSignal,
 ): Promise<TransferStream | null> {
-  const resolver = new DuplicateNameResolver(entries, await destination.readDirTransfer(), requestTransfer);
+  const destinationEntries = await destination.readDirTransfer(".", signal);
+  const resolver = new DuplicateNameResolver(entries, destinationEntries, requestTransfer);
   const chosen = new Map<TransferEntry, ResolvedName>();
   for (const entry of entries) {
     const resolved = await resolver.checkTransfer(entry);
@@ -21,9 +23,10 @@ export async function createTransferStream(
   }
   if (chosen.size === 0) return null;
   const answers = [...chosen.values()];
-  const trees = await source.getDirectoryData(await readAgain(source, chosen), destination);
+  const trees = await source.getDirectoryData(await readAgain(source, chosen), { destination, signal });
   const items = trees.map((data, index) => ({ data, ...answers[index]! }));
   const overwriting = items.filter(({ clashes, behavior }) => clashes && behavior !== "duplicate");
+  signal?.throwIfAborted();
   if (overwriting.length > 0) await refuseOverlap(source, destination, items, overwriting);
   return new TransferStream(source, destination, items, { requestTransfer });
 }
