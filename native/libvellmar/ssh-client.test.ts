@@ -31,6 +31,7 @@ function connect(t: TestContext, port: number, options: Partial<SshClientOptions
       keyboardInteractiveCallback: async () => [],
       authKeyStateCallback() {},
       verdictCallback() {},
+      unusableKeyCallback() {},
       authSignCallback: async () => new Uint8Array(),
       sessionInfoCallback() {},
       connectCallback: () => resolve("connected"),

@@ -34,6 +34,8 @@ export interface LoginCallbacks {
   authKeyStateCallback(index: number, state: "processing" | "failed"): void;
   /** Called before the next question, which can tell the user why it comes. */
   verdictCallback(credential: Credential, isAccepted: boolean): void;
+  /** A key could not be offered to the server at all. */
+  unusableKeyCallback(reason: string): void;
   /**
    * Signs with the key being tried, whose secret is not in its text. Returns the part of the signature that follows
    * the algorithm's name; an empty result is a refusal.
@@ -139,7 +141,9 @@ export class Login {
     try {
       key = await openPrivateKey(privateKey, passphrase);
     } catch (error) {
-      this.#options.logger.warning(`A key can not be used: ${(error as Error).message}`);
+      const { message } = error as Error;
+      this.#options.logger.warning(`A key can not be used: ${message}`);
+      this.#options.unusableKeyCallback(message);
       return false;
     }
     if (checkPublicKeyIsCertificate(text)) {
@@ -162,7 +166,11 @@ export class Login {
       const reply = await this.#steps.offerKey(algorithm, publicKey);
       if (reply !== "key accepted") return this.#passes(reply, "the key");
       signature = await this.#options.authSignCallback(data);
-      if (signature.length === 0) return false;
+      if (signature.length === 0) {
+        // The server has not refused it, so it can be chosen again once it is at hand.
+        this.#refusedKeys.pop();
+        return false;
+      }
     }
     const named = Buffer.concat([pack(signatureAlgorithm), signature]);
     return this.#passes(this.#steps.tryKey(algorithm, publicKey, named), "the key");

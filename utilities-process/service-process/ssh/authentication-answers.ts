@@ -36,8 +36,9 @@ export class AuthenticationAnswers implements LoginCallbacks {
   #hasAnsweredByItself = false;
   /** What the server judges next was given by the user. */
   #isUsersAnswer = false;
-  /** What the server has refused since the user was last asked. */
+  /** What the server has refused since the user was last asked, and why a key was not even offered to it. */
   #refused = new Set<Credential>();
+  #keyFailure = "";
   #hasSentPassword = false;
   #hasSentNamedPassword = false;
 
@@ -83,11 +84,14 @@ export class AuthenticationAnswers implements LoginCallbacks {
   }
 
   verdictCallback(credential: Credential, isAccepted: boolean): void {
-    if (this.#isUsersAnswer) this.#connection.delegate.onAnswersJudged(isAccepted ? "accepted" : "refused");
-    this.#isUsersAnswer = false;
+    this.#judgeAnswers(isAccepted);
     if (isAccepted) return;
     const isSaved = credential === "the answer" && this.#hasAnsweredByItself;
     this.#refused.add(isSaved ? "the saved password" : credential);
+  }
+
+  unusableKeyCallback(reason: string): void {
+    this.#keyFailure = `The key can not be used: ${reason}.`;
   }
 
   async authSignCallback(data: Uint8Array): Promise<Uint8Array> {
@@ -97,6 +101,8 @@ export class AuthenticationAnswers implements LoginCallbacks {
   }
 
   async authInteractiveCallback(methods: string[]): Promise<LoginMethod | undefined> {
+    // A key that could not be used has never reached the server.
+    this.#judgeAnswers(false);
     // If the server offers passwords, the stored one has just been refused.
     if (methods.includes("password")) this.#hasSentPassword = this.#hasSentNamedPassword = true;
     const offered = methods.toSorted().join();
@@ -189,10 +195,17 @@ export class AuthenticationAnswers implements LoginCallbacks {
     return this.currentKey && { method: "publickey", key: this.currentKey };
   }
 
+  #judgeAnswers(areAccepted: boolean): void {
+    if (this.#isUsersAnswer) this.#connection.delegate.onAnswersJudged(areAccepted ? "accepted" : "refused");
+    this.#isUsersAnswer = false;
+  }
+
   /** Why the user is asked, unless nothing has been refused. */
   #takeRefusal(): string | undefined {
     const refused = [...this.#refused].join(" and ");
+    const reasons = [this.#keyFailure, refused && `The server hasn't accepted ${refused}.`];
     this.#refused.clear();
-    return refused ? `The server hasn't accepted ${refused}.` : undefined;
+    this.#keyFailure = "";
+    return reasons.filter(Boolean).join(" ") || undefined;
   }
 }

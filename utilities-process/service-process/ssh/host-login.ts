@@ -260,6 +260,7 @@ export class HostLogin {
       keyboardInteractiveCallback: (...question) => answers.keyboardInteractiveCallback(...question),
       authKeyStateCallback: (...state) => answers.authKeyStateCallback(...state),
       verdictCallback: (...verdict) => answers.verdictCallback(...verdict),
+      unusableKeyCallback: (reason) => answers.unusableKeyCallback(reason),
       authSignCallback: (data) => answers.authSignCallback(data),
       sessionInfoCallback: (information) => {
         this.information = information;

@@ -205,8 +205,10 @@ test("each question says what the server has refused before it", needsRoot("to m
   const [key, saved, typed, answer] = ["key", "saved password", "password", "answer"].map(
     (refused) => `The server hasn't accepted the ${refused}.`,
   );
+  const broken = { ssh_key: { private_key: "broken" } };
   const cases: [server: Sshd, identity: Init<IdentityFields>, refusals: unknown[]][] = [
     [any, {}, [undefined, typed]],
+    [any, broken, ["The key can not be used: This is no private key."]],
     [any, stranger, [key, typed]],
     [any, { password: "old", ...stranger }, ["The server hasn't accepted the key and the saved password."]],
     [questions, {}, [undefined, answer]],
@@ -217,6 +219,7 @@ test("each question says what the server has refused before it", needsRoot("to m
   await Promise.all(
     cases.map(async ([server, identity, expected]) => {
       const refusals: unknown[] = [];
+      const verdicts: string[] = [];
       const nextPassword = (refusal: string | undefined) => {
         refusals.push(refusal);
         return refusals.length < expected.length ? "wrong" : user.password;
@@ -227,10 +230,13 @@ test("each question says what the server has refused before it", needsRoot("to m
           answer({ method: "password", password: nextPassword(refusal) }),
         requestKeyboardInteractive: (_name, _text, _isKey, _prompts, answer, _cancel, refusal) =>
           answer([{ text: nextPassword(refusal) }]),
+        onAnswersJudged: (verdict) => verdicts.push(verdict),
       });
       const shell = await openShell(provider, connection).catch(() => assert.fail(log.join("\n")));
       shell.close();
       assert.deepEqual(refusals, expected);
+      // Nothing is said of what was stored.
+      assert.deepEqual(verdicts, [...expected.slice(1).map(() => "refused"), "accepted", "logged in"]);
     }),
   );
 });
