@@ -145,13 +145,7 @@ export const pushBody = z.object({
 });
 export type PushBody = z.infer<typeof pushBody>;
 
-const answeredRecord = z.looseObject({
-  id: serverId,
-  local_id: serverId.nullish(),
-  /** The mark of its last edit, and when the user made that, by the service's clock. */
-  edit_mark: z.string().nullish(),
-  edited_at: z.number().nullish(),
-});
+const answeredRecord = z.looseObject({ id: serverId, local_id: serverId.nullish() });
 
 export const syncAnswer = z.object({
   ...eachSet(answeredRecord),

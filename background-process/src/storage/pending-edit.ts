@@ -15,7 +15,8 @@ export interface PendingEdit {
 
 /** Without a base, it sends the record again as it is. */
 export const startEdit = (base?: StoredRow): PendingEdit => ({
-  mark: randomUUID(),
+  // These 62 random bits are enough, and the service sends them with every record.
+  mark: randomUUID().slice(-17),
   time: Date.now(),
   ...(base && { base: toBase(base) }),
 });

@@ -14,6 +14,9 @@ export interface OpenedRecord extends Fields {
   readonly local_id?: number | null;
   readonly is_shared?: boolean | null;
   readonly encrypted_with?: number | null;
+  /** The mark of its last edit, and when the user made that, by the server's clock in milliseconds. */
+  readonly edit_mark?: unknown;
+  readonly edited_at?: unknown;
 }
 
 export interface ReceivedRecord extends OpenedRecord {

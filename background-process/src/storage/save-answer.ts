@@ -144,7 +144,13 @@ function toStoredRow(
   row: StoredRow | undefined,
   { collection, collections }: Context,
 ): StoredRow {
-  const { local_id: _, edit_mark: __, edited_at: ___, ...received } = collection.seal(record, "encrypt/db");
+  const {
+    local_id: _,
+    edit: __,
+    edit_mark: ___,
+    edited_at: ____,
+    ...received
+  } = collection.seal(record, "encrypt/db");
   const isShared = vaultKeyOf(record) !== null;
   const { commonFields, localRelations } = collection.definition;
   for (const field in localRelations) delete received[field];
@@ -156,9 +162,8 @@ function toStoredRow(
       ? (received.credentials_mode ?? row?.credentials_mode ?? null)
       : null;
   }
-  const next = { ...row, ...received, id: record.id, is_shared: isShared, status: "SYNCHRONIZED" };
-  delete (next as { edit?: unknown }).edit;
-  return next as StoredRow;
+  const { edit: _____, ...former }: Partial<StoredRow> = row ?? {};
+  return { ...former, ...received, id: record.id, is_shared: isShared, status: "SYNCHRONIZED" } as StoredRow;
 }
 
 /** Received references only have server ids; this adds the local ones. */
