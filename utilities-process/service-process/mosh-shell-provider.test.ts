@@ -68,7 +68,7 @@ test("a Mosh session whose shell has ended by itself keeps its text", async (t) 
   const shell = await openShell(client, connection);
   await shell.done;
   assert.match(shell.output, /Closed for today/);
-  assert.deepEqual(ends, ["error: The session was ended by the other side"]);
+  assert.deepEqual(ends, ["error: The server has ended the session"]);
 });
 
 test("a Mosh server that does not start is reported once", async (t) => {

@@ -18,7 +18,7 @@ import type {
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
 import type { SessionLogRegistry } from "./session-log/session-log-registry.ts";
-import { endedByOtherSide, finishShell, ShellOutput } from "./shell-output.ts";
+import { endedUnasked, finishShell, ShellOutput } from "./shell-output.ts";
 import { TypedInput } from "./typed-input.ts";
 
 /** Errors of this type mean that the Mosh server could not be started. */
@@ -116,7 +116,7 @@ export class MoshShellProvider {
     this.#clients.delete(close);
     const isUsersDoing = isClosed || (status === 0 && typed.mayHaveEndedShell);
     const cause =
-      status === 0 ? endedByOtherSide() : new Error(`The Mosh client has ended with status ${status}`);
+      status === 0 ? endedUnasked() : new Error(`The Mosh client has ended with status ${status}`);
     await finishShell({ connection, output, callbacks, failure: isUsersDoing ? undefined : cause });
   }
 }

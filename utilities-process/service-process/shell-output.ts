@@ -113,12 +113,9 @@ export class ShellOutput {
   }
 }
 
-/**
- * The failure to report when the user has not ended the session but the other side has. Its text stays on the screen: it
- * may say why.
- */
-export const endedByOtherSide = () =>
-  new ConnectionError("The session was ended by the other side", { type: SESSION_ENDED });
+/** The failure to report when a session has ended without its user's doing. Its text stays: it may say why. */
+export const endedUnasked = (message = "The server has ended the session") =>
+  new ConnectionError(message, { type: SESSION_ENDED });
 
 /** Reports to all parties that a shell has ended, and how. Resolves when its log is complete. */
 export async function finishShell({

@@ -111,7 +111,7 @@ test("each way in which a Telnet session ends is reported once, and can be told 
   });
   const resetting = await startServer(t, (socket) => socket.once("data", () => socket.resetAndDestroy()));
   const cases = [
-    { host: busy, end: /^error: The session was ended by the other side$/ },
+    { host: busy, end: /^error: The server has ended the session$/ },
     { host: obeying, act: (shell: TestShell) => shell.sendData("exit\r"), end: /^disconnected$/ },
     {
       host: obeying,
@@ -125,7 +125,7 @@ test("each way in which a Telnet session ends is reported once, and can be told 
     {
       host: obeying,
       act: (shell: TestShell) => shell.sendData("wrong password\r"),
-      end: /^error: The session was ended by the other side$/,
+      end: /^error: The server has ended the session$/,
     },
     {
       host: resetting,

@@ -7,7 +7,7 @@ import type { PtyOptions, ShellCallbacks } from "#shared/connecting/service-prov
 import { encodeWithCharset, isCharsetSupported } from "./charsets.ts";
 import { lastLineOf } from "./last-line.ts";
 import type { SessionLogRegistry } from "./session-log/session-log-registry.ts";
-import { endedByOtherSide, finishShell, ShellOutput } from "./shell-output.ts";
+import { endedUnasked, finishShell, ShellOutput } from "./shell-output.ts";
 import { TypedInput } from "./typed-input.ts";
 
 /** Enough for a prompt and the command behind it. */
@@ -65,7 +65,7 @@ export class TelnetShellProvider {
       dataCallback: (bytes) => output.write(bytes),
       errorCallback: ended.resolve,
       disconnectCallback: (isServersDoing) =>
-        ended.resolve(isServersDoing && !typed.hasAskedForEnd ? endedByOtherSide() : undefined),
+        ended.resolve(isServersDoing && !typed.hasAskedForEnd ? endedUnasked() : undefined),
     });
     this.#clients.add(client);
     const output = new ShellOutput({

@@ -25,7 +25,7 @@ test("a terminal closes with a shell that its user has ended, and keeps the text
   await answer(page, /can not be established/);
   await untilTerminalSays(
     page,
-    "Closed for today\nThe session was ended by the other side. Press Enter to reconnect.",
+    "Closed for today\nThe server has ended the session. Press Enter to reconnect.",
   );
   // Longer than the first wait before an automatic reconnect.
   await page.waitForTimeout(6000);

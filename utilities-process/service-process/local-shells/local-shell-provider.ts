@@ -10,7 +10,7 @@ import { isUtf8 } from "../charsets.ts";
 import type { SessionLogRegistry } from "../session-log/session-log-registry.ts";
 import { getShellIntegrationLines } from "../shell-integration/shell-integration-lines.ts";
 import { runLocalShellIntegrationSetup } from "../shell-integration/shell-integration-setup.ts";
-import { endedByOtherSide, finishShell, ShellOutput } from "../shell-output.ts";
+import { endedUnasked, finishShell, ShellOutput } from "../shell-output.ts";
 import { TypedInput } from "../typed-input.ts";
 import { type CommandLine, runCommand } from "./run-command.ts";
 
@@ -83,7 +83,7 @@ export abstract class LocalShellProvider {
     await terminal.exited;
     forgetAbort();
     this.#handles.delete(kill);
-    const failure = isClosed || typed.mayHaveEndedShell ? undefined : endedByOtherSide();
+    const failure = isClosed || typed.mayHaveEndedShell ? undefined : endedUnasked("The shell has ended");
     await finishShell({ connection, output, callbacks, failure });
   }
 

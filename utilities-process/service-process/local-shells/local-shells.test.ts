@@ -40,8 +40,7 @@ test("a shell that ends by itself leaves its last words on the screen", async (t
   const shell = await openShell(client, connection);
   await shell.done;
   assert.match(shell.output, /No such project/);
-  assert.equal(ends.length, 1);
-  assert.match(ends[0]!, /^error: /);
+  assert.deepEqual(ends, ["error: The shell has ended"]);
 });
 
 test("a shell that cannot be used reports why", async (t) => {

@@ -114,7 +114,7 @@ test("only a shell that the user has ended lets its terminal close", async (t) =
   const cases: [typed: string, end: string][] = [
     ["exit\r", "disconnected"],
     // The shell is killed.
-    ["\r", "error: The session was ended by the other side"],
+    ["\r", "error: The server has ended the session"],
   ];
   for (const [typed, end] of cases) {
     const { connection, ends } = testConnection(t, host);
@@ -130,7 +130,7 @@ test("only a shell that the user has ended lets its terminal close", async (t) =
   const shell = await openShell(provider, connection);
   await shell.done;
   assert.match(shell.output, /closed/);
-  assert.deepEqual([ends, shell.exitStatus], [["error: The session was ended by the other side"], 1]);
+  assert.deepEqual([ends, shell.exitStatus], [["error: The server has ended the session"], 1]);
 });
 
 test("a reconnect under the same id is not affected by the login that is closing", async (t) => {

@@ -25,7 +25,7 @@ import {
   runShellIntegrationSetup,
   setUpShellIntegration,
 } from "../shell-integration/shell-integration-setup.ts";
-import { endedByOtherSide, ShellOutput } from "../shell-output.ts";
+import { endedUnasked, ShellOutput } from "../shell-output.ts";
 import { TypedInput } from "../typed-input.ts";
 import { HostChainConnector } from "./host-chain-connector.ts";
 import { HostLogin, type LoginUse } from "./host-login.ts";
@@ -109,7 +109,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
               // When the login is lost or cancelled, it reports the end of the shell itself.
               if (error) return;
               if (isClosed || (!isKilled && typed.mayHaveEndedShell)) return use.end();
-              const { message, type: errorType } = endedByOtherSide();
+              const { message, type: errorType } = endedUnasked();
               use.end({ message, title: connection.displayLabel, errorType });
             },
           }),
