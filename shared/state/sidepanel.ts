@@ -50,6 +50,8 @@ export const sidepanel = createReducer(initialState, (builder) =>
       state.topThreePromoClosed = true;
     })
     .addCase(windowDestroyed, (state, { payload: windowId }) => {
+      // The next window, also after a restart, begins with what the user has last worked with.
+      state.screen = state.windows[windowId]?.screen ?? state.screen;
       delete state.windows[windowId];
     }),
 );

@@ -291,7 +291,13 @@ export const terminals = createReducer(initialState, (builder) => {
     })
 
     .addCase(setTerminalHistory, (state, { payload: { terminalId, ...history } }) => {
-      state.history[terminalId] = history;
+      // What has been run here stays, whatever the shell's own history says.
+      const ownCommands = (state.history[terminalId]?.commands ?? []).filter(
+        ({ completed_at }) => completed_at,
+      );
+      const isOwn = ({ script }: HistoryCommandFields) => ownCommands.some((own) => own.script === script);
+      const imported = history.commands.filter((command) => !isOwn(command));
+      state.history[terminalId] = { ...history, commands: [...imported, ...ownCommands] };
     })
     .addCase(appendTerminalHistoryCommand, (state, { payload: { terminalId, command } }) => {
       const history = state.history[terminalId];

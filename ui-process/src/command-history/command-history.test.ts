@@ -75,7 +75,9 @@ test("commands are imported, counted, kept sealed and deleted", async (t) => {
   await t.test("the import is off at first, and then reads the files of three shells", async () => {
     await page.waitForFunction(() => storeForUi.store.getState().authorized);
     await openShell("fish");
-    await sidePanel(page).getByText('Turn on "Import shell history"').waitFor();
+    await sidePanel(page)
+      .getByText('"Import shell history" in the Terminal settings adds earlier ones.')
+      .waitFor();
     assert.deepEqual(await ratings(), {});
     await dispatchAll(page, [setShellHistoryImportEnabled(true)]);
     await rowOf(sidePanel(page), "echo from-fish").waitFor();
@@ -100,6 +102,8 @@ test("commands are imported, counted, kept sealed and deleted", async (t) => {
     assert.deepEqual(showing, []);
 
     await restart();
+    await openShells(page, "after the restart");
+    await sidePanel(page).getByRole("tab", { name: "History", selected: true }).waitFor();
     await openShell("bash", "echo from-bash");
     await openShell("fish", "echo from-fish");
     await openShell("zsh", "echo from-zsh ś");

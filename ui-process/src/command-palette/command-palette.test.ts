@@ -66,7 +66,7 @@ test(
       await untilEqual(selected, "127.0.0.1");
       await page.keyboard.press("Control+J");
       await page.keyboard.type("e");
-      await untilEqual(options, ["before", "e", "Local Terminal", "Serial"]);
+      await untilEqual(options, ["web", "before", "e", "Local Terminal", "Serial"]);
       await page.keyboard.press("Backspace");
       await page.keyboard.press("Backspace");
       await paletteOf(page).getByPlaceholder("Search hosts or tabs").waitFor();

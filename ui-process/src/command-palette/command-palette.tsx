@@ -1,6 +1,5 @@
 import { useEffect, useId, useMemo, useRef, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
-import type { Host } from "#shared/records/host.ts";
 import { CommandPaletteFilter } from "#shared/records/list-constants.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { terminalTabsByStringSelectorWithFilter } from "#shared/state/terminals-selectors.ts";
@@ -38,8 +37,6 @@ const useStyles = defineStyles()({
   chip: { "--tab-control-size": "24px", padding: "0 8px", background: "var(--palette-selected)" },
 });
 
-const noHosts: readonly Host[] = [];
-
 /** Finds a host or an open tab, or connects to what is typed. */
 export function CommandPalette({
   filter,
@@ -54,7 +51,7 @@ export function CommandPalette({
   const input = useRef<HTMLInputElement>(null);
   const isJumpTo = filter === CommandPaletteFilter.JUMP_TO;
   const [text, setText] = useState(userInput);
-  const groups = useGroups(text, isJumpTo);
+  const groups = useGroups(text);
   const count = countItems(groups);
   const scheme = useSelector((state: RootState) =>
     selectThemeColorsState(state, windowId()) === "terminal"
@@ -116,7 +113,7 @@ export function CommandPalette({
           aria-controls={listId}
           aria-activedescendant={count > 0 ? getOptionId(listId, selected) : undefined}
           className={classes.input}
-          placeholder={isJumpTo ? "Search tabs" : "Search hosts or tabs"}
+          placeholder={isJumpTo ? "Jump to a host or tab" : "Search hosts or tabs"}
           spellCheck={false}
           value={text}
           onChange={({ target }) => setText(target.value)}
@@ -159,10 +156,8 @@ export function CommandPalette({
   );
 }
 
-function useGroups(text: string, isJumpTo: boolean): PaletteGroup[] {
-  const hosts = useSelector((state: RootState) =>
-    isJumpTo ? noHosts : allHostsByStringSelectorWithFilter(state, text),
-  );
+function useGroups(text: string): PaletteGroup[] {
+  const hosts = useSelector((state: RootState) => allHostsByStringSelectorWithFilter(state, text));
   const tabs = useSelector((state: RootState) =>
     terminalTabsByStringSelectorWithFilter(state, windowId(), text),
   );

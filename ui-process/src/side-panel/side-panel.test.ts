@@ -36,6 +36,14 @@ test("the side panel", async (t) => {
     await untilEqual(async () => (await columns()) < wide - 20, true);
   });
 
+  await t.test("lists what is run here, also without the shell's own history", async () => {
+    await openSidePanel(page, "History");
+    await page.locator(".xterm").filter({ visible: true }).click();
+    await page.keyboard.type("echo listed\n");
+    await panel.getByRole("listitem").filter({ hasText: "echo listed" }).waitFor();
+    await openSidePanel(page, "Productivity");
+  });
+
   await t.test("switches autocomplete off for a whole day, and on again", async () => {
     const settings = page.getByRole("dialog", { name: "Autocomplete settings" });
     const hoursOff = async () =>
@@ -110,7 +118,8 @@ test("the side panel", async (t) => {
       { terminalId },
     );
     await form.getByRole("textbox", { name: /Username/ }).fill("admin");
-    await form.getByRole("button", { name: "Save" }).click();
+    // Going back to the terminal saves it.
+    await page.mouse.click(200, 400);
     await untilEqual(
       async () =>
         (await state()).entities.identities

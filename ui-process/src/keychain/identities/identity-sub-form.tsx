@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { type Ref, useEffect, useImperativeHandle, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { linkIdentity, setIdentity } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
@@ -10,19 +10,26 @@ import { failureNotice } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { type IdentitySubFormProps, useIdentityAutocomplete } from "../../credentials/index.ts";
 import { EntitySubForm, useManualSaveForm } from "../../forms/index.ts";
+import { leaveForm } from "../../forms/slider/leave-form.ts";
 import { Hint, InfoIcon, useMaybeInsideEntity } from "../../kit/index.ts";
 import { IdentityFormContent, useIsIdentityValid } from "./identity-form-content.tsx";
 import { initLinkedEntities, referenceTo } from "./link-entries.ts";
 import { LinkedEntities, LinkedToCard } from "./linked-entities.tsx";
 
+export interface IdentitySubFormHandle {
+  /** Saves what was typed, or asks what becomes of it. */
+  leave(): ReturnType<typeof leaveForm>;
+}
+
 /** Edits an identity over the form of a host or group, and links the records that repeated its credentials. */
 export function IdentitySubForm({
+  ref,
   current,
   showBanner,
   disableKeyAttachment,
   onIdentityCreated,
   onClose,
-}: IdentitySubFormProps) {
+}: IdentitySubFormProps & { ref?: Ref<IdentitySubFormHandle> }) {
   const dispatch = useDispatch();
   const runner = useWorkflows();
   const isInsideEntity = useMaybeInsideEntity() !== undefined;
@@ -62,6 +69,11 @@ export function IdentitySubForm({
       return saved;
     },
   });
+
+  useImperativeHandle(ref, () => ({
+    leave: async () =>
+      form.hasUnsavedChanges ? leaveForm(form, { hasFailedBefore: form.hasSaveFailed }) : "leave",
+  }));
 
   const owners = new Map(links?.entries.map(({ entity }) => [entity.entityLocalPath, entity]));
   const rows = [...owners].map(([path, entity], index) => ({

@@ -1,10 +1,10 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { useStore } from "react-redux";
 import { Identity } from "#shared/records/identity.ts";
 import { applyVaultConfig } from "#shared/records/vault.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
-import { IdentitySubForm } from "../../keychain/identities/identity-sub-form.tsx";
+import { IdentitySubForm, type IdentitySubFormHandle } from "../../keychain/identities/identity-sub-form.tsx";
 import { RightSlider } from "../../kit/index.ts";
 import { holdsKeyboard } from "../../terminal/keyboard-holder.ts";
 
@@ -14,9 +14,18 @@ export function TerminalNewIdentityForm({ isOpen, onDismiss }: { isOpen: boolean
   const [identity] = useState(
     () => new Identity({ is_visible: true, ...applyVaultConfig(defaultVaultToSaveSelector(getState())) }),
   );
+  const form = useRef<IdentitySubFormHandle>(null);
+  const isLeaving = useRef(false);
+  async function close(): Promise<void> {
+    if (isLeaving.current) return;
+    isLeaving.current = true;
+    const outcome = await form.current?.leave();
+    isLeaving.current = false;
+    if (outcome === "leave") onDismiss();
+  }
   return (
-    <RightSlider {...holdsKeyboard} variant="terminal" open={isOpen} onClose={onDismiss}>
-      <IdentitySubForm current={identity} onIdentityCreated={onDismiss} onClose={onDismiss} />
+    <RightSlider {...holdsKeyboard} variant="terminal" open={isOpen} onClose={close}>
+      <IdentitySubForm ref={form} current={identity} onIdentityCreated={onDismiss} onClose={close} />
     </RightSlider>
   );
 }

@@ -40,8 +40,6 @@ export function CommandsHistoryPanel({
     }
   }
 
-  if (!isImportEnabled)
-    return <NoHistory text={'Turn on "Import shell history" in Settings, on the Terminal page.'} />;
   if (!history) {
     return (
       <EmptyScreenWrapper>
@@ -49,8 +47,10 @@ export function CommandsHistoryPanel({
       </EmptyScreenWrapper>
     );
   }
-  if (history.status !== "success") return <NoHistory text="The history of this shell cannot be read." />;
-  if (history.commands.length === 0) return <NoHistory text="The commands that you run appear here." />;
+  if (history.commands.length === 0) {
+    const hint = isImportEnabled ? "" : ' "Import shell history" in the Terminal settings adds earlier ones.';
+    return <NoHistory text={`The commands that you run appear here.${hint}`} />;
+  }
   return (
     <>
       <PanelBar>
