@@ -12,6 +12,8 @@ export interface TcpRelay {
   holdAfter(bytes: number): Promise<void>;
   /** Lets everything pass again. */
   release(): void;
+  /** Leads new connections to another port. */
+  redirect(port: number): void;
 }
 
 /** Stands between a client and a port of this machine. With `delayMs` it is a distant line, each way. */
@@ -19,6 +21,7 @@ export async function startTcpRelay(test: TestContext, targetPort: number, delay
   const sockets = new Set<Socket>();
   let hold: { bytesLeft: number; reached: () => void } | undefined;
   let isRefusing = false;
+  let currentPort = targetPort;
 
   const pass = (from: Socket, to: Socket) => {
     const later = (work: () => void) => (delayMs > 0 ? setTimeout(work, delayMs) : work());
@@ -39,7 +42,7 @@ export async function startTcpRelay(test: TestContext, targetPort: number, delay
   };
   const server = createServer((client) => {
     if (isRefusing) return void client.destroy();
-    const target = connect(targetPort, "127.0.0.1");
+    const target = connect(currentPort, "127.0.0.1");
     pass(client, target);
     pass(target, client);
   });
@@ -68,6 +71,9 @@ export async function startTcpRelay(test: TestContext, targetPort: number, delay
       isRefusing = false;
       hold = undefined;
       for (const socket of sockets) socket.resume();
+    },
+    redirect(port) {
+      currentPort = port;
     },
   };
 }

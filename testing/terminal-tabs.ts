@@ -76,3 +76,6 @@ export const untilTerminalHasFocus = (page: Page) =>
   page.waitForFunction(() => document.activeElement?.matches(".xterm-helper-textarea"), undefined, {
     timeout: PATIENCE_MS,
   });
+
+/** Keys that follow the end of a session without a pause are taken for the rest of what was typed there. */
+export const pauseTyping = (page: Page) => page.waitForTimeout(1100);

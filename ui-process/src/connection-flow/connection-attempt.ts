@@ -58,6 +58,8 @@ interface AttemptState {
   /** The hops that have been announced; the last one is being connected. */
   hops: readonly Connection[];
   isShowLogs: boolean;
+  /** When the open question came up in an attempt that the user had not asked for. */
+  surprisedAt?: number;
 }
 
 export interface AttemptInit {
@@ -86,6 +88,8 @@ export class ConnectionAttempt {
   #round = 0;
   #lastTurn: Promise<void> = Promise.resolve();
   #answeredAt = 0;
+  /** The user has begun this attempt, or has answered in it. */
+  #isExpected = true;
 
   constructor(init: AttemptInit) {
     this.#init = init;
@@ -173,8 +177,9 @@ export class ConnectionAttempt {
   };
 
   /** Connects again after the session has ended, with the answers that have opened it. */
-  readonly reconnect = (): Promise<void> => {
+  readonly reconnect = ({ isExpected = true } = {}): Promise<void> => {
     this.abandon();
+    this.#isExpected = isExpected;
     return this.connect(this.#unanswered);
   };
 
@@ -183,6 +188,7 @@ export class ConnectionAttempt {
     const { connection } = this.#state;
     this.#round++;
     this.#answeredAt = 0;
+    this.#isExpected = true;
     connection.abort();
     this.saves.drop();
     this.#init.store.dispatch(initConnectionSteps(connection.id));
@@ -313,11 +319,13 @@ export class ConnectionAttempt {
   #ask(question: NewQuestion): void {
     const asked = { id: crypto.randomUUID(), ...question };
     this.#init.onQuestion?.(asked, this.#state.connection);
-    this.#change({ flow: showQuestion(this.#state.flow, asked) });
+    const surprisedAt = this.#isExpected ? undefined : performance.now();
+    this.#change({ flow: showQuestion(this.#state.flow, asked), surprisedAt });
   }
 
   #continue(isShownAsActive = true): void {
     if (isShownAsActive) this.#answeredAt = Date.now();
+    this.#isExpected = true;
     this.#change({ flow: continueFlow(this.#state.flow, isShownAsActive) });
   }
 

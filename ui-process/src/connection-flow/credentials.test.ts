@@ -14,7 +14,7 @@ import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { makeSshKey, makeTestUser, startSshd, type TestUser } from "#testing/sshd.ts";
 import { chooseInTabMenu, tabsOf } from "#testing/tab-bar.ts";
-import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+import { pauseTyping, runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
 
 function authorize({ name }: TestUser, ...publicKeys: string[]): void {
   const folder = join("/home", name, ".ssh");
@@ -50,6 +50,7 @@ test(
     await answer(page, "The passphrase hasn't opened the key.", "other secret");
     await untilConnected(page);
     await page.keyboard.type("exit\n");
+    await pauseTyping(page);
 
     const key = await saveRecord<SshKeyFields>(page, "SET_SSHKEY", {
       entity: new SshKey({ label: "own key", private_key: own.privateKey, passphrase: "own secret" }),

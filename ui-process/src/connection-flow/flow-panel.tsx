@@ -16,6 +16,7 @@ import { useSize } from "../kit/hooks/use-size.ts";
 import { inDark } from "../kit/shared-rules.ts";
 import { whenTargetIsSelf } from "../kit/when-target-is-self.ts";
 import { InsideEntityProvider } from "../kit/window-parts/inside-entity.tsx";
+import { interruptedKeys } from "../terminal/interrupted-typing.ts";
 import { holdsKeyboard } from "../terminal/keyboard-holder.ts";
 import { CompactFlowProvider, inLowWindow } from "./compact.ts";
 import type { ConnectionAttempt, StartOverOptions } from "./connection-attempt.ts";
@@ -91,7 +92,7 @@ export function FlowPanel({
   children,
 }: FlowPanelProps) {
   const { classes, cx } = useStyles();
-  const { connection, flow, logs, hops, isShowLogs } = useSyncExternalStore(
+  const { connection, flow, logs, hops, isShowLogs, surprisedAt } = useSyncExternalStore(
     attempt.subscribe,
     attempt.getState,
   );
@@ -132,6 +133,7 @@ export function FlowPanel({
           <FlowFrame
             isTabActive={isTabActive}
             stepKey={isPanelShown ? "log" : (question?.id ?? "")}
+            surprisedAt={surprisedAt}
             onEscape={isConnected || isDialogOpen ? undefined : onClose}
             onBackgroundClick={editing.close}
           >
@@ -219,18 +221,29 @@ interface FlowFrameProps {
   isTabActive: boolean;
   /** Changes with what is shown. */
   stepKey: string;
+  /** When it came up without the user's doing. */
+  surprisedAt: number | undefined;
   onEscape?: () => void;
   onBackgroundClick: () => void;
   children: ReactNode;
 }
 
 /** Holds the keyboard focus while it is shown, so that typing does not reach the terminal underneath. */
-function FlowFrame({ isTabActive, stepKey, onEscape, onBackgroundClick, children }: FlowFrameProps) {
+function FlowFrame({
+  isTabActive,
+  stepKey,
+  surprisedAt,
+  onEscape,
+  onBackgroundClick,
+  children,
+}: FlowFrameProps) {
   const { classes } = useStyles();
   const frame = useRef<HTMLElement>(null);
   useEffect(() => {
     const { current } = frame;
     if (!isTabActive || !current) return;
+    // What the user was typing elsewhere must not answer it.
+    if (surprisedAt !== undefined) interruptedKeys.begin(surprisedAt);
     const fields = [...current.querySelectorAll<HTMLElement>("input:enabled")];
     const field = fields.find((each) => each.checkVisibility());
     const isInUse = current.matches(":focus-within:not(:focus)");

@@ -22,6 +22,7 @@ import { dropSessions } from "#testing/sshd.ts";
 import { runOnce, tabsOf, untilEqual, untilTabsAre } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import {
+  pauseTyping,
   terminalText,
   untilConnected,
   untilDropped,
@@ -71,8 +72,10 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
     await untilTerminalSays(page, "full screen");
     await dropSessions(sshd);
     await untilDropped(page);
+    await pauseTyping(page);
     await page.keyboard.press("Enter");
     await untilConnected(page);
+    await pauseTyping(page);
     await untilPrompt(page);
     await runOnce(page, "echo again$((1 + 1))");
     await untilTerminalSays(page, /=again2=end\n.+/);
@@ -125,8 +128,10 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
     await untilIntegrated();
     await dropSessions(sshd);
     await untilDropped(page);
+    await pauseTyping(page);
     await page.keyboard.press("Enter");
     await untilConnected(page);
+    await pauseTyping(page);
     await untilIntegrated();
     await runOnce(page, "echo again$((1 + 1))");
     await closeTab(page);

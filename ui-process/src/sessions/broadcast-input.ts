@@ -27,8 +27,11 @@ export function broadcastInput(
     const pasted = bracketedPaste.exec(text)?.[1];
     const isBackspace = text === source.backspaceCode;
     for (const { id, connectionProcess } of selectTerminalsByTab(state, tab)) {
-      const terminalApi = mediatorPool.find(id)?.terminalApi;
-      if (id === sourceId || connectionProcess !== "succeeded" || !terminalApi) continue;
+      const target = mediatorPool.find(id);
+      if (id === sourceId || !target) continue;
+      const { terminalApi, interruptedBroadcast } = target;
+      if (connectionProcess !== "succeeded") interruptedBroadcast.begin();
+      if (interruptedBroadcast.takes()) continue;
       // Whether bracketed paste is on, and what Backspace sends, differs from one terminal to the next.
       if (pasted === undefined) terminalApi.type(isBackspace ? terminalApi.backspaceCode : text);
       else terminalApi.paste(pasted);

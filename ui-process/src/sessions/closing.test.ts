@@ -4,7 +4,13 @@ import { type AddressInfo, createServer } from "node:net";
 import { test } from "node:test";
 import { processEnd } from "#testing/process-end.ts";
 import { startProgram } from "#testing/program.ts";
-import { runInTerminal, untilConnected, untilDropped, untilTerminalSays } from "#testing/terminal-tabs.ts";
+import {
+  pauseTyping,
+  runInTerminal,
+  untilConnected,
+  untilDropped,
+  untilTerminalSays,
+} from "#testing/terminal-tabs.ts";
 
 test("closing a tab in the background ends its shell and leaves the active tab active", async (t) => {
   const program = await startProgram(t);
@@ -54,8 +60,7 @@ test("what a server says before it hangs up stays, and the server is called agai
   await untilTerminalSays(page, "All lines are busy");
   const waiting = await page.evaluate(() => storeForUi.store.getState().reconnect.terminalReconnectQueue);
   assert.deepEqual([calls, waiting], [1, []]);
-  // A key right after the end may have been meant for the old session.
-  await page.waitForTimeout(1500);
+  await pauseTyping(page);
   await page.keyboard.press("Space");
   await untilTerminalSays(page, /busy[\s\S]*All lines are busy/);
   assert.equal(calls, 2);

@@ -39,8 +39,10 @@ import { ConnectionAttempt } from "../connection-flow/connection-attempt.ts";
 import { processOf } from "../connection-flow/flow-steps.ts";
 import { prepareAttempt } from "../connection-flow/prepare-attempt.ts";
 import { lookOfQuestion, reportQuestion } from "../connection-flow/questions.tsx";
+import { interruptedKeys } from "../terminal/interrupted-typing.ts";
 import { finishSessionLogWriting, preCreateHistory } from "./connection-actions.ts";
-import { isReconnectKey } from "./reconnect/reconnect-key.ts";
+import { isReconnectKey, noteKeyWithoutSession } from "./reconnect/reconnect-key.ts";
+import { BY_ITSELF } from "./reconnect/reconnect-queue.ts";
 import { runStartupSnippet } from "./startup-snippet.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 
@@ -122,7 +124,7 @@ export class ConnectionController {
     if (this.mediator.currentConnection || !(isConnected || isConnectionError)) return;
     this.#hasAsked = false;
     this.connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
-    void this.attempt.reconnect();
+    void this.attempt.reconnect({ isExpected: connectionOrigin !== BY_ITSELF });
   }
 
   dispose(): void {
@@ -170,6 +172,7 @@ export class ConnectionController {
     const { dispatch, getState } = this.#store;
     const { connection, flow, logs } = this.attempt.getState();
     if (flow.isConnected) {
+      this.#interruptTyping();
       dispatch(terminalDisconnect(id));
       // A server that turns its users away must not be called again and again.
       const hasEnded = error.type === SESSION_ENDED;
@@ -192,18 +195,26 @@ export class ConnectionController {
     const { dispatch } = this.#store;
     const { connection, flow } = this.attempt.getState();
     if (flow.isConnectionError) return;
+    if (flow.isConnected) this.#interruptTyping();
     if (reason && !flow.isConnected) {
       dispatch(preCreateHistory({ terminalId: id, connection, errorMessage: reason }));
     }
     dispatch(closeTerminal(id));
   }
 
+  /** The session has ended, perhaps in the middle of what the user types into it. */
+  #interruptTyping(): void {
+    if (document.activeElement === this.mediator.terminalApi.textareaElement) interruptedKeys.begin();
+  }
+
   /** Reconnects a terminal whose session has dropped. */
   #takeKey(event: KeyboardEvent): void {
-    const { id } = this.mediator;
+    const { id, isShellReady } = this.mediator;
     const { dispatch, getState } = this.#store;
+    if (!this.wasEstablished || isShellReady || this.isCovered || event.type !== "keydown") return;
     const hasFailed = getTerminal(getState(), id)?.connectionProcess === "error";
-    if (!hasFailed || this.isCovered || !isReconnectKey(event)) return;
+    noteKeyWithoutSession(event);
+    if (!hasFailed || !isReconnectKey(event)) return;
     event.preventDefault();
     dispatch(reconnectTerminal({ terminalId: id, connectionOrigin: "Reconnect Hotkey" }));
     dispatch(removeTerminalFromReconnectQueue({ id }));

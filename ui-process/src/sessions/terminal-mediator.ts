@@ -13,6 +13,7 @@ import {
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { Emitter } from "../base/events/emitter.ts";
 import { Subject } from "../base/events/event-stream.ts";
+import { InterruptedTyping } from "../terminal/interrupted-typing.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
 import { prepareTerminalInput } from "./terminal-input.ts";
 import type { ShellBridge, ShellProvider } from "./terminal-sharing.ts";
@@ -51,6 +52,8 @@ export class TerminalMediator {
   readonly onShellReady = new Subject<[Shell, ShellInformation]>();
   readonly onShellIntegrationStatus = new Subject<ShellIntegrationStatus>();
   readonly onExit = new Subject<number>();
+  /** What this terminal has missed, without a session, of a line that is typed into several. */
+  readonly interruptedBroadcast = new InterruptedTyping();
   readonly disposables = new DisposableStore();
   readonly #shellOutput = new Emitter<string>();
   readonly #failed = new Emitter<ConnectionError>();

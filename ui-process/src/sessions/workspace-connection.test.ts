@@ -9,6 +9,7 @@ import { startProgram } from "#testing/program.ts";
 import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { panesOf, untilEqual } from "#testing/tab-bar.ts";
 import {
+  pauseTyping,
   runInTerminal,
   untilConnected,
   untilDropped,
@@ -106,8 +107,9 @@ test(
     await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
     await dropSessions(sshd);
     await untilDropped(page);
-    await page.waitForTimeout(500);
+    await pauseTyping(page);
     await page.keyboard.press("Space");
+    await pauseTyping(page);
     await page.waitForFunction(() => {
       const terminals = Object.values(storeForUi.store.getState().terminals.all);
       const others = terminals.filter(({ connectionProcess }) => connectionProcess !== "succeeded");

@@ -4,6 +4,7 @@ import { startProgram } from "#testing/program.ts";
 import { closeTabByButton, runOnce, tabOf, untilEqual } from "#testing/tab-bar.ts";
 import {
   connectionProcesses,
+  pauseTyping,
   runInTerminal,
   untilConnected,
   untilTerminalHasFocus,
@@ -43,6 +44,7 @@ test("local shells open, fill the window and close with their tabs", async (t) =
   await page.keyboard.type("exit\n");
   await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
   // The neighbouring tab comes to the front and gets the focus.
+  await pauseTyping(page);
   assert.equal(await runInTerminal(page, "echo $((6*7))"), "42");
   await closeTabByButton(tabOf(page, "Local Terminal"));
   await page.waitForFunction(() => Object.keys(storeForUi.store.getState().terminals.all).length === 0);

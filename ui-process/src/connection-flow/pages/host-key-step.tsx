@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { addKnownHost, replaceKnownHost } from "#shared/actions/entities.ts";
 import { knownHostsFor } from "#shared/connecting/known-hosts-for.ts";
@@ -6,6 +6,7 @@ import { KnownHost } from "#shared/records/known-host.ts";
 import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
+import type { ButtonProps } from "../../kit/buttons/button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { Typography } from "../../kit/text/typography.tsx";
 import { useContinueKey } from "../controls/use-continue-key.ts";
@@ -58,7 +59,6 @@ function useAnswers({ config, pubKey, callback, connection, onClose }: HostKeySt
 
 function ChangedKeyPage(props: HostKeyStepProps) {
   const { canReplace, replace, add, refuse } = useAnswers(props);
-  useContinueKey(props.isTabActive, canReplace ? replace : add);
   return (
     <FlowPageLayout
       titleColor="error"
@@ -74,18 +74,38 @@ function ChangedKeyPage(props: HostKeyStepProps) {
         }
         right={
           <>
-            <FlowButton color={canReplace ? "regular" : "accent"} onClick={add}>
+            <AcceptButton color={canReplace ? "regular" : "accent"} onClick={add}>
               Add as new
-            </FlowButton>
+            </AcceptButton>
             {canReplace && (
-              <FlowButton color="accent" onClick={replace}>
+              <AcceptButton color="accent" onClick={replace}>
                 Replace
-              </FlowButton>
+              </AcceptButton>
             )}
           </>
         }
       />
     </FlowPageLayout>
+  );
+}
+
+/** Ignores a mouse that has not moved to it: the page may come up under a click that is meant for something else. */
+function AcceptButton({
+  onClick,
+  ...props
+}: Pick<ButtonProps, "color" | "children"> & { onClick: () => void }) {
+  const hasMovedHere = useRef(false);
+  return (
+    <FlowButton
+      {...props}
+      onPointerMove={({ movementX, movementY }) => {
+        hasMovedHere.current ||= movementX !== 0 || movementY !== 0;
+      }}
+      onClick={({ nativeEvent }) => {
+        const isByMouse = (nativeEvent as PointerEvent).pointerType === "mouse";
+        if (!isByMouse || hasMovedHere.current) onClick();
+      }}
+    />
   );
 }
 

@@ -1,5 +1,21 @@
+import { shortcutsBinder } from "../../base/shortcuts/shortcuts-binder.ts";
+import { interruptedKeys } from "../../terminal/interrupted-typing.ts";
+
+/** The keys of one line follow each other faster than anybody reacts to a new prompt. */
+const LONGEST_GAP_MS = 500;
+
 /** Whether a key press asks to reconnect: Space or Enter, including the keypad's. */
 export function isReconnectKey({ type, key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
   const hasModifier = altKey || ctrlKey || metaKey || shiftKey;
   return type === "keydown" && (key === " " || key === "Enter") && !hasModifier;
+}
+
+/**
+ * Takes note of a key for a terminal without a session: what follows it without a pause is meant for the old session,
+ * too. Of a key that reconnects, only a quick next one tells that it was a part of a line.
+ */
+export function noteKeyWithoutSession(event: KeyboardEvent): void {
+  const { key, timeStamp } = event;
+  if (event.getModifierState(key) || shortcutsBinder.getBoundShortcutFromEvent(event)) return;
+  interruptedKeys.begin(isReconnectKey(event) ? timeStamp - LONGEST_GAP_MS : timeStamp);
 }

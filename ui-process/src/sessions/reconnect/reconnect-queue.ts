@@ -20,7 +20,7 @@ import { closeAllDisconnectedTerminals, selectReconnectableTerminals } from "./r
 /** The first wait; the later ones are those of the reconnect timer. */
 const FIRST_WAIT_MS = 5000;
 /** The connection origin of an automatic reconnect. */
-const BY_ITSELF = "Reconnect Hint";
+export const BY_ITSELF = "Reconnect Hint";
 
 /** Reconnects dropped terminals, after a wait that grows with every failed attempt. */
 export function* watchReconnectQueue(): Workflow {

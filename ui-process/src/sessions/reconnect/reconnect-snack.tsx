@@ -7,8 +7,10 @@ import { reconnectHint } from "#shared/undo.ts";
 import { Countdown } from "../../base/snacks/countdown.tsx";
 import { Snack, useRemainingTime } from "../../base/snacks/snack.tsx";
 import { useSelectorWithWindowId } from "../../base/window/use-selector-with-window-id.ts";
+import { windowId } from "../../base/window/window-identity.ts";
 import { Button } from "../../kit/buttons/button.tsx";
-import { isReconnectKey } from "./reconnect-key.ts";
+import { useWindowSingletons } from "../window-singletons.ts";
+import { isReconnectKey, noteKeyWithoutSession } from "./reconnect-key.ts";
 import {
   closeAllDisconnectedTerminals,
   selectIsActiveTerminalTabScheduledToReconnect,
@@ -66,7 +68,9 @@ function VisibleHint({ snack, count, cancel, onRemove }: VisibleHintProps) {
   };
   const handleKeys = (event: KeyboardEvent) => {
     // The same keys as in the terminal, whose focus the notice has taken. A focused button handles its own keys.
-    if (isReconnectKey(event.nativeEvent) && event.target === hint.current) reconnect("Reconnect Hotkey");
+    const isForTerminal = event.target === hint.current && event.key !== "Tab";
+    if (isForTerminal) noteKeyWithoutSession(event.nativeEvent);
+    if (isForTerminal && isReconnectKey(event.nativeEvent)) reconnect("Reconnect Hotkey");
     else if (event.key === "Escape") dismiss("Esc");
     else return;
     event.stopPropagation();
@@ -111,15 +115,22 @@ function VisibleHint({ snack, count, cancel, onRemove }: VisibleHintProps) {
   );
 }
 
-/** Takes the focus while allowed, and gives it back unless the user has moved it elsewhere meanwhile. */
+/**
+ * Takes the focus from a terminal that has dropped, while allowed, and gives it back unless the user has moved it
+ * elsewhere meanwhile. Whoever types anywhere else must not be disturbed.
+ */
 function useBorrowedFocus(borrower: RefObject<HTMLElement | null>, isAllowed: boolean): void {
+  const { mediatorPool, store } = useWindowSingletons();
   useLayoutEffect(() => {
     const element = borrower.current;
-    if (!isAllowed || !element) return;
     const owner = document.activeElement as HTMLElement | null;
+    const isOwnerDropped = selectReconnectableTerminals(store.getState(), windowId()).some(
+      ({ id }) => owner && mediatorPool.find(id)?.terminalApi.textareaElement === owner,
+    );
+    if (!isAllowed || !element || !isOwnerDropped) return;
     element.focus({ preventScroll: true });
     return () => {
       if (element.contains(document.activeElement)) owner?.focus({ preventScroll: true });
     };
-  }, [borrower, isAllowed]);
+  }, [borrower, isAllowed, mediatorPool, store]);
 }

@@ -8,7 +8,13 @@ import { needsRoot } from "#testing/needs-root.ts";
 import { type Program, startProgram } from "#testing/program.ts";
 import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { runInTerminal, terminalText, untilConnected, untilDropped } from "#testing/terminal-tabs.ts";
+import {
+  pauseTyping,
+  runInTerminal,
+  terminalText,
+  untilConnected,
+  untilDropped,
+} from "#testing/terminal-tabs.ts";
 
 const histories = (page: Page) =>
   page.evaluate(() => storeForUi.store.getState().entities.histories.map(({ active }) => active));
@@ -31,8 +37,9 @@ test(
     await dropSessions(sshd);
     await untilDropped(page);
     assert.match(await terminalText(page), /\n42\n/);
-    await page.waitForTimeout(500);
+    await pauseTyping(page);
     await page.keyboard.press("Space");
+    await pauseTyping(page);
     await untilConnected(page);
     assert.equal(await runInTerminal(page, "whoami"), user.name);
 

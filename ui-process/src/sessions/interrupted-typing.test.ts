@@ -1,0 +1,120 @@
+import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { answer, connectionFlow } from "#testing/connection-flow.ts";
+import { needsRoot } from "#testing/needs-root.ts";
+import { startProgram } from "#testing/program.ts";
+import { makeTestUser, startSshd } from "#testing/sshd.ts";
+import { openShells, paneOf, untilEqual } from "#testing/tab-bar.ts";
+import { startTcpRelay } from "#testing/tcp-relay.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { pauseTyping, runInTerminal, untilConnected, untilDropped } from "#testing/terminal-tabs.ts";
+
+/** Types a line again and again, as fast as a quick typist, until `isOver`, and then to its end. */
+async function typeUntil(page: Page, line: string, isOver: () => Promise<unknown>): Promise<number> {
+  let count = 0;
+  for (; !(await isOver()); count++) await page.keyboard.type(`${line}\n`, { delay: 60 });
+  return count;
+}
+
+/** Whether each terminal has a session. */
+const areConnected = (page: Page) =>
+  page.evaluate(() =>
+    Object.values(storeForUi.store.getState().terminals.all).every(
+      ({ connectionProcess }) => connectionProcess === "succeeded",
+    ),
+  );
+
+/** Logs in over a line that can be cut. */
+async function startRemoteSession(t: Parameters<typeof startSshd>[0]) {
+  const user = makeTestUser(t);
+  const relay = await startTcpRelay(t, (await startSshd(t)).port);
+  const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${relay.port}`] });
+  const page = await program.window(3);
+  await answer(page, /can not be established/);
+  await answer(page, "Password", user.password);
+  await untilConnected(page);
+  return { relay, page };
+}
+
+test(
+  "what is typed into a cut line reaches no new shell, and accepts no changed host key",
+  needsRoot("to make a user"),
+  async (t) => {
+    const { relay, page } = await startRemoteSession(t);
+    await runInTerminal(page, "cd /tmp");
+
+    relay.cut();
+    await untilDropped(page);
+    await typeUntil(page, "touch rest", () => areConnected(page));
+    await page.keyboard.type("touch rest\n", { delay: 60 });
+    await pauseTyping(page);
+    assert.equal(await runInTerminal(page, "ls; pwd"), await runInTerminal(page, "echo ~"));
+
+    const stranger = await startSshd(t);
+    relay.redirect(stranger.port);
+    relay.cut();
+    const warning = connectionFlow(page).getByText(/The fingerprint .* has changed/);
+    await typeUntil(page, "cd x && ls", () => warning.isVisible());
+    await page.keyboard.type("cd x && ls\n", { delay: 60 });
+    await pauseTyping(page);
+    await page.keyboard.press("Enter");
+    await page.waitForTimeout(300);
+    assert.ok(await warning.isVisible());
+
+    const button = (name: string) => connectionFlow(page).getByRole("button", { name });
+    const { x, y, width, height } = (await button("Replace").boundingBox())!;
+    await page.mouse.move(x + width / 2, y + height / 2);
+    await button("Show logs").press("Enter");
+    await button("Start over").press("Enter");
+    await warning.waitFor({ state: "detached" });
+    await warning.waitFor();
+    await page.mouse.down();
+    await page.mouse.up();
+    await page.waitForTimeout(300);
+    assert.ok(await warning.isVisible(), "The page has come up under a mouse that rests");
+    assert.doesNotMatch(stranger.log.join("\n"), /Accepted|Failed/);
+
+    while (!(await button("Replace").evaluate((element) => element === document.activeElement))) {
+      await page.keyboard.press("Tab");
+    }
+    await page.keyboard.press("Enter");
+    await untilConnected(page);
+  },
+);
+
+test(
+  "typing goes on while another pane drops, and a broadcast reaches that pane only from a new line on",
+  needsRoot("to make a user"),
+  async (t) => {
+    const { relay, page } = await startRemoteSession(t);
+    const file = join(temporaryFolder(t), "lines");
+    await openShells(page, "healthy");
+    await page.evaluate(() => {
+      const [targetTerminalId, terminalId] = Object.keys(storeForUi.store.getState().terminals.all);
+      const payload = { terminalId, targetTerminalId, layout: "horizontal", position: "end", windowId: 3 };
+      storeForUi.store.dispatch({ type: "SPLIT_TERMINAL", payload, meta: { scope: "local" } } as never);
+    });
+    await paneOf(page, "healthy").locator(".xterm-screen").click();
+    await runInTerminal(page, "true");
+    await page.keyboard.type(`cat > ${file}\n`);
+    await page.keyboard.press("Control+Alt+B");
+    await page.waitForFunction(
+      () => storeForUi.store.getState().terminals.splitViewBroadcastTabs.length === 1,
+    );
+
+    relay.cut();
+    await untilDropped(page);
+    const typed = await typeUntil(page, "touch rest", () => areConnected(page));
+    await page.keyboard.type("touch rest\n", { delay: 60 });
+    await page.keyboard.press("Control+D");
+    await page.keyboard.press("Control+Alt+B");
+    await untilEqual(() => readFileSync(file, "utf8"), "touch rest\n".repeat(typed + 1));
+
+    await page.locator("[data-pane]").filter({ hasText: "127.0.0.1" }).locator(".xterm-screen").click();
+    await pauseTyping(page);
+    assert.equal(await runInTerminal(page, "ls"), "");
+  },
+);
