@@ -11,7 +11,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { withConnectionPath } from "#shared/records/connection-path.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import type { KeyloomConnectionContext } from "#shared/records/keyloom-context.ts";
-import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
+import { hostByIdSelector, sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import {
@@ -30,7 +30,7 @@ import { initConnectionSteps } from "./flow-steps-state.ts";
 import { PendingSaves } from "./pending-saves.ts";
 import { prepareAttempt } from "./prepare-attempt.ts";
 import type { NewQuestion, Question } from "./questions.tsx";
-import { settleHostKey } from "./settle-host-key.ts";
+import { type HostKeyQuestion, isKeyRecorded, settleHostKey } from "./settle-host-key.ts";
 import { takeAnswers } from "./take-answers.ts";
 
 /** Opens what the connection is for. The session must end when its connection is aborted. */
@@ -65,7 +65,7 @@ interface AttemptState {
 export interface AttemptInit {
   connection: Connection;
   connector: Connector;
-  store: Pick<Store<UiState>, "getState" | "dispatch">;
+  store: Pick<Store<UiState>, "getState" | "dispatch" | "subscribe">;
   /** The connector asks for missing fields itself. */
   disableLocalSteps?: boolean;
   /** Replaces `prepareAttempt`, for a connection that needs more, such as shell integration. */
@@ -234,11 +234,15 @@ export class ConnectionAttempt {
           const { dispatch, getState } = this.#init.store;
           const connection = this.activeConnection;
           const canEditHost = canEditVaultDataSelector(getState(), connection.host);
-          const settled = settleHostKey(question, { connection, canEditHost, dispatch });
+          const knownHosts = sshKnownHostsSelector(getState());
+          const settled = settleHostKey(question, { connection, knownHosts, canEditHost, dispatch });
           // The reason is already in the log.
           if (settled === "refused") this.#fail();
-          else if (!settled)
-            this.#ask({ name: "fingerprint", data: { ...question, callback: once(callback) } });
+          else if (!settled) {
+            const asked = { ...question, callback: once(callback) };
+            this.#ask({ name: "fingerprint", data: asked });
+            this.#acceptOnceRecorded(asked, connection.host);
+          }
         }),
       requestAuthMethod: (methods, answer, refusal) =>
         ask({ name: "authInteractive", data: { methods, onContinue: once(answer) }, refusal }),
@@ -314,6 +318,16 @@ export class ConnectionAttempt {
       onHostOSDetected() {},
       onSessionLogFinishedWriting() {},
     };
+  }
+
+  /** Whoever opens several connections to a new server is asked once whether to record its key. */
+  #acceptOnceRecorded(question: HostKeyQuestion, host: Host): void {
+    const { store } = this.#init;
+    const asked = this.#state.flow.question?.id;
+    const stop = store.subscribe(() => {
+      if (this.#state.flow.question?.id !== asked) return stop();
+      if (isKeyRecorded(question, host, sshKnownHostsSelector(store.getState()))) question.callback(true);
+    });
   }
 
   #ask(question: NewQuestion): void {

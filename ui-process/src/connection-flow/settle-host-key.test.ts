@@ -2,8 +2,10 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { Connection } from "#shared/connecting/connection.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { Host } from "#shared/records/host.ts";
+import { KnownHost } from "#shared/records/known-host.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
-import { type HostKeyQuestion, settleHostKey } from "./settle-host-key.ts";
+import { type HostKeyQuestion, isKeyRecorded, settleHostKey } from "./settle-host-key.ts";
 
 test("a fingerprint from before known hosts were records admits only its own key, at its own address", (t) => {
   useTestEnvironment(t);
@@ -19,10 +21,33 @@ test("a fingerprint from before known hosts were records admits only its own key
       keyType: "ssh-ed25519",
       callback,
     };
-    const context = { connection: new Connection({ protocol: "ssh" }), canEditHost: true, dispatch() {} };
+    const connection = new Connection({ protocol: "ssh" });
+    const context = { connection, knownHosts: [], canEditHost: true, dispatch() {} };
     const outcome = settleHostKey(data, context);
     return [outcome !== undefined, ...answers];
   };
   assert.deepEqual([settle(2222, "another"), settle(22, "trusted")], [[false], [false]]);
   assert.deepEqual(settle(2222, "trusted"), [true, true]);
+});
+
+test("a record settles a question about the same key and address, in a vault where it counts", () => {
+  const hostnames = "[web]:2222";
+  const key = "ssh-ed25519 AAAA";
+  const team = { is_shared: true, encrypted_with: 7 };
+  const cases: [checkResult: "notfound" | "mismatch", record: Partial<KnownHost>, isSettled: boolean][] = [
+    ["notfound", { hostnames, key }, true],
+    ["mismatch", { hostnames, key }, true],
+    ["notfound", { hostnames, key, ...team }, true],
+    ["mismatch", { hostnames, key, ...team }, false],
+    ["notfound", { hostnames, key, is_shared: true, encrypted_with: 8 }, false],
+    ["notfound", { hostnames, key: "ssh-ed25519 BBBB" }, false],
+    ["notfound", { hostnames: "web", key }, false],
+    ["notfound", { hostnames, key, marker: "@revoked" }, false],
+  ];
+  for (const [checkResult, record, isSettled] of cases) {
+    const server = { config: { host: "web", port: 2222 }, fingerprint: "", keyType: "ssh-ed25519" };
+    const question = { ...server, checkResult, pubKey: key, callback() {} };
+    const isRecorded = isKeyRecorded(question, new Host(team), [new KnownHost(record)]);
+    assert.equal(isRecorded, isSettled, JSON.stringify([checkResult, record]));
+  }
 });

@@ -2,8 +2,10 @@ import type { Action } from "#shared/actions/create-action.ts";
 import { addKnownHost } from "#shared/actions/entities.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { HostKeyCheckResult, ServerAddress } from "#shared/connecting/connection-delegate.ts";
+import { knownHostsFor } from "#shared/connecting/known-hosts-for.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
-import { KnownHost } from "#shared/records/known-host.ts";
+import type { Host } from "#shared/records/host.ts";
+import { KnownHost, type KnownHostFields } from "#shared/records/known-host.ts";
 
 export interface HostKeyQuestion {
   config: ServerAddress;
@@ -16,18 +18,36 @@ export interface HostKeyQuestion {
 
 interface Context {
   connection: Connection;
+  knownHosts: readonly KnownHostFields[];
   canEditHost: boolean;
   dispatch: (action: Action) => unknown;
 }
 
 /**
- * Answers for the user when there is nothing to ask: they trusted the key before known hosts were records, or it
- * has been revoked.
+ * Whether the user has accepted this key for this server since it was checked, for example in another tab. Where one of
+ * their own known hosts names the server, a record in a shared vault does not count.
+ */
+export function isKeyRecorded(
+  { config, checkResult, pubKey }: HostKeyQuestion,
+  host: Host,
+  knownHosts: readonly KnownHostFields[],
+): boolean {
+  const name = KnownHost.buildHostName(config.host, config.port);
+  return knownHostsFor(host, knownHosts).some(
+    ({ hostnames, key, marker, isShared }) =>
+      hostnames === name && key === pubKey && !marker && (checkResult === "notfound" || !isShared),
+  );
+}
+
+/**
+ * Answers for the user when there is nothing to ask: they have accepted the key meanwhile, or before known hosts were
+ * records, or it has been revoked.
  */
 export function settleHostKey(
-  { config, checkResult, fingerprint, pubKey, callback }: HostKeyQuestion,
-  { connection, canEditHost, dispatch }: Context,
+  question: HostKeyQuestion,
+  { connection, knownHosts, canEditHost, dispatch }: Context,
 ): "accepted" | "refused" | undefined {
+  const { config, checkResult, fingerprint, pubKey, callback } = question;
   const { host, port } = config;
   if (LocalStorage.getDeprecatedHostHashForUser(host, port) === fingerprint) {
     callback(true);
@@ -35,7 +55,11 @@ export function settleHostKey(
     LocalStorage.removeDeprecatedHostHashForUser(host, port);
     return "accepted";
   }
-  if (checkResult !== "failure") return undefined;
+  if (checkResult !== "failure") {
+    if (!isKeyRecorded(question, connection.host, knownHosts)) return undefined;
+    callback(true);
+    return "accepted";
+  }
   callback(false);
   return "refused";
 }

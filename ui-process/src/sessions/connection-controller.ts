@@ -1,4 +1,3 @@
-import type { Store } from "@reduxjs/toolkit";
 import { saveHostOS } from "#shared/actions/entities.ts";
 import type { WorkflowRunner } from "#shared/actions/requests.ts";
 import { closeTerminal, terminalError } from "#shared/actions/terminal.ts";
@@ -32,10 +31,9 @@ import {
   getTerminal,
   selectTabByTerminalId,
 } from "#shared/state/terminals-selectors.ts";
-import type { UiState } from "../app/window/create-store-for-ui.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { failureNotice } from "../base/snacks/failure-notice.ts";
-import { ConnectionAttempt } from "../connection-flow/connection-attempt.ts";
+import { type AttemptInit, ConnectionAttempt } from "../connection-flow/connection-attempt.ts";
 import { processOf } from "../connection-flow/flow-steps.ts";
 import { prepareAttempt } from "../connection-flow/prepare-attempt.ts";
 import { lookOfQuestion, reportQuestion } from "../connection-flow/questions.tsx";
@@ -51,7 +49,7 @@ interface ControllerInit {
   connection: Connection;
   /** What has opened the terminal, unless that has been reported already. */
   connectionOrigin?: string;
-  store: Pick<Store<UiState>, "getState" | "dispatch">;
+  store: AttemptInit["store"];
   runner: WorkflowRunner;
 }
 

@@ -5,7 +5,7 @@ import { answer, connectionFlow } from "#testing/connection-flow.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
-import { closeTabByButton, tabOf } from "#testing/tab-bar.ts";
+import { closeTabByButton, tabOf, tabsOf, untilEqual } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
 
@@ -112,3 +112,36 @@ test(
     await untilConnected(page);
   },
 );
+
+test("of many tabs to one new server, one asks for all whether to record its key", async (t) => {
+  const sshd = await startSshd(t);
+  const page = await (await startProgram(t)).window(3);
+  const ssh_config = { port: sshd.port, identity: { username: "nobody" } };
+  const connection = { protocol: "ssh", host: { address: "127.0.0.1", ssh_config } };
+  await page.evaluate(
+    (payload) => storeForUi.store.dispatch({ type: "OPEN_CONNECTIONS_IN_EXISTED_WINDOW", payload } as never),
+    { windowId: 3, connections: Array.from({ length: 5 }, () => ({ connection, connectionOrigin: "Test" })) },
+  );
+  const untilQuestionsAre = (...questions: (string | null)[]) =>
+    untilEqual(
+      () =>
+        page.evaluate(() =>
+          Object.values(storeForUi.store.getState().terminals.all).map(
+            ({ connectionFlow }) => connectionFlow?.question ?? null,
+          ),
+        ),
+      questions,
+    );
+  const key = "fingerprint";
+  const password = "authInteractive";
+  await untilQuestionsAre(key, key, key, key, key);
+  const press = (name: string) => connectionFlow(page).getByRole("button", { name, exact: true }).click();
+  await press("Continue");
+  await untilQuestionsAre(key, key, key, key, password);
+  await tabsOf(page).nth(3).click();
+  await press("Close");
+  await untilQuestionsAre(key, key, key, password);
+  await tabsOf(page).nth(0).click();
+  await press("Add and continue");
+  await untilQuestionsAre(password, password, password, password);
+});

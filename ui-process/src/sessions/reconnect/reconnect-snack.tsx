@@ -116,20 +116,25 @@ function VisibleHint({ snack, count, cancel, onRemove }: VisibleHintProps) {
 }
 
 /**
- * Takes the focus from a terminal that has dropped, while allowed, and gives it back unless the user has moved it
- * elsewhere meanwhile. Whoever types anywhere else must not be disturbed.
+ * Takes the focus from a terminal that has dropped, and from nothing else that the user may be typing into. Whoever had
+ * it before gets it back, unless the user has moved it elsewhere meanwhile.
  */
 function useBorrowedFocus(borrower: RefObject<HTMLElement | null>, isAllowed: boolean): void {
   const { mediatorPool, store } = useWindowSingletons();
   useLayoutEffect(() => {
     const element = borrower.current;
-    const owner = document.activeElement as HTMLElement | null;
-    const isOwnerDropped = selectReconnectableTerminals(store.getState(), windowId()).some(
-      ({ id }) => owner && mediatorPool.find(id)?.terminalApi.textareaElement === owner,
+    if (!isAllowed || !element) return;
+    let owner = document.activeElement as HTMLElement | null;
+    const rememberOwner = ({ relatedTarget }: FocusEvent) => {
+      if (!element.contains(relatedTarget as Node | null)) owner = relatedTarget as HTMLElement | null;
+    };
+    element.addEventListener("focusin", rememberOwner);
+    const isInDropped = selectReconnectableTerminals(store.getState(), windowId()).some(({ id }) =>
+      mediatorPool.find(id)?.terminalApi.textareaElement?.matches(":focus"),
     );
-    if (!isAllowed || !element || !isOwnerDropped) return;
-    element.focus({ preventScroll: true });
+    if (isInDropped) element.focus({ preventScroll: true });
     return () => {
+      element.removeEventListener("focusin", rememberOwner);
       if (element.contains(document.activeElement)) owner?.focus({ preventScroll: true });
     };
   }, [borrower, isAllowed, mediatorPool, store]);
