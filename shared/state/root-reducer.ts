@@ -27,6 +27,7 @@ import { nativeTheme } from "./native-theme.ts";
 import { navigation } from "./navigation.ts";
 import { onboardings } from "./onboardings.ts";
 import { type PersistedState, persistedKeys } from "./persisted-keys.ts";
+import { portForwardings } from "./port-forwardings.ts";
 import { presence } from "./presence.ts";
 import { quickConnectSettings } from "./quick-connect-settings.ts";
 import { reconnect } from "./reconnect.ts";
@@ -80,6 +81,7 @@ const replicatedSlices = {
   nativeTheme,
   navigation,
   onboardings,
+  portForwardings,
   presence,
   quickConnectSettings,
   reconnect,

@@ -3,6 +3,7 @@ import { useSelector } from "react-redux";
 import type { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { PortForwardingRulePresenter } from "#shared/records/presenters.ts";
 import { selectedPortForwardingRulesSelector } from "#shared/state/entity-selectors.ts";
+import { ruleStatus } from "#shared/state/port-forwardings.ts";
 import { showVaultsEmptyScreenSelector } from "#shared/state/vaults.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import { defineStyles, EmptySearchScreen, icons, PlusIcon, ToolbarButtonWithMenu } from "../kit/index.ts";
@@ -19,7 +20,6 @@ import {
   VirtualizedEntitiesLayout,
 } from "../lists/index.ts";
 import { NoVaultsSelectedScreen } from "../vaults/index.ts";
-import { ruleStatus } from "./running/forwardings-state.ts";
 import { StartPortForwardingDialog } from "./running/start-port-forwarding-dialog.tsx";
 import { PortForwardingSlider } from "./screen/port-forwarding-slider.tsx";
 import { usePortForwardingForms } from "./screen/use-port-forwarding-forms.ts";
@@ -43,7 +43,7 @@ const useStyles = defineStyles()({
   },
 });
 
-/** The port forwarding rules of the selected vaults, and whether this window runs them. */
+/** The port forwarding rules of the selected vaults, and whether they run. */
 export function PortForwardingsScreen({ onScreen }: { onScreen: boolean }) {
   const { classes } = useStyles();
   const isNoVaultSelected = useSelector(showVaultsEmptyScreenSelector);

@@ -140,7 +140,7 @@ test("the rules of a signed-in member of a team", { timeout: 600_000 }, async (t
       await page.mouse.up({ clickCount: 2 });
       await untilEqual(() => panel(page).getByRole("textbox", { name: "Label" }).inputValue(), "proxied");
       await close();
-      assert.deepEqual(await page.evaluate(() => storeForUi.store.getState().portForwardings.queue), []);
+      assert.deepEqual(await page.evaluate(() => storeForUi.store.getState().portForwardings), []);
     },
   );
 

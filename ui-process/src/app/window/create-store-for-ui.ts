@@ -12,7 +12,6 @@ import { commandPalette } from "../../command-palette/palette-state.ts";
 import { connectionFlowSteps } from "../../connection-flow/flow-steps-state.ts";
 import { identityPromotion } from "../../credentials/suggestion/identity-promo-state.ts";
 import { pageSliderFormPreview } from "../../forms/slider/form-preview-state.ts";
-import { portForwardings } from "../../port-forwarding/running/forwardings-state.ts";
 import { sftpSlices } from "../../sftp/sftp-slices.ts";
 import { watchUiChanges } from "./watch-ui-changes.ts";
 
@@ -22,7 +21,6 @@ const reducer = createRootReducer({
   commandPalette,
   connectionFlowSteps,
   pageSliderFormPreview,
-  portForwardings,
   slider,
   ...sftpSlices,
 });

@@ -129,12 +129,12 @@ test("starting and stopping tunnels", async (t) => {
     await dispatchAll(page, [markLocal(updateEntities({ hosts: [] }))]);
     await card(page, "main").dblclick();
     await page.getByRole("alert").getByText("Forwarding not started: main").waitFor();
-    assert.deepEqual(await page.evaluate(() => storeForUi.store.getState().portForwardings.queue), []);
+    await page.waitForFunction(() => storeForUi.store.getState().portForwardings.length === 0);
     await dispatchAll(page, [markLocal(updateEntities({ hosts: hosts.map((each) => new Host(each)) }))]);
   });
 
   await t.test(
-    "rules stop with their host's group, when another window removes them, and with their window",
+    "rules stop with their host's group, when another window stops or removes them, and with their window",
     async () => {
       const group = await saveRecord<GroupFields>(page, "SAVE_GROUP", new Group({ label: "lab" }));
       const grouped = await saveHost("grouped");
@@ -152,15 +152,29 @@ test("starting and stopping tunnels", async (t) => {
       await program.startAgain(["--new-window"]);
       const second = await program.window(4);
       await openForwardingScreen(second);
+      await runningMark(second, "other").waitFor();
+      await card(second, "other").dblclick();
+      await runningMark(page, "other").waitFor({ state: "detached" });
+      await untilClosed(other.port);
+
+      await startRule(page, "other");
+      await runningMark(second, "other").waitFor();
       await card(second, "other").click();
-      assert.equal(await runningMark(second, "other").count(), 0);
       await second.keyboard.press("Delete");
       await second.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
       await untilClosed(other.port);
 
       await startRule(second, "main");
+      await runningMark(page, "main").waitFor();
       await second.close();
       await untilClosed(main.port);
+      await runningMark(page, "main").waitFor({ state: "detached" });
+
+      await startRule(page, "main");
+      await page.reload();
+      await openForwardingScreen(page);
+      await untilClosed(main.port);
+      await runningMark(page, "main").waitFor({ state: "detached" });
     },
   );
 
@@ -187,7 +201,10 @@ test("starting and stopping tunnels", async (t) => {
     await dispatchAll(page, [markLocal(selectVaults([]))]);
     await page.getByText("No vaults selected").filter({ visible: true }).first().waitFor();
     await openShells(page, "shell");
-    await page.waitForFunction(() => storeForUi.store.getState().portForwardings.connected.length === 2);
+    await page.waitForFunction(() => {
+      const statuses = storeForUi.store.getState().portForwardings.map(({ status }) => status);
+      return statuses.join() === "connected,connected";
+    });
     assert.ok((await web.throughPort(first.port)) && (await web.throughPort(third.port)));
     assert.equal(await isPortOpen(second.port), false);
 

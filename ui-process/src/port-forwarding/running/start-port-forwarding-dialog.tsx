@@ -2,14 +2,15 @@ import { useEffect, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { PortForwardingRulePresenter } from "#shared/records/presenters.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
+import { startingRuleIdSelector, stopForwarding } from "#shared/state/port-forwardings.ts";
 import type { UiState } from "../../app/window/create-store-for-ui.ts";
 import { failureNotice } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
+import { windowId } from "../../base/window/window-identity.ts";
 import { HostConnectionFlow } from "../../connection-flow/host-connection-flow.tsx";
 import { FormCloseButton } from "../../forms/index.ts";
 import { defineStyles, FormHeader, HeaderTitle, RightSlider } from "../../kit/index.ts";
 import { useServiceProviders } from "../../services/service-providers-context.ts";
-import { stopForwarding } from "./forwardings-state.ts";
 import { openTunnel } from "./tunnel.ts";
 import { keepTunnel, ruleByIdSelector } from "./watch-forwardings.ts";
 
@@ -20,13 +21,15 @@ const useStyles = defineStyles()({
   flow: { position: "relative", flex: 1, minHeight: 0 },
 });
 
-/** Connects the first rule of the queue out of sight, and slides in only for a question or a failure. */
+/** Connects the next rule that this window starts out of sight, and slides in only for a question or a failure. */
 export function StartPortForwardingDialog({ onScreen }: { onScreen: boolean }) {
   const { classes } = useStyles();
   const dispatch = useDispatch();
   const runner = useWorkflows();
   const { inProcess } = useServiceProviders();
-  const rule = useSelector((state: UiState) => ruleByIdSelector(state, state.portForwardings.queue[0]));
+  const rule = useSelector((state: UiState) =>
+    ruleByIdSelector(state, startingRuleIdSelector(state, windowId())),
+  );
   const host = useSelector((state: UiState) => hostByIdSelector(state, rule?.host.local_id));
   const [shownRuleId, setShownRuleId] = useState<number | null>();
   const isOpen = onScreen && rule !== undefined && shownRuleId === rule.local_id;

@@ -4,9 +4,15 @@ import { savePortForwardingRuleInteraction } from "#shared/actions/entities.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { patchEntities, updateEntities } from "#shared/state/entities.ts";
 import { entityByIdSelector, portForwardingRulesSelector } from "#shared/state/entity-selectors.ts";
+import {
+  forwardingConnected,
+  forwardingsOfWindow,
+  startingRuleIdSelector,
+  stopForwarding,
+} from "#shared/state/port-forwardings.ts";
 import type { UiState } from "../../app/window/create-store-for-ui.ts";
 import { failureNotice } from "../../base/snacks/failure-notice.ts";
-import { forwardingConnected, stopForwarding } from "./forwardings-state.ts";
+import { windowId } from "../../base/window/window-identity.ts";
 import type { Tunnel } from "./tunnel.ts";
 
 /** The window's running tunnels, by their rule's local id. */
@@ -18,9 +24,7 @@ export const ruleByIdSelector = (state: UiState, localId: number | undefined) =>
 /** Takes over a tunnel that has started, and reports it if it ends without being stopped. */
 export function* keepTunnel(localId: number, tunnel: Tunnel): Workflow {
   // The rule may have been cancelled before its flow was unmounted.
-  if (!(yield* select((state: UiState) => state.portForwardings.queue.includes(localId)))) {
-    return tunnel.close();
-  }
+  if ((yield* select(startingRuleIdSelector, windowId())) !== localId) return tunnel.close();
   tunnel.leaveFlow();
   tunnels.set(localId, tunnel);
   yield* put(forwardingConnected(localId));
@@ -33,7 +37,7 @@ export function* keepTunnel(localId: number, tunnel: Tunnel): Workflow {
   yield* put(failureNotice(`Forwarding stopped: ${rule?.displayLabel}`, reason));
 }
 
-/** Closes the tunnels of rules that are stopped or removed, and all of them on logout. */
+/** Closes this window's tunnels of rules that are stopped or removed, and all of them on logout. */
 export function* watchForwardings(): Workflow {
   yield* takeEvery(stopForwarding, ({ payload: localId }) => {
     tunnels.get(localId)?.close();
@@ -44,13 +48,14 @@ export function* watchForwardings(): Workflow {
     stopWhere((state, localId) => !ruleByIdSelector(state, localId)),
   );
   yield* takeEvery(logout.request.type, () => stopWhere(() => true));
+  // A page that was loaded again has lost the tunnels of the former one.
+  yield* stopWhere((_state, localId) => !tunnels.has(localId));
 }
 
 function* stopWhere(shouldStop: (state: UiState, localId: number) => boolean): Workflow {
   const state: UiState = yield* select();
-  const { queue, connected } = state.portForwardings;
-  // The queue is emptied from its end, or each waiting rule would get its turn for a moment.
-  for (const localId of [...queue.toReversed(), ...connected]) {
+  // The last one goes first, or each waiting rule would get its turn for a moment.
+  for (const { localId } of forwardingsOfWindow(state, windowId()).toReversed()) {
     if (shouldStop(state, localId)) yield* put(stopForwarding(localId));
   }
 }

@@ -2,13 +2,13 @@ import { deletePortForwardingRules, duplicatePortForwardingRules } from "#shared
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
 import type { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
+import { ruleStatus, startForwarding, stopForwarding } from "#shared/state/port-forwardings.ts";
 import { editableVaultsSelector } from "#shared/state/vaults.ts";
 import { canDelete } from "#shared/vaults/permissions.ts";
 import { requestConfirmDialog } from "../../base/dialogs/promised-dialogs.ts";
 import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { useWindowStore } from "../../forms/saving/use-entity-form.ts";
 import { canStart } from "../form/rule-handlers.ts";
-import { ruleStatus, startForwarding, stopForwarding } from "../running/forwardings-state.ts";
 import type { PortForwardingForms } from "./use-port-forwarding-forms.ts";
 
 export type RuleCommands = ReturnType<typeof useRuleCommands>;

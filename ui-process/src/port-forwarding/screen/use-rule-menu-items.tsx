@@ -1,12 +1,12 @@
 import { mdiPlayOutline, mdiStopCircleOutline } from "@mdi/js";
 import { useSelector } from "react-redux";
 import type { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
+import { ruleStatus } from "#shared/state/port-forwardings.ts";
 import { editableVaultsSelector } from "#shared/state/vaults.ts";
 import { canDelete, canUpdate } from "#shared/vaults/permissions.ts";
 import type { UiState } from "../../app/window/create-store-for-ui.ts";
 import { CopyIcon, createPathIcon, type MenuItemRecord, PencilIcon, TrashIcon } from "../../kit/index.ts";
 import { getEditTitle, useVaultContextMenuItems } from "../../vaults/index.ts";
-import { ruleStatus } from "../running/forwardings-state.ts";
 import type { RuleCommands } from "./use-rule-commands.ts";
 
 const StartIcon = createPathIcon("StartIcon", mdiPlayOutline);
