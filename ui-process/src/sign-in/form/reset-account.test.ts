@@ -38,7 +38,8 @@ test("a reset asks the devices to log in, and what they hold goes to the new acc
   await here.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
 
   await button(there.page, "Log out").click();
-  await button(there.page, "Log out").click();
+  await shows(there.page, "Confirm logout");
+  await button(there.page, "Log out").last().click();
   await shows(there.page, "2 hosts would be lost.");
   await keepPicture(there.page, "log-out-after-reset");
   await button(there.page, "Cancel").click();

@@ -23,6 +23,7 @@ test("a log-out erases nothing before the account has it, and names what the acc
   const { page } = device;
   await settled(device);
   await device.ask("LOGIN", other.login);
+  await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
   await device.ask("TOGGLE_SYNC_KEYS_AND_IDENTITIES", false);
   await device.ask("SET_SSHKEY", { entity: new SshKey({ label: "own key", private_key: "a key" }) });
   const host = await device.ask<HostFields>("SAVE_HOST", { host: { label: "web", address: "192.0.2.1" } });
@@ -66,10 +67,25 @@ test("a log-out erases nothing before the account has it, and names what the acc
 
   await device.ask("LOGIN", other.login);
   await device.showsHosts("offline", "web");
+  await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+  // A service that is silent keeps nobody from staying.
+  service.answerNext("sync", ...Array<"silence">(20).fill("silence"));
+  await device.ask("SAVE_HOST", { host: { label: "kept", address: "192.0.2.1" } });
+  await button(settings, "Log out").click();
+  await shows(settings, "Confirm logout");
+  await button(settings, "Log out").last().click();
+  await shows(settings, /^Sending what is not in your account yet/);
+  await button(settings, "Cancel").click();
+  await settings.getByRole("dialog").waitFor({ state: "detached" });
+  service.answerNext("sync");
+  line.cut();
+  await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+  await device.showsHosts("kept", "offline", "web");
+
   line.refuse();
   await device.ask("SAVE_HOST", { host: { label: "given up", address: "192.0.2.1" } });
   assert.match((await device.failure("LOGOUT")).message, /Not everything/);
-  await device.showsHosts("given up", "offline", "web");
+  await device.showsHosts("given up", "kept", "offline", "web");
   await device.ask("LOGOUT", { discardsUnsent: true });
   await device.showsHosts();
 });
