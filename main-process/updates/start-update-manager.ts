@@ -19,7 +19,7 @@ export async function maybeStartAppUpdateManager(app: MainApplication): Promise<
       import("./update-rollout-gate.ts"),
     ]);
   const manager = new AppUpdateManager({
-    client: new FeedUpdateClient(() => void shell.quit()),
+    client: new FeedUpdateClient(() => void shell.requestQuit()),
     feedAddress: endpoints.updateFeed,
     rolloutGate: new UpdateRolloutGate(() => cohortOf(store.getState())),
     createNotifier: (onRestartAndUpdate) =>

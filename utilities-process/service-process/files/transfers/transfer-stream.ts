@@ -8,6 +8,7 @@ import {
   type TransferEvent,
   type TransferNode,
 } from "#shared/files/transfer.ts";
+import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import type { DirectoryData } from "../sessions/walk-tree.ts";
 import { CutShortError, DestinationWriter, type Placed, type WritingOptions } from "./destination-writer.ts";
@@ -207,9 +208,11 @@ export class TransferStream {
   async #cleanUp(): Promise<void> {
     await this.#running;
     await this.#writer.removeLeftovers();
-    for (const { destination } of this.#toTransfer.replacements) {
-      await this.#writer.giveUpReplacing(destination).catch(() => {});
-    }
+    const limit = limitConcurrency();
+    const removals = [...this.#toTransfer.replacements].map(({ destination }) =>
+      limit(() => this.#writer.giveUpReplacing(destination)),
+    );
+    await Promise.allSettled(removals);
   }
 
   /** Gives the failures that wait for the user. */
