@@ -102,6 +102,14 @@ test(
       assert.deepEqual(readdirSync(user.path(".")), ["foreign", "linked", "private"]);
       assert.equal(readTree(user.path(".")).private, "600: new");
     }
+
+    // The only way to write this file would be to write into the source.
+    const user = await prepareOld(asUser);
+    chmodSync(join(source.currentPath, "t/linked"), 0o666);
+    rmSync(user.path("linked"));
+    linkSync(join(source.currentPath, "t/linked"), user.path("linked"));
+    assert.match((await user.failures()).join(), /may be one of those that are being copied/);
+    assert.equal(readTree(source.currentPath)["t/linked"], "666: new");
   },
 );
 
