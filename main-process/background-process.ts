@@ -1,11 +1,14 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
+import { showMailAgain } from "#shared/actions/account.ts";
+import { serveRequests } from "#shared/actions/requests.ts";
 import { CLOUD_SERVICE_MODULE } from "#shared/channels.ts";
 import { environmentArgument } from "#shared/environment/environment.ts";
 import { Link, type WrittenEvent } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
+import { keepRunning } from "#shared/workflow-errors.ts";
 import type { MainApplication } from "./application/main-application.ts";
 import type { MainStore } from "./application/main-store.ts";
 import { OwnCloudService } from "./cloud-service.ts";
@@ -28,6 +31,11 @@ export function startBackgroundProcess(app: MainApplication): void {
     environmentArgument(app.options.environment),
   ]);
   app.actionRetranslator.subscribe(background);
+  app.runner.run(
+    keepRunning(function* serveMails() {
+      yield* serveRequests(showMailAgain, (address) => cloudService.showMailAgain(address));
+    }),
+  );
   app.shell.beforeExit(() => background.stop());
 }
 

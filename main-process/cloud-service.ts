@@ -37,6 +37,8 @@ export class OwnCloudService implements OwnCloudServiceModule {
   #isStopping = false;
   /** Settles when the user has closed the last mail. */
   #lastMail: Promise<void> | undefined;
+  /** By address, since a closed one may still be needed. */
+  readonly #shownMails = new Map<string, CloudMail>();
 
   constructor(app: MainApplication) {
     this.#app = app;
@@ -47,6 +49,11 @@ export class OwnCloudService implements OwnCloudServiceModule {
     this.#listening ??= once(this.#server.listen(0, "127.0.0.1"), "listening");
     await this.#listening;
     return { address: this.#address, key: this.#key };
+  }
+
+  showMailAgain(address: string): void {
+    const mail = this.#shownMails.get(address);
+    if (mail) this.#lastMail = Promise.resolve(this.#lastMail).then(() => this.#showMail(mail));
   }
 
   get #address(): string {
@@ -84,9 +91,8 @@ export class OwnCloudService implements OwnCloudServiceModule {
     child.on("message", (message: CloudServiceMessage) => {
       if ("taken" in message) return this.#release(message.taken);
       if ("mail" in message) {
-        const { mail } = message;
-        this.#lastMail = Promise.resolve(this.#lastMail).then(() => this.#showMail(mail));
-        return;
+        this.#shownMails.set(message.mail.to, message.mail);
+        return this.showMailAgain(message.mail.to);
       }
       this.#isReady = true;
       for (const [number, socket] of this.#waiting) this.#handOver(number, socket);

@@ -147,6 +147,8 @@ export const queryWhetherEmailIsAvailable = createRequest<CheckedEmail, void, Ac
 export const sendEmailVerificationCode = createRequest<CheckedEmail, void, AccountFailure>(
   "SEND_EMAIL_VERIFICATION_CODE",
 );
+/** Shows the last mail to this address once more, if the program's own service has sent it in this run. */
+export const showMailAgain = createRequest<string, void>("SHOW_MAIL_AGAIN");
 /** Fails for a wrong code. */
 export const queryWhetherEmailVerificationCodeIsValid = createRequest<
   { email: string; code: string },

@@ -65,7 +65,14 @@ test("without any setting, the keyboard alone leads to an account and a terminal
   await untilFocused(page, "Email");
   await page.keyboard.type(`${email}\n`);
   await shows(page, /sends no mail/);
-  await pressByKeyboard(page, "Copy code");
+  // The step behind the mail changes meanwhile, and a mail that was closed too early comes back.
+  await page.getByText(/code from the inbox/).waitFor();
+  const copyCode = button(page, "Copy code").and(page.locator(":focus"));
+  await copyCode.waitFor();
+  await page.keyboard.press("Escape");
+  await button(page, "Show the mail again").click();
+  await copyCode.waitFor();
+  await page.keyboard.press("Enter");
   await untilFocused(page, "Verification code");
   await page.waitForFunction(async () => /^\d{8}$/.test(await navigator.clipboard.readText()));
   await page.keyboard.press("Control+V");

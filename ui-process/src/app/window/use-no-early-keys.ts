@@ -10,12 +10,15 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 export function useNoEarlyKeys(): void {
   const { getState } = useStore<RootState>();
   useEffect(() => {
+    const listening = new AbortController();
     const drop = (event: Event) => {
-      if (isAuthorizedSelector(getState()) || document.querySelector("[role=dialog]")) return;
+      // When the welcome flow ends, the program needs a moment to notice: those keys count.
+      if (isAuthorizedSelector(getState()) || document.querySelector("[role=dialog]"))
+        return listening.abort();
       event.preventDefault();
       event.stopImmediatePropagation();
     };
-    addEventListener("keydown", drop, { capture: true });
-    return () => removeEventListener("keydown", drop, { capture: true });
+    addEventListener("keydown", drop, { capture: true, signal: listening.signal });
+    return () => listening.abort();
   }, [getState]);
 }

@@ -7,6 +7,7 @@ import type { DialogState } from "../layout/movements.tsx";
 import { scrollingArea } from "../shared-rules.ts";
 import { Typography } from "../text/typography.tsx";
 import { ScreenSwitch } from "./screen-switch.tsx";
+import { useKeptFocus } from "./use-kept-focus.ts";
 
 const MAX_DIALOG_WIDTH = 1360;
 const MAX_DIALOG_HEIGHT = 820;
@@ -121,6 +122,7 @@ export function KitDialog({
   const { classes, cx } = useStyles();
   const { padding, align, maxWidth, maxHeight } = placeSurface(layout);
   const isStretched = layout.type === "stretched";
+  const keepFocus = useKeptFocus();
 
   return (
     <Modal
@@ -144,6 +146,7 @@ export function KitDialog({
         aria-modal
         aria-label={ariaLabel}
         tabIndex={-1}
+        onFocus={keepFocus}
         className={cx(classes.surface, layout.isEdgeToEdge && isStretched && classes.square, className)}
         style={{
           maxWidth,
