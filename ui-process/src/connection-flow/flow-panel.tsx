@@ -245,9 +245,8 @@ function FlowFrame({
     const fields = [...current.querySelectorAll<HTMLElement>("input:enabled")];
     const field = fields.find((each) => each.checkVisibility());
     const isInUse = current.matches(":focus-within:not(:focus)");
-    if (isInUse && (!field || current.querySelector("input:focus"))) return;
     // A page that was rendered while its tab was hidden, or behind the log, could not take the focus itself.
-    (field ?? current).focus();
+    if (!isInUse || (field && !current.querySelector("input:focus"))) (field ?? current).focus();
     // What the user was typing elsewhere must not answer the question. An open dialog keeps the focus.
     if (surprisedAt !== undefined && current.contains(document.activeElement)) {
       interruptedKeys.begin(surprisedAt);

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -28,15 +29,16 @@ const areConnected = (page: Page) =>
   );
 
 /** Logs in over a line that can be cut. */
-async function startRemoteSession(t: Parameters<typeof startSshd>[0]) {
+async function startRemoteSession(...[t, config]: Parameters<typeof startSshd>) {
   const user = makeTestUser(t);
-  const relay = await startTcpRelay(t, (await startSshd(t)).port);
+  const sshd = await startSshd(t, config);
+  const relay = await startTcpRelay(t, sshd.port);
   const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${relay.port}`] });
   const page = await program.window(3);
   await answer(page, /can not be established/);
   await answer(page, "Password", user.password);
   await untilConnected(page);
-  return { relay, page };
+  return { relay, page, user, sshd };
 }
 
 test(
@@ -82,6 +84,32 @@ test(
     }
     await page.keyboard.press("Enter");
     await untilConnected(page);
+  },
+);
+
+test(
+  "a question that comes up by itself is not answered by what is typed elsewhere",
+  needsRoot("to make a user"),
+  async (t) => {
+    const { relay, page, user, sshd } = await startRemoteSession(t, ["KbdInteractiveAuthentication no"]);
+    const { password } = user;
+    const setPassword = (to: string) => execFileSync("chpasswd", { input: `${user.name}:${to}` });
+    setPassword("another");
+    relay.cut();
+    await untilDropped(page);
+    await pauseTyping(page);
+    await page.keyboard.press("Control+Shift+F");
+    await page.getByPlaceholder("Search terminal").and(page.locator(":focus")).waitFor();
+    const field = connectionFlow(page).getByLabel("Password:");
+    await typeUntil(page, "text", () => field.isVisible());
+    await page.keyboard.type("text\n", { delay: 60 });
+
+    setPassword(password);
+    await pauseTyping(page);
+    await page.keyboard.type(`${password}\n`);
+    await untilConnected(page);
+    const refused = sshd.log.filter((line) => line.startsWith("Failed password"));
+    assert.equal(refused.length, 1, "only the remembered password");
   },
 );
 
