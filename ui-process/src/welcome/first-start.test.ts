@@ -3,8 +3,9 @@ import { createHash } from "node:crypto";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { apiCertificateChecked } from "#shared/state/api-certificate.ts";
-import { answer } from "#testing/connection-flow.ts";
+import { answer, connectionFlow } from "#testing/connection-flow.ts";
 import { dispatchAll } from "#testing/forms.ts";
+import { untilFirstScreen } from "#testing/hosts-screen.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import {
@@ -92,6 +93,42 @@ test("without any setting, the keyboard alone leads to an account and a terminal
   );
   await untilSignedInAs(again, email);
   assert.equal(await again.getByRole("dialog").count(), 0);
+});
+
+test("from a fresh profile, few keys lead to a shell on a host", needsRoot("to make a user"), async (t) => {
+  const [sshd, user] = [await startSshd(t), makeTestUser(t)];
+  const page = await (await startProgram(t, { newcomer: true })).window(3);
+  // Typed text is not counted.
+  const pressed = t.mock.method(page.keyboard, "press").mock;
+  await pressByKeyboard(page, "Get Started");
+  await untilFocused(page, "Email");
+  await page.keyboard.type(email);
+  await page.keyboard.press("Enter");
+  await button(page, "Copy code").and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Enter");
+  await untilFocused(page, "Verification code");
+  await page.keyboard.press("Control+V");
+  await untilFocused(page, "Encryption password");
+  await page.keyboard.type(STRONG_PASSWORD);
+  await shows(page, "No breach check is set up.");
+  await page.keyboard.press("Enter");
+  await pressByKeyboard(page, "I saved my encryption password");
+  await shows(page, "Let's get personal");
+  await passFirstSteps(page);
+  await untilFirstScreen(page);
+  await page.keyboard.press("Control+Shift+F");
+  await page.keyboard.type(`ssh ${user.name}@127.0.0.1 -p ${sshd.port}`);
+  await page.keyboard.press("Enter");
+  await connectionFlow(page)
+    .getByText(/can not be established/)
+    .waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByLabel("Password:").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type(user.password);
+  await page.keyboard.press("Enter");
+  await untilConnected(page);
+  assert.equal(await runInTerminal(page, "whoami"), user.name);
+  assert.ok(pressed.callCount() <= 30, `${pressed.callCount()} keys`);
 });
 
 test(
