@@ -49,12 +49,14 @@ export const setRelations: Readonly<Record<SyncSetName, Relations>> = {
  * one's vault: else whoever shares any vault with somebody could send their connections through another machine.
  */
 export const subjectRelations: Readonly<Partial<Record<SyncSetName, string>>> = {
+  [SyncSetName.TAGHOSTS]: "host",
   [SyncSetName.HOST_SNIPPETS]: "snippet",
   [SyncSetName.HOST_CHAINS]: "ssh_config",
   [SyncSetName.SSH_CONFIG_IDENTITY]: "ssh_config",
   [SyncSetName.SSH_CONFIG_IDENTITY_SHARED]: "ssh_config",
   [SyncSetName.TELNET_CONFIG_IDENTITY]: "telnet_config",
   [SyncSetName.TELNET_CONFIG_IDENTITY_SHARED]: "telnet_config",
+  [SyncSetName.SSH_CERTIFICATES]: "ssh_key",
 };
 
 /** The exception: a user's own links count in their personal vault, wherever the settings lie. */

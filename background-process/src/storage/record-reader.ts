@@ -116,9 +116,9 @@ export class RecordReader {
 
   sshKey(reference: unknown) {
     return this.#build<SshKeyFields>("ssh_keys", reference, (_, key) => ({
-      certificates: this.#collections.ssh_certificates
-        .findReferring("ssh_key", key.attributes)
-        .flatMap(({ attributes }) => this.sshCertificate(attributes) ?? []),
+      certificates: findStatements(this.#collections, "ssh_certificates", key.attributes).flatMap(
+        ({ attributes }) => this.sshCertificate(attributes) ?? [],
+      ),
     }));
   }
 
@@ -197,7 +197,7 @@ export class RecordReader {
   }
 
   tagsOf(host: Reference): string[] {
-    const links = this.#collections.taghosts.findReferring("host", host);
+    const links = findStatements(this.#collections, "taghosts", host);
     const labels = links.flatMap(({ attributes }) => this.tag(attributes.tag)?.label ?? []);
     return [...new Set(labels)];
   }

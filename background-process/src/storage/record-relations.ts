@@ -20,6 +20,7 @@ import type { ConfigKey, RecordReader } from "./record-reader.ts";
 import type { Reference } from "./reference.ts";
 import type { ConfigIdentitiesRepository } from "./repositories/config-identities-repository.ts";
 import type { Repositories } from "./repositories.ts";
+import { findStatements } from "./statements.ts";
 import type { Collections } from "./sync-collection.ts";
 import type { StoredRow, SyncModel } from "./sync-model.ts";
 
@@ -99,7 +100,7 @@ export class RecordRelations {
 
   setSshKey(key: SshKey): void {
     const { sshKeysRepository: sshKeys, sshCertificatesRepository: sshCertificates } = this.#repositories;
-    const former = sshCertificates.filterBasedOn("ssh_key", key);
+    const former = findStatements(this.#collections, "ssh_certificates", key);
     sshKeys.save(key);
     for (const certificate of key.certificates) {
       Object.assign(certificate, { ssh_key_id: key.local_id, ...applyVaultConfig(key) });
