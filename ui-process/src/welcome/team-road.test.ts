@@ -71,3 +71,22 @@ test("a team is made once, however often the connection is lost at the last step
     vaultsUpdate: "Daily",
   });
 });
+
+test("the flow names those whom the service has not invited", async (t) => {
+  const service = await startTestCloud(t);
+  const { page } = await startNewcomer(t, service);
+  await enter(page, "Email", "ann@example.com");
+  await enterMailedCode(page, service);
+  await choosePassword(page);
+  await page.keyboard.type("\nArcher\nCrew\n");
+  await button(page, "Next").click();
+  await shows(page, "Invite your team");
+  // She is in her team already.
+  await page.keyboard.type("ann@example.com");
+  await button(page, "Next").click();
+  await button(page, "Import later").click();
+  await button(page, "Do it later").click();
+  await button(page, "Next").click();
+  await button(page, "Start connecting").click();
+  await page.getByText("No invitation has gone to ann@example.com.").waitFor();
+});

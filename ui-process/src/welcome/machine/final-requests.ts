@@ -1,3 +1,4 @@
+import { put } from "typed-redux-saga";
 import { refreshUserProfile, setEmailPreferences, updateUserFullName } from "#shared/actions/account.ts";
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
 import {
@@ -6,6 +7,7 @@ import {
   getInvitesWithFilledEmails,
   modifyTeam,
 } from "#shared/actions/team.ts";
+import { addLocalSnackNotification } from "#shared/state/snacks.ts";
 import { isNetworkError } from "../../sign-in/sign-in-errors.ts";
 import { namesOfNewVaults } from "./vault-structures.ts";
 import type { OnboardingData } from "./welcome-context.ts";
@@ -22,21 +24,34 @@ async function findTeamOwnerId(runner: WorkflowRunner): Promise<number | undefin
   return team?.owner_id as number | undefined;
 }
 
+/** The flow goes on without those who were not invited, so a notice names them until the user closes it. */
+function nameUninvited(runner: WorkflowRunner, refused: readonly { email: string }[]): void {
+  if (refused.length === 0) return;
+  const people = new Intl.ListFormat("en").format(refused.map(({ email }) => email));
+  const notice = addLocalSnackNotification({
+    id: crypto.randomUUID(),
+    createdAt: new Date(),
+    variant: "alert",
+    title: refused.length === 1 ? "One person was not invited" : `${refused.length} people were not invited`,
+    message: `No invitation has gone to ${people}. You can invite them again later.`,
+  });
+  runner.run(function* () {
+    yield* put(notice);
+  });
+}
+
 const createTeam: FinalRequest = async (runner, data) => {
   const invites = getInvitesWithFilledEmails(data.invites).map(({ email }) => ({
     email,
     role: "Editor" as const,
   }));
   try {
-    await dispatchRequest(runner, createTeamWithInvites, {
-      createTeam: true,
-      teamName: "My Team",
-      force2fa: false,
-      invites,
-    });
+    const team = { createTeam: true, teamName: "My Team", force2fa: false };
+    nameUninvited(runner, await dispatchRequest(runner, createTeamWithInvites, { ...team, invites }));
   } catch (error) {
     // With the team there, only the invitations were refused.
     if (isNetworkError(error) || !(await findTeamOwnerId(runner))) throw error;
+    nameUninvited(runner, invites);
   }
 };
 
