@@ -1,7 +1,10 @@
 import type { DialogProps } from "../base/dialogs/dialog.tsx";
+import { defineStyles } from "../kit/define-styles.ts";
 import { withStyleWrapper } from "../kit/dialogs/dialog-frames.tsx";
 import { ConfirmDialog } from "../kit/dialogs/message-dialogs.tsx";
 import { Typography } from "../kit/text/typography.tsx";
+
+const useStyles = defineStyles()({ name: { marginTop: 10 } });
 
 interface JoinSharedTerminalProps extends Pick<DialogProps, "closeDialog" | "closeDialogWithError"> {
   terminalTitle: string;
@@ -13,6 +16,7 @@ export const JoinSharedTerminal = withStyleWrapper(function JoinSharedTerminal({
   closeDialog,
   closeDialogWithError,
 }: JoinSharedTerminalProps) {
+  const { classes } = useStyles();
   return (
     <ConfirmDialog
       title="Join a shared terminal?"
@@ -24,9 +28,12 @@ export const JoinSharedTerminal = withStyleWrapper(function JoinSharedTerminal({
       onClose={closeDialogWithError}
     >
       <Typography>
-        A link wants to show you “{terminalTitle}”, a terminal on somebody else's computer. Whoever shares it
-        learns your network address and sees everything that you type there. Your teammates also see who you
-        are.
+        A link wants to show you a terminal on somebody else's computer. Whoever shares it learns your network
+        address and sees everything that you type there. Your teammates also see who you are.
+      </Typography>
+      {/* On a line of its own, since whoever made the link has chosen it, and could reword the question. */}
+      <Typography color="secondary" ellipsis className={classes.name}>
+        Name in the link: “{terminalTitle}”
       </Typography>
     </ConfirmDialog>
   );

@@ -79,6 +79,7 @@ test("the flow names those whom the service has not invited", async (t) => {
   await enterMailedCode(page, service);
   await choosePassword(page);
   await page.keyboard.type("\nArcher\nCrew\n");
+  await button(page, "Clients").click();
   await button(page, "Next").click();
   await shows(page, "Invite your team");
   // She is in her team already.
