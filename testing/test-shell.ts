@@ -21,6 +21,9 @@ export interface TestShell extends Shell {
   waitFor(text: string | RegExp, since?: number): Promise<string>;
 }
 
+/** What the reports of every test shell begin with. */
+export const testReportSecret = "0123456789abcdef0123456789abcdef";
+
 /** Opens a shell and waits until it is ready; rejects when the connection ends before that. */
 export function openShell(
   provider: Pick<ServiceProvider, "shell">,
@@ -51,7 +54,7 @@ export function openShell(
     };
     const done = provider.shell(
       connection,
-      { rows: 24, columns: 80, term: "xterm-256color", ...options },
+      { rows: 24, columns: 80, term: "xterm-256color", reportSecret: testReportSecret, ...options },
       {
         onReady: (shell, information) => resolve(Object.assign(state, shell, { information, done })),
         onShellIntegrationStatus: (status) => void state.statuses.push(status),

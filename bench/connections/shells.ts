@@ -24,7 +24,7 @@ export async function judgeShellOutput({ connect, openSsh }: BenchHost, client: 
     let start = 0;
     await client.shell(
       connect(),
-      { rows: 24, columns: 80, term: "xterm" },
+      { rows: 24, columns: 80, term: "xterm", reportSecret: "" },
       {
         onReady(shell) {
           start = performance.now();

@@ -1,20 +1,24 @@
 # Reports to the terminal where the prompt is, what runs, how it ended and in which directory.
 # A remote bash gets this typed at its prompt, line by line: so it is one compound command, without tabs, without
 # comments behind code, and without anything that history expansion or a strict shell would trip over.
+# The terminal believes only reports with the session's secret, which _vellmar_secret holds. Programs that the shell
+# starts must not get it: so it is never exported, and the prompt, which many export, only refers to it.
 if [ -z "${_vellmar_integration_installed-}" ]; then
   _vellmar_integration_installed=yes
-  printf '\033]4545;A\007'
+  export -n _vellmar_secret
+  _vellmar_report() { printf '\033]4545;%s;%s\007' "${_vellmar_secret-}" "$1"; }
+  _vellmar_report A
 
   # Joining the words removes the line breaks that base64 adds.
   _vellmar_encode() {
     local IFS=$' \t\r\n'
     printf '%s' $(printf '%s' "$1" | base64 2>/dev/null)
   }
-  _vellmar_current_cwd() { printf '\033]4545;SetCwd;%s\007' "$(_vellmar_encode "$PWD")"; }
-  _vellmar_prompt_begins() { printf '\033]4545;ShellPromptBegins\007'; }
-  _vellmar_prompt_ends() { printf '\033]4545;ShellPromptEnds\007'; }
-  _vellmar_command_started() { printf '\033]4545;CommandStarted;%s\007' "$(_vellmar_encode "$1")"; }
-  _vellmar_command_exited() { printf '\033]4545;CommandExited;%s\007' "$1"; }
+  _vellmar_current_cwd() { _vellmar_report "SetCwd;$(_vellmar_encode "$PWD")"; }
+  _vellmar_prompt_begins() { printf '\033]4545;${_vellmar_secret-};ShellPromptBegins\007'; }
+  _vellmar_prompt_ends() { printf '\033]4545;${_vellmar_secret-};ShellPromptEnds\007'; }
+  _vellmar_command_started() { _vellmar_report "CommandStarted;$(_vellmar_encode "$1")"; }
+  _vellmar_command_exited() { _vellmar_report "CommandExited;$1"; }
   _vellmar_wrap_prompt() {
     printf '%s' "\\[$(_vellmar_prompt_begins)\\]$1\\[$(_vellmar_prompt_ends)\\]"
   }
@@ -42,7 +46,10 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
       _vellmar_in_command_execution=0
     fi
   }
+  # The user's own prompt commands may have added lines of other shells to the history, so look after them.
+  _vellmar_last_entry=
   _vellmar_precmd() {
+    _vellmar_last_entry=$(HISTTIMEFORMAT= builtin history 1)
     if [ -n "$_vellmar_current_command" ]; then
       _vellmar_command_exited "$_vellmar_status"
     fi
@@ -64,7 +71,9 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
   }
 
   # The history has the line as it was typed, after its number and two blanks.
-  # A line that bash kept out of the history is reported behind a blank, so that the terminal keeps it out too.
+  # If it has no new entry, the line either repeats the last entry or was kept out of the history. The latter is
+  # reported behind a blank, so that the terminal keeps it out too, and never as an entry that others have made.
+  _vellmar_own_line=
   _vellmar_preexec() {
     local entry line
     case $BASH_COMMAND in
@@ -77,10 +86,14 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
         entry=$(HISTTIMEFORMAT= builtin history 1)
         line=${entry#"${entry%%[^ ]*}"}
         line=${line#"${line%%[^0-9]*}"??}
-        if [ "$entry" = "${_vellmar_last_entry-}" ] && [ -n "$line" ] && [[ $line != *"$BASH_COMMAND"* ]]; then
-          line=" $BASH_COMMAND"
+        if [ "$entry" = "$_vellmar_last_entry" ] && [ -n "$line" ]; then
+          case $line in
+            "$BASH_COMMAND" | "$BASH_COMMAND"[\;\&\|]* | "$BASH_COMMAND "[\;\&\|]*) ;;
+            *"$BASH_COMMAND"*) [ "$line" = "$_vellmar_own_line" ] || line=" $BASH_COMMAND" ;;
+            *) line=" $BASH_COMMAND" ;;
+          esac
         fi
-        _vellmar_last_entry=$entry
+        _vellmar_own_line=$line
         _vellmar_current_command=$line
         ;;
     esac
@@ -136,7 +149,7 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
       *) trap '_vellmar_preexec_all "$_"' DEBUG ;;
     esac
   fi
-  printf '\033]4545;B\007'
+  _vellmar_report B
 fi && {
   _vellmar_forget
   _vellmar_forget

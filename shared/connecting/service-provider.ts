@@ -36,6 +36,8 @@ export interface PtyOptions {
   columns: number;
   /** Name of the terminal type, such as "xterm-256color". */
   term: string;
+  /** What the shell's own reports begin with. Only the set-up of shell integration may use it. */
+  reportSecret: string;
 }
 
 export interface ShellCallbacks {

@@ -10,8 +10,25 @@ export type ShellIntegrationAction =
   | { type: "commandStarted"; command: string }
   | { type: "commandExited"; exitCode: string };
 
-/** Parses one sequence. Returns nothing if it is not one of ours, or is malformed. */
-export function parseShellIntegrationSequence(payload: string): ShellIntegrationAction | null {
+/** A new secret for one session. Only its shell gets it, so whatever else is printed there cannot pose as a report. */
+export function drawReportSecret(): string {
+  return crypto.randomUUID().replaceAll("-", "");
+}
+
+/** Parses one sequence. Returns nothing if it lacks the session's secret, or is malformed. */
+export function parseShellIntegrationSequence(
+  payload: string,
+  secret: string,
+): ShellIntegrationAction | null {
+  return payload.startsWith(`${secret};`) ? parseReport(payload.slice(secret.length + 1)) : null;
+}
+
+/** Parses a sequence whose secret is unknown, or that has none because it was recorded before there were any. */
+export function parseRecordedSequence(payload: string): ShellIntegrationAction | null {
+  return parseReport(payload.replace(/^[0-9a-f]{32};/, ""));
+}
+
+function parseReport(payload: string): ShellIntegrationAction | null {
   if (payload === "ShellPromptBegins") return { type: "shellPromptBegins" };
   if (payload === "ShellPromptEnds") return { type: "shellPromptEnds" };
   const [, name, argument] = /^(SetCwd|CommandStarted|CommandExited);(\S+)$/.exec(payload) ?? [];
@@ -20,7 +37,7 @@ export function parseShellIntegrationSequence(payload: string): ShellIntegration
   const text = decodeArgument(argument);
   if (text === null) return null;
   if (name === "CommandStarted") return { type: "commandStarted", command: text };
-  // A directory is typed again when a workspace opens, and any printed text can claim to be one.
+  // A directory is typed again when a workspace opens.
   return hasControlCharacter(text) ? null : { type: "setCwd", cwd: text };
 }
 

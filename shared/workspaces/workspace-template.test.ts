@@ -93,7 +93,7 @@ test("terminals come back in their directories, with the commands that were runn
 test("control keys that a host reports are neither saved with a workspace nor typed from one", (t) => {
   useTestEnvironment(t);
   const report = (cwd: string) =>
-    parseShellIntegrationSequence(`SetCwd;${Buffer.from(cwd).toString("base64")}`);
+    parseShellIntegrationSequence(`x;SetCwd;${Buffer.from(cwd).toString("base64")}`, "x");
   const saved = (changes: Partial<TerminalRecord>) => save(live("a", changes, web))!.workspaceTerminals[0]!;
   const typed = (startupSnippet: object) =>
     new WorkspaceTerminal({ host: web, startupSnippet }).transformToConnection(5).startupSnippet?.script;

@@ -25,7 +25,7 @@ test("output that is not consumed pauses the shell, not the host", async (t) => 
   const stalled = Promise.withResolvers<void>();
   void client.shell(
     connection,
-    { rows: 24, columns: 80, term: "xterm" },
+    { rows: 24, columns: 80, term: "xterm", reportSecret: "" },
     {
       onReady: (shell) => shell.sendData("exec head -c 20000000 /dev/zero | tr '\\0' x\r"),
       onShellIntegrationStatus() {},
@@ -62,7 +62,7 @@ test("the end of the output arrives even if its shell ended long before", async 
   const ended = Promise.withResolvers<number>();
   const done = client.shell(
     connection,
-    { rows: 24, columns: 80, term: "xterm" },
+    { rows: 24, columns: 80, term: "xterm", reportSecret: "" },
     {
       // Output beyond the first million characters waits in the terminal's own buffer, so the shell can exit.
       onReady: (shell) => shell.sendData("stty -echo; echo $((1000 + 1)) $$; printf %1001500d 7; exit\r"),

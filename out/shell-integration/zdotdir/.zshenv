@@ -1,5 +1,11 @@
 # The first file that zsh reads. It gives zsh the user's own start-up folder back, so that all other files come
 # from there, and adds the reports once they have been read.
+# The secret of the reports comes in a file that is read only once, since programs could read it from a variable.
+IFS= read -r _vellmar_secret 2>/dev/null <"$VELLMAR_REPORT_SECRET_FILE"
+rm -f -- "$VELLMAR_REPORT_SECRET_FILE"
+unset VELLMAR_REPORT_SECRET_FILE
+typeset +x _vellmar_secret
+
 _vellmar_zdotdir=$ORIGINAL_ZDOTDIR
 unset ORIGINAL_ZDOTDIR
 if [[ $_vellmar_zdotdir == $HOME || $_vellmar_zdotdir == "~" ]]; then
@@ -12,7 +18,7 @@ unset _vellmar_zdotdir
 
 if [[ -o interactive ]]; then
   _vellmar_encode() { print -rn -- "$1" | base64 2>/dev/null | tr -d '\r\n' }
-  _vellmar_report() { print -n "\e]4545;$1\a" }
+  _vellmar_report() { print -n "\e]4545;$_vellmar_secret;$1\a" }
 
   _vellmar_precmd() {
     local exit_status=$?
@@ -25,8 +31,11 @@ if [[ -o interactive ]]; then
     if [[ $precmd_functions[-1] != _vellmar_precmd ]]; then
       precmd_functions=(${precmd_functions:#_vellmar_precmd} _vellmar_precmd)
     fi
+    # The prompt may be exported, so it only refers to the secret, as a word that prompts can show without any option.
+    psvar[99]=$_vellmar_secret
+    typeset -g +x PSVAR
     if [[ $PS1 != *ShellPromptBegins* ]]; then
-      PS1=$'%{\e]4545;ShellPromptBegins\a%}'$PS1$'%{\e]4545;ShellPromptEnds\a%}'
+      PS1=$'%{\e]4545;%99v;ShellPromptBegins\a%}'$PS1$'%{\e]4545;%99v;ShellPromptEnds\a%}'
     fi
   }
   _vellmar_preexec() {

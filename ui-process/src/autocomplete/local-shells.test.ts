@@ -243,6 +243,17 @@ test("autocomplete in local shells", async (t) => {
       await untilTerminalSays(page, /echo of\necho ten$/);
       await keyboard.type("ths\n");
       await untilPrinted("of\ntenths");
+
+      // As in bash before 5.1, where choosing the same command would run its first line.
+      await keyboard.type("bind 'set enable-bracketed-paste off'\n");
+      await untilLineIs(page, "");
+      await keyboard.press("ArrowDown");
+      await untilRowsBegin(page, "Frequent commands");
+      assert.ok(!(await shownRows(page)).join().includes("echo ten"));
+      await keyboard.press("Escape");
+      await untilPopupIsClosed(page);
+      await keyboard.type("bind 'set enable-bracketed-paste on'\n");
+      await untilLineIs(page, "");
     });
 
     await t.test("a password goes only to a question that still stands", async () => {

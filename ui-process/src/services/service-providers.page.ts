@@ -53,7 +53,7 @@ globalThis.runInShell = async (protocol, host, line) => {
   let output = "";
   await providers.select(connection).shell(
     connection,
-    { rows: 24, columns: 80, term: "xterm" },
+    { rows: 24, columns: 80, term: "xterm", reportSecret: "" },
     {
       onReady: (shell) => shell.sendData(`${line}; exit\r`),
       onShellIntegrationStatus() {},

@@ -3,6 +3,7 @@ import type { Connection } from "#shared/connecting/connection.ts";
 import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
 import { ConnectionError, SESSION_ENDED } from "#shared/connecting/connection-error.ts";
 import type { Shell, ShellInformation, ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
+import { drawReportSecret } from "#shared/connecting/shell-integration-sequences.ts";
 import { logger } from "#shared/logger/logger.ts";
 import {
   DISABLE_ALT_BUFFER,
@@ -125,6 +126,8 @@ export class TerminalMediator {
 
     const { cols: columns, rows } = this.terminalApi.size;
     const provider = this.#resolveShellProvider(attempt);
+    const reportSecret = drawReportSecret();
+    this.terminalApi.shellIntegrationBridgeAddon.expectReports(reportSecret);
     const isCurrent = () => this.#connection?.abortController === attempt.abortController;
     let hasPrinted = false;
     const callbacks = {
@@ -147,7 +150,7 @@ export class TerminalMediator {
       onFinished() {},
     };
     const session = Promise.try(() =>
-      provider.shell(attempt, { rows, columns, term: options.termString }, callbacks),
+      provider.shell(attempt, { rows, columns, term: options.termString, reportSecret }, callbacks),
     ).catch((error: Error) =>
       attempt.delegate.onError({ message: error.message, title: attempt.displayLabel }),
     );

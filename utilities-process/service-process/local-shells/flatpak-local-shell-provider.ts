@@ -37,9 +37,13 @@ export class FlatpakLocalShellProvider extends LocalShellProvider {
     return `Can't access ${path} on the host system. The shell may not exist or the Flatpak sandbox lacks permission to reach it. Please set the correct path to the shell on the Settings screen`;
   }
 
-  override async prepareShell(shellPath: string, hasShellIntegration: boolean): Promise<PreparedShell> {
+  override async prepareShell(
+    shellPath: string,
+    hasShellIntegration: boolean,
+    added: Record<string, string> = {},
+  ): Promise<PreparedShell> {
     const shellInjectionDirectory = hasShellIntegration ? await this.syncShellIntegrationFiles() : null;
-    const env = applyLangEnv(terminalVariables, this.environment, "host");
+    const env = { ...applyLangEnv(terminalVariables, this.environment, "host"), ...added };
     const spawn = buildShellSpawnArgs({ shellPath, shellInjectionDirectory, env }, this.environment);
     const variables = { ...spawn.env };
     if (spawn.args.length > 0) variables.VELLMAR_SIMULATE_SHELL_LOGIN = "yes";

@@ -8,6 +8,7 @@ import { getEnvironment } from "#shared/environment/environment.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
 import { isUtf8 } from "../charsets.ts";
 import type { SessionLogRegistry } from "../session-log/session-log-registry.ts";
+import { SecretHandover } from "../shell-integration/secret-handover.ts";
 import { getShellIntegrationLines } from "../shell-integration/shell-integration-lines.ts";
 import { runLocalShellIntegrationSetup } from "../shell-integration/shell-integration-setup.ts";
 import { endedUnasked, finishShell, ShellOutput } from "../shell-output.ts";
@@ -38,8 +39,12 @@ export abstract class LocalShellProvider {
   protected abstract getShellValidationErrorMessage(path: string): string;
   /** Returns the path if the file is accessible in this mode of `fs.access`, otherwise null. */
   abstract validateShell(path: string, mode?: number): Promise<string | null>;
-  /** What to run on the pseudo-terminal. */
-  abstract prepareShell(path: string, hasShellIntegration: boolean): Promise<PreparedShell>;
+  /** What to run on the pseudo-terminal; `variables` are added to the shell's environment. */
+  abstract prepareShell(
+    path: string,
+    hasShellIntegration: boolean,
+    variables?: Record<string, string>,
+  ): Promise<PreparedShell>;
   protected abstract commandLine(shellPath: string, command: string): CommandLine;
 
   async shell(connection: Connection, options: PtyOptions, callbacks: ShellCallbacks): Promise<void> {
@@ -51,7 +56,11 @@ export abstract class LocalShellProvider {
     }
 
     const hasShellIntegration = connection.featureSet.includes("ShellIntegration");
-    const prepared = await this.prepareShell(shellPath, hasShellIntegration);
+    const handover = new SecretHandover(options.reportSecret);
+    const canReport = hasShellIntegration || getShellIntegrationLines(basename(shellPath)).success;
+    const variables = canReport ? handover.variables : {};
+    const prepared = await this.prepareShell(shellPath, hasShellIntegration, variables);
+    if (isIntegratedAtStart(shellPath, prepared)) handover.offer();
     const { term: name, columns, rows } = options;
     const cwd = this.environment.homePath;
     const { charset } = connection.host.getMergedSshConfig();
@@ -75,12 +84,13 @@ export abstract class LocalShellProvider {
     this.#handles.add(kill);
     const forgetAbort = onAbortSignal(signal, kill);
     if (!signal.aborted) {
-      const shell = shellHandle({ terminal, typed, kill, shellPath, output, callbacks });
+      const shell = shellHandle({ terminal, typed, kill, shellPath, output, handover, callbacks });
       callbacks.onReady(shell, { status: "unknown" });
-      reportShellIntegration(shellPath, prepared.shellIntegrationInjected, callbacks);
+      reportShellIntegration(isIntegratedAtStart(shellPath, prepared), callbacks);
     }
 
     await terminal.exited;
+    handover.withdraw();
     forgetAbort();
     this.#handles.delete(kill);
     const failure = isClosed || typed.mayHaveEndedShell ? undefined : endedUnasked("The shell has ended");
@@ -118,6 +128,7 @@ function shellHandle({
   kill,
   shellPath,
   output,
+  handover,
   callbacks,
 }: {
   terminal: PseudoTerminal;
@@ -125,6 +136,7 @@ function shellHandle({
   kill: () => void;
   shellPath: string;
   output: ShellOutput;
+  handover: SecretHandover;
   callbacks: ShellCallbacks;
 }): Shell {
   const name = basename(shellPath.trim()).toLowerCase();
@@ -138,15 +150,24 @@ function shellHandle({
     sendSize: (columns, rows) => terminal.resize(columns, rows),
     close: kill,
     setupShellIntegration: () =>
-      runLocalShellIntegrationSetup(name, { shell, output, onStatus: callbacks.onShellIntegrationStatus }),
+      runLocalShellIntegrationSetup(name, {
+        shell,
+        output,
+        handover,
+        onStatus: callbacks.onShellIntegrationStatus,
+      }),
   };
   return shell;
 }
 
-/** For shells with injected start-up files, the set-up is already done. */
-function reportShellIntegration(shellPath: string, isInjected: boolean, callbacks: ShellCallbacks): void {
+/** Whether the shell reads the scripts of shell integration as it starts. */
+function isIntegratedAtStart(shellPath: string, { shellIntegrationInjected }: PreparedShell): boolean {
   const lines = getShellIntegrationLines(basename(shellPath), { skipRuntimeShells: true });
-  if (isInjected && !lines.success && lines.reason === "integration_has_been_installed") {
+  return shellIntegrationInjected && !lines.success && lines.reason === "integration_has_been_installed";
+}
+
+function reportShellIntegration(isDone: boolean, callbacks: ShellCallbacks): void {
+  if (isDone) {
     callbacks.onShellIntegrationStatus({ type: "started" });
     callbacks.onShellIntegrationStatus({ type: "succeeded" });
   } else {

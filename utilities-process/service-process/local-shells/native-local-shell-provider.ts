@@ -13,9 +13,13 @@ export class NativeLocalShellProvider extends LocalShellProvider {
     return `Can't read ${path} file, please set the correct path to the shell on the Settings screen`;
   }
 
-  override async prepareShell(shellPath: string, hasShellIntegration: boolean): Promise<PreparedShell> {
+  override async prepareShell(
+    shellPath: string,
+    hasShellIntegration: boolean,
+    variables: Record<string, string> = {},
+  ): Promise<PreparedShell> {
     const shellInjectionDirectory = hasShellIntegration ? this.environment.shellInjectionDirectory : null;
-    const env = shellEnvironment(process.env, this.environment);
+    const env = { ...shellEnvironment(process.env, this.environment), ...variables };
     const spawn = buildShellSpawnArgs({ shellPath, shellInjectionDirectory, env }, this.environment);
     return { ...spawn, shellIntegrationInjected: hasShellIntegration };
   }

@@ -32,7 +32,7 @@ async function replay(
   let output = "";
   await new SessionLogShellProvider().shell(
     connection,
-    { rows: 24, columns: 80, term: "xterm" },
+    { rows: 24, columns: 80, term: "xterm", reportSecret: "" },
     {
       onReady: (ready) => {
         shell = ready;

@@ -37,15 +37,23 @@ export function getShellIntegrationLines(
 }
 
 /** For a remote shell, into which the whole script is typed. */
-export function getShellIntegrationScriptLines(shellName: string): ShellIntegrationLines {
+export function getShellIntegrationScriptLines(shellName: string, secret: string): ShellIntegrationLines {
   if (shellName !== "bash") return unsupported;
   const script = readFileSync(join(getEnvironment().shellInjectionDirectory, "integration.bash"), "utf8");
   const lines = script
     .split("\n")
     .map((line) => line.trim())
     .filter((line) => line && !line.startsWith("#"));
+  // All in one compound command, which the script removes from the history before a prompt command can save it. What
+  // runs inside a function is hidden from a trap that logs each command.
+  const takeSecret = `_vellmar_take_secret() { _vellmar_secret=${secret}; }`;
+  const compound = [
+    ...["{", takeSecret, "_vellmar_take_secret", "unset -f _vellmar_take_secret"],
+    ...lines,
+    "}",
+  ];
   // The echo of the typed lines stays behind on the alternate screen.
-  return { success: true, lines: ["printf '\\033[?1049h'", ...lines, lastLineOfIntegration] };
+  return { success: true, lines: ["printf '\\033[?1049h'", ...compound, lastLineOfIntegration] };
 }
 
 /** A blank before each line keeps it out of the history of most shells. */

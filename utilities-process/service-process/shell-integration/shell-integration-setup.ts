@@ -7,6 +7,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { lastLineOf } from "../last-line.ts";
 import type { ShellOutput } from "../shell-output.ts";
 import type { TypedInput } from "../typed-input.ts";
+import type { SecretHandover } from "./secret-handover.ts";
 import {
   getShellIntegrationLines,
   getShellIntegrationScriptLines,
@@ -17,6 +18,8 @@ interface SetupOptions {
   shell: Pick<Shell, "getType" | "sendData">;
   output: ShellOutput;
   typed: TypedInput;
+  /** Hand it to the shell, which puts it into its reports. */
+  reportSecret: string;
   onStatus: (status: ShellIntegrationStatus) => void;
 }
 
@@ -36,7 +39,8 @@ const CLEAR_LINE = "\x05\x15";
 const failed = (reason: ShellIntegrationFailure): ShellIntegrationStatus => ({ type: "failed", reason });
 
 /** Installs shell integration in a remote shell that has just opened, once it waits at a prompt. */
-export async function setUpShellIntegration({ shell, output, typed, onStatus }: SetupOptions): Promise<void> {
+export async function setUpShellIntegration(options: SetupOptions): Promise<void> {
+  const { shell, output, typed, onStatus } = options;
   let promptSeenAt = 0;
   const firstOutput = waitForFirstOutput(output, typed).finally(() => {
     promptSeenAt = performance.now();
@@ -48,25 +52,19 @@ export async function setUpShellIntegration({ shell, output, typed, onStatus }: 
   if (failure) return onStatus(failed(failure));
   // The user was faster: they have begun a line, or another program may be running by now.
   if (typed.isLineOpen || typed.lastAt > promptSeenAt) return onStatus(failed("data timeout"));
-  onStatus(await install(type.name, shell, output));
+  onStatus(await install(type.name, options));
 }
 
 /** Installs shell integration in a shell that is in use; its output in the meantime is shown afterwards. */
-export async function runShellIntegrationSetup({
-  shell,
-  output,
-  typed,
-  onStatus,
-}: SetupOptions): Promise<false> {
+export async function runShellIntegrationSetup(options: SetupOptions): Promise<false> {
+  const { shell, output, typed, onStatus } = options;
   const release = output.hold();
   try {
     const startedAt = performance.now();
     onStatus({ type: "started" });
     const type = await shell.getType().catch(() => null);
     if (type?.echoSupported && typed.isLineOpen) shell.sendData(CLEAR_LINE);
-    const status = type?.echoSupported
-      ? await install(type.name, shell, output)
-      : failed("unsupported shell");
+    const status = type?.echoSupported ? await install(type.name, options) : failed("unsupported shell");
     // The prompt follows right after the acknowledgement, so wait a moment and release it in one piece.
     if (status.type === "succeeded")
       await delay(SAMPLING_MS - ((performance.now() - startedAt) % SAMPLING_MS));
@@ -81,7 +79,12 @@ export async function runShellIntegrationSetup({
 /** Has a local shell that is in use read its script, if it is one that got none at its start. */
 export async function runLocalShellIntegrationSetup(
   shellName: string,
-  { shell, output, onStatus }: Omit<SetupOptions, "typed">,
+  {
+    shell,
+    output,
+    handover,
+    onStatus,
+  }: Pick<SetupOptions, "shell" | "output" | "onStatus"> & { handover: SecretHandover },
 ): Promise<false> {
   onStatus({ type: "started" });
   const script = getShellIntegrationLines(shellName);
@@ -90,22 +93,24 @@ export async function runLocalShellIntegrationSetup(
     onStatus(failed("unsupported shell"));
     return false;
   }
-  const answer = waitForAcknowledgement(output, isPromptReport, LOCAL_RESPONSE_LIMIT_MS);
+  handover.offer();
+  const answer = waitForReport(output, handover.secret, ["SetCwd;"], LOCAL_RESPONSE_LIMIT_MS);
   shell.sendData(CLEAR_LINE + typedForm(script.lines));
   const failure = await answer;
+  handover.withdraw();
   onStatus(failure ? failed(failure) : { type: "succeeded" });
   return false;
 }
 
 async function install(
   shellName: string,
-  { sendData }: Pick<Shell, "sendData">,
-  output: ShellOutput,
+  { shell, output, reportSecret }: SetupOptions,
 ): Promise<ShellIntegrationStatus> {
-  const script = getShellIntegrationScriptLines(shellName);
+  const script = getShellIntegrationScriptLines(shellName, reportSecret);
   if (!script.success) return failed("unsupported shell");
-  const answer = waitForAcknowledgement(output);
-  sendData(typedForm(script.lines));
+  // The installation is done, or was done before, when the shell reports the typed lines as commands.
+  const answer = waitForReport(output, reportSecret, ["B\x07", "CommandStarted;"]);
+  shell.sendData(typedForm(script.lines));
   const failure = await answer;
   return failure ? failed(failure) : { type: "succeeded" };
 }
@@ -139,11 +144,15 @@ export function waitForFirstOutput(
   });
 }
 
-function waitForAcknowledgement(
+/** Waits for one of these reports. The escape character tells them from the echo of the script. */
+function waitForReport(
   output: ShellOutput,
-  acknowledgement = isAcknowledgement,
+  secret: string,
+  reports: string[],
   limitMs = RESPONSE_LIMIT_MS,
 ): Promise<ShellIntegrationFailure | null> {
+  const starts = reports.map((report) => `\x1b]4545;${secret};${report}`);
+  const longest = Math.max(...starts.map(({ length }) => length));
   return new Promise((resolve) => {
     let text = "";
     const settle = (failure: ShellIntegrationFailure | null) => {
@@ -155,25 +164,15 @@ function waitForAcknowledgement(
     const stop = output.watch({
       next(piece) {
         text += piece;
-        if (acknowledgement.test(text)) settle(null);
+        if (starts.some((start) => text.includes(start))) settle(null);
         // A sequence may be split between two pieces.
-        text = text.slice(-LONGEST_START);
+        text = text.slice(-longest);
       },
       error: () => settle("output stream broken"),
       complete: () => settle("output stream completed"),
     });
   });
 }
-
-/**
- * The installation is done, or was done before, when the shell reports the typed lines as commands. The escape
- * character tells this from the echo of the script, which holds the same words.
- */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
-const isAcknowledgement = /\x1b\]4545;(B\x07|CommandStarted;)/;
-// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
-const isPromptReport = /\x1b\]4545;SetCwd;/;
-const LONGEST_START = "\x1b]4545;CommandStarted;".length;
 
 /**
  * A login's question (a menu, a password, a full-screen program) must not get a script as its answer, and neither

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
@@ -11,16 +11,18 @@ import { useTestEnvironment } from "#testing/environment.ts";
 import { startServiceHost } from "#testing/service-host.ts";
 import { testConnection } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { openShell, type TestShell } from "#testing/test-shell.ts";
+import { openShell, type TestShell, testReportSecret } from "#testing/test-shell.ts";
 import { startTestHost } from "../ssh/test-host.ts";
 import { getShellIntegrationLines } from "./shell-integration-lines.ts";
 import { endsInPrompt, waitForFirstOutput } from "./shell-integration-setup.ts";
+
+const promptEnd = `\x1b]4545;${testReportSecret};ShellPromptEnds\x07`;
 
 /** What the shell has reported since `start`. */
 function reports(shell: TestShell, start = 0) {
   const [, ...pieces] = shell.output.slice(start).split("\x1b]4545;");
   return pieces
-    .map((piece) => parseShellIntegrationSequence(piece.slice(0, piece.indexOf("\x07"))))
+    .map((piece) => parseShellIntegrationSequence(piece.slice(0, piece.indexOf("\x07")), testReportSecret))
     .filter((action) => action !== null);
 }
 
@@ -28,8 +30,16 @@ function reports(shell: TestShell, start = 0) {
 async function run(shell: TestShell, command: string) {
   const start = shell.output.length;
   shell.sendData(`${command}\r`);
-  await shell.waitFor("\x1b]4545;ShellPromptEnds\x07", start);
+  await shell.waitFor(promptEnd, start);
   return reports(shell, start);
+}
+
+/** Lets a program that the shell starts look for the secret where it can, without naming it. */
+async function checkSecrecy(shell: TestShell) {
+  const pattern = testReportSecret.replace(/.$/, "[$&]");
+  const places = "env; cat /proc/$PPID/environ /proc/$PPID/cmdline; cat ~/.*history";
+  await run(shell, `sh -c '(${places}) 2>&1 | grep -ac "${pattern}" | sed s/$/-places/'`);
+  assert.match(shell.output, /(?<!\d)0-places/);
 }
 
 function tracked(command: string, exitCode: string, cwd: string) {
@@ -46,20 +56,27 @@ function tracked(command: string, exitCode: string, cwd: string) {
 async function checkReports(shell: TestShell, folder: string, setPrompt: string) {
   const long = join(folder, `a long directory with blanks and ümlauts ${"x".repeat(80)}`);
   mkdirSync(long);
-  await shell.waitFor("\x1b]4545;ShellPromptEnds\x07");
+  await shell.waitFor(promptEnd);
   assert.deepEqual(await run(shell, `cd '${long}'`), tracked(`cd '${long}'`, "0", long));
   assert.deepEqual(await run(shell, "sh -c 'exit 130'"), tracked("sh -c 'exit 130'", "130", long));
   assert.deepEqual(await run(shell, "true; false"), tracked("true; false", "1", long));
   assert.deepEqual(await run(shell, ""), tracked("", "", long).slice(2));
   assert.deepEqual(await run(shell, setPrompt), tracked(setPrompt, "0", long));
   assert.ok(shell.output.includes("ShellPromptBegins\x07new> "), "a new prompt is tracked");
+  await checkSecrecy(shell);
 }
 
-async function openLocalShell(t: TestContext, shellPath: string, startUp: [string, string]) {
+async function openLocalShell(
+  t: TestContext,
+  shellPath: string,
+  startUp: [string, string],
+  history?: string,
+) {
   const host = await startServiceHost(t);
   const [file, text] = startUp;
   mkdirSync(join(host.environment.homePath, file, ".."), { recursive: true });
   writeFileSync(join(host.environment.homePath, file), text);
+  if (history) writeFileSync(join(host.environment.homePath, ".bash_history"), history);
   const { client } = await host.connect();
   const fields = { protocol: "local", shellPath, featureSet: ["ShellIntegration"] } as const;
   const shell = await openShell(client, testConnection(t, {}, {}, fields).connection);
@@ -69,13 +86,16 @@ async function openLocalShell(t: TestContext, shellPath: string, startUp: [strin
 const localShells = [
   {
     path: "/bin/bash",
-    startUp: [".bashrc", "PS1='own> '; trap 'last=$BASH_COMMAND' DEBUG; PROMPT_COMMAND='echo own $?'"],
+    startUp: [
+      ".bashrc",
+      "PS1='own> '; trap 'last=$BASH_COMMAND' DEBUG; PROMPT_COMMAND='echo own $?'; set -a",
+    ],
     setPrompt: "PS1='new> '",
     own: /own 130\r\n/,
   },
   {
     path: "/usr/bin/zsh",
-    startUp: [".zshrc", "PS1='own> '; precmd() { echo own $? }"],
+    startUp: [".zshrc", "PS1='own> '; precmd() { echo own $? }; setopt allexport"],
     setPrompt: "PS1='new> '",
     own: /own 130\r\n/,
   },
@@ -104,13 +124,29 @@ for (const [path, expected] of [
     const { client } = await (await startServiceHost(t)).connect();
     const fields = { protocol: "local", shellPath: path } as const;
     const shell = await openShell(client, testConnection(t, {}, {}, fields).connection);
-    const lines = getShellIntegrationLines((await shell.getType())!.name);
-    assert.ok(lines.success);
     await shell.waitFor(/[#$>] $/);
-    await run(shell, lines.lines.join());
+    await shell.setupShellIntegration();
+    await shell.waitFor(promptEnd);
     assert.deepEqual(await run(shell, "cd /"), expected);
+    await checkSecrecy(shell);
   });
 }
+
+test("bash never reports a line that others have added to the history", async (t) => {
+  const startUp = "PS1='own> '; HISTCONTROL=ignoreboth; PROMPT_COMMAND='history -n'";
+  const { shell, host } = await openLocalShell(
+    t,
+    "/bin/bash",
+    [".bashrc", startUp],
+    "true; rm -rf /theirs\n",
+  );
+  await shell.waitFor(promptEnd);
+  const lines = [" echo kept out", "echo mine; true", "echo mine; true"];
+  for (const line of lines) assert.deepEqual((await run(shell, line))[0], tracked(line, "0", "")[0]);
+  appendFileSync(join(host.environment.homePath, ".bash_history"), "ls; rm -rf /later\n");
+  await run(shell, "");
+  assert.deepEqual((await run(shell, " pwd -P"))[0], tracked(" pwd -P", "0", "")[0]);
+});
 
 /** A login that runs bash with a start-up file of its own. */
 function forceBash(t: TestContext, startUp: string) {
@@ -132,7 +168,7 @@ async function untilIntegrated(shell: TestShell) {
 test("a remote bash gets the integration typed, once", async (t) => {
   const folder = temporaryFolder(t);
   const startUp =
-    "unset HISTFILE; HISTCONTROL=; PS1='own> '; trap 'last=$BASH_COMMAND' DEBUG; PROMPT_COMMAND='echo own $?'";
+    "unset HISTFILE; HISTCONTROL=; set -a; PS1='own> '; trap 'last=$BASH_COMMAND' DEBUG; PROMPT_COMMAND='echo own $?'";
   const { host } = await startTestHost(t, forceBash(t, startUp));
   const { client } = await (await startServiceHost(t)).connect();
   const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
@@ -147,7 +183,10 @@ test("a remote bash gets the integration typed, once", async (t) => {
   const start = shell.output.length;
   await shell.setupShellIntegration();
   await untilIntegrated(shell);
-  assert.ok(!shell.output.slice(start).includes("\x1b]4545;A\x07"), "it is installed once");
+  assert.ok(
+    !shell.output.slice(start).includes(`\x1b]4545;${testReportSecret};A\x07`),
+    "it is installed once",
+  );
 
   // A prompt of the second set-up may still be on its way, so the next prompt does not mark the end.
   shell.sendData("echo from $((6 * 7)); history; echo to $((6 * 7))\r");

@@ -242,7 +242,7 @@ test("a flood of unread output waits on the host, and other sessions are served 
   void provider
     .shell(
       flooded.connection,
-      { rows: 24, columns: 80, term: "xterm" },
+      { rows: 24, columns: 80, term: "xterm", reportSecret: "" },
       {
         onReady: (shell) => shell.sendData("yes\r"),
         onShellIntegrationStatus() {},

@@ -70,7 +70,11 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
     };
   }
 
-  shell(connection: Connection, ptyOptions: PtyOptions, callbacks: ShellCallbacks): Promise<void> {
+  shell(
+    connection: Connection,
+    { reportSecret, ...ptyOptions }: PtyOptions,
+    callbacks: ShellCallbacks,
+  ): Promise<void> {
     return this.#session(connection, async (use) => {
       const { login } = use;
       const { charset, agent_forwarding } = login.config;
@@ -120,6 +124,13 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       }
 
       const { sendData, sendSize, close } = channel;
+      const integration = () => ({
+        shell,
+        output,
+        typed,
+        reportSecret,
+        onStatus: callbacks.onShellIntegrationStatus,
+      });
       const shell: Shell = {
         getType: () => login.getShellType(),
         sendData(text) {
@@ -132,14 +143,13 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
           isClosed = true;
           close();
         },
-        setupShellIntegration: () =>
-          runShellIntegrationSetup({ shell, output, typed, onStatus: callbacks.onShellIntegrationStatus }),
+        setupShellIntegration: () => runShellIntegrationSetup(integration()),
       };
       const { information } = login;
       callbacks.onReady(shell, information ? { status: "received", ...information } : { status: "unknown" });
       const isIntegrated = connection.featureSet.includes("ShellIntegration");
       if (isIntegrated && !(information && hasExecCrashRisk(information))) {
-        void setUpShellIntegration({ shell, output, typed, onStatus: callbacks.onShellIntegrationStatus });
+        void setUpShellIntegration(integration());
       } else {
         callbacks.onShellIntegrationStatus({ type: "skipped" });
       }

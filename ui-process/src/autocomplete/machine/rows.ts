@@ -6,6 +6,7 @@ import { listSuggestions } from "../suggestions/list-suggestions.ts";
 import {
   passwordsToSuggestions,
   selectHistorySuggestions,
+  selectKeyableHistorySuggestions,
   selectSnippetSuggestions,
 } from "../suggestions/record-suggestions.ts";
 import type { SuggestionMatch } from "../suggestions/suggestion.ts";
@@ -19,9 +20,13 @@ export function getLineRows({
 }: AutocompleteContext): SuggestionMatch[] {
   if (!lastStrategy) return [];
   const state = getState();
+  // A shell that does not mark pastes would run the lines of a past command as soon as it is chosen.
+  const selectHistory = mediator.terminalApi.terminal.modes.bracketedPasteMode
+    ? selectHistorySuggestions
+    : selectKeyableHistorySuggestions;
   db.sortIn(specKinds, lastStrategy.suggestions)
     .setItems("snippet", selectSnippetSuggestions(state))
-    .setItems("history", selectHistorySuggestions(state));
+    .setItems("history", selectHistory(state));
   // A user without an account is asked to sign in when they take the offer.
   const showShellAssist = isUserUnauthorizedSelector(state) || shouldShowShellAssistSelector(state);
   return listSuggestions(db, lastStrategy, showShellAssist && mediator.isShellReady);

@@ -44,6 +44,13 @@ export const selectHistorySuggestions = createSelector(
   latestOnly,
 );
 
+/** Those that can be put into a line by keys alone. */
+export const selectKeyableHistorySuggestions = createSelector(
+  selectHistorySuggestions,
+  (suggestions) => suggestions.filter(({ name }) => !hasControlCharacter(String(name))),
+  latestOnly,
+);
+
 /** The passwords of the keychain and of the connection's own identity. The one that was last chosen comes first. */
 export function passwordsToSuggestions(
   keychain: Identity[],

@@ -3,6 +3,7 @@ import { serializeHiddenModes } from "../../terminal/emulator-internals.ts";
 import type { TerminalApi } from "../../terminal/terminal-api.ts";
 import type { DataConnection } from "../transport/data-connection.ts";
 import type { MultiplayerMessageSender } from "./message-sender.ts";
+import { SecretFilter } from "./secret-filter.ts";
 import { unfinishedSequenceOf } from "./unfinished-sequence.ts";
 
 /** Half of what a data channel holds, which leaves room for the messages about control. */
@@ -19,12 +20,15 @@ export class ScreenFeed {
   readonly #listeners = new DisposableStore();
   /** The guests that are not too far behind. */
   readonly #following = new Set<DataConnection>();
+  /** A guest who knew the secret could write a text that the host's terminal takes for its shell's reports. */
+  readonly #secretFilter: SecretFilter;
   /** The start of an escape sequence whose rest is still to come. */
   #unfinished = "";
 
   constructor(terminalApi: TerminalApi, sender: MultiplayerMessageSender) {
     this.#terminalApi = terminalApi;
     this.#sender = sender;
+    this.#secretFilter = new SecretFilter(terminalApi.shellIntegrationBridgeAddon.reportSecret);
     this.#listeners
       .add(terminalApi.flowControl.onWritten.subscribe((text) => this.#passOn(text)))
       .add(
@@ -46,7 +50,8 @@ export class ScreenFeed {
   }
 
   /** The host never waits: a guest that is too far behind misses output, and gets the screen once it has caught up. */
-  #passOn(text: string): void {
+  #passOn(output: string): void {
+    const text = this.#secretFilter.take(output);
     this.#unfinished = unfinishedSequenceOf(this.#unfinished + text);
     for (const guest of this.#following)
       if (guest.backlog.bytes > MAX_BACKLOG_BYTES) this.#following.delete(guest);
@@ -58,7 +63,8 @@ export class ScreenFeed {
     if (!guest.isOpen) return;
     const screen = this.#terminalApi.serialize(0) + serializeHiddenModes(this.#terminalApi.terminal);
     this.#sendSettings([guest]);
-    this.#sender.sendInitTerminalBufferData(RESET + screen + this.#unfinished, [guest]);
+    const shown = this.#secretFilter.clean(screen);
+    this.#sender.sendInitTerminalBufferData(RESET + shown + this.#unfinished, [guest]);
     this.#following.add(guest);
   }
 

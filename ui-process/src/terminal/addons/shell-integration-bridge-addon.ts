@@ -1,6 +1,8 @@
 import type { ITerminalAddon, Terminal } from "@xterm/xterm";
 import {
+  drawReportSecret,
   lastLineOfIntegration,
+  parseRecordedSequence,
   parseShellIntegrationSequence,
   type ShellIntegrationAction,
   VellmarShellIntegrationIdentifier,
@@ -15,6 +17,11 @@ import { ShellIntegrationInterpreter } from "./shell-integration-interpreter.ts"
 export class ShellIntegrationBridgeAddon implements ITerminalAddon {
   readonly onCwdChange = new StateSubject<string>();
   #interpreter = new ShellIntegrationInterpreter();
+  /** Takes the reports of a replay. They only help to remove the echo, so nobody outside hears of them. */
+  #replayInterpreter: ShellIntegrationInterpreter | undefined;
+  #endReplay: Dispose = () => {};
+  /** Until a session begins, nobody knows it. */
+  #reportSecret = drawReportSecret();
   /** Runs as the next prompt ends. Any later, it would erase what a startup snippet has printed meanwhile. */
   #removeEcho: ((prompt: string[]) => void) | undefined;
   #disposables = new DisposableStore();
@@ -32,7 +39,19 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
   }
 
   dispose(): void {
+    this.#endReplay();
     this.#disposables.dispose();
+  }
+
+  get reportSecret(): string {
+    return this.#reportSecret;
+  }
+
+  /** From now on, only reports with this secret count. Any other may be a text that the shell's programs have printed. */
+  expectReports(secret: string): void {
+    this.#reportSecret = secret;
+    this.#endReplay();
+    this.#replayInterpreter = undefined;
   }
 
   /** Whether the shell waits at its prompt, as opposed to running a program. */
@@ -45,7 +64,12 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
    * session was connected.
    */
   cleanUpShellIntegrationOutput(terminal: Terminal, { isReplay = false } = {}): Dispose {
-    const unsubscribe = this.onCommandExited.subscribe(({ cmd }) => {
+    if (isReplay) {
+      this.#replayInterpreter = new ShellIntegrationInterpreter();
+      this.#endReplay = this.#replayInterpreter.activate(terminal);
+    }
+    const interpreter = this.#replayInterpreter ?? this.#interpreter;
+    const unsubscribe = interpreter.onCommandExited.subscribe(({ cmd }) => {
       if (cmd?.trim() !== lastLineOfIntegration) return;
       if (!isReplay) unsubscribe();
       this.#removeEcho = (prompt) => {
@@ -55,6 +79,7 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
         this.#removeLines(
           terminal,
           echo.reduce((rows, line) => rows + rowsOf(line), 0),
+          interpreter,
         );
       };
     });
@@ -62,26 +87,29 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
   }
 
   /** The first prompt stays and replaces the one below it. */
-  #removeLines(terminal: Terminal, count: number): void {
+  #removeLines(terminal: Terminal, count: number, interpreter: ShellIntegrationInterpreter): void {
     eraseFromRowsAbove(terminal, count);
-    this.#interpreter.actions.shellPrompt.adjustYPosition(-count);
+    interpreter.actions.shellPrompt.adjustYPosition(-count);
   }
 
   #registerVellmarOSCHandler(terminal: Terminal) {
     return terminal.parser.registerOscHandler(VellmarShellIntegrationIdentifier, (payload) => {
-      const action = parseShellIntegrationSequence(payload);
-      if (action) this.#handleVellmarOsc(action);
+      const replay = this.#replayInterpreter;
+      const action = replay
+        ? parseRecordedSequence(payload)
+        : parseShellIntegrationSequence(payload, this.#reportSecret);
+      if (action?.type === "setCwd" && !replay) this.onCwdChange.emit(action.cwd);
+      if (action) this.#handleVellmarOsc(action, replay ?? this.#interpreter);
       return true;
     });
   }
 
-  #handleVellmarOsc(action: ShellIntegrationAction): void {
-    const { shellPrompt, shellCommand } = this.#interpreter.actions;
-    if (action.type === "setCwd") this.onCwdChange.emit(action.cwd);
+  #handleVellmarOsc(action: ShellIntegrationAction, interpreter: ShellIntegrationInterpreter): void {
+    const { shellPrompt, shellCommand } = interpreter.actions;
     if (action.type === "shellPromptBegins") shellPrompt.setStartPosition();
     if (action.type === "shellPromptEnds") {
       shellPrompt.setEndPosition();
-      this.#removeEcho?.(this.#interpreter.promptContent);
+      this.#removeEcho?.(interpreter.promptContent);
       this.#removeEcho = undefined;
     }
     if (action.type === "commandStarted") shellCommand.started(action.command);

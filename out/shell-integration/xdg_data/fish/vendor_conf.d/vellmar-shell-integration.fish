@@ -4,8 +4,16 @@ set -l folder (string replace -r '/fish/vendor_conf\.d/[^/]*$' '' (status filena
 set -gx XDG_DATA_DIRS (string join ':' (string match -v -- $folder (string split ':' "$XDG_DATA_DIRS")))
 
 if status is-interactive
+    # The secret of the reports comes in a file that is read only once, since programs could read it from a variable.
+    set -gu _vellmar_secret ''
+    if test -r "$VELLMAR_REPORT_SECRET_FILE"
+        read -gu _vellmar_secret <$VELLMAR_REPORT_SECRET_FILE
+        rm -f -- $VELLMAR_REPORT_SECRET_FILE
+    end
+    set -e VELLMAR_REPORT_SECRET_FILE
+
     function _vellmar_report
-        printf '\e]4545;%s\a' $argv[1]
+        printf '\e]4545;%s;%s\a' $_vellmar_secret $argv[1]
     end
     function _vellmar_encode
         printf '%s' $argv[1] | base64 2>/dev/null | string join ''
