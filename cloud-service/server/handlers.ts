@@ -111,6 +111,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       if (!codes.isRight("sign-up", email, code))
         throw Refused.field("code", "The code is wrong or has expired.");
     },
+    isAccountRemoved: ({ user_id }) => ({ is_removed: !accounts.get(user_id) }),
     confirmEmail: (_, { account }) => links.send("confirm-email", account),
     changeEmail({ email, security_token, otp_token }, session) {
       const { account } = session;

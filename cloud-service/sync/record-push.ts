@@ -45,6 +45,8 @@ interface Target {
   id: number;
 }
 
+type Edit = NonNullable<PushedRecord["edit"]>;
+
 /** A record's relations as they are stored. */
 type Resolved = Record<string, Target | Target[] | null>;
 
@@ -122,7 +124,7 @@ export class RecordPush {
     if (!(set in subjectRelations || this.#sender.reach.editablePlaceOf(record))) throw forbidden();
     const text = relationText(set, record.local_id);
     if (!record.edit) this.#withoutMark.add(text);
-    const known = record.edit ? this.#findMade(set, record.edit.mark) : former.get(text);
+    const known = record.edit ? this.#findMade(set, record.edit) : former.get(text);
     const id = this.#created.get(text) ?? known ?? this.#nextId++;
     this.#created.set(text, id);
     this.localIds.set(id, record.local_id);
@@ -132,12 +134,12 @@ export class RecordPush {
    * The record that the device has created with this edit before, if the answer was lost. A local id would not do: a
    * device that was restored from a backup gives it to another record.
    */
-  #findMade(set: SyncSetName, mark: string): number | undefined {
+  #findMade(set: SyncSetName, { mark, made_as = mark }: Edit): number | undefined {
     const { reach } = this.#sender;
     const rows = this.#database.all(
       `SELECT id, account_id, vault_id, typeof(body) = 'null' AS is_deleted FROM records
        WHERE made_as = ? AND set_name = ? ORDER BY id`,
-      ...[mark, set],
+      ...[made_as, set],
     ) as StoredRecord[];
     const found = rows.find((row) => (row.is_deleted ? reach.canRead(row) : reach.canEdit(row)));
     if (found?.is_deleted) this.gone.add(found.id);
@@ -160,7 +162,7 @@ export class RecordPush {
     const fields = keyId ? { ...plainFieldsOf(record), is_shared: true, encrypted_with: keyId } : record;
     const marks = { edit_mark: edit?.mark, edited_at: Math.round(Date.now() - (edit?.age ?? 0)) };
     const body = JSON.stringify({ ...fields, ...relations, id, updated_at: timeText(time * 1000), ...marks });
-    this.#write(set, id, place, body, edit?.mark);
+    this.#write(set, id, place, body, edit);
     if (stored && !samePlace(stored, place)) this.#noteMove(stored, place);
   }
 
@@ -283,13 +285,14 @@ export class RecordPush {
     return (target && this.#sender.reach.canRead(target as Place)) || isKept(id) ? id : undefined;
   }
 
-  #write(set: SyncSetName, id: number, place: Place, body: string | null, mark: string | null = null): void {
+  #write(set: SyncSetName, id: number, place: Place, body: string | null, edit?: Edit): void {
+    const { mark = null, made_as = mark } = edit ?? {};
     this.#database.run(
       `INSERT INTO records (id, set_name, account_id, vault_id, changed_at, body, edited_as, made_as)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT DO UPDATE SET account_id = excluded.account_id, vault_id = excluded.vault_id,
        changed_at = excluded.changed_at, body = excluded.body, edited_as = excluded.edited_as`,
-      ...[id, set, place.account_id, place.vault_id, this.#sender.time, body, mark, mark],
+      ...[id, set, place.account_id, place.vault_id, this.#sender.time, body, mark, made_as],
     );
     for (const reader of this.#readersAt(place)) this.readers.add(reader);
   }

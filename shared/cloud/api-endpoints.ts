@@ -24,6 +24,7 @@ export const ApiEndpoints = {
   accountRecovery: "/api/v4/auth/device/password/recovery/",
   verificationCode: "/api/v3/user/password/recovery/verification-code/",
   deleteAccount: "/api/v4/account/delete/",
+  accountRemoved: "/api/v4/account/removed/",
   getUserAvatar: (userId: Id) => `/api/v4/account/${userId}/avatar/`,
 
   // Two-factor sign-in

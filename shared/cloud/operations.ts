@@ -135,6 +135,12 @@ export const operations = {
   checkEmailCode: operation("POST", ApiEndpoints.emailCodeCheck, z.object({ email, code }), nothing, {
     isOpen: true,
   }),
+  isAccountRemoved: operation(
+    "GET",
+    ApiEndpoints.accountRemoved,
+    z.object({ user_id: z.coerce.number().pipe(serverId) }),
+    z.object({ is_removed: z.boolean() }),
+  ),
   confirmEmail: operation("POST", ApiEndpoints.confirmEmail, nothing, nothing),
   changeEmail: operation(
     "PUT",

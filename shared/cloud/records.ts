@@ -121,6 +121,8 @@ const idsBySet = z.object(eachSet(serverId));
 const pushedEdit = z.object({
   /** Drawn for this edit, so that the service knows it when it comes again. */
   mark: z.string().min(1).max(100),
+  /** The mark of a new record that other devices of the user make, too, each with an edit of its own. */
+  made_as: z.string().min(1).max(100).optional(),
   /** How long ago the user made it, in milliseconds: the device's clock may be wrong. */
   age: z.number().nonnegative(),
 });

@@ -44,10 +44,14 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
     const storedId = facade.settings.getDeprecatedUserId();
     // An enterprise's sign-on may name anybody, and another account would take the place of this device's data.
     const isOther = storedId && storedId !== response.bulk_account.account.user_id;
-    if ((fields.isReLogin || isSignUp) && isOther && !facade.isSuccessorOfStoredUser(response)) {
-      api.updateApiToken(formerToken);
-      await attemptAsync(() => api.logout(response.credentials.token));
-      throw { status: 400, message: "This is another account than the one on this device. Log out first." };
+    if ((fields.isReLogin || isSignUp) && isOther) {
+      const isSuccessor = await attemptAsync(() => facade.isSuccessorOfStoredUser(response));
+      if (!isSuccessor.ok || !isSuccessor.value) {
+        api.updateApiToken(formerToken);
+        await attemptAsync(() => api.logout(response.credentials.token));
+        if (!isSuccessor.ok) throw isSuccessor.error;
+        throw { status: 400, message: "This is another account than the one on this device. Log out first." };
+      }
     }
     await facade.afterLogin({ isReLogin: false, ...fields, response });
   };

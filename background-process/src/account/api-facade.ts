@@ -344,18 +344,22 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     return attemptAsync(() => this.api.updateVault(vaultId, { vault: body }));
   }
 
-  /** Whether the device's records are of an account that was reset, and this is the new one of the same address. */
-  isSuccessorOfStoredUser({ bulk_account: { account } }: SignInAnswer): boolean {
+  /**
+   * Whether the device's records are of an account that was reset, and this is the new one of the same address. An
+   * account that still exists has another address by now, and somebody else may have got its former one.
+   */
+  async isSuccessorOfStoredUser({ bulk_account: { account } }: SignInAnswer): Promise<boolean> {
     const [storedId, address] = [this.settings.getDeprecatedUserId(), this.settings.getDeprecatedUserStr()];
     const isSameAddress = account.email.toLowerCase() === address?.toLowerCase();
-    return Boolean(storedId) && storedId !== account.user_id && isSameAddress;
+    if (!storedId || storedId === account.user_id || !isSameAddress) return false;
+    return this.api.isAccountRemoved(storedId);
   }
 
   /** Erases the local records if they belong to a different account than the one that is signing in. */
   async #forgetOtherUser(answer: SignInAnswer): Promise<void> {
     const storedId = this.settings.getDeprecatedUserId();
     if (!storedId || storedId === answer.bulk_account.account.user_id) return;
-    if (this.isSuccessorOfStoredUser(answer)) {
+    if (await this.isSuccessorOfStoredUser(answer)) {
       // After a reset, this device may hold the only copy.
       this.synchronization.abort();
       LocalStorage.removeItem("last_sync_version");

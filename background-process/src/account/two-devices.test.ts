@@ -1,8 +1,11 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
+import { changeUsername, confirmEmail, login } from "#shared/actions/account.ts";
 import { Group } from "#shared/records/group.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
+import { getSyncKeysAndIdentities, sync, toggleSyncKeysAndIdentities } from "#shared/state/sync.ts";
+import { followLatestLink, Teammate } from "#testing/team.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import type { Store } from "../storage/store.ts";
 import { actAtRandom, drawNumbers, makeHost } from "../storage/test-actions.ts";
@@ -21,7 +24,7 @@ async function settle(...devices: TestDevice[]): Promise<void> {
   for (const { facade } of devices) assert.equal(facade.store.syncApiService.hasUnsyncedEntities(), false);
 }
 
-const labelsOf = ({ facade }: TestDevice) =>
+const labelsOf = ({ facade }: Pick<TestDevice, "facade">) =>
   facade.store
     .getHosts()
     .map(({ label }) => label)
@@ -161,4 +164,41 @@ test("account-wide settings reach all devices, and the latest change wins", pati
   await there.facade.synchronization.userSettings.push({ synchronize_key: true });
   for (const device of [here, there]) await sync(device);
   assert.deepEqual(labels(), ["key"]);
+});
+
+test("key sync that is switched during a sync stays as the user has switched it", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const user = await Teammate.signUp(t, service, "ada");
+  const other = await Teammate.signIn(t, service, user.email);
+  await other.ask(toggleSyncKeysAndIdentities, true);
+
+  const { api } = user.facade;
+  const [reached, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const pull = api.getDataSync;
+  t.mock.method(api, "getDataSync", async (...request: Parameters<typeof pull>) => {
+    reached.resolve();
+    await released.promise;
+    return pull.apply(api, request);
+  });
+  const running = user.ask(sync, "does-not-block-ui");
+  await reached.promise;
+  await user.ask(toggleSyncKeysAndIdentities, false);
+  released.resolve();
+  await running;
+  assert.equal(getSyncKeysAndIdentities(user.state), false);
+});
+
+test("nobody gets a device's records with the former address of its user", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const user = await Teammate.signUp(t, service, "ada");
+  const other = await Teammate.signIn(t, service, user.email);
+  await other.store.setHost(makeHost("hers"));
+  const username = "lovelace@example.com";
+  await user.ask(changeUsername, { username, password });
+  await user.ask(confirmEmail, undefined);
+  await followLatestLink(service, username);
+  await Teammate.signUp(t, service, "ada");
+
+  await assert.rejects(other.ask(login, { ...other.login, isReLogin: true }), { message: /another account/ });
+  assert.deepEqual(labelsOf(other), ["hers"]);
 });

@@ -35,6 +35,8 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
     this.#call("checkEmailAvailable", { email, recaptcha });
   sendEmailCode = (email: string, recaptcha?: string) => this.#call("sendEmailCode", { email, recaptcha });
   checkEmailCode = (email: string, code: string) => this.#call("checkEmailCode", { email, code });
+  isAccountRemoved = async (user_id: number) =>
+    (await this.#call("isAccountRemoved", { user_id })).is_removed;
   confirmEmail = () => this.#call("confirmEmail");
   changeEmail = (body: BodyOf<"changeEmail">) => this.#call("changeEmail", body);
 

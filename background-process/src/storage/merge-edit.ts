@@ -16,8 +16,24 @@ interface Versions {
   base: StoredRow;
   /** The record as others have changed it since. */
   theirs: StoredRow;
-  /** Whether our edit wins where both have changed a field. */
-  isOursLater: boolean;
+  /** Whether our edit of a field wins where both have changed it. */
+  isOursLater(field: string): boolean;
+}
+
+/** Stands for the record's place among the fields. */
+export const VAULT = "vault";
+
+/** The fields and relations in which the two differ. */
+export function findChanges(collection: SyncCollection, former: StoredRow, row: StoredRow): string[] {
+  const fields = ownFields(collection.definition).filter(
+    (name) => !haveSameValue(collection, name, former, row),
+  );
+  const relations = collection.syncedRelations.map(([relation]) => relation);
+  return [
+    ...fields,
+    ...relations.filter((relation) => !haveSameTargets(former[relation], row[relation])),
+    ...(sameVault(former, row) ? [] : [VAULT]),
+  ];
 }
 
 /** The fields of our edit that are to be laid over their record. */
@@ -26,10 +42,10 @@ export function fieldsToKeep(
   collections: Collections,
   { ours, base, theirs, isOursLater }: Versions,
 ): Partial<StoredRow> {
-  const isKept = (areEqual: (a: StoredRow, b: StoredRow) => boolean) =>
-    !areEqual(ours, base) && !areEqual(ours, theirs) && (isOursLater || areEqual(theirs, base));
+  const isKept = (field: string, areEqual: (a: StoredRow, b: StoredRow) => boolean) =>
+    !areEqual(ours, base) && !areEqual(ours, theirs) && (isOursLater(field) || areEqual(theirs, base));
 
-  const hasOurVault = isKept((a, b) => sameVault(a, b));
+  const hasOurVault = isKept(VAULT, (a, b) => sameVault(a, b));
   const { is_shared, encrypted_with } = hasOurVault ? ours : theirs;
   const vault = { is_shared, encrypted_with };
   const hasMoved = !sameVault(vault, ours);
@@ -37,10 +53,10 @@ export function fieldsToKeep(
   for (const field of ownFields(collection.definition)) {
     // A mode that was chosen for one vault says nothing about another.
     if (hasMoved && field === "credentials_mode") continue;
-    if (isKept((a, b) => haveSameValue(collection, field, a, b))) kept[field] = ours[field] ?? null;
+    if (isKept(field, (a, b) => haveSameValue(collection, field, a, b))) kept[field] = ours[field] ?? null;
   }
   for (const [relation, into] of collection.syncedRelations) {
-    if (!isKept((a, b) => haveSameTargets(a[relation], b[relation]))) continue;
+    if (!isKept(relation, (a, b) => haveSameTargets(a[relation], b[relation]))) continue;
     const targets = referencesIn(ours[relation]).flatMap((each) => collections[into].findById(each) ?? []);
     if (hasMoved && parts.has(relation)) {
       for (const target of targets) collections[into].save(target, vault);

@@ -5,8 +5,12 @@ import type { StoredRow } from "./sync-model.ts";
 export interface PendingEdit {
   /** Tells this edit from all others, so that the service knows it when it is sent again. */
   readonly mark: string;
+  /** The mark by which the service knows a new record that the user's other devices make, too. */
+  readonly made_as?: string;
   /** When the user last changed something, by this device's clock. */
   readonly time: number;
+  /** Of the fields and relations that were changed before that, and not again: when. */
+  readonly times?: Readonly<Record<string, number>>;
   /** The record as the service last had it, unless that is what it is now. */
   readonly base?: StoredRow;
   /** Whether a new record was made in the personal vault, and has only then gone to another. */
@@ -20,6 +24,12 @@ export const startEdit = (base?: StoredRow): PendingEdit => ({
   time: Date.now(),
   ...(base && { base: toBase(base) }),
 });
+
+/** When the user last changed a field. */
+export const timeOfChange = ({ time, times }: PendingEdit, field: string): number => times?.[field] ?? time;
+
+export const timesOf = (edit: PendingEdit, fields: readonly string[]): Record<string, number> =>
+  Object.fromEntries(fields.map((field) => [field, timeOfChange(edit, field)]));
 
 /** All of the record that the user can change. */
 export function toBase({ edit: _, content: __, ...row }: StoredRow): StoredRow {

@@ -45,7 +45,9 @@ export function toPushRecord(
     ...sealed,
     ...vaultFields,
     ...relationIds(model, options, collections),
-    ...(edit && { edit: { mark: edit.mark, age: Math.max(Date.now() - edit.time, 0) } }),
+    ...(edit && {
+      edit: { mark: edit.mark, made_as: edit.made_as, age: Math.max(Date.now() - edit.time, 0) },
+    }),
   };
   // The identity is not synced. Omitting the field keeps the identity that other devices have set.
   if (collection.name === "proxies" && isPersonal && !options.syncKeysAndIdentities) delete record.identity;

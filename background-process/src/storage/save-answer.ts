@@ -1,8 +1,8 @@
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import { relationsInto } from "./collections.ts";
-import { fieldsToKeep } from "./merge-edit.ts";
-import { toBase } from "./pending-edit.ts";
+import { fieldsToKeep, VAULT } from "./merge-edit.ts";
+import { timeOfChange, timesOf, toBase } from "./pending-edit.ts";
 import type { OpenedRecord } from "./received-record.ts";
 import { mapReferences, type Reference, toStoredReference } from "./reference.ts";
 import type { CollectionAnswer, Collections, KeySync, SentRows, SyncCollection } from "./sync-collection.ts";
@@ -116,14 +116,18 @@ function keepEdit(record: OpenedRecord, model: SyncModel, context: Context): voi
   const isLocal = (name: string) => name === "local_id" || name in localRelations;
   const local = Object.fromEntries(Object.entries(ours).filter(([name]) => isLocal(name)));
   const theirs = toStoredRow(record, { ...former, ...local }, context);
-  // An earlier state of this very edit, whose answer was lost, is no change by others.
-  const base = record.edit_mark === edit.mark ? theirs : former;
   const theirTime = clockLead === undefined ? 0 : timeOf(record) - clockLead;
-  const isOursLater = edit.time >= theirTime;
+  const isOursLater = (field: string) => timeOfChange(edit, field) >= theirTime;
+  // An earlier state of this very edit, whose answer was lost, is no change by others.
+  const isOurOwn = record.edit_mark === edit.mark;
+  // Nobody knows from which state two devices began that have both made the record anew: the later one wins.
+  const isLaterState = edit.time >= theirTime && edit.made_as !== undefined && !edit.base;
+  const base = isOurOwn || isLaterState ? theirs : former;
   const kept = fieldsToKeep(collection, collections, { ours, base, theirs, isOursLater });
   if (Object.keys(kept).length === 0) return void collection.write(theirs, model);
   const time = Math.max(edit.time, theirTime);
-  const merged = { mark: edit.mark, time, base: toBase(theirs) };
+  const times = timesOf(edit, [VAULT, ...Object.keys(kept)]);
+  const merged = { mark: edit.mark, time, times, base: toBase(theirs) };
   const row = { ...theirs, ...kept, status: "UPDATE_FAILED", edit: merged } as const;
   collection.write(row, model, model.local_updated_at);
 }

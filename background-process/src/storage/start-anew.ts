@@ -33,17 +33,24 @@ export function startAnew(collections: Collections, formerUserId: number): void 
   for (const name of syncedCollectionNames)
     collections[name].modifySome(
       () => true,
-      (row) => ({ id: undefined, status: "CREATE_FAILED", edit: toFirstEdit(row, formerUserId) }),
+      (row) => ({
+        id: undefined,
+        updated_at: null,
+        status: "CREATE_FAILED",
+        edit: toFirstEdit(row, formerUserId),
+      }),
     );
 }
 
-/** The user's other devices make the same record anew with the same mark, so that the account gets it once. */
+/**
+ * The user's other devices make the same record anew, so that the account is to get it once. The time tells which of
+ * them has its latest state.
+ */
 function toFirstEdit({ id, edit, updated_at }: StoredRow, formerUserId: number): PendingEdit {
-  const { mark, time } = (edit as PendingEdit | undefined) ?? startEdit();
-  return {
-    mark: id ? `${formerUserId}-${id}` : mark,
-    time: !edit && updated_at ? parseBackendTimeFormat(updated_at).getTime() : time,
-  };
+  const first = edit ?? startEdit();
+  if (!id) return first;
+  const time = !edit && updated_at ? parseBackendTimeFormat(updated_at).getTime() : first.time;
+  return { ...first, made_as: `${formerUserId}-${id}`, time };
 }
 
 function toLocal(

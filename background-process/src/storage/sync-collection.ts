@@ -9,7 +9,8 @@ import { mayBePushed } from "../sync/vault-rights.ts";
 import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
 import type { Database } from "./database/database.ts";
 import type { Table } from "./database/table.ts";
-import { startEdit, toBase } from "./pending-edit.ts";
+import { findChanges } from "./merge-edit.ts";
+import { startEdit, timesOf, toBase } from "./pending-edit.ts";
 import { type PushRecord, toPushRecord } from "./push-record.ts";
 import {
   type OpenedRecord,
@@ -126,10 +127,11 @@ export class SyncCollection extends RecordCollection {
     // The service may have a new record in the form in which it was last sent.
     const base = edit.base ?? (former.id ? former : this.#unanswered.get(former.local_id));
     const wasPersonal = edit.wasPersonal || (!former.id && vaultKeyOf(former) === null);
-    return {
-      ...row,
-      edit: { mark: edit.mark, time: Date.now(), ...(base && { base: toBase(base) }), wasPersonal },
-    };
+    const next = { ...edit, time: Date.now(), ...(base && { base: toBase(base) }), wasPersonal };
+    if (!former.id || !base) return { ...row, edit: next };
+    const changed = new Set(findChanges(this, former, row as StoredRow));
+    const before = findChanges(this, base, former).filter((field) => !changed.has(field));
+    return { ...row, edit: { ...next, times: timesOf(edit, before) } };
   }
 
   /** For a new record that takes the place of a personal one which goes to another vault. */

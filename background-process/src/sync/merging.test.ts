@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { Host } from "#shared/records/host.ts";
-import { startTeam, Teammate } from "#testing/team.ts";
+import { followLatestLink, startTeam, Teammate } from "#testing/team.ts";
 import { email, password, TestDevice } from "../account/test-account.ts";
 import { ServiceProcess } from "../account/test-service-process.ts";
 import type { Store } from "../storage/store.ts";
@@ -69,6 +69,20 @@ test("edits made on devices that were offline are merged, whichever syncs first"
       assert.deepEqual(describeRecords(device.facade.store), describeRecords(first.facade.store));
     }
   }
+
+  // A later edit makes those of other fields no younger.
+  const id = storeOf(first).getHosts()[0]!.id!;
+  clocks.set(wrong.get(second)!, 3);
+  await edit(second, id, { label: "older" });
+  clocks.set(wrong.get(second)!, 1);
+  await edit(second, id, { address: "latest" });
+  clocks.set(wrong.get(first)!, 2);
+  await edit(first, id, { label: "newer" });
+  for (const device of [first, second, first]) await sync(device);
+  for (const device of [first, second]) {
+    const { label, address } = find(device, id);
+    assert.deepEqual([label, address], ["newer", "latest"]);
+  }
 });
 
 test("an edit survives a restart, and a new password on another device", patience, async (t) => {
@@ -127,6 +141,57 @@ test(
       );
       assert.equal(device.store.getHosts().length, 1);
       assert.equal(device.facade.store.syncApiService.hasUnsyncedEntities(), false);
+    }
+  },
+);
+
+test(
+  "after a reset, the new account gets the latest state of each record, whichever device comes first",
+  patience,
+  async (t) => {
+    const service = await ServiceProcess.start(t);
+    const [fresh, stale] = [
+      await TestDevice.start(t, "fresh", service),
+      await TestDevice.start(t, "stale", service),
+    ];
+    const clocks = useClocks(t);
+    clocks.set(0);
+    await fresh.signUp();
+    const hosts = ["first", "second"].map(
+      (label) => new Host({ label, address: "old", ssh_config: { port: 1 } }),
+    );
+    for (const host of hosts) await storeOf(fresh).setHost(host);
+    await fresh.sync();
+    await stale.signIn();
+    await stale.sync();
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+    clocks.set(0);
+    const [{ ssh_config, ...first }] = storeOf(fresh).getHosts() as [Host];
+    await edit(fresh, first.id!, { address: "new", ssh_config: { ...ssh_config, port: 2 } });
+    await fresh.sync();
+
+    for (const order of [
+      [fresh, stale],
+      [stale, fresh],
+    ]) {
+      await fresh.facade.api.resetPassword(email);
+      await followLatestLink(service, email);
+      await order[0]!.facade.auth.signUp({ email, password });
+      for (const device of order) {
+        await device.signIn();
+        await device.sync();
+      }
+      await order[0]!.sync();
+      for (const device of order) {
+        const states = storeOf(device)
+          .getHosts()
+          .map((host) => [host.label, host.address, host.ssh_config?.port])
+          .sort();
+        assert.deepEqual(states, [
+          ["first", "new", 2],
+          ["second", "old", 1],
+        ]);
+      }
     }
   },
 );

@@ -94,7 +94,9 @@ function* handleSyncRequest(facade: ApiFacade, kind: SyncKind): Workflow<SyncAns
     report(result.error, isFull);
     throw toFailure(result.error, HttpError.networkError(result.error) ? "NetworkError" : null);
   }
-  if (result.value?.settingsChanges) yield* applySettings(result.value.settingsChanges, changes);
+  const { settingsChanges } = result.value ?? {};
+  // The user may have changed a setting since the sync fetched them.
+  if (settingsChanges) yield* applySettings(settings.getSettings() ?? settingsChanges, changes);
   yield* put(syncHistory.request());
   const date = settings.getDeprecatedLastSync();
   return { lastSyncDate: date === undefined ? null : new Date(date) };
