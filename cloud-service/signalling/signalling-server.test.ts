@@ -94,6 +94,18 @@ test("the signalling server", async (t) => {
     assert.equal((await hostOf(ada, peerId)).status, 404);
   });
 
+  await t.test("hangs up for a guest whose device is signed out", async () => {
+    const carol = await Teammate.signUp(t, cloud, "carol");
+    const { api } = carol.facade;
+    const [host, guest] = [await hostOf(ada), await newGuest(api.api_token)];
+    guest.send({ to: host.peerId, signal: offer });
+    await host.next();
+    await api.logout(api.api_token);
+    const sender = { from: guest.peerId, userId: carol.userId };
+    assert.deepEqual(await host.next(), { ...sender, signal: { type: "hang-up", connectionId } });
+    await guest.closed;
+  });
+
   await t.test(
     "gives no token while the team has Multiplayer off, and drops a host that logs out",
     async () => {

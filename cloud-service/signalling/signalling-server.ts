@@ -34,9 +34,13 @@ interface Guest {
   role: "participant";
   id: string;
   client: ClientSocket;
-  userId: number | undefined;
+  /** Unknown for a guest without an account. */
+  accountId: number | undefined;
+  deviceId: number | undefined;
   /** The host to which it has made an offer. */
   hostId?: string;
+  /** The hosts that it has called, by connection id. */
+  calls: Map<string, string>;
   signalCount: number;
 }
 
@@ -85,8 +89,9 @@ export class SignallingServer {
     const { sessions, realtimeTokens } = this.#parts;
     if (asked.role === "participant") {
       const session = attempt(() => sessions.find(asked.session ?? ""));
-      const userId = session.ok ? session.value.account.id : undefined;
-      return { role: asked.role, id: randomUUID(), client, userId, signalCount: 0 };
+      const { account, deviceId } = session.ok ? session.value : {};
+      const known = { accountId: account?.id, deviceId };
+      return { role: asked.role, id: randomUUID(), client, ...known, calls: new Map(), signalCount: 0 };
     }
     const { account, deviceId } = realtimeTokens.check(asked.token, SIGNALLING_SCOPE).session;
     const id = this.#hostIds.claim(deviceId, asked.id);
@@ -104,9 +109,14 @@ export class SignallingServer {
       return;
     }
     if (++sender.signalCount > MAX_GUEST_SIGNALS) throw new Refused(429, "Too many messages.");
-    if (signal.type === "offer") sender.hostId = to;
-    else if (!["candidate", "hang-up"].includes(signal.type) || sender.hostId !== to) return;
-    if (receiver?.role === "host") this.#send(receiver, { from: sender.id, userId: sender.userId, signal });
+    if (signal.type === "offer") {
+      sender.hostId = to;
+      sender.calls.set(signal.connectionId, to);
+    } else if (!["candidate", "hang-up"].includes(signal.type) || sender.hostId !== to) {
+      return;
+    }
+    if (receiver?.role === "host")
+      this.#send(receiver, { from: sender.id, userId: sender.accountId, signal });
     else if (signal.type === "offer") {
       this.#send(sender, { from: to, signal: { type: "refusal", connectionId: signal.connectionId } });
     }
@@ -119,8 +129,19 @@ export class SignallingServer {
 
   #dropSignedOut(accountId: number): void {
     for (const peer of this.#peers.values()) {
-      const isOfAccount = peer.role === "host" && peer.accountId === accountId;
-      if (isOfAccount && !this.#parts.sessions.ofDevice(peer.deviceId)) peer.client.socket.terminate();
+      const { deviceId, client } = peer;
+      if (peer.accountId !== accountId || this.#parts.sessions.ofDevice(deviceId!)) continue;
+      if (peer.role === "participant") this.#hangUp(peer);
+      client.socket.terminate();
+    }
+  }
+
+  /** What a guest sees does not pass through here, so only the hosts can end it. */
+  #hangUp({ id, accountId, calls }: Guest): void {
+    for (const [connectionId, hostId] of calls) {
+      const host = this.#peers.get(hostId);
+      const signal = { type: "hang-up", connectionId } as const;
+      if (host?.role === "host") this.#send(host, { from: id, userId: accountId, signal });
     }
   }
 }

@@ -39,7 +39,9 @@ test("whoever loses a right leaves a shared terminal at once", { timeout: 300_00
   await t.test("a stranger with an account cannot take a teammate's name", async () => {
     const stranger = (await join(eve, "dave@example.com"))!;
     await untilPeopleAre([host], `${BOB}*`, "carol@example.com", "dave@example.com", "Guest 1");
-    await stranger.close();
+    // What a device watches ends when it is signed out, from wherever that is done.
+    await eve.facade.api.logout(eve.facade.api.api_token);
+    await stranger.untilDisconnected();
   });
 
   await t.test("a removed member loses control, and the old link ends", async () => {
