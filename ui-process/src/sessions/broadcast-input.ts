@@ -1,4 +1,5 @@
 import type { Dispose } from "#shared/dispose.ts";
+import { logger } from "#shared/logger/logger.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import {
   getTerminal,
@@ -12,6 +13,24 @@ import type { TerminalMediatorPool } from "./terminal-mediator-pool.ts";
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the marks begin with one
 const bracketedPaste = /^\x1b\[200~(.*)\x1b\[201~$/s;
 
+/** The other terminals that get what is entered in this one at this moment. */
+export function broadcastTargets(
+  sourceId: string,
+  mediatorPool: TerminalMediatorPool,
+  state: RootState,
+): TerminalMediator[] {
+  const tab = selectTabByTerminalId(state, sourceId);
+  if (!tab || !state.terminals.splitViewBroadcastTabs.includes(tab.id)) return [];
+  const record = getTerminal(state, sourceId);
+  if (!record?.isActive || record.connectionProcess !== "succeeded") return [];
+  return selectTerminalsByTab(state, tab).flatMap(({ id, connectionProcess }) => {
+    const target = mediatorPool.find(id);
+    if (id === sourceId || !target) return [];
+    if (connectionProcess !== "succeeded") target.interruptedBroadcast.begin();
+    return target.interruptedBroadcast.takes() ? [] : target;
+  });
+}
+
 /** What is typed into one terminal of a broadcasting tab is typed into all that are connected. */
 export function broadcastInput(
   { id: sourceId, terminalApi: source }: TerminalMediator,
@@ -19,22 +38,16 @@ export function broadcastInput(
   getState: () => RootState,
 ): Dispose {
   return source.onTypedData.subscribe((text) => {
-    const state = getState();
-    const tab = selectTabByTerminalId(state, sourceId);
-    if (!tab || !state.terminals.splitViewBroadcastTabs.includes(tab.id)) return;
-    const record = getTerminal(state, sourceId);
-    if (!record?.isActive || record.connectionProcess !== "succeeded") return;
     const pasted = bracketedPaste.exec(text)?.[1];
     const isBackspace = text === source.backspaceCode;
-    for (const { id, connectionProcess } of selectTerminalsByTab(state, tab)) {
-      const target = mediatorPool.find(id);
-      if (id === sourceId || !target) continue;
-      const { terminalApi, interruptedBroadcast } = target;
-      if (connectionProcess !== "succeeded") interruptedBroadcast.begin();
-      if (interruptedBroadcast.takes()) continue;
-      // Whether bracketed paste is on, and what Backspace sends, differs from one terminal to the next.
-      if (pasted === undefined) terminalApi.type(isBackspace ? terminalApi.backspaceCode : text);
-      else terminalApi.paste(pasted);
+    for (const { terminalApi } of broadcastTargets(sourceId, mediatorPool, getState())) {
+      try {
+        // Whether bracketed paste is on, and what Backspace sends, differs from one terminal to the next.
+        if (pasted === undefined) terminalApi.type(isBackspace ? terminalApi.backspaceCode : text);
+        else terminalApi.paste(pasted);
+      } catch (error) {
+        logger.exception("Broadcast input has not reached a terminal", error);
+      }
     }
   });
 }

@@ -15,6 +15,7 @@ import {
   windowTerminalsSelector,
 } from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../base/window/window-identity.ts";
+import { broadcastTargets } from "./broadcast-input.ts";
 import {
   activateSnippetRunAnimation,
   hideSnippetRunAnimation,
@@ -41,8 +42,12 @@ function* runSnippetInTerminal(
   const mediator = mediatorPool.find(mediatorId);
   if (!mediator) return;
   if (!runImmediately) return mediator.pasteSnippet(snippet.script);
+  const state: RootState = yield* select();
   mediator.execSnippet(snippet.script);
-  const isInSplitView = selectWorkspaceByTerminalId(yield* select(), mediatorId)?.viewMode === "splitView";
+  for (const other of broadcastTargets(mediatorId, mediatorPool, state)) {
+    other.execSnippet(snippet.script, { skipAutoFocus: true });
+  }
+  const isInSplitView = selectWorkspaceByTerminalId(state, mediatorId)?.viewMode === "splitView";
   const connection = mediator.currentConnection;
   yield* put(snippetExecuted(snippet, { source: "Snippets Panel", connection, isInSplitView }));
 }

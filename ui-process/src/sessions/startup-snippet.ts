@@ -13,6 +13,7 @@ import {
 import { selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.ts";
 import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import type { ConnectionController } from "./connection-controller.ts";
+import { needsPrompt } from "./script-typing.ts";
 import { snippetExecuted } from "./snippet-analytics.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 
@@ -35,8 +36,9 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   if (isRunOnce) hasRunOnce.add(mediator);
 
   const isRestoring = isForContext && startupSnippet.requiresShellIntegration();
+  // The set-up is typed, too, and must not come between two lines of a script.
+  if (isRestoring || needsPrompt(startupSnippet.script)) yield* awaitSetUp(mediator);
   if (isRestoring) {
-    yield* awaitSetUp(mediator);
     // Without shell integration, the command could be typed into a running program.
     if (!mediator.isShellIntegrationSucceeded()) return void (yield* settle("canceled"));
   }

@@ -16,7 +16,8 @@ import { Emitter } from "../base/events/emitter.ts";
 import { Subject } from "../base/events/event-stream.ts";
 import { InterruptedTyping } from "../terminal/interrupted-typing.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
-import { prepareTerminalInput } from "./terminal-input.ts";
+import { ScriptTyping } from "./script-typing.ts";
+import { isWindowsShell } from "./terminal-input.ts";
 import type { ShellBridge, ShellProvider } from "./terminal-sharing.ts";
 
 export type ResolveShellProvider = (connection: Connection) => ShellProvider;
@@ -37,6 +38,7 @@ interface BackgroundTask {
   drop: () => void;
 }
 
+const CTRL_C = "\x03";
 /** The next session would get these as if they were typed, in a password, too. */
 const DISABLE_FOCUS_REPORTS = "\x1b[?1004l";
 const DISABLE_BRACKETED_PASTE = "\x1b[?2004l";
@@ -71,6 +73,13 @@ export class TerminalMediator {
   #tasks: BackgroundTask[] = [];
   #isWorking = false;
   #outputSize = 0;
+  readonly #scripts = new ScriptTyping({
+    send: (text) => this.multiplayerShellBridge.processTerminalData(text),
+    onOutput: this.#shellOutput.event,
+    readState: () => this.#readState(),
+    isFish: async () => (await this.getShell()) === "fish",
+    isWindowsShell: () => this.#connection !== undefined && isWindowsShell(this.#connection),
+  });
   #sessionsOver: Promise<void> = Promise.resolve();
   /** Resolves once nothing that the last session has switched on is left. */
   #tidied: Promise<void> = Promise.resolve();
@@ -94,6 +103,7 @@ export class TerminalMediator {
       .add(this.#failed)
       .add(this.#disconnected)
       .add(terminalApi.onData.subscribe((text) => multiplayerShellBridge.processTerminalData(text)))
+      .add(terminalApi.onTypedData.subscribe((keys) => keys === CTRL_C && this.#scripts.stop()))
       .add(terminalApi.onBinary((bytes) => multiplayerShellBridge.processTerminalData(bytes)))
       .add(terminalApi.onResize(() => this.#sendSize()));
   }
@@ -269,6 +279,7 @@ export class TerminalMediator {
   cleanUpAfterDisconnect(): void {
     this.#connection = undefined;
     this.#isRecorded = false;
+    this.#scripts.stop();
     this.multiplayerShellBridge.stopMultiplayer();
     this.#abortPendingConnection = undefined;
     this.#shell = undefined;
@@ -410,21 +421,26 @@ export class TerminalMediator {
 
   // Snippets
 
-  pasteSnippet(script: string, skipAutoFocus = false): void {
-    const isOnPage = this.terminalApi.isAttachedToDOM;
-    if (isOnPage && !skipAutoFocus) {
-      this.terminalApi.focus();
-      this.terminalApi.paste(script);
-    } else {
-      const connection = this.#connection;
-      this.multiplayerShellBridge.processTerminalData(prepareTerminalInput(script, { connection }));
-    }
+  pasteSnippet(script: string): void {
+    this.terminalApi.focus();
+    this.terminalApi.paste(script);
   }
 
+  /** Runs a script in this terminal alone, also while what is typed into it is broadcast. */
   execSnippet(script: string, { skipAutoFocus = false } = {}): void {
-    this.pasteSnippet(script, skipAutoFocus);
-    // Typed into the active terminal, Enter would be broadcast: the others would get it without the script.
-    if (this.terminalApi.isAttachedToDOM && !skipAutoFocus) this.terminalApi.type("\r");
-    else this.multiplayerShellBridge.processTerminalData("\r");
+    if (!skipAutoFocus && this.terminalApi.isAttachedToDOM) this.terminalApi.focus();
+    this.#scripts.run(script);
+  }
+
+  /** Whether the shell asks for marked pastes, and what stands before its cursor, after all output so far. */
+  async #readState() {
+    const { terminal } = this.terminalApi;
+    for (let size = -1; size !== this.#outputSize; ) {
+      size = this.#outputSize;
+      await new Promise<void>((resolve) => terminal.write("", resolve));
+    }
+    const { active } = terminal.buffer;
+    const line = active.getLine(active.baseY + active.cursorY)?.translateToString(true, 0, active.cursorX);
+    return { takesMarks: terminal.modes.bracketedPasteMode, line: line ?? "" };
   }
 }

@@ -26,7 +26,9 @@ export class Pasting {
     let safeText = text;
     // Removing one sequence can join the remains into another.
     while (safeText.search(endOfPaste) !== -1) safeText = safeText.replaceAll(endOfPaste, "");
-    this.#terminal.paste(safeText);
+    const keys = safeText.replace(/\r?\n/g, "\r");
+    // The emulator's own method fails in a terminal that was never on the page.
+    this.#terminal.input(this.#terminal.modes.bracketedPasteMode ? `\x1b[200~${keys}\x1b[201~` : keys);
   }
 
   /** Resolves to the pasted text. Whatever is typed while the clipboard is read is sent after it. */

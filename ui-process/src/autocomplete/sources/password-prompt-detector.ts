@@ -3,11 +3,10 @@ import { debounce } from "#shared/throttle.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { StateSubject } from "../../base/events/event-stream.ts";
 import type { TerminalMediator } from "../../sessions/terminal-mediator.ts";
+import { isPasswordPrompt } from "../../terminal/password-prompt.ts";
 
 const OUTPUT_REST_MS = 100;
 const LINE_CHECK_DELAY_MS = 200;
-
-const isPasswordPrompt = (line: string) => /pass(?:word|phrase)/i.test(line) && line.trimEnd().endsWith(":");
 
 /** A command that is being typed may end in the same words, but its shell would show the password and run it. */
 export const showsPasswordPrompt = ({ terminalApi }: TerminalMediator): boolean =>

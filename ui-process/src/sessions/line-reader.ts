@@ -1,0 +1,127 @@
+import { isPasswordPrompt } from "../terminal/password-prompt.ts";
+
+/** A shell asks for marks around pasted text while it reads a line, and for none while a command runs. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
+const markSwitch = /\x1b\[\?2004([hl])/g;
+const SWITCH_LENGTH = "\x1b[?2004h".length;
+/** With this fish makes sure that its prompt begins in a line of its own. */
+const FISH_BEFORE_PROMPT = "\r⏎ \r";
+/** How much of the output is kept; it must hold a prompt. */
+const KEPT_CHARACTERS = 2000;
+/** A prompt that is not known yet counts as one after this long. */
+const PROMPT_REST_MS = 500;
+/** The same while a shell is expected back that would announce itself. */
+const FOREIGN_PROMPT_REST_MS = 2000;
+/** fish reads all lines of a command without announcing any but the first. */
+const SAME_COMMAND_REST_MS = 50;
+/** A program that prints nothing for this long may be waiting for input. */
+const SILENCE_MS = 10_000;
+
+/** What a terminal shows of its shell when a script begins. */
+export interface ReaderState {
+  /** Pasted text is to be marked as such. */
+  takesMarks: boolean;
+  isFish: boolean;
+  /** What stands before the cursor. */
+  line: string;
+}
+
+/**
+ * Tells from a session's output when its shell, or a program that the shell has started, reads the next line. Most
+ * shells announce that by asking for marks around pasted text. Others are known by their prompts.
+ */
+export class LineReader {
+  takesMarks: boolean;
+  isFish: boolean;
+  /** What was printed since the last line was sent. */
+  #output: string;
+  #prompts = new Set<string>();
+  #isReady: boolean;
+  /** The shell runs a command, and announces its return. */
+  #isAway = false;
+  /** For how many lines the shell has not asked yet. */
+  #awaited = 1;
+  #rest: ReturnType<typeof setTimeout> | undefined;
+  #tell: (() => void) | undefined;
+
+  constructor({ takesMarks, isFish, line }: ReaderState) {
+    this.takesMarks = takesMarks;
+    this.isFish = isFish;
+    this.#isReady = takesMarks;
+    this.#output = line;
+  }
+
+  takeOutput(text: string): void {
+    const known = this.#output.slice(1 - SWITCH_LENGTH);
+    this.#output = (this.#output + text).slice(-KEPT_CHARACTERS);
+    for (const [, state] of (known + text).matchAll(markSwitch)) this.#takeSwitch(state === "h");
+    if (this.#tell && !this.#isReady) this.#judge();
+  }
+
+  /** This many lines are about to be sent: what was printed before tells nothing of the next one. */
+  expectNext(sentLines: number): void {
+    this.#output = "";
+    this.#isReady = false;
+    this.#awaited = sentLines;
+  }
+
+  untilReady(): Promise<void> {
+    return new Promise((resolve) => {
+      this.#tell = resolve;
+      if (this.#isReady) this.#tellReady();
+      else this.#judge();
+    });
+  }
+
+  dispose(): void {
+    this.#tellReady();
+  }
+
+  #takeSwitch(isOn: boolean): void {
+    if (isOn) {
+      this.takesMarks = true;
+      this.isFish &&= !this.#isAway || this.#output.includes(FISH_BEFORE_PROMPT);
+      this.#prompts.clear();
+      if (--this.#awaited <= 0) this.#tellReady();
+    }
+    this.#isAway = !isOn;
+  }
+
+  #judge(): void {
+    clearTimeout(this.#rest);
+    const lineBreak = this.#output.lastIndexOf("\n");
+    const line = this.#output
+      .slice(lineBreak + 1)
+      .replace(markSwitch, "")
+      .replace(/^\r/, "");
+    if (lineBreak !== -1 && this.#prompts.has(line)) {
+      this.#tellReady();
+      return;
+    }
+    // Only the user can answer this.
+    if (isPasswordPrompt(line)) return;
+    if (this.takesMarks && !this.#isAway && lineBreak !== -1) {
+      const rest = this.isFish ? SAME_COMMAND_REST_MS : PROMPT_REST_MS;
+      this.#rest = setTimeout(() => this.#tellReady(), rest);
+      return;
+    }
+    const promptRest = this.takesMarks ? FOREIGN_PROMPT_REST_MS : PROMPT_REST_MS;
+    this.#rest = setTimeout(
+      () => {
+        this.#prompts.delete("");
+        this.#prompts.add(line);
+        // What is typed during a silent command is read by the shell after it.
+        if (line !== "") this.takesMarks = this.isFish = false;
+        this.#tellReady();
+      },
+      line === "" ? SILENCE_MS : promptRest,
+    );
+  }
+
+  #tellReady(): void {
+    clearTimeout(this.#rest);
+    this.#isReady = true;
+    this.#tell?.();
+    this.#tell = undefined;
+  }
+}

@@ -1,0 +1,64 @@
+import assert from "node:assert/strict";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { spawn } from "@lydell/node-pty";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { Emitter } from "../base/events/emitter.ts";
+import { ScriptTyping } from "./script-typing.ts";
+
+interface TestedShell {
+  command: string[];
+  inputrc?: string;
+}
+
+const shells: Record<string, TestedShell> = {
+  bash: { command: ["bash", "--norc"] },
+  "bash without marked pastes": { command: ["bash", "--norc"], inputrc: "set enable-bracketed-paste off\n" },
+  zsh: { command: ["zsh", "-f"] },
+  fish: { command: ["fish"] },
+  tcsh: { command: ["tcsh", "-f"] },
+};
+
+/** Starts a shell in a folder of its own, and types scripts into it from its first moment on. */
+function startShell(t: TestContext, { command: [file, ...args], inputrc = "" }: TestedShell) {
+  const folder = temporaryFolder(t);
+  writeFileSync(join(folder, "inputrc"), inputrc);
+  const env = { ...process.env, HOME: folder, INPUTRC: join(folder, "inputrc"), LC_ALL: "C.UTF-8" };
+  const shell = spawn(file!, args, { name: "xterm-256color", cwd: folder, env });
+  const exited = new Promise<void>((resolve) => shell.onExit(() => resolve()));
+  t.after(() => shell.kill("SIGKILL"));
+  const output = new Emitter<string>();
+  let printed = "";
+  shell.onData((text) => {
+    printed += text;
+    output.fire(text);
+  });
+  const typing = new ScriptTyping({
+    send: (text) => shell.write(text),
+    onOutput: output.event,
+    readState: async () => ({ takesMarks: false, line: "" }),
+    isFish: async () => file === "fish",
+    isWindowsShell: () => false,
+  });
+  const read = (name: string) => {
+    assert.ok(existsSync(join(folder, name)), printed);
+    return readFileSync(join(folder, name), "utf8");
+  };
+  return { typing, exited, read };
+}
+
+for (const [name, shell] of Object.entries(shells)) {
+  test(`a script's tabs and lines reach ${name} as they are written`, async (t) => {
+    const { typing, exited, read } = startShell(t, shell);
+    // Completed, these tabs would add file names.
+    const body = Array.from({ length: 300 }, (_, index) => `\tline ${index}\t\tend`).join("\n");
+    const document = name === "fish" ? "" : `cat > document << END\n${body}\nEND\n`;
+    const question = `sh\n\tprintf 'Which? '; read x; echo "$x" >\tanswer`;
+    typing.run(`${document}printf '%s|'\t'a\tb' "c\td"\t> words\n${question}\nfor sh\n\texit\nexit\n`);
+    await exited;
+    if (document) assert.equal(read("document"), `${body}\n`);
+    assert.equal(read("words"), "a\tb|c\td|");
+    assert.equal(read("answer"), "for sh\n");
+  });
+}

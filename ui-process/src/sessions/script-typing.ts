@@ -1,0 +1,89 @@
+import { logger } from "#shared/logger/logger.ts";
+import type { Emitter } from "../base/events/emitter.ts";
+import { LineReader, type ReaderState } from "./line-reader.ts";
+import { FishTabs, typeTabs } from "./typed-tabs.ts";
+
+interface ScriptTarget {
+  send(text: string): void;
+  onOutput: Emitter<string>["event"];
+  /** Settles once everything that was received is on the screen. */
+  readState(): Promise<Omit<ReaderState, "isFish">>;
+  isFish(): Promise<boolean>;
+  /** No key gives a tab in such a shell. */
+  isWindowsShell(): boolean;
+}
+
+/** A script of one simple line can be typed ahead, whatever the shell is doing. */
+export const needsPrompt = (script: string): boolean => /[\t\r\n]/.test(script.trimEnd());
+
+/**
+ * Where the lines end that one shell reads for sure, and which need not wait for each other: a line, with its
+ * here-document.
+ */
+function endOfHereDocument(lines: string[], start: number): number {
+  const word = /<<-?\s*(['"\\]?)([\w.-]+)\1/.exec(lines[start]!)?.[2];
+  const end = word ? lines.findIndex((line, at) => at > start && line.trim() === word) : -1;
+  return end === -1 ? start + 1 : end + 1;
+}
+
+/**
+ * Runs scripts in a session as a user would: each line is typed when something reads it, so that the lines after
+ * `sudo -i` or `ssh` reach the shell which those open, and a tab arrives as the character.
+ */
+export class ScriptTyping {
+  readonly #target: ScriptTarget;
+  #stop = new AbortController();
+  /** Settles when the last script has been typed; undefined while none is. */
+  #last: Promise<void> | undefined;
+
+  constructor(target: ScriptTarget) {
+    this.#target = target;
+  }
+
+  run(script: string): void {
+    if (!this.#last && !needsPrompt(script)) {
+      this.#target.send(`${script.trimEnd()}\r`);
+      return;
+    }
+    const { signal } = this.#stop;
+    const typing = Promise.resolve(this.#last)
+      .then(() => this.#type(script, signal))
+      .catch((error) => logger.exception("A script could not be typed", error))
+      .finally(() => {
+        if (this.#last === typing) this.#last = undefined;
+      });
+    this.#last = typing;
+  }
+
+  /** Drops all that has not been typed yet. */
+  stop(): void {
+    this.#stop.abort();
+    this.#stop = new AbortController();
+    this.#last = undefined;
+  }
+
+  async #type(script: string, signal: AbortSignal): Promise<void> {
+    if (signal.aborted) return;
+    const target = this.#target;
+    const lines = script.replace(/\r?\n$/, "").split(/\r\n?|\n/);
+    const keepsTabs = !script.includes("\t") || target.isWindowsShell();
+    const isFish = !keepsTabs && (await target.isFish());
+    const reader = new LineReader({ ...(await target.readState()), isFish });
+    const output = target.onOutput((text) => reader.takeOutput(text));
+    signal.addEventListener("abort", () => reader.dispose());
+    const fish = new FishTabs();
+    for (let at = 0; at < lines.length; ) {
+      await reader.untilReady();
+      if (signal.aborted) break;
+      const end = reader.takesMarks ? endOfHereDocument(lines, at) : at + 1;
+      const typed = lines.slice(at, end).map((line) => {
+        const inFish = fish.type(line);
+        return keepsTabs ? line : reader.isFish ? inFish : typeTabs(line, reader.takesMarks);
+      });
+      reader.expectNext(typed.length);
+      target.send(`${typed.join("\r")}\r`);
+      at = end;
+    }
+    output.dispose();
+  }
+}

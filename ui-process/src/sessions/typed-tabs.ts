@@ -1,0 +1,38 @@
+/** As a key, a tab completes a word. These keys give the character instead, in any shell but fish. */
+export const typeTabs = (line: string, takesMarks: boolean): string =>
+  line.replace(/\t+/g, (tabs) =>
+    takesMarks ? `\x1b[200~${tabs}\x1b[201~` : tabs.replaceAll("\t", "\x16\t"),
+  );
+
+/**
+ * fish drops each tab that it is sent, pasted or not. So this writes a tab as a blank, and one inside quotes as the
+ * escape that fish has for it outside of them.
+ */
+export class FishTabs {
+  #quote = "";
+
+  /** Takes the lines of a script in order, since quotes can span several. */
+  type(line: string): string {
+    let typed = "";
+    for (let at = 0; at < line.length; at++) {
+      const sign = line[at]!;
+      if (!this.#quote && sign === "#" && /(?:^|[\s;|&(])$/.test(line.slice(0, at))) {
+        return typed + line.slice(at).replaceAll("\t", " ");
+      }
+      if (sign === "\\") {
+        const next = line[++at] ?? "";
+        if (next !== "\t") typed += sign + next;
+        else typed += this.#quote ? `\\\\${this.#tab}` : "\\t";
+        continue;
+      }
+      typed += sign === "\t" ? this.#tab : sign;
+      if (sign === this.#quote) this.#quote = "";
+      else if (!this.#quote && /['"]/.test(sign)) this.#quote = sign;
+    }
+    return typed;
+  }
+
+  get #tab(): string {
+    return this.#quote ? `${this.#quote}\\t${this.#quote}` : " ";
+  }
+}
