@@ -37,7 +37,7 @@ export class FilesServer {
   #transfers = new CallbackRegistry<TransferStream>();
   #registry = new SftpConnectionRegistry();
   #openedFiles = new OpenedFiles((change) => this.#link.emit(OPENED_FILE_CHANGED_EVENT, change));
-  /** Ends the lists and walks that the user no longer waits for, by session or by copy. */
+  /** Ends the work that the user no longer waits for, by session or by copy. */
   #work = new Map<string, AbortController>();
   #isClosed = false;
   #uploads = new WeakSet<TransferStream>();
@@ -86,12 +86,12 @@ export class FilesServer {
       return { entries, path: session.currentPath, isAtRoot: session.isAtRoot };
     },
     getLogicalDiskList: (handle) => this.#session(handle).getLogicalDiskList(),
-    leadsToDirectory: (handle, name) => this.#stayingSession(handle).leadsToDirectory(name),
-    rename: (handle, name, newName) => this.#stayingSession(handle).rename(name, newName),
-    newFolder: (handle, name) => this.#stayingSession(handle).newFolder(name),
-    editPermissions: (handle, name, mode) => this.#stayingSession(handle).editPermissions(name, mode),
-    delete: (handle, name) =>
-      this.#stoppable(handle, (signal) => this.#stayingSession(handle).delete(name, { signal })),
+    leadsToDirectory: (handle, name) => this.#inFolder(handle, (folder) => folder.leadsToDirectory(name)),
+    rename: (handle, name, newName) => this.#inFolder(handle, (folder) => folder.rename(name, newName)),
+    newFolder: (handle, name) => this.#inFolder(handle, (folder) => folder.newFolder(name)),
+    editPermissions: (handle, name, mode) =>
+      this.#inFolder(handle, (folder) => folder.editPermissions(name, mode)),
+    delete: (handle, name) => this.#inFolder(handle, (folder, signal) => folder.delete(name, { signal })),
     stopWork: (handle) => this.#work.get(handle)?.abort(new SftpUserError()),
 
     createTransfer: (id, from, items, to) => {
@@ -165,9 +165,13 @@ export class FilesServer {
     return session;
   }
 
-  /** For work of several steps, which must not follow the session into another folder. */
-  #stayingSession(handle: string): SftpSession {
-    return this.#session(handle).clone();
+  /** Work of several steps must not follow the session into another folder. The user can stop it. */
+  async #inFolder<Value>(
+    handle: string,
+    work: (folder: SftpSession, signal: AbortSignal) => Promise<Value>,
+  ): Promise<Value> {
+    const folder = this.#session(handle).clone();
+    return this.#stoppable(handle, (signal) => work(folder, signal));
   }
 
   #folder({ handle, path }: Folder): SftpSession {

@@ -223,8 +223,13 @@ test("a folder or link that cannot be made ends the run, and nothing is written 
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t);
   const outside = temporaryFolder(t);
-  const source = await open("local", { "t/sub/deep/file": "1", "t/link": "-> new", "t/other": "2" });
-  const inTheWay = { "t/sub": `-> ${outside}`, "t/link": "-> old" };
+  const source = await open("local", {
+    "t/sub/deep/file": "1",
+    "t/link": "-> new",
+    "t/other": "2",
+    "t/latest": "-> release 6",
+  });
+  const inTheWay = { "t/sub": `-> ${outside}`, "t/link": "a file", "t/latest": "-> release 5" };
   const destination = await open(host, inTheWay);
   const transfer = await prepare(source, ["t"], destination, answering({ t: "merge" }));
   const failure = (name: string) => [
@@ -238,7 +243,8 @@ test("a folder or link that cannot be made ends the run, and nothing is written 
   const skippingAll = await prepare(source, ["t"], destination, answering({ t: "merge" }));
   skippingAll.skipAllFilesWithError();
   assert.deepEqual(await run(skippingAll), []);
-  assert.deepEqual(readTree(destination.currentPath), { ...inTheWay, "t/other": "2" });
+  const merged = { ...inTheWay, "t/other": "2", "t/latest": "-> release 6" };
+  assert.deepEqual(readTree(destination.currentPath), merged);
   assert.deepEqual(readTree(outside), {});
 });
 

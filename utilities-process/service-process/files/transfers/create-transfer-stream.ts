@@ -1,7 +1,9 @@
-import type { TransferEntry } from "#shared/files/file-entry.ts";
+import { isRegularFile, isSymbolicLink, type TransferEntry } from "#shared/files/file-entry.ts";
 import type { RequestTransfer } from "#shared/files/transfer.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
+import type { DirectoryData } from "../sessions/walk-tree.ts";
+import { foldPath } from "./destination-writer.ts";
 import { DuplicateNameResolver, type ResolvedName } from "./duplicate-name-resolver.ts";
 import { refuseOverlap } from "./refuse-overlap.ts";
 import { TransferStream } from "./transfer-stream.ts";
@@ -24,11 +26,23 @@ export async function createTransferStream(
   if (chosen.size === 0) return null;
   const answers = [...chosen.values()];
   const trees = await source.getDirectoryData(await readAgain(source, chosen), { destination, signal });
-  const items = trees.map((data, index) => ({ data, ...answers[index]! }));
+  const items = trees.map((data, index) => {
+    const answer = answers[index]!;
+    return {
+      data,
+      ...answer,
+      replacesFile: answer.behavior === "replace" && isFileOverFile(data, destinationEntries),
+    };
+  });
   const overwriting = items.filter(({ clashes, behavior }) => clashes && behavior !== "duplicate");
   signal?.throwIfAborted();
   if (overwriting.length > 0) await refuseOverlap(source, destination, items, overwriting);
   return new TransferStream(source, destination, items, { requestTransfer });
+}
+
+function isFileOverFile({ top, files }: DirectoryData, destinationEntries: TransferEntry[]): boolean {
+  const namesakes = destinationEntries.filter(({ filename }) => foldPath(filename) === foldPath(top.path));
+  return files[0] === top && namesakes.every(({ attrs }) => isRegularFile(attrs) || isSymbolicLink(attrs));
 }
 
 /**

@@ -30,8 +30,10 @@ export interface WritingOptions {
 export interface Placed {
   source: TransferNode;
   destination: string;
-  /** A merge: something may stand at the destination, and lends a new file its owner, group and mode. */
+  /** Something may stand at the destination, and lends a new file its owner, group and mode. */
   mayExist?: boolean;
+  /** The user wants this file in the place of another one even if it cannot have that one's owner, group and mode. */
+  isReplacement?: boolean;
 }
 
 interface Source {
@@ -66,7 +68,8 @@ export class DestinationWriter {
   #places: PlaceTaker;
   /** The items that are to replace others, by name, with the name under which each grows. */
   #replacing = new Map<string, string>();
-  #linkPaths = new Set<string>();
+  /** Those that have been begun, by their folded paths. */
+  #links = new Map<string, Placed>();
   #attempted = new WeakSet<Placed>();
 
   /** After `closed`, no large file is finished. After `abandoned`, none takes its place. */
@@ -133,13 +136,26 @@ export class DestinationWriter {
     await Promise.allSettled(nodes.map((node) => restore(posix.dirname(this.#pathOf(node)))));
   }
 
+  /** Replaces another link, but nothing else, nor a link of this copy whose name the destination takes for the same. */
   async makeLink(link: Placed): Promise<void> {
     const { client } = this.#destination;
     const path = this.#pathOf(link);
     const target = link.source.targetPath!;
-    this.#linkPaths.add(foldPath(link.destination));
+    const name = foldPath(link.destination);
+    const namesake = this.#links.get(name) ?? link;
+    this.#links.set(name, namesake);
     await client.symlink(path, target).catch(async (error) => {
-      if ((await client.readlink(path).catch(() => undefined)) !== target) throw error;
+      const oldTarget = await client.readlink(path).catch(() => undefined);
+      if (oldTarget === target) return;
+      if (oldTarget === undefined || !link.mayExist || namesake !== link) throw error;
+      const made = this.#places.pathBeside(path);
+      try {
+        await client.symlink(made, target);
+        await this.#places.placeFile(made, path);
+      } catch (error) {
+        await this.#places.clear(made);
+        throw error;
+      }
     });
   }
 
@@ -150,12 +166,20 @@ export class DestinationWriter {
       copied += bytes;
       onBlock(bytes);
     };
+    const attempt = (work: (source: Source) => Promise<void>) => {
+      count(-copied);
+      return this.#withSource(file, work);
+    };
     try {
-      await this.#withSource(file, (source) => this.#writeBeside(file, source, count));
+      await attempt((source) => this.#writeBeside(file, source, count));
     } catch (error) {
       if (!(error instanceof OnlyInPlace)) throw error;
-      onBlock(-copied);
-      await this.#withSource(file, (source) => this.#writeInPlace(this.#pathOf(file), source, onBlock));
+      try {
+        await attempt((source) => this.#writeInPlace(this.#pathOf(file), source, count));
+      } catch (error) {
+        if (!file.isReplacement || error instanceof CutShortError) throw error;
+        await attempt((source) => this.#writeBeside({ ...file, mayExist: false }, source, count));
+      }
     }
   }
 
@@ -218,7 +242,7 @@ export class DestinationWriter {
 
   /** Gives the file that is to be replaced. A link is replaced, too, but has nothing to pass on. */
   async #findOldFile(file: Placed, path: string): Promise<FileAttributes | undefined> {
-    const isLinkPath = this.#linkPaths.has(foldPath(file.destination));
+    const isLinkPath = this.#links.has(foldPath(file.destination));
     if (!file.mayExist && !isLinkPath) return undefined;
     const old = await this.#destination.client.getAttrs(path);
     if (!old) return undefined;
@@ -235,6 +259,8 @@ export class DestinationWriter {
     if (!old || !isRegularFile(old)) throw new Error("A link is not written through");
     const isSource = this.#sourceFiles.some(({ origin }) => looksLikeOneFile(old, origin.attrs));
     if (isSource) throw new Error("The file may be one of those that are being copied");
+    // A late refusal may have led here after the user has given the copy up.
+    this.#closed.throwIfAborted();
     const writer = await client.overwriteInPlace(path);
     await this.#pipe(source, writer, onBlock).catch((error) => {
       throw new CutShortError(error);

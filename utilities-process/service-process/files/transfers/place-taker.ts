@@ -1,5 +1,5 @@
 import { posix } from "node:path";
-import { type FileAttributes, isDirectory, isRegularFile } from "#shared/files/file-entry.ts";
+import { type FileAttributes, isDirectory } from "#shared/files/file-entry.ts";
 import { temporaryName } from "#shared/files/temporary-name.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 
@@ -64,13 +64,7 @@ export class PlaceTaker {
   async placeAny(made: string, path: string): Promise<void> {
     const { client } = this.#destination;
     if (!this.#outdated.has(made)) {
-      const [attrs, old] = await Promise.all([client.getAttrs(made), client.getAttrs(path)]);
-      if (attrs && old && isRegularFile(attrs) && isRegularFile(old)) {
-        // The user wants the new file in any case, also if it cannot have the owner of the old one.
-        await this.keepAttributes(made, old).catch(() => {});
-        return this.placeFile(made, path);
-      }
-      if (!old) return client.rename(made, path);
+      if (!(await client.getAttrs(path))) return client.rename(made, path);
       this.#outdated.set(made, await this.#exchange(made, path));
     }
     const outdated = this.#outdated.get(made)!;

@@ -29,6 +29,8 @@ export interface TransferItemData {
   newName?: string;
   /** Something has the item's name at the destination. */
   clashes: boolean;
+  /** With "replace": the item and what has its name are both files, or the latter is a link. */
+  replacesFile?: boolean;
 }
 
 interface TransferOptions extends WritingOptions {
@@ -89,14 +91,15 @@ export class TransferStream {
     this.#writer = new DestinationWriter(source, destination, sourceFiles, options, signals);
     this.#firstItem = items[0]!.data.top;
     let length = 0;
-    for (const { data, behavior, newName, clashes } of items) {
+    for (const { data, behavior, newName, clashes, replacesFile } of items) {
       const { path: name, refusal } = data.top;
       const place = (node: TransferNode): Placed => ({
         source: node,
         destination: (newName ?? name) + node.path.slice(name.length),
-        mayExist: clashes && behavior === "merge",
+        mayExist: clashes && (behavior === "merge" || replacesFile),
+        isReplacement: replacesFile,
       });
-      if (behavior === "replace" && !refusal) {
+      if (behavior === "replace" && !refusal && !replacesFile) {
         this.#writer.growElsewhere(name);
         this.#toTransfer.replacements.add(place(data.top));
       }

@@ -73,13 +73,19 @@ test(
       const folder = temporaryFolder(t);
       chmodSync(folder, 0o755);
       const destination = await open(login, old, folder);
-      const path = (name: string) => join(destination.currentPath, "t", name);
+      const path = (name: string) => join(folder, "t", name);
       chownSync(path("private"), uid, uid);
       chmodSync(path("private"), 0o600);
       chmodSync(path("foreign"), 0o666);
       chmodSync(path("linked"), 0o666);
       const failures = async () => run(await prepare(source, ["t"], destination, answering({ t: "merge" })));
-      return { path, failures };
+      const replace = async (name: string) => {
+        await Promise.all([source, destination].map((session) => session.changeDirectory("t")));
+        const replacing = await prepare(source, [name], destination, answering({ [name]: "replace" }));
+        await source.changeDirectory("..");
+        return run(replacing);
+      };
+      return { path, failures, replace };
     };
     const ownerAndMode = (path: string) => {
       const { uid, gid, mode } = statSync(path);
@@ -101,6 +107,19 @@ test(
       assert.deepEqual(ownerAndMode(user.path("foreign")), [0, 0, 0o666]);
       assert.deepEqual(readdirSync(user.path(".")), ["foreign", "linked", "private"]);
       assert.equal(readTree(user.path(".")).private, "600: new");
+    }
+
+    // A file that is replaced alone stays the same one, too, unless the user may not even write it.
+    for (const [folderMode, fileMode, expected] of [
+      [0o755, 0o666, [0, 0, 0o666]],
+      [0o777, 0o644, [uid, uid, 0o644]],
+    ] as const) {
+      const user = await prepareOld(asUser);
+      chmodSync(user.path("."), folderMode);
+      chmodSync(user.path("foreign"), fileMode);
+      assert.deepEqual(await user.replace("foreign"), []);
+      assert.deepEqual(ownerAndMode(user.path("foreign")), expected);
+      assert.match(readTree(user.path(".")).foreign!, /new$/);
     }
 
     // The only way to write this file would be to write into the source.
