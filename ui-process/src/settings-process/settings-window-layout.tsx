@@ -9,11 +9,13 @@ import { PORTAL_PATH } from "./portal/portal-pages.ts";
 import { SettingsFooter } from "./settings-footer.tsx";
 import { offeredScreensSelector } from "./settings-navigation.ts";
 import { ACCOUNT_PATH, findScreen, settingsScreens } from "./settings-screens.ts";
+import { useClosingKeys } from "./use-closing-keys.ts";
 
 const useStyles = defineStyles()({ title: { marginLeft: 7 } });
 
 export function SettingsWindowLayout() {
   const { classes } = useStyles();
+  useClosingKeys();
   const dispatch = useDispatch();
   const currentPath = useSelector(currentPathSelector);
   const screens = useSelector(offeredScreensSelector, shallowEqual);

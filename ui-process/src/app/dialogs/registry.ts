@@ -45,10 +45,12 @@ export const dialogRegistry: Record<RegisteredDialogName, RegisteredDialog> = {
   InviteMembersOnboardingStep: {
     load: async () =>
       (await import("../../team/invites/invite-members-onboarding-step.tsx")).InviteMembersOnboardingStep,
+    closeOnEscape: true,
   },
   InvitePeopleDialog: {
     load: async () => (await import("../../team/invites/invite-people-dialog.tsx")).InvitePeopleDialog,
     animated: true,
+    closeOnEscape: true,
   },
   JoinSharedTerminal: {
     load: async () => (await import("../../sharing/join-shared-terminal.tsx")).JoinSharedTerminal,

@@ -18,6 +18,7 @@ import { selectShownTerminal, selectThemeColorsState } from "../../tabs/theme-co
 import { SlidersIcon } from "../navigation/navigation-icons.tsx";
 import { NavigationButton, NavigationPanel } from "../navigation/navigation-panel.tsx";
 import { sftpScreen, VisitedScreens, vaultScreens } from "../navigation/screens.tsx";
+import { useFindKeys } from "../navigation/use-find-keys.ts";
 import { useNavigationShortcuts } from "../navigation/use-navigation-shortcuts.ts";
 import { TabBar } from "../title-bar/tab-bar.tsx";
 import { useNoEarlyKeys } from "./use-no-early-keys.ts";
@@ -40,6 +41,7 @@ export function PrimaryWindow() {
       selectShownTerminal(state, windowId())?.colorScheme ?? colorSchemeSelector(state, "auto"),
   );
   useNavigationShortcuts();
+  useFindKeys();
   useNoEarlyKeys();
 
   const panel = isVaultShown && (

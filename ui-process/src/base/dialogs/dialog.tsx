@@ -36,7 +36,7 @@ export function Dialog({ entry, registry }: { entry: DialogEntry; registry: Dial
   const { name, state, props, requestMeta, options } = entry;
   const requestId = requestMeta.requestId ?? "";
   const dispatch = useDispatch();
-  const { animated, kit }: Partial<RegisteredDialog> = registry[name] ?? {};
+  const { animated, closeOnEscape, kit }: Partial<RegisteredDialog> = registry[name] ?? {};
   const [Content] = useState(() =>
     lazy(async () => ({ default: await loadRegisteredDialog(registry, name) })),
   );
@@ -101,7 +101,13 @@ export function Dialog({ entry, registry }: { entry: DialogEntry; registry: Dial
       {kit ? (
         content
       ) : (
-        <ModalWrapper open container={container} {...options} onClose={closeDialogWithError}>
+        <ModalWrapper
+          open
+          container={container}
+          closeOnEscape={closeOnEscape}
+          {...options}
+          onClose={closeDialogWithError}
+        >
           {content}
         </ModalWrapper>
       )}

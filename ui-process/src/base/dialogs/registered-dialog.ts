@@ -8,6 +8,8 @@ export interface RegisteredDialog {
   load: () => Promise<ComponentType<any>>;
   /** The dialog fades in and out by itself and reports the end of each fade, as `useFadeIn` does. */
   animated?: boolean;
+  /** Escape cancels the dialog, unless its request says otherwise. */
+  closeOnEscape?: boolean;
   /** The dialog renders its own `KitDialog`, so it is not wrapped in a modal. */
   kit?: boolean;
 }

@@ -172,16 +172,21 @@ interface EntitySubFormProps<Entity extends FormEntity> extends PanelProps<Entit
   onSaved: (entity: Entity) => unknown;
 }
 
+/** What the button of such a form does. */
+export async function saveSubForm<Entity extends FormEntity>(
+  form: EntityForm<Entity>,
+  onSaved: (entity: Entity) => unknown,
+): Promise<void> {
+  const saved = await form.saveFormInstantly().catch(ignoreFailure);
+  if (saved) await onSaved(saved);
+}
+
 /** The whole frame of a form that opens over another one and is saved by its button. */
 export function EntitySubForm<Entity extends FormEntity>(props: EntitySubFormProps<Entity>) {
   const { form, title, onClose, onSaved, footer } = props;
   useEffect(() => {
     if (form.wasRemoved) onClose();
   }, [form.wasRemoved]);
-  const save = async () => {
-    const saved = await form.saveFormInstantly().catch(ignoreFailure);
-    if (saved) await onSaved(saved);
-  };
   const heading = (
     <>
       <FormBackButton onClick={() => onClose()} />
@@ -195,7 +200,7 @@ export function EntitySubForm<Entity extends FormEntity>(props: EntitySubFormPro
       type="button"
       disabled={!form.isValid || form.isDisabled}
       progress={form.savingStatus === "saving"}
-      onClick={save}
+      onClick={() => saveSubForm(form, onSaved)}
     />
   );
   return (

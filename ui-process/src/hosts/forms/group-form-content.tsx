@@ -8,12 +8,14 @@ import { ParentGroupField } from "./parent-group-field.tsx";
 
 interface GroupFormContentProps extends Pick<ProtocolSectionsProps, "isOnHostsPage" | "hideConfig"> {
   form: EntityForm<Group>;
+  /** Called for Enter in the name of a group that can be saved. */
+  onDone: () => unknown;
   /** The group takes over settings of some hosts, and nothing else. */
   isSuggested?: boolean;
 }
 
 /** The cards of a group's form. */
-export function GroupFormContent({ form, isSuggested, ...options }: GroupFormContentProps) {
+export function GroupFormContent({ form, onDone, isSuggested, ...options }: GroupFormContentProps) {
   const { editableEntity: group } = form;
   const isNew = group.local_id === null;
   const label = form.field("label", { required: true });
@@ -22,7 +24,14 @@ export function GroupFormContent({ form, isSuggested, ...options }: GroupFormCon
     <IdentityAutocompleteProvider current={group}>
       <FormSection title="General">
         <FormIconRow icon="group">
-          <FormInputField {...label} placeholder="Label" autoFocus={isNew && options.isOnHostsPage} />
+          <FormInputField
+            {...label}
+            placeholder="Label"
+            autoFocus={isNew && options.isOnHostsPage}
+            onKeyDown={({ key, nativeEvent }) =>
+              key === "Enter" && !nativeEvent.isComposing && form.isValid && onDone()
+            }
+          />
         </FormIconRow>
         <ParentGroupField
           record={group}

@@ -4,7 +4,7 @@ import type { Host } from "#shared/records/host.ts";
 import type { SshConfig } from "#shared/records/ssh-config.ts";
 import type { TelnetConfig } from "#shared/records/telnet-config.ts";
 import { extractVaultConfig } from "#shared/vaults/vault-record.ts";
-import { EntitySubForm, useManualSaveForm } from "../../forms/index.ts";
+import { EntitySubForm, saveSubForm, useManualSaveForm } from "../../forms/index.ts";
 import { useInsideEntity } from "../../kit/index.ts";
 import { useGroupForm } from "./form-rules.ts";
 import { GroupFormContent } from "./group-form-content.tsx";
@@ -56,6 +56,7 @@ export function GroupSubForm(props: GroupSubFormProps) {
       {props.before}
       <GroupFormContent
         form={form}
+        onDone={() => saveSubForm(form, props.onGroupCreated)}
         hideConfig={props.hideConfig}
         isSuggested={props.groupConfig !== undefined}
       />

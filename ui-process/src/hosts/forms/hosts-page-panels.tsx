@@ -57,7 +57,7 @@ export function HostsPageGroupPanel({ onClose }: { onClose: () => unknown }) {
       onChangeVault={(target) => changeGroupVault(form, target)}
       onClose={onClose}
     >
-      <GroupFormContent form={form} isOnHostsPage />
+      <GroupFormContent form={form} isOnHostsPage onDone={onClose} />
     </EntityFormPanel>
   );
 }

@@ -1,11 +1,8 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { useSelector } from "react-redux";
-import { openTerminalSearch } from "#shared/actions/terminal.ts";
 import { insertToSearchField } from "#shared/state/navigation.ts";
 import { isUserAuthorizedSelector } from "#shared/state/user.ts";
-import { useShortcutCallbacks } from "../../base/shortcuts/use-shortcut-callbacks.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
-import { windowId } from "../../base/window/window-identity.ts";
 import { listenToActions } from "../../kit/index.ts";
 import { offerFocus } from "../quick-connect/offer-focus.ts";
 
@@ -29,7 +26,6 @@ export function useActionField({ onScreen, isPanelOpen, onInsert }: ActionFieldI
   useEffect(() => {
     if (onScreen && !isPanelOpen) offerFocus(firstHostRef.current ?? searchRef.current);
   }, [onScreen, isSignedIn]);
-  useShortcutCallbacks({ openTerminalSearch: onScreen ? focusSearch : undefined });
 
   const insert = useEffectEvent((search: string) => {
     searchRef.current?.focus();
@@ -37,14 +33,6 @@ export function useActionField({ onScreen, isPanelOpen, onInsert }: ActionFieldI
   });
   useEffect(
     () => listenToActions<string>(runner, insertToSearchField.type, ({ payload = "" }) => insert(payload)),
-    [runner],
-  );
-  // "Find" in the application menu. The field of a hidden screen is inert, and does not take the focus.
-  useEffect(
-    () =>
-      listenToActions<{ windowId: number }>(runner, openTerminalSearch.type, ({ payload }) => {
-        if (payload?.windowId === windowId()) focusSearch();
-      }),
     [runner],
   );
 

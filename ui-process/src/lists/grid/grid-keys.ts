@@ -1,3 +1,4 @@
+import { getPressedKey } from "../../base/shortcuts/pressed-key.ts";
 import { M_CMD, M_NONE, M_SHIFT_CMD, modifierKeys } from "../selection/modifier-keys.ts";
 import { Direction } from "../selection/selection-state.ts";
 
@@ -32,8 +33,6 @@ const byModifiers: Record<number, Record<string, GridCommand>> = {
 export function commandOfKey(event: KeyboardEvent): GridCommand | undefined {
   if (event.key === "Enter") return "enter";
   if (event.altKey) return undefined;
-  // On a keyboard without Latin letters, a shortcut is known by the place of its key.
-  const isForeignLetter = /^[^\p{ASCII}]$/u.test(event.key);
-  const key = (isForeignLetter ? event.code.replace("Key", "") : event.key).toLowerCase();
+  const key = getPressedKey(event);
   return withAnyModifier[key] ?? byModifiers[modifierKeys(event)]?.[key];
 }

@@ -77,7 +77,7 @@ export function SchemeHeader({ manager, current, onChanged }: SchemeHeaderProps)
           target.select();
         }}
         onChange={({ target }) => setDraft(target.value)}
-        onKeyUp={leaveByKey}
+        onKeyDown={leaveByKey}
         onBlur={rename}
       />
       <Menu

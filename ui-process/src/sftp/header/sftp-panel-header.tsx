@@ -62,6 +62,7 @@ const useStyles = defineStyles()({
     background: "var(--surface-additional-basic)",
     "&:focus-within": { boxShadow: "inset 0 0 0 1px var(--border-accent)" },
     "& svg": { flexShrink: 0, color: "var(--text-secondary)" },
+    "& ::-webkit-search-cancel-button": { display: "none" },
   },
   arrow: { transition: "rotate 0.2s" },
   turned: { rotate: "180deg" },
@@ -95,6 +96,7 @@ export function SftpPanelHeader({
           {panel.hostName}
         </Button>
         <Input
+          type="search"
           placeholder="Filter"
           value={searchValue}
           disabled={isLoading}
