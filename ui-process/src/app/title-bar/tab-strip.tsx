@@ -55,7 +55,7 @@ const useStyles = defineStyles()({
   start: fade("transparent", "#000"),
   end: fade("#000", "transparent"),
   both: fade("transparent", "transparent"),
-  tab: { width: "var(--tab-width)", marginRight: TAB_GAP },
+  tab: { width: "var(--tab-width)", marginRight: TAB_GAP, container: "tab / inline-size" },
   activeTab: { width: "var(--active-tab-width)" },
   placeholder: { flexShrink: 0, listStyle: "none" },
   shrinking: { transition: "width 0.2s" },

@@ -1,5 +1,5 @@
 const WIDEST_TAB = 190;
-const NARROWEST_TAB = 64;
+const NARROWEST_TAB = 72;
 const NARROWEST_ACTIVE_TAB = 110;
 export const TAB_GAP = 4;
 /** The plus button, or the more button in its place. */

@@ -64,6 +64,7 @@ export function FilteredVirtualizedHosts({
       {...gridProps}
       groups={groups}
       hosts={hosts}
+      openedGroupId={filters.groupId}
       editableGroupPreview={groupPreview}
       additionalElements={filters.groupId === null ? additionalElements : undefined}
     />

@@ -60,10 +60,21 @@ export interface VirtualizedHostsProps
 const markOfMultiKey = (entity: HostOrGroup) => MultiKey.isUsedIn(entity) && <MultiKeyErrorMark />;
 const listOf = <Entity,>(entity: Entity | undefined) => (entity ? [entity] : []);
 
+/** A search also finds groups inside other ones, of which many may have the same name. */
+const groupPresenterIn = (openedGroupId: number | null): typeof groupPresenter => ({
+  ...groupPresenter,
+  description(group) {
+    const { parent_group: parent } = group;
+    const description = groupPresenter.description(group);
+    return parent && parent.local_id !== openedGroupId ? `${parent.label} · ${description}` : description;
+  },
+});
+
 /** The given groups and hosts in the grid. */
 export function VirtualizedHostsInternal({
   groups,
   hosts,
+  openedGroupId,
   additionalElements,
   editableGroupPreview,
   editableHostPreview,
@@ -79,7 +90,7 @@ export function VirtualizedHostsInternal({
   onDoubleClick,
   openMenu,
   ...gridProps
-}: VirtualizedHostsProps) {
+}: VirtualizedHostsProps & { openedGroupId: number | null }) {
   const storedLayout = useSelector((state: RootState) => layoutSelector(state, "hosts"));
   const failedGroups = useSelector(failedSyncWithCloudGroupsSelector);
   const dragProps = useDragToGroup();
@@ -93,7 +104,7 @@ export function VirtualizedHostsInternal({
       {
         listName: "Groups",
         entities: [...placed("start"), ...listOf(editableGroupPreview), ...groups, ...placed("end")],
-        presenter: groupPresenter,
+        presenter: groupPresenterIn(openedGroupId),
         injector: (group) => ({
           displayError: failedGroups.has(group.local_id),
           errorMessage: failedGroups.get(group.local_id),
@@ -111,6 +122,7 @@ export function VirtualizedHostsInternal({
     additionalElements,
     editableGroupPreview,
     groups,
+    openedGroupId,
     editableHostPreview,
     hosts,
     failedGroups,

@@ -8,7 +8,7 @@ import { MultiplayerTabWidget } from "../../sharing/lazy-views.ts";
 import { SortableTab } from "../drag/sortable-tab.tsx";
 import { selectTabIconType } from "./connection-icon-type.ts";
 import { ConnectionIcon } from "./connection-status-icon.tsx";
-import { TabItem } from "./tab-item.tsx";
+import { inNarrowTab, TabItem } from "./tab-item.tsx";
 import { TerminalTabItem } from "./terminal-tab-item.tsx";
 import { WorkspaceTabNotice } from "./workspace-tab-notice.tsx";
 
@@ -22,6 +22,7 @@ const useStyles = defineStyles()({
     fontSize: 11,
     lineHeight: "18px",
     textAlign: "center",
+    [inNarrowTab]: { display: "none" },
   },
 });
 

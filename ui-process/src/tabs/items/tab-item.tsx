@@ -17,6 +17,9 @@ const notified =
   "color-mix(in srgb, var(--multiplayer-accent-color, var(--universal-informative)) 25%, transparent)";
 const blink = keyframes({ "50%": { background: "transparent" } });
 
+/** In a strip so full that a tab has room for little but its name. The tab on screen stays wider. */
+export const inNarrowTab = "@container tab (max-width: 99px)";
+
 const useStyles = defineStyles<void, "icon" | "close">()((_theme, _parameters, classes) => ({
   tab: {
     position: "relative",
@@ -32,6 +35,7 @@ const useStyles = defineStyles<void, "icon" | "close">()((_theme, _parameters, c
     userSelect: "none",
     transition: "background-color 0.1s, color 0.1s",
     ...noDrag,
+    [inNarrowTab]: { gap: 4, padding: "0 5px" },
     "&:hover": { background: backgroundColorHover.value, color: textColorSelected.value },
     [`&:hover .${classes.close}`]: { opacity: 1 },
     [`&:hover .${classes.icon}, &:has(.${classes.close}:focus-visible) .${classes.icon}`]: { opacity: 0 },

@@ -14,12 +14,12 @@ import { TabControl } from "../tab-control.tsx";
 import { BroadcastIcon } from "../tab-icons.ts";
 import { getConnectionIconType } from "./connection-icon-type.ts";
 import { ConnectionStatusIcon } from "./connection-status-icon.tsx";
-import { TabItem, type TabItemProps } from "./tab-item.tsx";
+import { inNarrowTab, TabItem, type TabItemProps } from "./tab-item.tsx";
 import { TabListContext } from "./tab-list-context.ts";
 
 const useStyles = defineStyles()({
   broadcast: { display: "flex", flexShrink: 0, color: themeColors.foregroundColor },
-  reconnect: { "& svg": { width: 18, height: 18 } },
+  reconnect: { [inNarrowTab]: { display: "none" }, "& svg": { width: 18, height: 18 } },
 });
 
 interface TerminalTabItemProps extends Omit<TabItemProps, "icon" | "tooltipPlacement"> {
