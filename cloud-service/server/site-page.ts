@@ -13,15 +13,31 @@ export interface SitePage {
   leadsElsewhere?: boolean;
 }
 
-const style =
-  "body{font:16px/1.5 system-ui;max-width:30em;margin:15vh auto;padding:0 1em;color:#1c2230;background:#f5f6f8}" +
-  "button{font:inherit;padding:.5em 1.2em;border:0;border-radius:8px;background:#1c2230;color:#fff;cursor:pointer}" +
-  "input{font:inherit;padding:.45em .8em;border:1px solid #8d91a5;border-radius:8px}a{color:#2091f6}" +
-  "body{color-scheme:light dark;overflow-wrap:anywhere}h2{font-size:1.1em;margin:2em 0 .5em}small{display:block;opacity:.7}" +
-  "form{display:flex;gap:.5em}input{flex:1;min-width:0}button{white-space:nowrap}ul{margin:0;padding:0}" +
-  "li{display:flex;gap:1em;align-items:center;justify-content:space-between;padding:.6em 0;border-bottom:1px solid #8d91a555}" +
-  "li form button{padding:.25em .9em;border:1px solid #8d91a5;background:none;color:inherit}[role=alert]{color:#e0483e}" +
-  "@media(prefers-color-scheme:dark){body{color:#e8eaee;background:#14171f}button{background:#e8eaee;color:#14171f}}";
+/** The program's own colours. */
+const style = `
+  :root { color-scheme: light dark; --text: #141729; --quiet: #798c94; --ground: #edf1f2; --card: #fff; --line: #8d91a566 }
+  @media (prefers-color-scheme: dark) { :root { --text: #fff; --quiet: #8d91a5; --ground: #141729; --card: #282b3d } }
+  * { box-sizing: border-box }
+  body { display: grid; place-items: safe center; min-height: 100vh; margin: 0; padding: 20px; background: var(--ground);
+    color: var(--text); font: 16px/1.5 system-ui, sans-serif; overflow-wrap: anywhere }
+  main { width: 100%; max-width: 32em; padding: 32px; border-radius: 15px; background: var(--card) }
+  h1 { margin: 0 0 .6em; font-size: 1.4em; line-height: 1.3 }
+  h2 { margin: 2em 0 .5em; font-size: 1.1em }
+  p { margin: 0 0 1.2em }
+  main > :last-child { margin-bottom: 0 }
+  a { color: #2091f6 }
+  small { display: block; color: var(--quiet) }
+  button, input { height: 40px; padding: 0 16px; border: 1px solid transparent; border-radius: 10px; font: inherit }
+  button { background: #2091f6; color: #fff; font-weight: 500; white-space: nowrap; cursor: pointer }
+  input { flex: 1; min-width: 0; border-color: var(--line); background: none; color: inherit }
+  :focus-visible { outline: 2px solid #2091f6; outline-offset: 1px }
+  form { display: flex; gap: 10px }
+  ul { margin: 0; padding: 0 }
+  li { display: flex; gap: 16px; align-items: center; justify-content: space-between; padding: 10px 0; border-bottom: 1px solid var(--line) }
+  li:last-child { border: none }
+  li button { height: 32px; border-color: var(--line); background: none; color: inherit }
+  [role=alert] { color: #f25e61 }
+`;
 
 export const deadLinkPage: SitePage = {
   title: "This link does not work",
@@ -43,7 +59,7 @@ export function sendPage(response: ServerResponse, status: number, page: SitePag
     "cache-control": "no-store",
   });
   response.end(`<!doctype html><html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width">
-<title>${title}</title><style>${style}</style><h1>${title}</h1>${content}${script ? `<script>${script}</script>` : ""}</html>`);
+<title>${title}</title><style>${style}</style><main><h1>${title}</h1>${content}</main>${script ? `<script>${script}</script>` : ""}</html>`);
 }
 
 export async function readForm(request: IncomingMessage): Promise<URLSearchParams> {

@@ -5,7 +5,11 @@ export const focusRing = { outline: "2px solid var(--border-accent)", outlineOff
 export const innerFocusRing = { outline: "2px solid var(--border-accent)", outlineOffset: -2 };
 
 /** For a whole list, until one of its entries shows where the keyboard is. */
-export const wholeListFocusRing = { outline: "1px solid var(--border-accent)", outlineOffset: -1 };
+export const wholeListFocusRing = {
+  borderRadius: "var(--corner-radius-large)",
+  outline: "1px solid var(--border-accent)",
+  outlineOffset: -4,
+};
 
 /** For content that scrolls, which the keyboard reaches when nothing in it takes the focus. */
 export const scrollingArea = { overflowY: "auto", "&:focus-visible": innerFocusRing } as const;

@@ -36,7 +36,7 @@ const useStyles = defineStyles()({
   },
   card: { width: "100%", maxWidth: 400 },
   column: { display: "flex", flexDirection: "column", alignItems: "center", width: "100%" },
-  outer: { gap: 30, padding: "0 20px", [inLowWindow]: { gap: 15 } },
+  outer: { gap: 30, padding: "10px 20px", [inLowWindow]: { gap: 15 } },
   outerCompact: { gap: 20 },
   inner: { gap: 20, [inLowWindow]: { gap: 15 } },
   text: { gap: 10, textAlign: "center", textWrap: "balance" },

@@ -3,6 +3,7 @@ import { useStore } from "react-redux";
 import { Snippet } from "#shared/records/snippet.ts";
 import { applyVaultConfig } from "#shared/records/vault.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { SIDE_PANEL_DEFAULT_WIDTH } from "#shared/state/sidepanel.ts";
 import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
 import { EntitySubForm } from "../../forms/index.ts";
 import { leaveForm } from "../../forms/slider/leave-form.ts";
@@ -47,7 +48,13 @@ export function SidePanelSnippetForm({
   }
 
   return (
-    <RightSlider {...holdsKeyboard} variant="terminal" open={isOpen && !isHidden} onClose={close}>
+    <RightSlider
+      {...holdsKeyboard}
+      variant="terminal"
+      width={SIDE_PANEL_DEFAULT_WIDTH}
+      open={isOpen && !isHidden}
+      onClose={close}
+    >
       <EntitySubForm
         form={form}
         title={editedSnippet ? "Edit Snippet" : "New Snippet"}

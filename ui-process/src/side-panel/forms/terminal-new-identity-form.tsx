@@ -3,6 +3,7 @@ import { useStore } from "react-redux";
 import { Identity } from "#shared/records/identity.ts";
 import { applyVaultConfig } from "#shared/records/vault.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { SIDE_PANEL_DEFAULT_WIDTH } from "#shared/state/sidepanel.ts";
 import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
 import { IdentitySubForm, type IdentitySubFormHandle } from "../../keychain/identities/identity-sub-form.tsx";
 import { RightSlider } from "../../kit/index.ts";
@@ -24,7 +25,13 @@ export function TerminalNewIdentityForm({ isOpen, onDismiss }: { isOpen: boolean
     if (outcome === "leave") onDismiss();
   }
   return (
-    <RightSlider {...holdsKeyboard} variant="terminal" open={isOpen} onClose={close}>
+    <RightSlider
+      {...holdsKeyboard}
+      variant="terminal"
+      width={SIDE_PANEL_DEFAULT_WIDTH}
+      open={isOpen}
+      onClose={close}
+    >
       <IdentitySubForm ref={form} current={identity} onIdentityCreated={onDismiss} onClose={close} />
     </RightSlider>
   );

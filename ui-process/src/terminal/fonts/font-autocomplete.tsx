@@ -9,6 +9,8 @@ import { PositionedLayer } from "../../kit/popups/positioned-layer.tsx";
 import { toFontStack } from "./terminal-font.ts";
 
 const RESET_AFTER_BLUR_MS = 400;
+/** Above the field, the list leaves room for the label on the field's frame. */
+const LIST_DISTANCE = 10;
 
 const useStyles = defineStyles()({
   list: {
@@ -154,7 +156,11 @@ export function FontAutocomplete({
           tabIndex={-1}
           anchor={frame}
           fullWidth={fullWidth}
-          position={{ placement: opensAbove ? "top-start" : "bottom-start", offset: [0, 4], flips: true }}
+          position={{
+            placement: opensAbove ? "top-start" : "bottom-start",
+            offset: [0, LIST_DISTANCE],
+            flips: true,
+          }}
           className={cx(colors, classes.list)}
           // The list is only open while the field has the focus.
           onMouseDown={(event) => event.preventDefault()}
