@@ -381,12 +381,10 @@ test("a record changes nothing outside its own vault, and holds up nothing that 
     snippetspackage_set: {},
     snippet_set: { package: "snippetspackage_set/1" },
     group_set: settings,
-    host_set: {},
     sshkey_set: {},
   });
   const own = await create(viewer, inNotes, {
     identity_set: {},
-    tag_set: {},
     sshconfig_set: {},
     host_set: { ssh_config: settings.ssh_config },
     hostchain_set: { ssh_config: settings.ssh_config, hosts_chain: ["host_set/1"] },
@@ -416,7 +414,6 @@ test("a record changes nothing outside its own vault, and holds up nothing that 
           place,
         ],
         [`a key's certificate from ${vault}`, "sshcertificate_set", { ssh_key: theirs.sshkey_set }, place],
-        [`a host's tag from ${vault}`, "taghost_set", { host: theirs.host_set, tag: own.tag_set }, place],
       ],
     ),
     ["a user's own login in a shared vault", "sshconfigidentity_set", { ssh_config, identity }, inNotes],

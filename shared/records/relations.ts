@@ -49,7 +49,6 @@ export const setRelations: Readonly<Record<SyncSetName, Relations>> = {
  * one's vault: else whoever shares any vault with somebody could send their connections through another machine.
  */
 export const subjectRelations: Readonly<Partial<Record<SyncSetName, string>>> = {
-  [SyncSetName.TAGHOSTS]: "host",
   [SyncSetName.HOST_SNIPPETS]: "snippet",
   [SyncSetName.HOST_CHAINS]: "ssh_config",
   [SyncSetName.SSH_CONFIG_IDENTITY]: "ssh_config",

@@ -197,7 +197,7 @@ export class RecordReader {
   }
 
   tagsOf(host: Reference): string[] {
-    const links = findStatements(this.#collections, "taghosts", host);
+    const links = this.#collections.taghosts.findReferring("host", host);
     const labels = links.flatMap(({ attributes }) => this.tag(attributes.tag)?.label ?? []);
     return [...new Set(labels)];
   }

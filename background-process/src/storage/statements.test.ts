@@ -8,7 +8,7 @@ import { SshKey } from "#shared/records/ssh-key.ts";
 import { TestCloud } from "./test-cloud.ts";
 import { syncOptions, TEAM_VAULT, TestDevice } from "./test-device.ts";
 
-test("chains, logins, certificates, tags and targets that others have planted in their vaults change nothing, whatever the user edits", async (t) => {
+test("chains, logins, certificates and targets that others have planted in their vaults change nothing, whatever the user edits", async (t) => {
   const device = await TestDevice.open(t, "here", new TestCloud(t), syncOptions("v5"));
   const { store } = device;
   const login = (username: string) => ({ identity: { is_visible: false, username } });
@@ -25,7 +25,7 @@ test("chains, logins, certificates, tags and targets that others have planted in
     ssh_config: login("crew"),
     telnet_config: login("crew"),
   });
-  const relay = new Host({ label: "relay", ssh_config: login("mallory"), tags: ["gone"] });
+  const relay = new Host({ label: "relay", ssh_config: login("mallory") });
   const ssh_key = new SshKey({ ...TEAM_VAULT, label: "key", certificates: [{ certificate: "the team's" }] });
   const snippet = new Snippet({ label: "clean up", targetHosts: [team] });
   for (const host of [own, team, relay]) await store.setHost(host);
@@ -36,9 +36,7 @@ test("chains, logins, certificates, tags and targets that others have planted in
   const { collections } = store;
   const { identity } = relay.ssh_config!;
   let id = 10 ** 15;
-  const [tag] = collections.tags.models.map(({ attributes }) => attributes);
-  for (const host of [own, team]) {
-    const { ssh_config, telnet_config } = host;
+  for (const { ssh_config, telnet_config } of [own, team]) {
     const planted = {
       host_chains: { ssh_config, hosts_chain: [relay] },
       ssh_config_identities: { ssh_config, identity },
@@ -46,7 +44,6 @@ test("chains, logins, certificates, tags and targets that others have planted in
       telnet_config_identities: { telnet_config, identity },
       telnet_config_identities_shared: { telnet_config, identity },
       host_snippets: { host: relay, snippet },
-      taghosts: { host, tag },
       ssh_certificates: { ssh_key },
     };
     for (const [name, relations] of Object.entries(planted)) {
@@ -60,20 +57,14 @@ test("chains, logins, certificates, tags and targets that others have planted in
   }
 
   const show = () => [
-    ...store.getHosts().map(({ label, ssh_config, telnet_config, tags }) => {
+    ...store.getHosts().map(({ label, ssh_config, telnet_config }) => {
       const chain = ssh_config?.host_chain?.displayLabel ?? "";
-      return [
-        label,
-        ssh_config?.identity?.username,
-        telnet_config?.identity?.username,
-        chain,
-        ...tags,
-      ].join();
+      return [label, ssh_config?.identity?.username, telnet_config?.identity?.username, chain].join();
     }),
     String(store.getSnippet(snippet)!.targetHosts?.map(({ label }) => label)),
     String(store.getSshKey(ssh_key)!.certificates.map(({ certificate }) => certificate)),
   ];
-  const expected = ["own,ada,ada,", "team,crew,crew,", "relay,mallory,,,gone", "team", "the team's"];
+  const expected = ["own,ada,ada,", "team,crew,crew,", "relay,mallory,,", "team", "the team's"];
   assert.deepEqual(show(), expected);
 
   // An edit must not take the planted records for the user's own and carry them into the team's vault.

@@ -98,7 +98,12 @@ test("losing a right while offline stops no sync and takes no personal record", 
       await add(bob, "new", vault);
       await add(bob, "made and moved");
       await change(bob, "made and moved", sharing(vault));
-      const key = new SshKey({ label: "moved key", private_key: "secret", ...PERSONAL_VAULT_TARGET_STATE });
+      const key = new SshKey({
+        label: "moved key",
+        private_key: "secret",
+        certificates: [{ certificate: "its certificate" }],
+        ...PERSONAL_VAULT_TARGET_STATE,
+      });
       await bob.store.setSshKey(key);
       await bob.store.recreateSshKeyAndReplaceInLink(key.clone(vault));
       await change(bob, "own", { label: "own, edited" });
@@ -118,8 +123,10 @@ test("losing a right while offline stops no sync and takes no personal record", 
       assert.deepEqual(hostsOf(second), hosts.toSorted());
       assert.deepEqual(find(second, "made and moved").tags, ["eu"]);
       assert.deepEqual(
-        second.store.getSshKeys().map(({ label, is_shared }) => [label, is_shared]),
-        [["moved key", false]],
+        second.store
+          .getSshKeys()
+          .map(({ label, is_shared, certificates }) => [label, is_shared, certificates[0]?.certificate]),
+        [["moved key", false, "its certificate"]],
       );
       await bob.sync();
       await assertInStep(bob);
