@@ -44,14 +44,9 @@ export function getShellIntegrationScriptLines(shellName: string, secret: string
     .split("\n")
     .map((line) => line.trim())
     .filter((line) => line && !line.startsWith("#"));
-  // All in one compound command, which the script removes from the history before a prompt command can save it. What
-  // runs inside a function is hidden from a trap that logs each command.
-  const takeSecret = `_vellmar_take_secret() { _vellmar_secret=${secret}; }`;
-  const compound = [
-    ...["{", takeSecret, "_vellmar_take_secret", "unset -f _vellmar_take_secret"],
-    ...lines,
-    "}",
-  ];
+  // A trap that logs each command sees no more of the secret than that it is read. The last line, which has it, is the
+  // one that the script removes from every history, before a prompt command can save it.
+  const compound = ["{", "IFS= read -r _vellmar_secret", ...lines, `} <<<"\${_vellmar_secret-${secret}}"`];
   // The echo of the typed lines stays behind on the alternate screen.
   return { success: true, lines: ["printf '\\033[?1049h'", ...compound, lastLineOfIntegration] };
 }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { appendFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
@@ -194,6 +194,25 @@ test("a remote bash gets the integration typed, once", async (t) => {
   const history = printed.exec(await shell.waitFor(printed))![1]!;
   assert.match(history, /PS1='new> '/);
   assert.doesNotMatch(history, /_vellmar_|1049/);
+});
+
+test("a host that logs every command does not get the secret", async (t) => {
+  const folder = temporaryFolder(t);
+  const [history, audit] = [join(folder, "history"), join(folder, "audit")];
+  const startUp = `HISTFILE=${history}; HISTCONTROL=; shopt -u cmdhist; PROMPT_COMMAND='history -a'
+    set -o functrace; trap 'printf "%s\\n" "$BASH_COMMAND" >>${audit}' DEBUG`;
+  const { host } = await startTestHost(t, forceBash(t, startUp));
+  const { client } = await (await startServiceHost(t)).connect();
+  const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
+  const shell = await openShell(client, connection);
+  await untilIntegrated(shell);
+  await shell.waitFor(/CommandExited;0[\s\S]*ShellPromptEnds/);
+  await run(shell, "echo mine");
+  for (const file of [history, audit]) {
+    const text = readFileSync(file, "utf8");
+    assert.match(text, /echo mine/);
+    assert.ok(!text.includes(testReportSecret), file);
+  }
 });
 
 test("nothing is typed into a program that asks a question, be it the login or a first command", async (t) => {
