@@ -1,6 +1,7 @@
 import type { Connection } from "../connecting/connection.ts";
 import { StartupContextSnippet } from "../connecting/startup-context-snippet.ts";
 import { hasControlCharacter, isTypeableCommand } from "../terminal/control-characters.ts";
+import { escapeWord } from "../terminal/escape-word.ts";
 import type { WorkspaceTerminal } from "./workspace-terminal.ts";
 
 /** Turns what a template keeps of a terminal into the script with which its connection starts. */
@@ -20,7 +21,7 @@ export class StartupSnippetResolver {
     const { startupDirectory } = this.#terminal;
     if (!startupDirectory || this.#terminal.isTerminalInHomeDirectory()) return undefined;
     if (hasControlCharacter(startupDirectory)) return undefined;
-    return `cd '${startupDirectory.replaceAll("'", "'\\''")}'`;
+    return `cd ${escapeWord(startupDirectory)}`;
   }
 
   getStartupSnippetScript(): string | undefined {

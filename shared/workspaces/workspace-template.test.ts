@@ -78,7 +78,7 @@ test("terminals come back in their directories, with the commands that were runn
     return [connection.startupSnippet?.script, terminal.startupContextRestorationState];
   };
   assert.deepEqual(script({ cwd: "/home/alice" }), [undefined, undefined]);
-  assert.deepEqual(script({ cwd: "/srv", ...running("top") }), ["cd '/srv' && top", "restoring"]);
+  assert.deepEqual(script({ cwd: "/srv", ...running("top") }), ["cd /srv && top", "restoring"]);
   assert.deepEqual(script({ ...running("top", 0) }), [undefined, undefined]);
 
   const withSnippet = new Host({ ...web, ssh_config: { startup_snippet: { script: "uptime" } } });

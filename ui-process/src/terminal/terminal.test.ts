@@ -220,7 +220,7 @@ test("files, links and the clipboard work, and failures of them only reach the l
     drop(files);
   });
   await waitFor(page, "here.txt");
-  assert.equal(received.a, "\x1b[200~/tmp/plain.txt '/tmp/it'\\''s here.txt'\x1b[201~");
+  assert.equal(received.a, "\x1b[200~/tmp/plain.txt /tmp/it\\'s\\ here.txt\x1b[201~");
   await page.keyboard.press("Control+C");
 
   // A remote program can write the clipboard, but neither clear it with malformed data nor read it.

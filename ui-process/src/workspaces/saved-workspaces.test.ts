@@ -171,6 +171,6 @@ test(
       terminalsOf(state).some((each) => each.startupContextRestorationState === "restored"),
     );
     const { command, isRestorationCommand } = terminalsOf(state)[0]!.activeCommand!;
-    assert.deepEqual([command, isRestorationCommand], ["cd '/usr' && sleep 54321", true]);
+    assert.deepEqual([command, isRestorationCommand], ["cd /usr && sleep 54321", true]);
   },
 );

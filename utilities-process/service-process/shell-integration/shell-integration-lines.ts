@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { lastLineOfIntegration } from "#shared/connecting/shell-integration-sequences.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import { escapeWord } from "#shared/terminal/escape-word.ts";
 
 /** The lines to type into a shell to install shell integration, or the reason why there are none. */
 export type ShellIntegrationLines =
@@ -26,11 +27,10 @@ export function getShellIntegrationLines(
     case "dash":
     case "ksh":
       if (skipRuntimeShells) return unsupported;
-      return { success: true, lines: [`. ${quotePath(script("shrc.sh"))}`] };
+      return { success: true, lines: [`. ${escapeWord(script("shrc.sh"))}`] };
     case "tcsh":
       if (skipRuntimeShells) return unsupported;
-      // History expansion also happens inside quotes.
-      return { success: true, lines: [`source ${quotePath(script(".tcshrc")).replaceAll("!", "\\!")}`] };
+      return { success: true, lines: [`source ${escapeWord(script(".tcshrc"))}`] };
     default:
       return unsupported;
   }
@@ -54,8 +54,4 @@ export function getShellIntegrationScriptLines(shellName: string, secret: string
 /** A blank before each line keeps it out of the history of most shells. */
 export function typedForm(lines: readonly string[]): string {
   return ` ${lines.join("\r ")}\r`;
-}
-
-function quotePath(path: string): string {
-  return /^[\w%+,./:=@-]+$/.test(path) ? path : `'${path.replaceAll("'", `'\\''`)}'`;
 }

@@ -289,8 +289,8 @@ test("the path of a script is quoted where the shell would change it", (t) => {
   const folder = "out/shell-integration";
   for (const [appPath, name, line] of [
     ["/opt/vellmar", "dash", `. /opt/vellmar/${folder}/shrc.sh`],
-    ["/opt/Ada's $HOME", "sh", `. '/opt/Ada'\\''s $HOME/${folder}/shrc.sh'`],
-    ["/opt/hi there!", "tcsh", `source '/opt/hi there\\!/${folder}/.tcshrc'`],
+    ["/opt/Ada's $HOME", "sh", `. /opt/Ada\\'s\\ \\$HOME/${folder}/shrc.sh`],
+    ["/opt/hi there!", "tcsh", `source /opt/hi\\ there\\!/${folder}/.tcshrc`],
   ] as const) {
     useTestEnvironment(t, { appPath });
     assert.deepEqual(getShellIntegrationLines(name), { success: true, lines: [line] });

@@ -1,5 +1,5 @@
+import { escapeWord } from "#shared/terminal/escape-word.ts";
 import { showsPasswordPrompt } from "../sources/password-prompt-detector.ts";
-import { escapeWord } from "../specs/shell-words.ts";
 import { aliasesOf, pathKinds, type SuggestionMatch } from "../suggestions/suggestion.ts";
 import { type AutocompleteContext, memoryOf } from "./autocomplete-context.ts";
 

@@ -1,5 +1,5 @@
 import { type ListedEntry, MOST_LISTED_ENTRIES } from "#shared/service-protocol/listed-entry.ts";
-import { escapeWord } from "../specs/shell-words.ts";
+import { escapeWord } from "#shared/terminal/escape-word.ts";
 
 /** The login may print something before the listing. */
 const START = "vellmar-paths/";

@@ -57,9 +57,3 @@ export function splitCommandLine(line: string): TypedCommand {
   }
   return { words, last: word ?? { content: "", start: line.length }, isRedirected };
 }
-
-/**
- * A word that bash, zsh, fish and tcsh all take literally, provided that it has no control character. Their quotes
- * differ in what they leave special; a backslash before a sign means the same in all of them.
- */
-export const escapeWord = (word: string): string => word.replace(/[^\w@+:,./\P{ASCII}-]/gu, "\\$&");
