@@ -363,7 +363,8 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
       // After a reset, this device may hold the only copy.
       this.synchronization.abort();
       LocalStorage.removeItem("last_sync_version");
-      await this.store.moveToNewAccount(storedId);
+      const { isOwner } = this.settings.getDeprecatedUserTeamStatus();
+      await this.store.moveToNewAccount(storedId, isOwner === true);
       return this.settings.setDeprecatedLastSync(undefined);
     }
     await this.#clearData();

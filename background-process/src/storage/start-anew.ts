@@ -48,9 +48,9 @@ export function startAnew(collections: Collections, formerUserId: number): void 
  */
 function toFirstEdit({ id, edit, updated_at }: StoredRow, formerUserId: number): PendingEdit {
   const first = edit ?? startEdit();
-  if (!id) return first;
+  if (!id) return { ...first, wasPersonal: true };
   const time = !edit && updated_at ? parseBackendTimeFormat(updated_at).getTime() : first.time;
-  return { ...first, made_as: `${formerUserId}-${id}`, time };
+  return { ...first, made_as: `${formerUserId}-${id}`, time, wasPersonal: true };
 }
 
 function toLocal(

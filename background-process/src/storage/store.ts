@@ -189,9 +189,12 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     });
   }
 
-  /** Keeps the user's own records for a new account. What a team has shared belonged to the former one. */
-  async moveToNewAccount(formerUserId: number): Promise<void> {
-    await this.removeSharedLocalData();
+  /**
+   * Keeps the user's own records for a new account. What a team has shared stays with the team, but one that the user
+   * has owned has ended with the former account: the next sync finds its vaults gone and makes the records personal.
+   */
+  async moveToNewAccount(formerUserId: number, ownedTeam: boolean): Promise<void> {
+    if (!ownedTeam) await this.removeSharedLocalData();
     await this.change(() => startAnew(this.collections, formerUserId));
     await this.historyRepository.startAnew();
   }

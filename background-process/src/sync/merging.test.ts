@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { followLatestLink, startTeam, Teammate } from "#testing/team.ts";
 import { email, password, TestDevice } from "../account/test-account.ts";
@@ -195,3 +196,28 @@ test(
     }
   },
 );
+
+test("a team's owner who resets the account keeps what the device holds of the team", patience, async (t) => {
+  const service = await ServiceProcess.start(t);
+  const { owner } = await startTeam(t, service);
+  const identity = { is_visible: false, username: "root", password: "team password" };
+  const place = { credentials_mode: "credentials_sharing", ...owner.inVault("Team") } as const;
+  const group = new Group({ label: "servers", ...place });
+  await owner.store.setGroup(group);
+  const host = { label: "web", address: "a", tags: ["eu"], ssh_config: { identity }, ...place };
+  await owner.store.setHost(new Host({ ...host, group: owner.store.getGroup(group)! }));
+  await owner.sync();
+
+  await owner.facade.api.resetPassword(owner.email);
+  await followLatestLink(service, owner.email);
+  await owner.facade.auth.signUp({ email: owner.email, password });
+  await owner.device.signIn({ username: owner.email });
+  await owner.sync();
+  const other = await Teammate.signIn(t, service, owner.email);
+  for (const { store } of [owner, other]) {
+    const hosts = store.getHosts().map(({ label, is_shared, tags, ssh_config, group }) => {
+      return [label, is_shared, tags, ssh_config?.identity?.password, group?.label];
+    });
+    assert.deepEqual(hosts, [["web", false, ["eu"], "team password", "servers"]]);
+  }
+});
