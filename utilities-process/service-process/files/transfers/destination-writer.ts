@@ -231,7 +231,7 @@ export class DestinationWriter {
       await this.#pipe(source, writer, onBlock, this.#closed);
       await keeping;
       this.#abandoned.throwIfAborted();
-      await this.#places.placeFile(made, path).catch(failWith(isForbidden));
+      await this.#places.placeFile(made, path).catch(failWith(isRefused));
     } catch (error) {
       await this.#places.clear(made);
       // The user knows nothing of the temporary name.
@@ -311,8 +311,9 @@ type SystemError = Error & { code?: unknown; status?: unknown };
 const isForbidden = ({ code, status }: SystemError) =>
   code === "EACCES" || code === "EPERM" || status === PERMISSION_DENIED || status === UNSUPPORTED;
 
-/** Some servers say no more about an owner or a mode that they do not set. */
-const isRefused = (error: SystemError) => isForbidden(error) || error.status === FAILURE;
+/** Some servers say no more about an owner or a mode that they do not set, or a mounted file that must stay. */
+const isRefused = (error: SystemError) =>
+  isForbidden(error) || error.status === FAILURE || error.code === "EBUSY";
 
 /** SFTP gives no file numbers, and its times are whole seconds. A copy does not keep its source's time. */
 function looksLikeOneFile(one: FileAttributes, other: FileAttributes): boolean {

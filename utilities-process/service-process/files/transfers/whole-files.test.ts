@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { execFileSync, spawnSync } from "node:child_process";
 import { chmodSync, chownSync, linkSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { readTree, writeTree } from "#testing/file-trees.ts";
 import { type ClaimedFolders, startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
 import { needsRoot } from "#testing/needs-root.ts";
@@ -132,6 +132,18 @@ test(
   },
 );
 
+test("on a server that cannot rename over a file, the old one steps aside", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t, ["ForceCommand /usr/lib/openssh/sftp-server -P posix-rename"]);
+  const tree = { "t/text": "new", "t/latest": "-> release 6", "t/was a link": "new", alone: "new" };
+  const source = await open("local", tree);
+  const old = { "t/text": "older", "t/latest": "-> release 5", "t/was a link": "-> text", alone: "older" };
+  const destination = await open(host, { ...old, "t/own": "kept" });
+  const answers = answering({ t: "merge", alone: "replace" });
+  assert.deepEqual(await run(await prepare(source, ["t", "alone"], destination, answers)), []);
+  assert.deepEqual(readTree(destination.currentPath), { ...tree, "t/own": "kept" });
+});
+
 test("an old folder gives way only to a whole new one, or when the user says so", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t);
@@ -173,35 +185,60 @@ test("an old folder gives way only to a whole new one, or when the user says so"
   }
 });
 
-test("a small file for which the host's disk has no room left is a failure, and the old one stays", async (t) => {
-  // In its own namespace a session may mount a disk, and no other process sees it.
-  if (spawnSync("unshare", ["--mount", "true"]).status !== 0) return t.skip("This machine allows no mounts.");
-  const { open, prepare } = await startFiles(t);
-  const disk = temporaryFolder(t);
+/** A host whose sessions run this command first. What it mounts is seen by no other process. */
+async function startHostThatMounts(t: TestContext, command: string) {
   const script = join(temporaryFolder(t), "serve");
-  const lines = [
-    "#!/bin/sh",
-    `mount -t tmpfs -o size=64k tmpfs ${disk} && cd ${disk} && printf old > old && cat /dev/zero > filler`,
-    "exec /usr/lib/openssh/sftp-server",
-  ];
-  writeFileSync(script, lines.join("\n"), { mode: 0o755 });
-  const { host } = await startTestHost(t, [`ForceCommand unshare --mount ${script}`]);
-  const source = await open("local", { old: "new text", fresh: "new text" });
-  const full = await open(host, {}, disk);
-  const names = async () => (await full.changeDirectory(".")).map(({ filename }) => filename).toSorted();
+  writeFileSync(script, `#!/bin/sh\n${command}\nexec /usr/lib/openssh/sftp-server\n`, { mode: 0o755 });
+  return (await startTestHost(t, [`ForceCommand unshare --mount ${script}`])).host;
+}
 
-  const transfer = await prepare(source, ["old", "fresh"], full, answering({ old: "replace" }));
-  const failures = ["old", "fresh"].map((name) => `SftpError: Failure while transferring "${disk}/${name}".`);
-  assert.deepEqual(await run(transfer), failures);
-  assert.deepEqual(await names(), ["filler", "old"]);
-  const back = await open("local");
-  assert.deepEqual(await run(await prepare(full, ["old"], back)), []);
-  assert.deepEqual(readTree(back.currentPath), { old: "old" });
+const needsMounts = {
+  skip: spawnSync("unshare", ["--mount", "true"]).status !== 0 && "This machine allows no mounts.",
+};
 
-  await full.delete("filler");
-  assert.deepEqual(await run(transfer), []);
-  assert.deepEqual(await names(), ["fresh", "old"]);
+test("a mounted file, which no other can replace, is written in place", needsMounts, async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const folder = temporaryFolder(t);
+  const host = await startHostThatMounts(t, `mount --bind ${folder}/t/hosts ${folder}/t/hosts`);
+  writeTree(folder, { "t/hosts": "older" });
+  const { ino } = statSync(join(folder, "t/hosts"));
+  const destination = await open(host, {}, folder);
+  const source = await open("local", { "t/hosts": "new" });
+  assert.deepEqual(await run(await prepare(source, ["t"], destination, answering({ t: "merge" }))), []);
+  assert.deepEqual(readTree(folder), { "t/hosts": "new" });
+  assert.equal(statSync(join(folder, "t/hosts")).ino, ino);
 });
+
+test(
+  "a small file for which the host's disk has no room left is a failure, and the old one stays",
+  needsMounts,
+  async (t) => {
+    const { open, prepare } = await startFiles(t);
+    const disk = temporaryFolder(t);
+    const mount = `mount -t tmpfs -o size=64k tmpfs ${disk}`;
+    const host = await startHostThatMounts(
+      t,
+      `${mount} && cd ${disk} && printf old > old && cat /dev/zero > filler`,
+    );
+    const source = await open("local", { old: "new text", fresh: "new text" });
+    const full = await open(host, {}, disk);
+    const names = async () => (await full.changeDirectory(".")).map(({ filename }) => filename).toSorted();
+
+    const transfer = await prepare(source, ["old", "fresh"], full, answering({ old: "replace" }));
+    const failures = ["old", "fresh"].map(
+      (name) => `SftpError: Failure while transferring "${disk}/${name}".`,
+    );
+    assert.deepEqual(await run(transfer), failures);
+    assert.deepEqual(await names(), ["filler", "old"]);
+    const back = await open("local");
+    assert.deepEqual(await run(await prepare(full, ["old"], back)), []);
+    assert.deepEqual(readTree(back.currentPath), { old: "old" });
+
+    await full.delete("filler");
+    assert.deepEqual(await run(transfer), []);
+    assert.deepEqual(await names(), ["fresh", "old"]);
+  },
+);
 
 test("a source that has become shorter is a failure, but a system file may have any size", async (t) => {
   const { open, prepare } = await startFiles(t);
