@@ -75,6 +75,7 @@ test(
     await warning.waitFor();
     await page.mouse.down();
     await page.mouse.up();
+    await page.keyboard.press("Enter");
     await page.waitForTimeout(300);
     assert.ok(await warning.isVisible(), "The page has come up under a mouse that rests");
     assert.doesNotMatch(stranger.log.join("\n"), /Accepted|Failed/);

@@ -101,6 +101,10 @@ function AcceptButton({
       onPointerMove={({ movementX, movementY }) => {
         hasMovedHere.current ||= movementX !== 0 || movementY !== 0;
       }}
+      // It must not get the focus either, or the next Enter would press it.
+      onMouseDown={(event) => {
+        if (!hasMovedHere.current) event.preventDefault();
+      }}
       onClick={({ nativeEvent }) => {
         const isByMouse = (nativeEvent as PointerEvent).pointerType === "mouse";
         if (!isByMouse || hasMovedHere.current) onClick();
