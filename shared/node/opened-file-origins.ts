@@ -14,6 +14,8 @@ export interface OpenedFileOrigin {
   remotePath: string;
   /** The host's file as it was when it was last fetched or sent. */
   remoteVersion: string;
+  /** In case the file has to be made anew: the temporary copy is the user's alone. */
+  remoteMode: number;
   /** The version of the temporary copy that the host has. */
   sentVersion: string | undefined;
   /** The user has been told that the last changes were not sent. */

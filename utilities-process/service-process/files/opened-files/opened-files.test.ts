@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { chmodSync, existsSync, renameSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { SftpUserError } from "#shared/files/errors.ts";
@@ -51,6 +51,9 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   writeFileSync(join(folder.path, "real"), "from elsewhere");
   await assert.rejects(upload({ link: "skip" }), SftpUserError);
   assert.equal(readTree(folder.path).real, "640: from elsewhere");
+  assert.deepEqual(await run(await upload({ link: "replace" })), []);
+  assert.equal(readTree(folder.path).real, "640: third");
+  rmSync(join(folder.path, "real"));
   assert.deepEqual(await run(await upload({ link: "replace" })), []);
   assert.equal(readTree(folder.path).real, "640: third");
 

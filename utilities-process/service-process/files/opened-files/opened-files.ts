@@ -11,6 +11,7 @@ import {
   saveOrigin,
 } from "#shared/node/opened-file-origins.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
+import { modeFor } from "../transfers/destination-writer.ts";
 import { TransferStream } from "../transfers/transfer-stream.ts";
 import { OpenedFileWatcher } from "./opened-file-watcher.ts";
 import { TempLoaderSession } from "./temp-loader-session.ts";
@@ -42,9 +43,15 @@ export class OpenedFiles {
       if (type === "close") void this.discard(file);
       if (type !== "end") return;
       const watcher = this.#tryToWatch(file);
-      const remoteVersion = remoteVersionOf(entry.attrs);
       const sentVersion = watcher?.version;
-      saveOrigin(file.tempDirectoryPath, { filename, hostName, remotePath, remoteVersion, sentVersion });
+      saveOrigin(file.tempDirectoryPath, {
+        filename,
+        hostName,
+        remotePath,
+        remoteVersion: remoteVersionOf(entry.attrs),
+        remoteMode: modeFor(entry.attrs),
+        sentVersion,
+      });
       watcher?.markSent(sentVersion);
     });
     return stream;
@@ -81,7 +88,10 @@ export class OpenedFiles {
       const remoteVersion = await findRemoteVersion().catch(() => origin.remoteVersion);
       saveOrigin(tempDirectoryPath, { ...origin, remoteVersion, sentVersion: version });
     };
-    const stream = new TransferStream(source, folder, [{ data: data!, ...item }], { beforeEnd });
+    const stream = new TransferStream(source, folder, [{ data: data!, ...item }], {
+      mode: origin?.remoteMode,
+      beforeEnd,
+    });
     stream.subscribe(({ type }) => {
       isSkipped ||= type === "skip";
       // Deferred, so that the window hears of the upload's end before it hears of a save made meanwhile.

@@ -222,7 +222,7 @@ export class DestinationWriter {
     };
     const made = this.#places.pathBeside(path);
     try {
-      const mode = this.#options.mode ?? modeFor(old ?? source.attrs);
+      const mode = old ? modeFor(old) : (this.#options.mode ?? modeFor(source.attrs));
       const writer = await client.createWriteStream(made, { mode }).catch(failWith(isForbidden));
       const keeping = old && this.#places.keepAttributes(made, old).catch(failWith(isRefused));
       // It goes on beside the writing, but a large file must not be copied in vain.
@@ -303,7 +303,8 @@ export class DestinationWriter {
   }
 }
 
-const modeFor = ({ mode }: FileAttributes) => (mode === 0 ? DEFAULT_MODE : mode & PERMISSION_BITS);
+/** What a new file gets from the one that it is a copy of. */
+export const modeFor = ({ mode }: FileAttributes) => (mode === 0 ? DEFAULT_MODE : mode & PERMISSION_BITS);
 
 type SystemError = Error & { code?: unknown; status?: unknown };
 
