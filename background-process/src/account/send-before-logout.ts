@@ -70,10 +70,12 @@ async function isAccountGone({ auth, api, settings }: ApiFacade): Promise<boolea
 function countUnsent({ store, settings }: ApiFacade, isAccountGone = false): UnsentData {
   const { collections } = store;
   const options = { syncKeysAndIdentities: settings.isSyncingKeys() };
+  // A team has ended with its owner's account.
+  const { isOwner } = settings.getDeprecatedUserTeamStatus();
   const named = kinds
     .map(([name, singular, plural]) => {
       const collection = collections[name];
-      const own = collection.models.filter(({ attributes }) => vaultKeyOf(attributes) === null);
+      const own = collection.models.filter(({ attributes }) => isOwner || vaultKeyOf(attributes) === null);
       const count = isAccountGone ? own.toArray().length : collection.countUnsent(options);
       return { count, singular, plural };
     })

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { logout, type UnsentData } from "#shared/actions/account.ts";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { followLatestLink, startTeam, Teammate } from "#testing/team.ts";
@@ -210,6 +211,13 @@ test("a team's owner who resets the account keeps what the device holds of the t
 
   await owner.facade.api.resetPassword(owner.email);
   await followLatestLink(service, owner.email);
+  await assert.rejects(owner.ask(logout, {}), ({ unsent }: { unsent: UnsentData }) => {
+    assert.deepEqual(
+      unsent.map(({ count, singular }) => `${count} ${singular}`),
+      ["1 host", "1 group"],
+    );
+    return true;
+  });
   await owner.facade.auth.signUp({ email: owner.email, password });
   await owner.device.signIn({ username: owner.email });
   await owner.sync();
