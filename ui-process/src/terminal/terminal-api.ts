@@ -28,7 +28,7 @@ import { playBell } from "./bell.ts";
 import { type CellSize, freeClearedLines, onOutgoingData, setTerminalIsMac } from "./emulator-internals.ts";
 import { allowEmulatorStyles } from "./emulator-styles.ts";
 import { toEmulatorTheme } from "./emulator-theme.ts";
-import { measureTerminalCellSize, preloadFont, toFontStack } from "./fonts/terminal-font.ts";
+import { lineHeightFor, measureTerminalCellSize, preloadFont, toFontStack } from "./fonts/terminal-font.ts";
 import { GpuRenderer } from "./gpu-renderer.ts";
 import { OutgoingData } from "./outgoing-data.ts";
 import { Pasting } from "./pasting.ts";
@@ -287,6 +287,7 @@ export class TerminalApi {
       loaded = this.#fontFamily;
       await preloadFont(loaded);
     }
+    this.#fitRowsToFont();
   }
 
   #attach(container: HTMLElement): void {
@@ -498,6 +499,7 @@ export class TerminalApi {
     const apply = () => {
       if (this.#fontFamily !== family || this.#isDisposed) return;
       this.terminal.options.fontFamily = toFontStack(family);
+      this.#fitRowsToFont();
       this.updateTerminalView();
     };
     if (this.terminal.element) void preloadFont(family).then(apply);
@@ -506,7 +508,15 @@ export class TerminalApi {
 
   setFontSize(pixels: number): void {
     this.terminal.options.fontSize = pixels;
+    this.#fitRowsToFont();
     this.updateTerminalView();
+  }
+
+  #fitRowsToFont(): void {
+    const { options } = this.terminal;
+    if (options.fontFamily && options.fontSize) {
+      options.lineHeight = lineHeightFor(options.fontFamily, options.fontSize);
+    }
   }
 
   setScrollback(rows: number): void {

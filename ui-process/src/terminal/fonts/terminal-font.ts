@@ -9,6 +9,7 @@ const styles = ["", "italic ", "bold ", "italic bold "];
 /** By font and size, as CSS names them. */
 const cellSizes = new Map<string, CellSize>();
 let measuringElement: HTMLSpanElement | undefined;
+let textMeasure: OffscreenCanvasRenderingContext2D | undefined;
 
 /** A font that fails to load is not an error: the next one in the stack replaces it. */
 async function loadFont(font: string): Promise<void> {
@@ -24,6 +25,20 @@ export const toFontStack = (family: string): string => `"${family}", monospace`;
 
 export async function preloadFont(family: string): Promise<void> {
   await Promise.all(styles.map((style) => loadFont(`${style}9px ${toFontStack(family)}`)));
+}
+
+/**
+ * The line height at which the emulator's rows hold all of a loaded font. By itself it makes them as high as the rounded
+ * size of the font, which can cut the lowest pixels off, and with them a whole underscore.
+ */
+export function lineHeightFor(fontStack: string, fontSize: number): number {
+  textMeasure ??= new OffscreenCanvas(1, 1).getContext("2d")!;
+  textMeasure.font = `${fontSize}px ${fontStack}`;
+  const metrics = textMeasure.measureText("_gjpqy|");
+  const height = metrics.fontBoundingBoxAscent + metrics.fontBoundingBoxDescent;
+  const missing = metrics.actualBoundingBoxDescent - metrics.fontBoundingBoxDescent;
+  // The emulator rounds the product down, so it must not fall just below a whole pixel.
+  return missing > 0 ? (height + Math.ceil(missing) + 0.01) / height : 1;
 }
 
 /** The cell size that the emulator uses, or will use once it renders. */
