@@ -56,6 +56,8 @@ export interface TerminalRecord {
   /** The flow of its connection covers the terminal, and waits for the answer to this question. */
   connectionFlow?: { question: string | null } | null;
   cwd?: string;
+  /** The directory in which its shell begins. */
+  homeDirectory?: string;
   activeCommand?: ActiveCommand;
 }
 

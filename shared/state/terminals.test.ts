@@ -121,12 +121,14 @@ test("terminals record their events, and only one of them is active", (t) => {
     actions.activateTerminal("a"),
     actions.activateTerminal("b"),
     actions.setTerminalStartupContextRestorationState({ terminalId: "a", state: "restoring" }),
-    actions.setTerminalCwd({ terminalId: "a", cwd: "/srv" }),
+    actions.setTerminalCwd({ terminalId: "a", cwd: "/srv", isFromStart: true }),
+    actions.setTerminalCwd({ terminalId: "a", cwd: "/srv/www", isFromStart: true }),
     actions.setActiveTerminalCommandStarted(command),
     actions.markActiveTerminalCommandAsDurational({ terminalId: "a" }),
   ];
   const terminal = selectors.getTerminal(reduce(...started), "a");
   assert.equal(terminal?.isActive, false);
+  assert.equal(terminal?.homeDirectory, "/srv");
   assert.deepEqual(terminal?.activeCommand, {
     command: "sleep 9",
     isDurational: true,

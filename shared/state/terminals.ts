@@ -124,7 +124,12 @@ export const reconnectTerminal = createAction<{ terminalId: string; connectionOr
 export const addShellIntegrationActivatedConnection = createAction<string>(
   "ADD_SHELL_INTEGRATION_ACTIVATED_CONNECTION",
 );
-export const setTerminalCwd = createAction<{ terminalId: string; cwd: string }>("SET_TERMINAL_CWD");
+export const setTerminalCwd = createAction<{
+  terminalId: string;
+  cwd: string;
+  /** The shell reports from its beginning, so the first directory is the one in which it begins. */
+  isFromStart?: boolean;
+}>("SET_TERMINAL_CWD");
 export const setTerminalStartupContextRestorationState = createAction<{
   terminalId: string;
   state: TerminalRecord["startupContextRestorationState"];
@@ -351,7 +356,8 @@ export const terminals = createReducer(initialState, (builder) => {
     terminal.title = title;
     terminal.isEditingTitle = false;
   });
-  addTerminalCase(setTerminalCwd, (terminal, { cwd }) => {
+  addTerminalCase(setTerminalCwd, (terminal, { cwd, isFromStart }) => {
+    if (isFromStart && terminal.cwd === undefined) terminal.homeDirectory ??= cwd;
     terminal.cwd = cwd;
   });
   addTerminalCase(setTerminalStartupContextRestorationState, (terminal, { state }) => {

@@ -1,19 +1,23 @@
 import { getEnvironment } from "../environment/environment.ts";
 
-/** A terminal's directory and protocol. */
 export interface TerminalPlace {
   cwd: string | null | undefined;
+  /** Where the terminal's shell has begun, if that is known. */
+  homeDirectory?: string;
   protocol: string | null | undefined;
 }
 
 /** A directory with the home folder written as "~"; nothing when the directory is not known. */
-export function getTerminalCwdWithTilde({ cwd, protocol }: TerminalPlace): string | undefined {
+export function getTerminalCwdWithTilde({ cwd, protocol, homeDirectory }: TerminalPlace): string | undefined {
   if (!cwd) return undefined;
-  const home = protocol === "local" ? getEnvironment().homePath : /^\/home\/[^/]+/.exec(cwd)?.[0];
+  const home = homeDirectory ?? usualHome(cwd, protocol);
   if (!home || !cwd.startsWith(home)) return cwd;
   const rest = cwd.slice(home.length);
   // "/home/alicebob" is not in the home of "alice".
   return rest === "" || /^[/\\]/.test(rest) ? `~${rest}` : cwd;
 }
+
+const usualHome = (cwd: string, protocol: TerminalPlace["protocol"]): string | undefined =>
+  protocol === "local" ? getEnvironment().homePath : /^(?:\/home\/[^/]+|\/root)/.exec(cwd)?.[0];
 
 export const isHomeDirectory = (place: TerminalPlace): boolean => getTerminalCwdWithTilde(place) === "~";

@@ -58,6 +58,8 @@ test("the home directory is abbreviated, and nothing else", (t) => {
     ["local", "/backup/users/alice", "/backup/users/alice"],
     ["ssh", "/home/bob/x", "~/x"],
     ["ssh", "/srv/home/bob", "/srv/home/bob"],
+    ["ssh", "/root", "~"],
+    ["ssh", "/rootless", "/rootless"],
     ["ssh", undefined, undefined],
   ];
   for (const [protocol, cwd, short] of cases) {
@@ -78,6 +80,8 @@ test("terminals come back in their directories, with the commands that were runn
     return [connection.startupSnippet?.script, terminal.startupContextRestorationState];
   };
   assert.deepEqual(script({ cwd: "/home/alice" }), [undefined, undefined]);
+  const homeDirectory = "/var/lib/postgresql";
+  assert.deepEqual(script({ cwd: homeDirectory, homeDirectory }), [undefined, undefined]);
   assert.deepEqual(script({ cwd: "/srv", ...running("top") }), ["cd /srv && top", "restoring"]);
   assert.deepEqual(script({ ...running("top", 0) }), [undefined, undefined]);
 

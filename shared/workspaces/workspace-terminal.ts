@@ -81,9 +81,9 @@ export class WorkspaceTerminal {
     terminal: TerminalRecord,
   ): Init<StartupContextSnippetFields> | undefined {
     const script = WorkspaceTerminal.getStartupScriptFromTerminal(terminal);
-    const place = { cwd: terminal.cwd, protocol: terminal.connectionProtocol };
-    const startupDirectory =
-      isHomeDirectory(place) || hasControlCharacter(terminal.cwd ?? "") ? undefined : terminal.cwd;
+    const { cwd, homeDirectory, connectionProtocol: protocol } = terminal;
+    const isAtHome = isHomeDirectory({ cwd, homeDirectory, protocol });
+    const startupDirectory = isAtHome || hasControlCharacter(cwd ?? "") ? undefined : cwd;
     if (!script && !startupDirectory) return undefined;
     return { script, startupScript: script, startupDirectory, snippetOrigin: "persistedInTemplate" };
   }

@@ -70,6 +70,7 @@ export class TerminalMediator {
   #shell: Shell | undefined;
   #sessionInfo: ShellInformation | undefined;
   #shellIntegrationStatus: ShellIntegrationStatus | undefined;
+  #wasSetUpLate = false;
   #tasks: BackgroundTask[] = [];
   #isWorking = false;
   #outputSize = 0;
@@ -133,6 +134,7 @@ export class TerminalMediator {
     this.#connection = attempt;
     this.#abortPendingConnection = () => attempt.abort();
     this.#shellIntegrationStatus = undefined;
+    this.#wasSetUpLate = false;
 
     const { cols: columns, rows } = this.terminalApi.size;
     const provider = this.#resolveShellProvider(attempt);
@@ -336,7 +338,13 @@ export class TerminalMediator {
   // Shell integration
 
   setupShellIntegration(): Promise<boolean> {
+    this.#wasSetUpLate = true;
     return this.#shell?.setupShellIntegration() ?? Promise.resolve(false);
+  }
+
+  /** Shell integration was set up in a session that may have left its first directory. */
+  get wasSetUpLate(): boolean {
+    return this.#wasSetUpLate;
   }
 
   setShellIntegrationStatus(status: ShellIntegrationStatus): void {

@@ -44,7 +44,7 @@ export function createWindowSingletons(
     (connection) => serviceProviders.select(connection),
     (mediator) => {
       mediator.disposables
-        .add(followShell(mediator.terminalApi, dispatch))
+        .add(followShell(mediator.terminalApi, dispatch, () => !mediator.wasSetUpLate))
         .add(markUnreadOutput(mediator, store))
         .add(broadcastInput(mediator, mediatorPool, getState));
       if (followTerminal) mediator.disposables.add(followTerminal(mediator));

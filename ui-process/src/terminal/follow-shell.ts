@@ -15,10 +15,15 @@ const DURATIONAL_AFTER_MS = 5000;
 export function followShell(
   { id: terminalId, onCwdChange, onCommandStarted, onCommandExited }: TerminalApi,
   dispatch: (action: Action) => unknown,
+  reportsFromStart: () => boolean,
 ): DisposableStore {
   let timer: ReturnType<typeof setTimeout> | undefined;
   return new DisposableStore()
-    .add(onCwdChange.subscribe((cwd) => void dispatch(setTerminalCwd({ terminalId, cwd }))))
+    .add(
+      onCwdChange.subscribe((cwd) => {
+        dispatch(setTerminalCwd({ terminalId, cwd, isFromStart: reportsFromStart() }));
+      }),
+    )
     .add(
       onCommandStarted.subscribe(({ cmd }) => {
         clearTimeout(timer);

@@ -18,11 +18,11 @@ export const getRunningCommand = ({
     : undefined;
 
 export function getTerminalSubtitle(terminal: TerminalRecord): string {
-  const { cwd, connectionProtocol: protocol, host } = terminal;
+  const { cwd, homeDirectory, connectionProtocol: protocol, host } = terminal;
   if (terminal.startupContextRestorationState === "restoring") return "Restoring saved session...";
   return (
     getRunningCommand(terminal) ||
-    getTerminalCwdWithTilde({ cwd, protocol }) ||
+    getTerminalCwdWithTilde({ cwd, homeDirectory, protocol }) ||
     new Host(host).description ||
     protocol ||
     "---"
