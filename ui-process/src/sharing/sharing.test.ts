@@ -99,6 +99,30 @@ test("a terminal is shared by a link, and control moves among three people", {
     await untilScreensAreEqual(host, first);
   });
 
+  await t.test("a guest never gets what proves the reports of the host's shell", async () => {
+    await host.waitForFunction(() =>
+      [...singletonsForUi.mediatorPool.values()].every((each) => each.isShellIntegrationSucceeded()),
+    );
+    const secret = await host.evaluate(
+      () =>
+        [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.shellIntegrationBridgeAddon.reportSecret,
+    );
+    const received = await first.evaluateHandle(() => {
+      const texts: string[] = [];
+      const [mediator] = singletonsForUi.mediatorPool.values();
+      mediator!.terminalApi.flowControl.onWritten.subscribe((text) => texts.push(text));
+      return texts;
+    });
+    await untilTerminalHasFocus(host);
+    assert.equal(await runOnce(host, "echo $_vellmar_secret"), secret);
+    await host.keyboard.type("clear\n");
+    await run(host, "after");
+    await untilScreensAreEqual(host, first);
+    const output = await received.evaluate((texts) => texts.join(""));
+    assert.match(output, /\]4545;\w{4};CommandStarted/);
+    assert.ok(!output.includes(secret));
+  });
+
   await t.test("only the control owner types, and the service carries none of it", async () => {
     await first.keyboard.type("refused");
     await pressInSharingMenu(first, "Request remote control");
