@@ -185,6 +185,33 @@ test("an old folder gives way only to a whole new one, or when the user says so"
   }
 });
 
+test(
+  "an old folder that cannot be removed is named, and goes with a retry",
+  needsRoot("to make a user"),
+  async (t) => {
+    const { open, prepare } = await startFiles(t);
+    const { sshd } = await startTestHost(t);
+    const { name: username, password } = makeTestUser(t);
+    const uid = Number(execFileSync("id", ["-u", username]));
+    const folder = temporaryFolder(t);
+    writeTree(folder, { "docs/locked/old": "old" });
+    for (const owned of [folder, join(folder, "docs")]) chownSync(owned, uid, uid);
+    const destination = await open(testHost(sshd.port, { identity: { username, password } }), {}, folder);
+    const source = await open("local", { "docs/a": "new" });
+    const transfer = await prepare(source, ["docs"], destination, answering({ docs: "replace" }));
+    const [failure] = await run(transfer);
+    assert.match(
+      failure!,
+      /Permission denied: ".*\/\.vellmar-[^/]*\/locked\/old" while transferring ".*\/docs"/,
+    );
+    assert.deepEqual(readTree(join(folder, "docs")), { a: "new" });
+    const [aside] = readdirSync(folder).filter((name) => name !== "docs");
+    chownSync(join(folder, aside!, "locked"), uid, uid);
+    assert.deepEqual(await run(transfer), []);
+    assert.deepEqual(readTree(folder), { "docs/a": "new" });
+  },
+);
+
 /** A host whose sessions run this command first. What it mounts is seen by no other process. */
 async function startHostThatMounts(t: TestContext, command: string) {
   const script = join(temporaryFolder(t), "serve");
