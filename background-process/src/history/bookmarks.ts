@@ -1,3 +1,4 @@
+import type { StoredHistoryRow } from "./history-row.ts";
 import type { Bookmark, HistoryTables, LogSetRecord } from "./history-tables.ts";
 
 /** A comment from the server, decrypted. */
@@ -82,6 +83,20 @@ export class Bookmarks {
       ...bookmarks.where("history_local_id", historyLocalIds),
     ];
     bookmarks.delete(stored.map(({ local_id }) => local_id!));
+  }
+
+  /** The comments on these entries, as if the server knew neither them nor the logs. */
+  toUnsent(entries: readonly StoredHistoryRow[]): Bookmark[] {
+    const localIds = new Set(entries.map(({ local_id }) => local_id));
+    const byServerId = new Map(entries.map(({ id, local_id }) => [id, local_id]));
+    const byLog = new Map(
+      this.#tables.logSet.getAll().map((log) => [log.id, byServerId.get(log.history_connection)]),
+    );
+    return this.getShown().flatMap(({ history_local_id, log_id, bookmark_comment }) => {
+      const entry = history_local_id ?? (log_id ? byLog.get(log_id) : undefined);
+      if (!entry || !localIds.has(entry)) return [];
+      return { history_local_id: entry, log_id: null, bookmark_comment, status: "UPDATE_FAILED" };
+    });
   }
 
   /** Fills in the server's log ids, so that comments which were waiting for them can be sent. */

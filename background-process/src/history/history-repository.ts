@@ -123,9 +123,11 @@ export class HistoryRepository {
     const { activities, ...others } = this.#tables;
     this.#database.transaction(() => {
       const rows = activities.getAll();
+      const own = rows.filter(({ encrypted_with, status }) => !encrypted_with && status !== "DELETE_FAILED");
+      const comments = this.#bookmarks.toUnsent(own);
       activities.clear();
       for (const table of Object.values(others)) table.clear();
-      const own = rows.filter(({ encrypted_with, status }) => !encrypted_with && status !== "DELETE_FAILED");
+      others.bookmarks.putAll(comments);
       activities.putAll(
         own.map(({ id: _, ...row }) => ({
           ...row,

@@ -291,3 +291,29 @@ test("session logs beyond the limit are deleted, oldest first", async (t) => {
   assert.equal(await missing.getSessionLogsFolderSize(), 0);
   assert.ok(reports.length === 1 && reports[0]!.startsWith("Failed to clean session logs directory"));
 });
+
+test("a new account gets the comments on the recordings that this device holds", async (t) => {
+  const { store, logs } = await makeStore(t);
+  const { historyRepository } = store;
+  const [first, second] = [await connect(store, logs, 1), await connect(store, logs, 2)];
+  const peer = new HistoryPeer(9);
+  await historyRepository.setBookmarkByHistoryLocalId(first, "written here");
+  await sync(store, peer);
+  const [row] = await historyRepository.getByLocalIds([second]);
+  peer.logs = [{ id: 50, history_connection: row!.id!, bookmark_comment: sealText("written elsewhere") }];
+  await sync(store, peer);
+
+  await historyRepository.startAnew();
+  const { created } = await historyRepository.getUnsyncedBookmarks();
+  assert.deepEqual(
+    created.map(({ history_local_id, log_id, bookmark_comment }) => [
+      history_local_id,
+      log_id,
+      bookmark_comment,
+    ]),
+    [
+      [first, null, "written here"],
+      [second, null, "written elsewhere"],
+    ],
+  );
+});
