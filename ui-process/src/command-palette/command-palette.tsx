@@ -12,7 +12,13 @@ import { bareInput } from "../kit/shared-rules.ts";
 import { allHostsByStringSelectorWithFilter } from "../lists/filters/hosts-by-text.ts";
 import { TabControl } from "../tabs/tab-control.tsx";
 import { selectShownTerminal, selectThemeColorsState } from "../tabs/theme-colors-state.ts";
-import { buildCommandPaletteGroups, countItems, type PaletteGroup, rowAt } from "./palette-groups.ts";
+import {
+  buildCommandPaletteGroups,
+  countItems,
+  findFirstTab,
+  type PaletteGroup,
+  rowAt,
+} from "./palette-groups.ts";
 import { getOptionId, PaletteResults } from "./palette-results.tsx";
 import { requestCommandPaletteToggle } from "./palette-state.ts";
 import { PaletteWindow } from "./palette-window.tsx";
@@ -59,11 +65,13 @@ export function CommandPalette({
       : undefined,
   );
 
-  // Another text or mode begins at the first row again.
+  // Another text or mode begins anew: "Jump to" at an open tab, rather than at the host to connect to once more.
   const query = `${filter} ${text}`;
-  const [selection, setSelection] = useState({ query, position: 0 });
-  if (selection.query !== query) setSelection({ query, position: 0 });
-  const selected = selection.query === query ? Math.max(0, Math.min(selection.position, count - 1)) : 0;
+  const start = isJumpTo ? findFirstTab(groups) : 0;
+  const [selection, setSelection] = useState<{ query: string; position?: number }>({ query });
+  if (selection.query !== query) setSelection({ query });
+  const position = selection.query === query ? (selection.position ?? start) : start;
+  const selected = Math.max(0, Math.min(position, count - 1));
   const select = (position: number) => setSelection({ query, position });
 
   const chooseItem = useChooseItem();

@@ -15,6 +15,8 @@ export interface PaletteGroup {
   itemAt(index: number): PaletteItem;
 }
 
+const TABS_TITLE = "Tabs";
+
 export const ITEM_HEIGHT = 33;
 /** The title of a group, and the divider above all titles but the first. */
 export const TITLE_HEIGHT = 26;
@@ -49,7 +51,7 @@ export function buildCommandPaletteGroups({ text, hosts, tabs, homePath }: Match
       icon: host.os_name,
       host,
     })),
-    groupOf("Tabs", allTabs, (tab) => ({ action: "JUMP_TO_TAB", ...tab })),
+    groupOf(TABS_TITLE, allTabs, (tab) => ({ action: "JUMP_TO_TAB", ...tab })),
     groupOf("Quick connect", quick, (item) => item),
   ].filter(({ count }) => count > 0);
 }
@@ -64,6 +66,12 @@ function groupOf<Source>(
 
 export const countItems = (groups: readonly PaletteGroup[]) =>
   groups.reduce((sum, { count }) => sum + count, 0);
+
+/** The position of the first open tab; 0 if none matches. */
+export function findFirstTab(groups: readonly PaletteGroup[]): number {
+  const index = groups.findIndex(({ title }) => title === TABS_TITLE);
+  return countItems(groups.slice(0, Math.max(0, index)));
+}
 
 /** The item at a position of the whole list; `heading` is set for the first one of a group. */
 export function rowAt(

@@ -208,10 +208,8 @@ test("forty tabs scroll, close under a resting pointer, and the more button find
   assert.equal(await isInView(), false);
   await more.click();
   await page.getByRole("dialog", { name: "Command Palette" }).waitFor();
-  await page.keyboard.type("web");
-  // The host of this name comes before its tab.
-  await page.keyboard.press("ArrowDown");
-  await page.keyboard.press("Enter");
+  // The host of this name comes first in the list, but is not what the user jumps to.
+  await page.keyboard.type("web\n");
   await untilSelected(page, "web");
   await untilEqual(isInView, true);
   await tabOf(page, "web").getByRole("button", { name: "reconnect-tab" }).click();
