@@ -171,6 +171,25 @@ test("autocomplete in local shells", async (t) => {
       await abandonLine(page);
     });
 
+    await t.test("neither Ctrl+D inside a line nor a pasted line break ends it", async () => {
+      await keyboard.type("xgit c");
+      await keyboard.press("Control+A");
+      await keyboard.press("Control+D");
+      await keyboard.press("Control+E");
+      await keyboard.type("h");
+      await untilLineIs(page, "git ch");
+      await untilRowsBegin(page, "checkout");
+      await abandonLine(page);
+
+      await page.evaluate(() => navigator.clipboard.writeText("echo one\necho two"));
+      await keyboard.press("Control+Shift+V");
+      await untilTerminalSays(page, /echo one\necho two$/);
+      await abandonLine(page);
+      await keyboard.type("git ch");
+      await untilRowsBegin(page, "checkout");
+      await abandonLine(page);
+    });
+
     await t.test(
       "the rows follow the line while a command's data is slow to come, until the wheel turns",
       async () => {
@@ -234,7 +253,8 @@ test("autocomplete in local shells", async (t) => {
       await untilMarked(page, "Greet");
       await untilRowsBegin(page, "Greet twice");
       await chooseRow(page, 0);
-      await untilPrinted("hello\nagain");
+      await untilPrinted("hello");
+      await untilPrinted("again");
 
       await keyboard.press("ArrowDown");
       await untilRowsBegin(page, "Frequent commands", "echo of\necho ten");

@@ -1,4 +1,3 @@
-import type { Dispose } from "#shared/dispose.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import {
@@ -6,6 +5,7 @@ import {
   selectTabByTerminalId,
   selectTerminalsByTab,
 } from "#shared/state/terminals-selectors.ts";
+import { DisposableStore } from "../base/events/disposable-store.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 import type { TerminalMediatorPool } from "./terminal-mediator-pool.ts";
 
@@ -14,7 +14,7 @@ import type { TerminalMediatorPool } from "./terminal-mediator-pool.ts";
 const bracketedPaste = /^\x1b\[200~(.*)\x1b\[201~$/s;
 
 /** The other terminals that get what is entered in this one at this moment. */
-export function broadcastTargets(
+function broadcastTargets(
   sourceId: string,
   mediatorPool: TerminalMediatorPool,
   state: RootState,
@@ -31,23 +31,36 @@ export function broadcastTargets(
   });
 }
 
-/** What is typed into one terminal of a broadcasting tab is typed into all that are connected. */
+/** What is typed or run in one terminal of a broadcasting tab is typed into all that are connected. */
 export function broadcastInput(
-  { id: sourceId, terminalApi: source }: TerminalMediator,
+  { id: sourceId, terminalApi: source, onSnippetRun }: TerminalMediator,
   mediatorPool: TerminalMediatorPool,
   getState: () => RootState,
-): Dispose {
-  return source.onTypedData.subscribe((text) => {
-    const pasted = bracketedPaste.exec(text)?.[1];
-    const isBackspace = text === source.backspaceCode;
-    for (const { terminalApi } of broadcastTargets(sourceId, mediatorPool, getState())) {
+): DisposableStore {
+  const broadcast = (enter: (target: TerminalMediator) => void) => {
+    for (const target of broadcastTargets(sourceId, mediatorPool, getState())) {
       try {
-        // Whether bracketed paste is on, and what Backspace sends, differs from one terminal to the next.
-        if (pasted === undefined) terminalApi.type(isBackspace ? terminalApi.backspaceCode : text);
-        else terminalApi.paste(pasted);
+        enter(target);
       } catch (error) {
         logger.exception("Broadcast input has not reached a terminal", error);
       }
     }
-  });
+  };
+  return new DisposableStore()
+    .add(
+      source.onTypedData.subscribe((text) => {
+        const pasted = bracketedPaste.exec(text)?.[1];
+        const isBackspace = text === source.backspaceCode;
+        broadcast(({ terminalApi }) => {
+          // Whether bracketed paste is on, and what Backspace sends, differs from one terminal to the next.
+          if (pasted === undefined) terminalApi.type(isBackspace ? terminalApi.backspaceCode : text);
+          else terminalApi.paste(pasted);
+        });
+      }),
+    )
+    .add(
+      onSnippetRun.subscribe((script) =>
+        broadcast((target) => target.execSnippet(script, { skipAutoFocus: true })),
+      ),
+    );
 }

@@ -15,7 +15,6 @@ import {
   windowTerminalsSelector,
 } from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../base/window/window-identity.ts";
-import { broadcastTargets } from "./broadcast-input.ts";
 import {
   activateSnippetRunAnimation,
   hideSnippetRunAnimation,
@@ -42,12 +41,8 @@ function* runSnippetInTerminal(
   const mediator = mediatorPool.find(mediatorId);
   if (!mediator) return;
   if (!runImmediately) return mediator.pasteSnippet(snippet.script);
-  const state: RootState = yield* select();
   mediator.execSnippet(snippet.script);
-  for (const other of broadcastTargets(mediatorId, mediatorPool, state)) {
-    other.execSnippet(snippet.script, { skipAutoFocus: true });
-  }
-  const isInSplitView = selectWorkspaceByTerminalId(state, mediatorId)?.viewMode === "splitView";
+  const isInSplitView = selectWorkspaceByTerminalId(yield* select(), mediatorId)?.viewMode === "splitView";
   const connection = mediator.currentConnection;
   yield* put(snippetExecuted(snippet, { source: "Snippets Panel", connection, isInSplitView }));
 }

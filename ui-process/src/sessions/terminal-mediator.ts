@@ -55,6 +55,8 @@ export class TerminalMediator {
   readonly onShellReady = new Subject<[Shell, ShellInformation]>();
   readonly onShellIntegrationStatus = new Subject<ShellIntegrationStatus>();
   readonly onExit = new Subject<number>();
+  /** The user has run a script where they type. */
+  readonly onSnippetRun = new Subject<string>();
   /** What this terminal has missed, without a session, of a line that is typed into several. */
   readonly interruptedBroadcast = new InterruptedTyping();
   readonly disposables = new DisposableStore();
@@ -75,7 +77,10 @@ export class TerminalMediator {
   #isWorking = false;
   #outputSize = 0;
   readonly #scripts = new ScriptTyping({
-    send: (text) => this.multiplayerShellBridge.processTerminalData(text),
+    send: (text) => {
+      this.terminalApi.shellIntegrationBridgeAddon.takeInput(text);
+      this.multiplayerShellBridge.processTerminalData(text);
+    },
     onOutput: this.#shellOutput.event,
     readState: () => this.#readState(),
     isFish: async () => (await this.getShell()) === "fish",
@@ -434,10 +439,12 @@ export class TerminalMediator {
     this.terminalApi.paste(script);
   }
 
-  /** Runs a script in this terminal alone, also while what is typed into it is broadcast. */
+  /** Runs a script. With `skipAutoFocus` it runs in this terminal alone, also while that one broadcasts. */
   execSnippet(script: string, { skipAutoFocus = false } = {}): void {
-    if (!skipAutoFocus && this.terminalApi.isAttachedToDOM) this.terminalApi.focus();
     this.#scripts.run(script);
+    if (skipAutoFocus) return;
+    if (this.terminalApi.isAttachedToDOM) this.terminalApi.focus();
+    this.onSnippetRun.emit(script);
   }
 
   /** Whether the shell asks for marked pastes, and what stands before its cursor, after all output so far. */

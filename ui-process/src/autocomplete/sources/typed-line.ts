@@ -3,6 +3,7 @@ import { hasControlCharacter } from "#shared/terminal/control-characters.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { getClearLineSequence } from "../../sessions/terminal-input.ts";
 import type { TerminalMediator } from "../../sessions/terminal-mediator.ts";
+import { isCursorAtLineEnd } from "../../terminal/addons/read-buffer.ts";
 
 interface LineListeners {
   /** The user has pressed a key that goes to the shell. */
@@ -16,16 +17,12 @@ interface LineListeners {
 const DELETE = "\x7f";
 /** Backspace in its two forms, and Ctrl+W. */
 const erasingKeys = [DELETE, "\b", "\x17"];
-/** Enter, Ctrl+C and Ctrl+D. */
-const endingKeys = ["\r", "\n", "\x03", "\x04"];
 /** The up arrow in its two forms, and Ctrl+P. */
 const recallingKeys = ["\x1b[A", "\x1bOA", "\x10"];
 /** Ctrl+R and Ctrl+S: what is typed after them searches the shell's history. */
 const searchKeys = ["\x12", "\x13"];
 /** The End key in its two forms, and Ctrl+E. */
 const toEndKeys = ["\x1b[F", "\x1bOF", "\x05"];
-/** What stands further to the right than this is a prompt of the shell. */
-const GAP_BEFORE_RIGHT_PROMPT = 3;
 
 /** Ctrl+A, Ctrl+B, a search, and the keys that begin with Escape, other than those that recall or paste. */
 const mayMoveBack = (keys: string) =>
@@ -112,9 +109,11 @@ export class TypedLine {
     });
   }
 
-  run(command: string): void {
-    this.replace(command);
-    this.#write((terminal) => terminal.type("\r"));
+  run(script: string): void {
+    this.#write((terminal) => {
+      terminal.type(getClearLineSequence(this.#mediator.currentConnection));
+      this.#mediator.execSnippet(script);
+    });
   }
 
   #write(send: (terminal: TerminalMediator["terminalApi"]) => void): void {
@@ -129,7 +128,7 @@ export class TypedLine {
 
   #takeKeys(keys: string): void {
     const isEdit = erasingKeys.includes(keys) || !hasControlCharacter(keys);
-    const staysInLine = this.#isAtPrompt && !endingKeys.includes(keys.at(-1)!);
+    const staysInLine = this.#isAtPrompt;
     this.#isRecalling = staysInLine && (this.#isRecalling || recallingKeys.includes(keys));
     this.#isSearching = staysInLine && (this.#isSearching || searchKeys.includes(keys));
     this.#mayHaveMoved =
@@ -144,14 +143,6 @@ export class TypedLine {
   }
 
   #isCursorAtEnd(): boolean {
-    if (!this.#mayHaveMoved) return true;
-    const { active } = this.#mediator.terminalApi.terminal.buffer;
-    const row = active.baseY + active.cursorY;
-    const after = active
-      .getLine(row)
-      ?.translateToString(true, active.cursorX, active.cursorX + GAP_BEFORE_RIGHT_PROMPT);
-    if (after?.trim()) return false;
-    const next = active.getLine(row + 1);
-    return !next?.isWrapped || next.translateToString(true).trim() === "";
+    return !this.#mayHaveMoved || isCursorAtLineEnd(this.#mediator.terminalApi.terminal);
   }
 }

@@ -26,6 +26,21 @@ export function getContent(buffer: IBuffer, { start, end }: BufferRange): string
   return lines;
 }
 
+/** What stands further to the right of the cursor than this is a prompt of the shell. */
+const GAP_BEFORE_RIGHT_PROMPT = 3;
+
+/** Whether the line that is being typed ends at the cursor. */
+export function isCursorAtLineEnd({ buffer }: Pick<Terminal, "buffer">): boolean {
+  const { active } = buffer;
+  const row = active.baseY + active.cursorY;
+  const after = active
+    .getLine(row)
+    ?.translateToString(true, active.cursorX, active.cursorX + GAP_BEFORE_RIGHT_PROMPT);
+  if (after?.trim()) return false;
+  const next = active.getLine(row + 1);
+  return !next?.isWrapped || next.translateToString(true).trim() === "";
+}
+
 /** What the user has typed after a prompt that ends here, up to the cursor and including wrapped lines. */
 export function getUserInput({ buffer }: Pick<Terminal, "buffer">, promptEnd: BufferPosition): string {
   const { active } = buffer;

@@ -54,6 +54,11 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     this.#replayInterpreter = undefined;
   }
 
+  /** Call this with what is sent to the shell past the emulator. */
+  takeInput(data: string): void {
+    this.#interpreter.takeInput(data);
+  }
+
   /** Whether the shell waits at its prompt, as opposed to running a program. */
   get isAtPrompt(): boolean {
     return this.#interpreter.isEditing;

@@ -4,7 +4,13 @@ import type { Dispose } from "#shared/dispose.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { StateSubject, Subject } from "../../base/events/event-stream.ts";
 import { getTerminalCellDimensions } from "../emulator-internals.ts";
-import { type BufferPosition, type BufferRange, getContent, getUserInput } from "./read-buffer.ts";
+import {
+  type BufferPosition,
+  type BufferRange,
+  getContent,
+  getUserInput,
+  isCursorAtLineEnd,
+} from "./read-buffer.ts";
 
 export interface ShellPrompt {
   position: BufferRange;
@@ -28,9 +34,10 @@ interface Place {
   x: number;
 }
 
-/** Keys that end the line being typed, after which the shell no longer edits it. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: Enter, Ctrl+C and Ctrl+D are control characters
-const endOfInput = /[\r\n\x03\x04]/;
+/** A marked paste goes into the line as it is, with its line breaks. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the marks begin with one
+const markedPaste = /\x1b\[200~.*?\x1b\[201~/gs;
+const CTRL_D = "\x04";
 
 /** Derives from a shell's reports where its prompt is, what is typed after it, and which command runs. */
 export class ShellIntegrationInterpreter {
@@ -84,11 +91,7 @@ export class ShellIntegrationInterpreter {
     this.#terminal = terminal;
     const listeners = new DisposableStore()
       .add(terminal.onTitleChange(() => this.onUserInput.emit("")))
-      .add(
-        terminal.onData((data) => {
-          if (!this.#isNormalScreen || endOfInput.test(data)) this.#endInput();
-        }),
-      )
+      .add(terminal.onData((data) => this.takeInput(data)))
       .add(
         terminal.onRender(() => {
           if (this.#isNormalScreen) this.#readScreen();
@@ -99,6 +102,25 @@ export class ShellIntegrationInterpreter {
       listeners.dispose();
       this.#terminal = undefined;
     };
+  }
+
+  /** Call this with what is sent to the shell past the emulator. */
+  takeInput(data: string): void {
+    if (!this.#isNormalScreen || this.#endsLine(data)) this.#endInput();
+  }
+
+  /** Whether the shell no longer edits the line after these keys. */
+  #endsLine(data: string): boolean {
+    const keys = data.replace(markedPaste, "");
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: Enter and Ctrl+C are control characters
+    return /[\r\n\x03]/.test(keys) || (keys.includes(CTRL_D) && this.#isLineEmpty);
+  }
+
+  /** Inside a line, Ctrl+D erases a character or lists what could follow. */
+  get #isLineEmpty(): boolean {
+    const end = this.#positionOf(this.#end);
+    const terminal = this.#activeTerminal;
+    return !end || (getUserInput(terminal, end) === "" && isCursorAtLineEnd(terminal));
   }
 
   get promptContent(): string[] {
