@@ -54,6 +54,7 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
       _vellmar_command_exited "$_vellmar_status"
     fi
     _vellmar_current_cwd
+    if [[ -o vi ]]; then _vellmar_report ViKeys; fi
     _vellmar_current_command=
     _vellmar_update_prompt
   }

@@ -5,6 +5,8 @@ export const VellmarShellIntegrationIdentifier = 4545;
 
 export type ShellIntegrationAction =
   | { type: "setCwd"; cwd: string }
+  /** Comes after the directory if the line that follows is edited with the keys of vi. */
+  | { type: "viKeys" }
   | { type: "shellPromptBegins" }
   | { type: "shellPromptEnds" }
   | { type: "commandStarted"; command: string }
@@ -29,6 +31,7 @@ export function parseRecordedSequence(payload: string): ShellIntegrationAction |
 }
 
 function parseReport(payload: string): ShellIntegrationAction | null {
+  if (payload === "ViKeys") return { type: "viKeys" };
   if (payload === "ShellPromptBegins") return { type: "shellPromptBegins" };
   if (payload === "ShellPromptEnds") return { type: "shellPromptEnds" };
   const [, name, argument] = /^(SetCwd|CommandStarted|CommandExited);(\S+)$/.exec(payload) ?? [];

@@ -27,6 +27,7 @@ if [[ -o interactive ]]; then
     fi
     _vellmar_current_command=
     _vellmar_report "SetCwd;$(_vellmar_encode "$PWD")"
+    if [[ $(bindkey -lL main) == *viins* ]]; then _vellmar_report ViKeys; fi
     # Others may set the prompt before each command, too: this has to come after them.
     if [[ $precmd_functions[-1] != _vellmar_precmd ]]; then
       precmd_functions=(${precmd_functions:#_vellmar_precmd} _vellmar_precmd)

@@ -55,7 +55,11 @@ test("autocomplete in local shells", async (t) => {
     await untilLineIs(page, "");
   };
 
-  for (const shell of ["bash", "zsh", "fish"]) {
+  for (const [shell, viKeys] of [
+    ["bash", "set -o vi"],
+    ["zsh", "bindkey -v"],
+    ["fish", "fish_vi_key_bindings"],
+  ]) {
     await t.test(`${shell} keeps its keys until the user enters the list`, async (t) => {
       t.after(await openShell(`/usr/bin/${shell}`));
       await keyboard.type("echo first\n");
@@ -101,6 +105,18 @@ test("autocomplete in local shells", async (t) => {
       await untilLineIs(page, "cat my\\ docs/a\\ note ");
       await keyboard.press("Enter");
       await untilPrinted("a note's content");
+
+      // With the keys of vi, the first Escape closes the popup and leaves the insert mode.
+      await keyboard.type(`${viKeys}\n`);
+      await untilLineIs(page, "");
+      await keyboard.type("git ch");
+      await untilRowsBegin(page, "checkout");
+      await keyboard.press("Escape");
+      await untilPopupIsClosed(page);
+      // fish would take keys that follow at once for one with Alt.
+      if (shell === "fish") await untilTerminalSays(page, "[N]");
+      await keyboard.type("ccecho edited\n");
+      await untilTerminalSays(page, /^edited *$/m);
     });
   }
 

@@ -75,7 +75,7 @@ function followLine({ context, getSnapshot }: Input, send: Send, listeners: Disp
     const isShown = isOpen(snapshot);
     if (key === "Escape") {
       if (isShown) send({ type: "dismiss", reason: "userEscaped" });
-      return isShown;
+      return isShown && !mediator.terminalApi.shellIntegrationBridgeAddon.isEditedWithViKeys;
     }
     if (isShown && suggestions(snapshot).length > 0) send({ type: "updateActiveSuggestion", diff: 1 });
     else if (line.isEmpty) void complete("", () => line.isEmpty);

@@ -24,6 +24,7 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
   #reportSecret = drawReportSecret();
   /** Runs as the next prompt ends. Any later, it would erase what a startup snippet has printed meanwhile. */
   #removeEcho: ((prompt: string[]) => void) | undefined;
+  #hasViKeys = false;
   #disposables = new DisposableStore();
 
   readonly onShellPrompt = this.#interpreter.onShellPrompt;
@@ -62,6 +63,11 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
   /** Whether the shell waits at its prompt, as opposed to running a program. */
   get isAtPrompt(): boolean {
     return this.#interpreter.isEditing;
+  }
+
+  /** Whether the shell's line is edited with the keys of vi, where Escape leaves the insert mode. */
+  get isEditedWithViKeys(): boolean {
+    return this.isAtPrompt && this.#hasViKeys;
   }
 
   /**
@@ -104,6 +110,7 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
         ? parseRecordedSequence(payload)
         : parseShellIntegrationSequence(payload, this.#reportSecret);
       if (action?.type === "setCwd" && !replay) this.onCwdChange.emit(action.cwd);
+      if (action?.type === "setCwd" || action?.type === "viKeys") this.#hasViKeys = action.type === "viKeys";
       if (action) this.#handleVellmarOsc(action, replay ?? this.#interpreter);
       return true;
     });

@@ -33,6 +33,9 @@ if status is-interactive
     # The user's prompt is defined after this file, and perhaps again later.
     function _vellmar_prompt --on-event fish_prompt
         _vellmar_report "SetCwd;"(_vellmar_encode "$PWD")
+        if string match -qr 'vi|hybrid' -- "$fish_key_bindings"
+            _vellmar_report ViKeys
+        end
         if not string match -q '*ShellPromptBegins*' -- (functions fish_prompt)
             functions -e _vellmar_original_prompt
             functions -c fish_prompt _vellmar_original_prompt
