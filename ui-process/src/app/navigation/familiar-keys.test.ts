@@ -62,11 +62,13 @@ test("the keys that every desktop program has", async (t) => {
     await card(page, "lab").waitFor();
   });
 
-  await t.test("Escape closes the dialog that invites people", async () => {
-    const answer = requestInPage(page, "SHOW_DIALOG", { dialog: "InviteMembersOnboardingStep", target: 3 });
-    await page.getByRole("dialog").locator("input:focus").waitFor();
-    await page.keyboard.press("Escape");
-    assert.deepEqual(await answer, { error: "UserCancelDialogueError" });
+  await t.test("Escape closes the dialogs that invite people", async () => {
+    for (const dialog of ["InviteMembersOnboardingStep", "InvitePeopleDialog"]) {
+      const answer = requestInPage(page, "SHOW_DIALOG", { dialog, target: 3 });
+      await page.getByRole("dialog").locator("input:focus").waitFor();
+      await page.keyboard.press("Escape");
+      assert.deepEqual(await answer, { error: "UserCancelDialogueError" });
+    }
   });
 
   await t.test("Escape and Ctrl+W close the settings, unless something in them takes the key", async () => {
