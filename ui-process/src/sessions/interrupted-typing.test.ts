@@ -52,6 +52,8 @@ test(
     await untilDropped(page);
     await typeUntil(page, "touch rest", () => areConnected(page));
     await page.keyboard.type("touch rest\n", { delay: 60 });
+    // The way of input methods, whose text needs no keys.
+    await page.keyboard.insertText("touch composed;");
     await pauseTyping(page);
     assert.equal(await runInTerminal(page, "ls; pwd"), await runInTerminal(page, "echo ~"));
 

@@ -19,9 +19,13 @@ export class InterruptedTyping {
     this.#lastAt = Number.NEGATIVE_INFINITY;
   }
 
+  isGoingOn(at = performance.now()): boolean {
+    return at - this.#lastAt < PAUSE_MS;
+  }
+
   /** Whether what is typed at this moment belongs to it, and so prolongs it. */
   takes(at = performance.now()): boolean {
-    const isTaken = at - this.#lastAt < PAUSE_MS;
+    const isTaken = this.isGoingOn(at);
     if (isTaken) this.begin(at);
     return isTaken;
   }

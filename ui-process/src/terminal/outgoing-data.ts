@@ -1,4 +1,5 @@
 import { Subject } from "../base/events/event-stream.ts";
+import { interruptedKeys } from "./interrupted-typing.ts";
 
 /** A reserved position in the outgoing data, for text that is still to come. */
 export interface DataPlace {
@@ -54,6 +55,8 @@ export class OutgoingData {
 
   #send({ text, isTyped }: Pick<Item, "text" | "isTyped">): void {
     if (!text || this.filter?.(text) === false) return;
+    // An input method delivers its text although its keys were kept from the page.
+    if (isTyped && interruptedKeys.isGoingOn()) return;
     this.stream.emit(text);
     if (isTyped) this.typed.emit(text);
   }
