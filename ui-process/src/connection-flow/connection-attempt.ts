@@ -211,6 +211,8 @@ export class ConnectionAttempt {
     const round = this.#round;
     const isCurrent = () => round === this.#round;
     const inTurn = (work: () => void | Promise<void>) => this.#inTurn(round, work);
+    /** Whose server judges the answers now; the pages follow a little later. */
+    let judge = this.#state.connection;
     const ask = (question: NewQuestion) => inTurn(() => this.#ask(question));
     /** Resumes the connecting code with the user's answer, once. */
     const once = <Answer extends unknown[]>(resume: (...answer: Answer) => void, isShownAsActive = true) => {
@@ -289,7 +291,7 @@ export class ConnectionAttempt {
           });
         }),
       onAnswersJudged: (verdict) => {
-        if (isCurrent()) this.saves.judge(verdict);
+        if (isCurrent()) this.saves.judge(judge.id, verdict);
       },
       connectingWithKeyloom: () => ask({ name: "connectingWithKeyloom", data: {} }),
       chooseKeyloomRegularPasskeys: (passkeys, failure) => {
@@ -303,6 +305,7 @@ export class ConnectionAttempt {
       connectedWithKeyloomPasskey: (passkey) =>
         this.#state.connection.analyticsHelper?.setLastUsedPasskey(passkey),
       handleHostChainConnection: (hop) => {
+        judge = hop;
         if (this.#state.connection.host.getHostChainCount() > 0) inTurn(() => this.#moveOn(hop));
       },
       onLogMessage: (line) => {

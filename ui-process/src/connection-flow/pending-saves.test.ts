@@ -5,8 +5,8 @@ import { PendingSaves } from "./pending-saves.ts";
 test("only answers that have proved right are saved, one after the other", async () => {
   type Step = [subject: "details" | "passphrase" | "credential", name: string] | (() => void);
   const saves = new PendingSaves();
-  const refuse = () => saves.judge("refused");
-  const accept = () => saves.judge("accepted");
+  const refuse = () => saves.judge("host", "refused");
+  const accept = () => saves.judge("host", "accepted");
   const cases: [steps: Step[], saved: string][] = [
     [[["credential", "typo"], refuse, ["credential", "password"], accept], "password"],
     [[["credential", "password"], accept, ["credential", "old code"], refuse], "password"],
@@ -22,7 +22,7 @@ test("only answers that have proved right are saved, one after the other", async
         step();
         continue;
       }
-      saves.add(step[0], async () => {
+      saves.add("host", step[0], async () => {
         assert.ok(!isBusy);
         isBusy = true;
         await new Promise((resolve) => setImmediate(resolve));
@@ -31,8 +31,18 @@ test("only answers that have proved right are saved, one after the other", async
       });
     }
     assert.deepEqual(saved, []);
-    saves.judge("logged in");
+    saves.judge("host", "logged in");
     for (let turn = 0; turn < 5; turn++) await new Promise((resolve) => setImmediate(resolve));
     assert.equal(saved.join(), expected);
   }
+});
+
+test("a hop that lets the user in says nothing of what was answered for the host behind it", async () => {
+  const saves = new PendingSaves();
+  const saved: string[] = [];
+  for (const name of ["host", "hop"]) saves.add(name, "details", async () => saved.push(name));
+  saves.judge("hop", "logged in");
+  assert.deepEqual(saved, ["hop"]);
+  saves.judge("host", "logged in");
+  assert.deepEqual(saved, ["hop", "host"]);
 });

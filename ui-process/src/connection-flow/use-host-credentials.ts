@@ -40,7 +40,7 @@ export function useHostCredentials({
   const save = (credentials: Credentials, changes?: Partial<Pick<Host, "address">>) => {
     if (!canAttachIdentity) return;
     const isSecret = Boolean(credentials.password || credentials.ssh_key || credentials.hardware_key);
-    saves.add(isSecret ? "credential" : "details", () => store(credentials, changes));
+    saves.add(connection.id, isSecret ? "credential" : "details", () => store(credentials, changes));
   };
 
   /** Returns the host with the credentials, which this window keeps for reconnecting. */

@@ -39,7 +39,7 @@ export function DiscoverableKeysStep({ skKeys, onSelectKey, ...props }: Discover
     if (!selected) return;
     const ids = { connectionID: connection.id, wizardID: connection.id };
     dispatch(analytics("fido2SshKeysSelected", { source: "Connection Flow", ...ids }));
-    if (isSaved && !isSaveToggleDisabled) saves.add("credential", () => keep(selected));
+    if (isSaved && !isSaveToggleDisabled) saves.add(connection.id, "credential", () => keep(selected));
     onSelectKey(selected);
   });
   useContinueKey(isTabActive && selected !== undefined, choice.onClick);

@@ -35,7 +35,7 @@ export function PassphraseStep(props: PassphraseStepProps) {
     // The remembered choice counts only where the button says "Save".
     if (isSaved && ableToSave && key) {
       const entity = key.clone({ passphrase });
-      saves.add("passphrase", () => dispatchRequest(runner, setSshKey, { entity }));
+      saves.add(connection.id, "passphrase", () => dispatchRequest(runner, setSshKey, { entity }));
     }
     if (key) use({ ssh_key: key.clone({ passphrase }) });
     update({ passphrase: "" });
