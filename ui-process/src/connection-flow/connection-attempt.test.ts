@@ -2,9 +2,11 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { Connection } from "#shared/connecting/connection.ts";
 import { Host } from "#shared/records/host.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
 import { rootReducer } from "#shared/state/root-reducer.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { ConnectionAttempt } from "./connection-attempt.ts";
+import { type Credentials, withCredentials } from "./with-credentials.ts";
 
 test("starting over connects to the edited host, and so does every later attempt", async (t) => {
   useTestEnvironment(t);
@@ -40,4 +42,37 @@ test("starting over is reported, but a reconnect only by whoever asks for it", a
   assert.deepEqual(events, []);
   await attempt.startOver();
   assert.deepEqual(events, ["failed", "initiated"]);
+});
+
+test("a reconnect uses what has opened the session, and nothing that the server had refused", async (t) => {
+  useTestEnvironment(t);
+  const state = rootReducer(undefined, { type: "" });
+  const store = { getState: () => state, dispatch: (action: unknown) => action };
+  const host = new Host({ address: "a.example", ssh_config: { identity: { username: "root" } } } as never);
+  const connection = new Connection({ protocol: "ssh", host });
+  const attempts: Connection[] = [];
+  const connector = (given: Connection) => attempts.push(given);
+  const asked: (() => void)[] = [];
+  const onQuestion = () => asked.shift()?.();
+  const attempt = new ConnectionAttempt({ connection, connector, store: store as never, onQuestion });
+  await attempt.connect();
+  const { delegate } = attempts[0]!;
+  const answers: [Credentials, "refused" | "accepted"][] = [
+    [{ ssh_key: new SshKey({ label: "refused" }) }, "refused"],
+    [{ password: "right" }, "accepted"],
+  ];
+  for (const [credentials, verdict] of answers) {
+    await new Promise<void>((resolve) => {
+      asked.push(resolve);
+      delegate.requestAuthMethod(["password", "publickey"], () => {});
+    });
+    const { connection } = attempt.getState();
+    const given = withCredentials(connection.host, "ssh", credentials);
+    attempt.setConnection(connection.clone({ host: given }));
+    delegate.onAnswersJudged(verdict);
+  }
+  attempt.succeed();
+  await attempt.reconnect();
+  const { username, password, ssh_key } = attempts[1]!.host.getMergedSshConfig().identity;
+  assert.deepEqual([username, password, ssh_key], ["root", "right", null]);
 });

@@ -90,6 +90,8 @@ export class ConnectionAttempt {
   #answeredAt = 0;
   /** The user has begun this attempt, or has answered in it. */
   #isExpected = true;
+  /** The host as it was before the user gave the credentials that the server has yet to judge. */
+  #hostBeforeAnswers: Host | undefined;
 
   constructor(init: AttemptInit) {
     this.#init = init;
@@ -189,6 +191,7 @@ export class ConnectionAttempt {
     this.#round++;
     this.#answeredAt = 0;
     this.#isExpected = true;
+    this.#hostBeforeAnswers = undefined;
     connection.abort();
     this.saves.drop();
     this.#init.store.dispatch(initConnectionSteps(connection.id));
@@ -291,7 +294,13 @@ export class ConnectionAttempt {
           });
         }),
       onAnswersJudged: (verdict) => {
-        if (isCurrent()) this.saves.judge(judge.id, verdict);
+        if (!isCurrent()) return;
+        this.saves.judge(judge.id, verdict);
+        // Otherwise every reconnect and every duplicate would try the refused credentials again.
+        const host = this.#hostBeforeAnswers;
+        if (verdict === "refused" && host)
+          this.#change({ connection: this.#state.connection.clone({ host }) });
+        this.#hostBeforeAnswers = undefined;
       },
       connectingWithKeyloom: () => ask({ name: "connectingWithKeyloom", data: {} }),
       chooseKeyloomRegularPasskeys: (passkeys, failure) => {
@@ -335,6 +344,7 @@ export class ConnectionAttempt {
 
   #ask(question: NewQuestion): void {
     const asked = { id: crypto.randomUUID(), ...question };
+    if (asksForCredentials(question)) this.#hostBeforeAnswers ??= this.#state.connection.host;
     this.#init.onQuestion?.(asked, this.#state.connection);
     const surprisedAt = this.#isExpected ? undefined : performance.now();
     this.#change({ flow: showQuestion(this.#state.flow, asked), surprisedAt });
@@ -395,6 +405,10 @@ export class ConnectionAttempt {
     for (const listener of [...this.#listeners]) listener();
   }
 }
+
+/** The server judges the answers to these, whatever else is asked in between. */
+const asksForCredentials = ({ name }: NewQuestion): boolean =>
+  name === "authInteractive" || name === "keyboardInteractive" || name === "chooseKey";
 
 const delay = async (ms: number): Promise<void> => {
   if (ms > 0) await new Promise((resolve) => setTimeout(resolve, ms));
