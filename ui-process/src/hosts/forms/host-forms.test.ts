@@ -62,6 +62,9 @@ test(
     await panel(page).getByLabel("IP Version").click();
     await page.getByRole("menuitem", { name: "IPv4" }).click();
     await portBox(page).pressSequentially(`x${sshd.port}`);
+    await panel(page).getByLabel("Tags").fill("typo");
+    // This closes the list, and not the form.
+    await page.keyboard.press("Escape");
     await panel(page).getByLabel("Tags").fill("prod");
     await page.getByText("Create Tag prod").click();
     await field(page, "Username").fill(user.name);

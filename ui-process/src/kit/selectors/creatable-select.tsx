@@ -1,6 +1,6 @@
 import Chip from "@mui/material/Chip";
 import Paper from "@mui/material/Paper";
-import type { HTMLAttributes, ReactNode, Ref } from "react";
+import type { HTMLAttributes, KeyboardEvent, ReactNode, Ref } from "react";
 import {
   type ClearIndicatorProps,
   type ControlProps,
@@ -117,6 +117,11 @@ const useStyles = defineStyles()({
   },
 });
 
+/** Escape closes the list that is shown, and not the form around it too. */
+function keepEscape(event: KeyboardEvent): void {
+  if (event.key === "Escape" && event.currentTarget.querySelector("[role=option]")) event.stopPropagation();
+}
+
 /** A field in which one or more options are picked from a list, or typed anew. */
 export function CreatableSelect<Option, IsMulti extends boolean = false>({
   isDisabled,
@@ -133,6 +138,7 @@ export function CreatableSelect<Option, IsMulti extends boolean = false>({
         {...({ inputClassName: classNames?.inputClassName } as object)}
         isDisabled={isDisabled}
         noOptionsMessage={noOptionsMessage}
+        onKeyDown={keepEscape}
         className={classes.select}
         styles={partStyles as StylesConfig<Option, IsMulti>}
         components={{
