@@ -14,7 +14,7 @@ const PROMPT_REST_MS = 500;
 const FOREIGN_PROMPT_REST_MS = 2000;
 /** fish reads all lines of a command without announcing any but the first. */
 const SAME_COMMAND_REST_MS = 50;
-/** A program that prints nothing for this long may be waiting for input. */
+/** A program that prints nothing for this long may be waiting for input, and a question may be for the script. */
 const SILENCE_MS = 10_000;
 
 /** What a terminal shows of its shell when a script begins. */
@@ -114,7 +114,7 @@ export class LineReader {
         if (line !== "") this.takesMarks = this.isFish = false;
         this.#tellReady();
       },
-      line === "" ? SILENCE_MS : promptRest,
+      line === "" || line.trimEnd().endsWith(":") ? SILENCE_MS : promptRest,
     );
   }
 

@@ -38,14 +38,17 @@ function startShell(t: TestContext, { command: [file, ...args], inputrc = "" }: 
     send: (text) => shell.write(text),
     onOutput: output.event,
     readState: async () => ({ takesMarks: false, line: "" }),
-    isFish: async () => file === "fish",
+    getShell: async () => file,
     isWindowsShell: () => false,
   });
   const read = (name: string) => {
     assert.ok(existsSync(join(folder, name)), printed);
     return readFileSync(join(folder, name), "utf8");
   };
-  return { typing, exited, read };
+  const untilPrinted = async (text: string) => {
+    while (!printed.includes(text)) await new Promise<void>((resolve) => output.event(() => resolve()));
+  };
+  return { shell, folder, typing, exited, read, untilPrinted };
 }
 
 for (const [name, shell] of Object.entries(shells)) {
@@ -62,3 +65,26 @@ for (const [name, shell] of Object.entries(shells)) {
     assert.equal(read("answer"), "for sh\n");
   });
 }
+
+test("a script leaves a password to the user, and ends with Ctrl+C", async (t) => {
+  const { shell, folder, typing, read, untilPrinted } = startShell(t, shells.bash!);
+  const ask = `sh -c 'printf "Pass%s: " word; read answer; echo "$answer" > answer'`;
+  typing.run(`${ask}\nsh -c 'echo $((6*7)); exec sleep 600'\ntouch never`);
+  await untilPrinted("Password: ");
+  shell.write("secret\r");
+  await untilPrinted("42\r");
+  typing.stop();
+  shell.write("\x03");
+  const prompt = "\r\n\x1b[?2004h";
+  await untilPrinted(`^C${prompt}`);
+  // By the second answer, the shell would also have run what the script had typed after its return.
+  for (const [command, answer] of [
+    ["echo $((6*9))", `54${prompt}`],
+    ["echo $((7*9))", `63${prompt}`],
+  ]) {
+    shell.write(`${command}\r`);
+    await untilPrinted(answer!);
+  }
+  assert.equal(read("answer"), "secret\n");
+  assert.equal(existsSync(join(folder, "never")), false);
+});

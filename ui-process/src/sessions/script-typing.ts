@@ -8,7 +8,8 @@ interface ScriptTarget {
   onOutput: Emitter<string>["event"];
   /** Settles once everything that was received is on the screen. */
   readState(): Promise<Omit<ReaderState, "isFish">>;
-  isFish(): Promise<boolean>;
+  /** The shell's name; undefined for the command line of a device. */
+  getShell(): Promise<string | undefined>;
   /** No key gives a tab in such a shell. */
   isWindowsShell(): boolean;
 }
@@ -66,9 +67,14 @@ export class ScriptTyping {
     if (signal.aborted) return;
     const target = this.#target;
     const lines = script.replace(/\r?\n$/, "").split(/\r\n?|\n/);
-    const keepsTabs = !script.includes("\t") || target.isWindowsShell();
-    const isFish = !keepsTabs && (await target.isFish());
-    const reader = new LineReader({ ...(await target.readState()), isFish });
+    const shell = target.isWindowsShell() ? undefined : await target.getShell();
+    if (signal.aborted) return;
+    if (target.isWindowsShell() || (!shell && !script.includes("\t"))) {
+      // A device takes lines ahead, also as the answers to its questions.
+      target.send(`${lines.join("\r")}\r`);
+      return;
+    }
+    const reader = new LineReader({ ...(await target.readState()), isFish: shell === "fish" });
     const output = target.onOutput((text) => reader.takeOutput(text));
     signal.addEventListener("abort", () => reader.dispose());
     const fish = new FishTabs();
@@ -78,7 +84,7 @@ export class ScriptTyping {
       const end = reader.takesMarks ? endOfHereDocument(lines, at) : at + 1;
       const typed = lines.slice(at, end).map((line) => {
         const inFish = fish.type(line);
-        return keepsTabs ? line : reader.isFish ? inFish : typeTabs(line, reader.takesMarks);
+        return reader.isFish ? inFish : typeTabs(line, reader.takesMarks);
       });
       reader.expectNext(typed.length);
       target.send(`${typed.join("\r")}\r`);

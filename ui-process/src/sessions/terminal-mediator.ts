@@ -83,7 +83,7 @@ export class TerminalMediator {
     },
     onOutput: this.#shellOutput.event,
     readState: () => this.#readState(),
-    isFish: async () => (await this.getShell()) === "fish",
+    getShell: () => this.getShell(),
     isWindowsShell: () => this.#connection !== undefined && isWindowsShell(this.#connection),
   });
   #sessionsOver: Promise<void> = Promise.resolve();
@@ -199,6 +199,7 @@ export class TerminalMediator {
         delegate.onDisconnect(reason);
         if (toSessionLogAfterDisconnect && this.#connection) {
           this.#isRecorded = true;
+          this.#scripts.stop();
           this.#connection = this.#connection.clone({ protocol: "session-log" });
           void this.terminalApi.write(HIDE_CURSOR);
           return;
