@@ -118,10 +118,12 @@ test("the pages of a login say what is wrong, and take the keys that one expects
     );
     const [port, rate] = [flow.getByLabel("Serial Port"), flow.getByLabel("Baud rate")];
     await port.fill("/dev/no-such-port");
-    await rate.fill("115200");
+    await rate.fill("1152");
+    // The list of rates is still open, and must not catch the click.
+    await page.getByText("115200").waitFor();
     await flow.getByRole("button", { name: "Connect" }).click();
     await flow.getByRole("button", { name: "Start over" }).click();
-    assert.deepEqual([await port.inputValue(), await rate.inputValue()], ["/dev/no-such-port", "115200"]);
+    assert.deepEqual([await port.inputValue(), await rate.inputValue()], ["/dev/no-such-port", "1152"]);
   });
 
   await t.test("a refused answer is told", needsRoot("to make a user"), async (t) => {

@@ -1,6 +1,6 @@
 import type { Placement } from "@floating-ui/react";
 import Fade from "@mui/material/Fade";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { defineStyles } from "../define-styles.ts";
 import { type Anchor, PositionedLayer } from "../popups/positioned-layer.tsx";
 
@@ -68,6 +68,9 @@ export function TextFieldDropdown({
 }: TextFieldDropdownProps) {
   const { classes, cx } = useStyles();
   const [arrow, setArrow] = useState<HTMLElement | null>(null);
+  // While it fades out it keeps its size: a list that grew would catch the click that has closed it.
+  const shown = useRef(children);
+  if (isOpen) shown.current = children;
   if (!anchorEl) return null;
 
   return (
@@ -89,7 +92,7 @@ export function TextFieldDropdown({
         {!disableArrow && (
           <span ref={setArrow} className={classes.arrow} style={{ marginLeft: arrowOffset }} />
         )}
-        <div className={cx(classes.panel, fullWidth && classes.fullWidth, className)}>{children}</div>
+        <div className={cx(classes.panel, fullWidth && classes.fullWidth, className)}>{shown.current}</div>
       </PositionedLayer>
     </Fade>
   );
