@@ -85,7 +85,8 @@ test("the keys that every desktop program has", async (t) => {
         await settings.keyboard.press("Escape");
         await settings.waitForFunction(() => document.activeElement === document.body);
       }
-      await settings.keyboard.press(key);
+      // The window may be gone before the key is up.
+      await settings.keyboard.press(key).catch(() => {});
       await closed;
     }
   });
