@@ -8,7 +8,7 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
 import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import { WorkspaceTerminal } from "#shared/workspaces/workspace-terminal.ts";
-import { saveRecord } from "#testing/connection-flow.ts";
+import { connectionFlow, saveRecord } from "#testing/connection-flow.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
@@ -174,3 +174,20 @@ test(
     assert.deepEqual([command, isRestorationCommand], ["cd /usr && sleep 54321", true]);
   },
 );
+
+test("a protocol that a saved workspace has to ask for can be saved with it", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  const host = await saveRecord<Host>(page, "SAVE_HOST", {
+    host: new Host({ label: "both", address: "127.0.0.1", ssh_config: { port: 1 }, telnet_config: {} }),
+  });
+  const workspaceTemplate = new WorkspaceTemplate({ workspaceTerminals: [{ host, protocol: null }] });
+  const saved = await saveRecord<WorkspaceTemplate>(page, "SAVE_WORKSPACE_TEMPLATE", { workspaceTemplate });
+  await dispatchLocal(page, "OPEN_WORKSPACE_TEMPLATE", { template: saved.local_id });
+  await connectionFlow(page).getByText("Choose protocol").waitFor();
+  assert.deepEqual(Object.values((await readState(page)).workspaces.all)[0]!.unsavedChanges, undefined);
+  await page.keyboard.press("Enter");
+  await untilState(page, ({ workspaces }) =>
+    Object.values(workspaces.all)[0]!.unsavedChanges?.changes.some(({ type }) => type === "terminals"),
+  );
+});

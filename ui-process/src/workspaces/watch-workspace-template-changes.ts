@@ -12,6 +12,7 @@ import {
   setActiveTerminalCommandExited,
   setTerminalCwd,
   setTerminalStartupContextRestorationState,
+  updateTerminal,
   updateTerminalTitle,
 } from "#shared/state/terminals.ts";
 import {
@@ -90,13 +91,19 @@ export function* watchWorkspaceTemplateChanges(singletons: Singletons): Workflow
       ...Object.keys(workspaceChanges),
       ...Object.keys(terminalChanges),
       addWorkspace.type,
+      updateTerminal.type,
       // The user may have made more changes while the template was being saved.
       updateWorkspaceTemplateId.type,
     ],
     buffers.expanding(),
   );
   while (true) {
-    const { type, payload } = yield* take(changes);
+    const action = yield* take(changes);
+    if (updateTerminal.match(action)) {
+      yield* handleChosenProtocol(action);
+      continue;
+    }
+    const { type, payload } = action;
     const { terminalId, workspaceId, workspace } = payload as ChangePayload;
     if (terminalChanges[type]) {
       for (const change of terminalChanges[type]) yield* handleTerminalChange(singletons, terminalId, change);
@@ -106,6 +113,14 @@ export function* watchWorkspaceTemplateChanges(singletons: Singletons): Workflow
       yield* detectAllChanges(singletons, workspace?.id ?? workspaceId);
     }
   }
+}
+
+/** A host that can be reached in several ways is asked about once, if the answer is saved. */
+function* handleChosenProtocol({ payload: { id, changes } }: ReturnType<typeof updateTerminal>): Workflow {
+  if (!changes.connectionProtocol) return;
+  const state: RootState = yield* select();
+  const workspace = selectWorkspaceByTerminalId(state, id);
+  if (workspace) yield* recordChanges(workspace.id, [{ type: "terminals" }]);
 }
 
 function* handleTerminalChange(
