@@ -1,10 +1,9 @@
 import { type MouseEvent, type Ref, useMemo } from "react";
 import { useSelector } from "react-redux";
-import type { Group } from "#shared/records/group.ts";
 import type { GroupWithChildren } from "#shared/records/group-with-children.ts";
 import { Host } from "#shared/records/host.ts";
 import { MultiKey } from "#shared/records/multi-key.ts";
-import { type EntityPresenter, groupPresenter, HostPresenter } from "#shared/records/presenters.ts";
+import { groupPresenter, HostPresenter } from "#shared/records/presenters.ts";
 import { failedSyncWithCloudGroupsSelector } from "#shared/state/clouds.ts";
 import { layoutSelector } from "#shared/state/layout.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -61,21 +60,15 @@ export interface VirtualizedHostsProps
 const markOfMultiKey = (entity: HostOrGroup) => MultiKey.isUsedIn(entity) && <MultiKeyErrorMark />;
 const listOf = <Entity,>(entity: Entity | undefined) => (entity ? [entity] : []);
 
-/** Names the group around what a search has found outside the opened one: many may have the same name. */
-function namingGroup<Entity>(
-  presenter: EntityPresenter<Entity>,
-  groupOf: (entity: Entity) => Group | null,
-  openedGroupId: number | null,
-): EntityPresenter<Entity> {
-  return {
-    ...presenter,
-    description(entity) {
-      const group = groupOf(entity);
-      const isElsewhere = group !== null && group.local_id !== openedGroupId;
-      return [isElsewhere && group.label, presenter.description(entity)].filter(Boolean).join(" · ");
-    },
-  };
-}
+/** A search also finds groups inside other ones, of which many may have the same name. */
+const groupPresenterIn = (openedGroupId: number | null): typeof groupPresenter => ({
+  ...groupPresenter,
+  description(group) {
+    const { parent_group: parent } = group;
+    const description = groupPresenter.description(group);
+    return parent && parent.local_id !== openedGroupId ? `${parent.label} · ${description}` : description;
+  },
+});
 
 /** The given groups and hosts in the grid. */
 export function VirtualizedHostsInternal({
@@ -111,7 +104,7 @@ export function VirtualizedHostsInternal({
       {
         listName: "Groups",
         entities: [...placed("start"), ...listOf(editableGroupPreview), ...groups, ...placed("end")],
-        presenter: namingGroup(groupPresenter, ({ parent_group }) => parent_group, openedGroupId),
+        presenter: groupPresenterIn(openedGroupId),
         injector: (group) => ({
           displayError: failedGroups.has(group.local_id),
           errorMessage: failedGroups.get(group.local_id),
@@ -121,7 +114,7 @@ export function VirtualizedHostsInternal({
       {
         listName: "Hosts",
         entities: editableHostPreview ? [editableHostPreview, ...hosts] : hosts,
-        presenter: namingGroup(HostPresenter, ({ group }) => group, openedGroupId),
+        presenter: HostPresenter,
         injector: (host) => ({ ...hostInjector?.(host), labelErrorIcon: markOfMultiKey(host) }),
       },
     ]);
