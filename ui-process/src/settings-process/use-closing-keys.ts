@@ -19,7 +19,6 @@ export function useClosingKeys(): void {
     };
     const close = (event: KeyboardEvent) => {
       const isEscape = event.key === "Escape";
-      if (!(isEscape || isCommandLetter(event, "w"))) return;
       if (isInPopup || event.defaultPrevented || event.isComposing) return;
       // A field may save its text only when it is left.
       getFocusedField()?.blur();
@@ -27,7 +26,11 @@ export function useClosingKeys(): void {
     };
     const listening = new AbortController();
     addEventListener("keydown", look, { capture: true, signal: listening.signal });
-    addEventListener("keydown", close, { signal: listening.signal });
+    const closeLast = (event: KeyboardEvent) => {
+      // A page that takes the key at the window itself may come after us.
+      if (event.key === "Escape" || isCommandLetter(event, "w")) setTimeout(close, 0, event);
+    };
+    addEventListener("keydown", closeLast, { signal: listening.signal });
     return () => listening.abort();
   }, []);
 }

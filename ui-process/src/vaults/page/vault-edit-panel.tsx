@@ -130,7 +130,13 @@ function useCloseRequests({ sliderOpen, handleCloseStart }: VaultsController) {
   const hasDialog = useSelector((state: RootState) => hasOpenedDialogsSelector(state, windowId()));
   const pressInside = useRef<Event>(null);
   const requestClose = () => void (sliderOpen && !hasDialog && handleCloseStart());
-  useWindowEventListener(({ key }) => void (key === "Escape" && requestClose()), [requestClose], "keydown");
+  const takeEscape = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || !sliderOpen) return;
+    // Otherwise the key would close the window, too.
+    event.preventDefault();
+    requestClose();
+  };
+  useWindowEventListener(takeEscape, [requestClose], "keydown");
   useWindowEventListener(
     (event) => {
       const opensAnother = (event.target as Element).closest("[data-opens-vault]");
