@@ -59,20 +59,11 @@ async function passFirstSteps(page: Page, firstName = ""): Promise<void> {
   for (const name of ["Next", "Start connecting"]) await pressByKeyboard(page, name);
 }
 
-test("without any setting, the keyboard alone leads to an account and a terminal, and only once", async (t) => {
-  const program = await startProgram(t, { newcomer: true });
-  const page = await program.window(3);
-  await pressByKeyboard(page, "Get Started");
-  await untilFocused(page, "Email");
-  await page.keyboard.type(`${email}\n`);
-  await shows(page, /sends no mail/);
-  // The step behind the mail changes meanwhile, and a mail that was closed too early comes back.
-  await page.getByText(/code from the inbox/).waitFor();
-  const copyCode = button(page, "Copy code").and(page.locator(":focus"));
-  await copyCode.waitFor();
-  await page.keyboard.press("Escape");
-  await button(page, "Show the mail again").click();
-  await copyCode.waitFor();
+const untilCodeIsOffered = (page: Page) => button(page, "Copy code").and(page.locator(":focus")).waitFor();
+
+/** From the mail with the code to the first step after the account. */
+async function takeMailedCode(page: Page): Promise<void> {
+  await untilCodeIsOffered(page);
   await page.keyboard.press("Enter");
   await untilFocused(page, "Verification code");
   await page.waitForFunction(async () => /^\d{8}$/.test(await navigator.clipboard.readText()));
@@ -83,6 +74,21 @@ test("without any setting, the keyboard alone leads to an account and a terminal
   await page.keyboard.press("Enter");
   await pressByKeyboard(page, "I saved my encryption password");
   await shows(page, "Let's get personal");
+}
+
+test("without any setting, the keyboard alone leads to an account and a terminal, and only once", async (t) => {
+  const program = await startProgram(t, { newcomer: true });
+  const page = await program.window(3);
+  await pressByKeyboard(page, "Get Started");
+  await untilFocused(page, "Email");
+  await page.keyboard.type(`${email}\n`);
+  await shows(page, /sends no mail/);
+  // The step behind the mail changes meanwhile, and a mail that was closed too early comes back.
+  await page.getByText(/code from the inbox/).waitFor();
+  await untilCodeIsOffered(page);
+  await page.keyboard.press("Escape");
+  await button(page, "Show the mail again").click();
+  await takeMailedCode(page);
   assert.equal(await button(page, "go back").count(), 0);
   await passFirstSteps(page);
   await runLocally(page);
@@ -104,16 +110,7 @@ test("from a fresh profile, few keys lead to a shell on a host", needsRoot("to m
   await untilFocused(page, "Email");
   await page.keyboard.type(email);
   await page.keyboard.press("Enter");
-  await button(page, "Copy code").and(page.locator(":focus")).waitFor();
-  await page.keyboard.press("Enter");
-  await untilFocused(page, "Verification code");
-  await page.keyboard.press("Control+V");
-  await untilFocused(page, "Encryption password");
-  await page.keyboard.type(STRONG_PASSWORD);
-  await shows(page, "No breach check is set up.");
-  await page.keyboard.press("Enter");
-  await pressByKeyboard(page, "I saved my encryption password");
-  await shows(page, "Let's get personal");
+  await takeMailedCode(page);
   await passFirstSteps(page);
   await untilFirstScreen(page);
   await page.keyboard.press("Control+Shift+F");

@@ -32,6 +32,10 @@ async function askToDiscard(props: typeof unsavedChangesDialogProps): Promise<"l
   return answer instanceof UserCancelDialogueError ? "stay" : "leave";
 }
 
+/** For a form that keeps its own state: one without changes can be left at once. */
+export const leaveIfChanged = async (form: LeavableForm & { hasSaveFailed: boolean }) =>
+  form.hasUnsavedChanges ? leaveForm(form, { hasFailedBefore: form.hasSaveFailed }) : "leave";
+
 /** Saves a form that the user is leaving, or asks whether to discard what cannot be saved. */
 export async function leaveForm(
   form: LeavableForm,

@@ -10,7 +10,7 @@ import { failureNotice } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { type IdentitySubFormProps, useIdentityAutocomplete } from "../../credentials/index.ts";
 import { EntitySubForm, useManualSaveForm } from "../../forms/index.ts";
-import { leaveForm } from "../../forms/slider/leave-form.ts";
+import { leaveIfChanged } from "../../forms/slider/leave-form.ts";
 import { Hint, InfoIcon, useMaybeInsideEntity } from "../../kit/index.ts";
 import { IdentityFormContent, useIsIdentityValid } from "./identity-form-content.tsx";
 import { initLinkedEntities, referenceTo } from "./link-entries.ts";
@@ -18,7 +18,7 @@ import { LinkedEntities, LinkedToCard } from "./linked-entities.tsx";
 
 export interface IdentitySubFormHandle {
   /** Saves what was typed, or asks what becomes of it. */
-  leave(): ReturnType<typeof leaveForm>;
+  leave(): ReturnType<typeof leaveIfChanged>;
 }
 
 /** Edits an identity over the form of a host or group, and links the records that repeated its credentials. */
@@ -70,10 +70,7 @@ export function IdentitySubForm({
     },
   });
 
-  useImperativeHandle(ref, () => ({
-    leave: async () =>
-      form.hasUnsavedChanges ? leaveForm(form, { hasFailedBefore: form.hasSaveFailed }) : "leave",
-  }));
+  useImperativeHandle(ref, () => ({ leave: () => leaveIfChanged(form) }));
 
   const owners = new Map(links?.entries.map(({ entity }) => [entity.entityLocalPath, entity]));
   const rows = [...owners].map(([path, entity], index) => ({

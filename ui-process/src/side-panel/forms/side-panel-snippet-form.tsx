@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { useStore } from "react-redux";
 import { Snippet } from "#shared/records/snippet.ts";
 import { applyVaultConfig } from "#shared/records/vault.ts";
@@ -6,13 +6,14 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { SIDE_PANEL_DEFAULT_WIDTH } from "#shared/state/sidepanel.ts";
 import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
 import { EntitySubForm } from "../../forms/index.ts";
-import { leaveForm } from "../../forms/slider/leave-form.ts";
+import { leaveIfChanged } from "../../forms/slider/leave-form.ts";
 import { RightSlider } from "../../kit/index.ts";
 import { SnippetFormFields } from "../../snippets/form/snippet-form-fields.tsx";
 import { changeSnippetVault } from "../../snippets/form/snippet-rules.ts";
 import { useSnippetForm } from "../../snippets/form/use-snippet-form.ts";
 import { AddTargetsScreen } from "../../snippets/targets/add-targets-screen.tsx";
 import { holdsKeyboard } from "../../terminal/keyboard-holder.ts";
+import { useLeaving } from "./use-leaving.ts";
 
 interface SidePanelSnippetFormProps {
   isOpen: boolean;
@@ -35,17 +36,7 @@ export function SidePanelSnippetForm({
   );
   const form = useSnippetForm(snippet);
   const [isAddingTargets, setAddingTargets] = useState(false);
-  const isLeaving = useRef(false);
-
-  async function close(): Promise<void> {
-    if (isLeaving.current) return;
-    isLeaving.current = true;
-    const outcome = form.hasUnsavedChanges
-      ? await leaveForm(form, { hasFailedBefore: form.hasSaveFailed })
-      : "leave";
-    isLeaving.current = false;
-    if (outcome === "leave") onDismiss();
-  }
+  const close = useLeaving(() => leaveIfChanged(form), onDismiss);
 
   return (
     <RightSlider

@@ -8,6 +8,7 @@ import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
 import { IdentitySubForm, type IdentitySubFormHandle } from "../../keychain/identities/identity-sub-form.tsx";
 import { RightSlider } from "../../kit/index.ts";
 import { holdsKeyboard } from "../../terminal/keyboard-holder.ts";
+import { useLeaving } from "./use-leaving.ts";
 
 /** Adds an identity to the keychain without leaving the terminal, for example at a password prompt. */
 export function TerminalNewIdentityForm({ isOpen, onDismiss }: { isOpen: boolean; onDismiss: () => void }) {
@@ -16,14 +17,7 @@ export function TerminalNewIdentityForm({ isOpen, onDismiss }: { isOpen: boolean
     () => new Identity({ is_visible: true, ...applyVaultConfig(defaultVaultToSaveSelector(getState())) }),
   );
   const form = useRef<IdentitySubFormHandle>(null);
-  const isLeaving = useRef(false);
-  async function close(): Promise<void> {
-    if (isLeaving.current) return;
-    isLeaving.current = true;
-    const outcome = await form.current?.leave();
-    isLeaving.current = false;
-    if (outcome === "leave") onDismiss();
-  }
+  const close = useLeaving(() => form.current?.leave(), onDismiss);
   return (
     <RightSlider
       {...holdsKeyboard}
