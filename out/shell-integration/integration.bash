@@ -1,6 +1,7 @@
 # Reports to the terminal where the prompt is, what runs, how it ended and in which directory.
 # A remote bash gets this typed at its prompt, line by line: so it is one compound command, without tabs, without
-# comments behind code, and without anything that history expansion or a strict shell would trip over.
+# comments behind code, and without anything that history expansion or a strict shell would trip over. Its typed
+# lines must fit into the input queue of a terminal, since the system can echo what comes later on the main screen.
 # The terminal believes only reports with the session's secret, which _vellmar_secret holds. Programs that the shell
 # starts must not get it: so it is never exported, and the prompt, which many export, only refers to it.
 if [ -z "${_vellmar_integration_installed-}" ]; then
@@ -12,7 +13,7 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
   # Joining the words removes the line breaks that base64 adds.
   _vellmar_encode() {
     local IFS=$' \t\r\n'
-    printf '%s' $(printf '%s' "$1" | base64 2>/dev/null)
+    printf %s $(printf %s "$1" | base64 2>/dev/null)
   }
   _vellmar_current_cwd() { _vellmar_report "SetCwd;$(_vellmar_encode "$PWD")"; }
   _vellmar_prompt_begins() { printf '\033]4545;${_vellmar_secret-};ShellPromptBegins\007'; }
@@ -20,21 +21,20 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
   _vellmar_command_started() { _vellmar_report "CommandStarted;$(_vellmar_encode "$1")"; }
   _vellmar_command_exited() { _vellmar_report "CommandExited;$1"; }
   _vellmar_wrap_prompt() {
-    printf '%s' "\\[$(_vellmar_prompt_begins)\\]$1\\[$(_vellmar_prompt_ends)\\]"
+    printf %s "\\[$(_vellmar_prompt_begins)\\]$1\\[$(_vellmar_prompt_ends)\\]"
   }
 
   # The shell quotes the command of a trap so that it can be read back as the third word of the listing.
   _vellmar_get_trap() {
     local -a terms
     eval "terms=( $(trap -p "${1-DEBUG}") )"
-    printf '%s' "${terms[2]-}"
+    printf %s "${terms[2]-}"
   }
 
   _vellmar_original_PS1=$PS1
   _vellmar_custom_PS1=
   _vellmar_in_command_execution=1
   _vellmar_current_command=
-  _vellmar_status=0
 
   _vellmar_update_prompt() {
     if [ "$_vellmar_in_command_execution" = 1 ]; then
@@ -47,14 +47,13 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
     fi
   }
   # The user's own prompt commands may have added lines of other shells to the history, so look after them.
-  _vellmar_last_entry=
   _vellmar_precmd() {
     _vellmar_last_entry=$(HISTTIMEFORMAT= builtin history 1)
     if [ -n "$_vellmar_current_command" ]; then
       _vellmar_command_exited "$_vellmar_status"
     fi
     _vellmar_current_cwd
-    if [[ -o vi ]]; then _vellmar_report ViKeys; fi
+    [[ -o vi ]] && _vellmar_report ViKeys
     _vellmar_current_command=
     _vellmar_update_prompt
   }
@@ -74,7 +73,6 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
   # The history has the line as it was typed, after its number and two blanks.
   # If it has no new entry, the line either repeats the last entry or was kept out of the history. The latter is
   # reported behind a blank, so that the terminal keeps it out too, and never as an entry that others have made.
-  _vellmar_own_line=
   _vellmar_preexec() {
     local entry line
     case $BASH_COMMAND in
@@ -90,7 +88,7 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
         if [ "$entry" = "$_vellmar_last_entry" ] && [ -n "$line" ]; then
           case $line in
             "$BASH_COMMAND" | "$BASH_COMMAND"[\;\&\|]* | "$BASH_COMMAND "[\;\&\|]*) ;;
-            *"$BASH_COMMAND"*) [ "$line" = "$_vellmar_own_line" ] || line=" $BASH_COMMAND" ;;
+            *"$BASH_COMMAND"*) [ "$line" = "${_vellmar_own_line-}" ] || line=" $BASH_COMMAND" ;;
             *) line=" $BASH_COMMAND" ;;
           esac
         fi

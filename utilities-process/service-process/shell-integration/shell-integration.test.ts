@@ -13,7 +13,11 @@ import { testConnection } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell, type TestShell, testReportSecret } from "#testing/test-shell.ts";
 import { startTestHost } from "../ssh/test-host.ts";
-import { getShellIntegrationLines } from "./shell-integration-lines.ts";
+import {
+  getShellIntegrationLines,
+  getShellIntegrationScriptLines,
+  typedForm,
+} from "./shell-integration-lines.ts";
 import { endsInPrompt, waitForFirstOutput } from "./shell-integration-setup.ts";
 
 const promptEnd = `\x1b]4545;${testReportSecret};ShellPromptEnds\x07`;
@@ -283,6 +287,13 @@ test("a prompt is awaited also when slow start-up files come between it and the 
     t.mock.timers.tick(1500);
     assert.equal(await outcome, failure);
   }
+});
+
+test("the typed integration fits into a terminal's input queue, so that no part of it is echoed", (t) => {
+  useTestEnvironment(t);
+  const script = getShellIntegrationScriptLines("bash", testReportSecret);
+  assert.ok(script.success);
+  assert.ok(typedForm(script.lines).length < 4096);
 });
 
 test("the path of a script is quoted where the shell would change it", (t) => {
