@@ -21,7 +21,7 @@ interface Versions {
 }
 
 /** Stands for the record's place among the fields. */
-export const VAULT = "vault";
+const VAULT = "is_shared";
 
 /** The fields and relations in which the two differ. */
 export function findChanges(collection: SyncCollection, former: StoredRow, row: StoredRow): string[] {

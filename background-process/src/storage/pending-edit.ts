@@ -7,10 +7,6 @@ export interface PendingEdit {
   readonly mark: string;
   /** The mark by which the service knows a new record that the user's other devices make, too. */
   readonly made_as?: string;
-  /** When the user last changed something, by this device's clock. */
-  readonly time: number;
-  /** Of the fields and relations that were changed before that, and not again: when. */
-  readonly times?: Readonly<Record<string, number>>;
   /** The record as the service last had it, unless that is what it is now. */
   readonly base?: StoredRow;
   /** Whether a new record was made in the personal vault, and has only then gone to another. */
@@ -18,20 +14,12 @@ export interface PendingEdit {
 }
 
 /** Without a base, it sends the record again as it is. */
-export const startEdit = (base?: StoredRow): PendingEdit => ({
+export const startEdit = (): PendingEdit => ({
   // These 62 random bits are enough, and the service sends them with every record.
   mark: randomUUID().slice(-17),
-  time: Date.now(),
-  ...(base && { base: toBase(base) }),
 });
 
-/** When the user last changed a field. */
-export const timeOfChange = ({ time, times }: PendingEdit, field: string): number => times?.[field] ?? time;
-
-export const timesOf = (edit: PendingEdit, fields: readonly string[]): Record<string, number> =>
-  Object.fromEntries(fields.map((field) => [field, timeOfChange(edit, field)]));
-
 /** All of the record that the user can change. */
-export function toBase({ edit: _, content: __, ...row }: StoredRow): StoredRow {
+export function toBase({ edit: _, edited: __, content: ___, ...row }: StoredRow): StoredRow {
   return row as StoredRow;
 }

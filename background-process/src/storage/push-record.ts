@@ -4,6 +4,7 @@ import { CryptoError } from "../encryption/crypto-error.ts";
 import { doubleEncryptionDetector } from "../encryption/double-encryption-detector.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
 import type { CollectionDefinition } from "./collections.ts";
+import { editTimesOf, toSealedEdit } from "./edit-times.ts";
 import { isUnseen, mapReferences } from "./reference.ts";
 import type { Collections, SyncCollection } from "./sync-collection.ts";
 import type { Fields, SyncModel } from "./sync-model.ts";
@@ -28,9 +29,15 @@ export function toPushRecord(
   const isPersonal = vaultKeyOf(vault) === null;
   const schema = isPersonal ? options.personalEncryptionSchema : options.teamEncryptionSchema;
   doubleEncryptionDetector.detectRecord(model, plain, "encrypt/backend", schema);
+  const { edit } = model.attributes;
+  const edited = editTimesOf(model.attributes);
+  const content = {
+    ...Object(plain.content),
+    ...(edit && edited.times && { edit: toSealedEdit(edited, edit.mark) }),
+  };
   const sealed =
     schema === "v5"
-      ? sealWhole(plain, vault, collection.definition, options)
+      ? sealWhole({ ...plain, content }, vault, collection.definition, options)
       : sealFields(plain, vault, collection.definition, options);
   if (CryptoError.is(sealed)) {
     const { id = null, local_id } = model.attributes;
@@ -40,13 +47,12 @@ export function toPushRecord(
   // The key id identifies the vault; only the default team vault may not have one yet.
   const key = vaultKeyOf(vault);
   const vaultFields = key === null || key === DEFAULT_TEAM_VAULT_KEY ? vault : { encrypted_with: key };
-  const { edit } = model.attributes;
   const record: PushRecord = {
     ...sealed,
     ...vaultFields,
     ...relationIds(model, options, collections),
     ...(edit && {
-      edit: { mark: edit.mark, made_as: edit.made_as, age: Math.max(Date.now() - edit.time, 0) },
+      edit: { mark: edit.mark, made_as: edit.made_as, age: Math.max(Date.now() - edited.time, 0) },
     }),
   };
   // The identity is not synced. Omitting the field keeps the identity that other devices have set.

@@ -274,6 +274,7 @@ export class RecordCollection {
       const plain: Record<string, unknown> = { ...row };
       if (row.content) plain.content = undefined;
       if (row.edit) plain.edit = undefined;
+      if (row.edited) plain.edited = undefined;
       for (const field of this.#secretFields) {
         if (!plain[field]) continue;
         const value = this.openValue(field, plain[field]);

@@ -1,8 +1,9 @@
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import { relationsInto } from "./collections.ts";
-import { fieldsToKeep, VAULT } from "./merge-edit.ts";
-import { timeOfChange, timesOf, toBase } from "./pending-edit.ts";
+import { editTimesOf, openEditTimes, timeOfChange, withChanges } from "./edit-times.ts";
+import { fieldsToKeep } from "./merge-edit.ts";
+import { toBase } from "./pending-edit.ts";
 import type { OpenedRecord } from "./received-record.ts";
 import { mapReferences, type Reference, toStoredReference } from "./reference.ts";
 import type { CollectionAnswer, Collections, KeySync, SentRows, SyncCollection } from "./sync-collection.ts";
@@ -102,7 +103,7 @@ function newestMark({ id, updated_at }: OpenedRecord) {
 
 /** Lays the user's pending edit over the record, for the next push. */
 function keepEdit(record: OpenedRecord, model: SyncModel, context: Context): void {
-  const { collection, collections, clockLead } = context;
+  const { collection, collections } = context;
   const { attributes: ours } = model;
   const { edit } = ours;
   if (!edit) {
@@ -116,19 +117,21 @@ function keepEdit(record: OpenedRecord, model: SyncModel, context: Context): voi
   const isLocal = (name: string) => name === "local_id" || name in localRelations;
   const local = Object.fromEntries(Object.entries(ours).filter(([name]) => isLocal(name)));
   const theirs = toStoredRow(record, { ...former, ...local }, context);
-  const theirTime = clockLead === undefined ? 0 : timeOf(record) - clockLead;
-  const isOursLater = (field: string) => timeOfChange(edit, field) >= theirTime;
+  // Where the service does not tell its time, what is not sent yet wins.
+  const [ourTimes, theirTimes] = [editTimesOf(ours), theirs.edited ?? { time: 0 }];
+  const isOursLater = (field: string) => timeOfChange(ourTimes, field) >= timeOfChange(theirTimes, field);
   // An earlier state of this very edit, whose answer was lost, is no change by others.
   const isOurOwn = record.edit_mark === edit.mark;
   // Nobody knows from which state two devices began that have both made the record anew: the later one wins.
-  const isLaterState = edit.time >= theirTime && edit.made_as !== undefined && !edit.base;
+  const isLaterState = ourTimes.time >= theirTimes.time && edit.made_as !== undefined && !edit.base;
   const base = isOurOwn || isLaterState ? theirs : former;
   const kept = fieldsToKeep(collection, collections, { ours, base, theirs, isOursLater });
   if (Object.keys(kept).length === 0) return void collection.write(theirs, model);
-  const time = Math.max(edit.time, theirTime);
-  const times = timesOf(edit, [VAULT, ...Object.keys(kept)]);
-  const merged = { mark: edit.mark, time, times, base: toBase(theirs) };
-  const row = { ...theirs, ...kept, status: "UPDATE_FAILED", edit: merged } as const;
+  const changes = Object.keys(kept).map((field) => [field, timeOfChange(ourTimes, field)]);
+  const time = Math.max(ourTimes.time, theirTimes.time);
+  const edited = withChanges(theirTimes, time, Object.fromEntries(changes));
+  const merged = { mark: edit.mark, base: toBase(theirs) };
+  const row = { ...theirs, ...kept, status: "UPDATE_FAILED", edit: merged, edited } as const;
   collection.write(row, model, model.local_updated_at);
 }
 
@@ -146,8 +149,9 @@ function store(record: OpenedRecord, row: StoredRow | undefined, context: Contex
 function toStoredRow(
   record: OpenedRecord,
   row: StoredRow | undefined,
-  { collection, collections }: Context,
+  { collection, collections, clockLead }: Context,
 ): StoredRow {
+  const edited = clockLead === undefined ? undefined : openEditTimes(record, timeOf(record) - clockLead);
   const {
     local_id: _,
     edit: __,
@@ -167,7 +171,14 @@ function toStoredRow(
       : null;
   }
   const { edit: _____, ...former }: Partial<StoredRow> = row ?? {};
-  return { ...former, ...received, id: record.id, is_shared: isShared, status: "SYNCHRONIZED" } as StoredRow;
+  return {
+    ...former,
+    ...received,
+    id: record.id,
+    is_shared: isShared,
+    status: "SYNCHRONIZED",
+    edited,
+  } as StoredRow;
 }
 
 /** Received references only have server ids; this adds the local ones. */

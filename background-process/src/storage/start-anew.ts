@@ -1,6 +1,6 @@
-import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import type { CollectionName } from "./collections.ts";
 import { collectionNames, relationsOf, syncedCollectionNames } from "./collections.ts";
+import { editTimesOf } from "./edit-times.ts";
 import { type PendingEdit, startEdit } from "./pending-edit.ts";
 import { mapReferences, type StoredReference } from "./reference.ts";
 import type { Collections } from "./sync-collection.ts";
@@ -38,19 +38,17 @@ export function startAnew(collections: Collections, formerUserId: number): void 
         updated_at: null,
         status: "CREATE_FAILED",
         edit: toFirstEdit(row, formerUserId),
+        edited: editTimesOf(row),
       }),
     );
 }
 
 /**
- * The user's other devices make the same record anew, so that the account is to get it once. The time tells which of
- * them has its latest state.
+ * The user's other devices make the same record anew, so that the account is to get it once. The time of its
+ * last change tells which of them has its latest state.
  */
-function toFirstEdit({ id, edit, updated_at }: StoredRow, formerUserId: number): PendingEdit {
-  const first = edit ?? startEdit();
-  if (!id) return { ...first, wasPersonal: true };
-  const time = !edit && updated_at ? parseBackendTimeFormat(updated_at).getTime() : first.time;
-  return { ...first, made_as: `${formerUserId}-${id}`, time, wasPersonal: true };
+function toFirstEdit({ id, edit = startEdit() }: StoredRow, formerUserId: number): PendingEdit {
+  return { ...edit, ...(id && { made_as: `${formerUserId}-${id}` }), wasPersonal: true };
 }
 
 function toLocal(

@@ -43,6 +43,36 @@ test("unknown fields that other clients wrote into a record are sent back with i
   assert.ok(!("label" in pushed!) && !("local_id" in pushed!) && !("status" in pushed!));
 });
 
+test("a field that both have changed keeps the later edit, by what its device can tell of the time", async (t) => {
+  const { store, collections } = await open(t);
+  const { hosts } = collections;
+  const receive = (edit_mark: string, edited_at: number, content: object) => {
+    const record = { id: 1, edit_mark, edited_at, content: sealV5(content) };
+    const data = [orRaise(hosts.decryptDataFromBackend(record, options))];
+    hosts.saveSyncData({ data, clockLead: 0 }, collections, true);
+    return store.getHosts()[0]!.label;
+  };
+  const [before, after] = [-60_000, 60_000];
+  for (const [since, edit, expected] of [
+    [after, { mark: "theirs", ages: { label: 120_000, others: 0 } }, "ours"],
+    [after, { mark: "theirs", ages: { address: 0, others: 120_000 } }, "ours"],
+    [after, { mark: "theirs", ages: { label: 0, others: 120_000 } }, "theirs"],
+    [after, undefined, "theirs"],
+    // A device that knows no such ages has sent back those of an earlier edit.
+    [after, { mark: "earlier", ages: { label: 120_000 } }, "theirs"],
+    // Nobody can claim to have changed a field after the last edit that the service has seen.
+    [before, { mark: "theirs", ages: { label: -120_000 } }, "ours"],
+    [before, { mark: "theirs", ages: { label: "never", others: null } }, "ours"],
+    [before, { mark: "theirs", ages: null }, "ours"],
+  ] as const) {
+    const time = Date.now();
+    receive("first", time - 3_600_000, { label: "old" });
+    await store.setHost(store.getHosts()[0]!.clone({ label: "ours" }));
+    assert.equal(receive("theirs", time + since, { label: "theirs", edit }), expected);
+    hosts.clearData();
+  }
+});
+
 test("settings that the service has written in clear are not taken", async (t) => {
   const { collections } = await open(t);
   const planted = { id: 1, mosh_server_command: "touch planted", agent_forwarding: true, port: 23 };

@@ -9,8 +9,9 @@ import { mayBePushed } from "../sync/vault-rights.ts";
 import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
 import type { Database } from "./database/database.ts";
 import type { Table } from "./database/table.ts";
+import { editTimesOf, withChanges } from "./edit-times.ts";
 import { findChanges } from "./merge-edit.ts";
-import { startEdit, timesOf, toBase } from "./pending-edit.ts";
+import { startEdit, toBase } from "./pending-edit.ts";
 import { type PushRecord, toPushRecord } from "./push-record.ts";
 import {
   type OpenedRecord,
@@ -121,17 +122,17 @@ export class SyncCollection extends RecordCollection {
 
   protected override noteEdit(row: RowToWrite, former: StoredRow | undefined): RowToWrite {
     if (row.status === "SYNCHRONIZED") return row;
-    if (!former || former.status === "SYNCHRONIZED") return { ...row, edit: startEdit(former) };
-    const { edit } = former;
+    if (!former) return { ...row, edit: startEdit() };
+    const time = Date.now();
+    const edit = former.status === "SYNCHRONIZED" ? startEdit() : former.edit;
     if (!edit) return row;
+    const wasPersonal = edit.wasPersonal || (!former.id && vaultKeyOf(former) === null);
     // The service may have a new record in the form in which it was last sent.
     const base = edit.base ?? (former.id ? former : this.#unanswered.get(former.local_id));
-    const wasPersonal = edit.wasPersonal || (!former.id && vaultKeyOf(former) === null);
-    const next = { ...edit, time: Date.now(), ...(base && { base: toBase(base) }), wasPersonal };
-    if (!former.id || !base) return { ...row, edit: next };
-    const changed = new Set(findChanges(this, former, row as StoredRow));
-    const before = findChanges(this, base, former).filter((field) => !changed.has(field));
-    return { ...row, edit: { ...next, times: timesOf(edit, before) } };
+    if (!base) return { ...row, edit: { ...edit, wasPersonal }, edited: { time } };
+    const changes = findChanges(this, former, row as StoredRow).map((field) => [field, time]);
+    const edited = withChanges(editTimesOf(former), time, Object.fromEntries(changes));
+    return { ...row, edit: { ...edit, wasPersonal, base: toBase(base) }, edited };
   }
 
   /** For a new record that takes the place of a personal one which goes to another vault. */

@@ -1,4 +1,5 @@
 import type { EntitySyncStatus } from "#shared/records/statuses.ts";
+import type { EditTimes } from "./edit-times.ts";
 import type { PendingEdit } from "./pending-edit.ts";
 import type { RecordCollection } from "./record-collection.ts";
 
@@ -15,6 +16,7 @@ export interface StoredRow extends Fields {
   readonly encrypted_with?: number | null;
   /** Missing once the server has the record as it is, and for changes that an older version of the program stored. */
   readonly edit?: PendingEdit;
+  readonly edited?: EditTimes;
 }
 
 /** One stored record. Only its collection changes it. */

@@ -72,18 +72,27 @@ test("edits made on devices that were offline are merged, whichever syncs first"
     }
   }
 
-  // A later edit makes those of other fields no younger.
+  // A later edit makes those of other fields no younger, also where another device makes it.
   const id = storeOf(first).getHosts()[0]!.id!;
-  clocks.set(wrong.get(second)!, 3);
-  await edit(second, id, { label: "older" });
-  clocks.set(wrong.get(second)!, 1);
-  await edit(second, id, { address: "latest" });
-  clocks.set(wrong.get(first)!, 2);
-  await edit(first, id, { label: "newer" });
-  for (const device of [first, second, first]) await sync(device);
-  for (const device of [first, second]) {
-    const { label, address } = find(device, id);
-    assert.deepEqual([label, address], ["newer", "latest"]);
+  for (const [round, { editor, before = [], order }] of [
+    { editor: second, order: [first, second] },
+    { editor: second, order: [second, first] },
+    { editor: second, before: [second], order: [second, first] },
+    { editor: third, order: [second, third, first] },
+    { editor: third, before: [second, third], order: [third, first] },
+  ].entries()) {
+    clocks.set(wrong.get(second)!, 3);
+    await edit(second, id, { label: `older ${round}` });
+    for (const device of before) await sync(device);
+    clocks.set(wrong.get(editor)!, 1);
+    await edit(editor, id, { address: `latest ${round}` });
+    clocks.set(wrong.get(first)!, 2);
+    await edit(first, id, { label: `newer ${round}` });
+    for (const device of [...order, first, second, third]) await sync(device);
+    for (const device of [first, second, third]) {
+      const { label, address } = find(device, id);
+      assert.deepEqual([label, address], [`newer ${round}`, `latest ${round}`]);
+    }
   }
 });
 

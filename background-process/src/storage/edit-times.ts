@@ -1,0 +1,49 @@
+import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
+import type { OpenedRecord } from "./received-record.ts";
+import type { StoredRow } from "./sync-model.ts";
+
+/** When a record was last changed, here or elsewhere, in milliseconds of this device's clock. */
+export interface EditTimes {
+  readonly time: number;
+  /** The same for single fields and relations, with `OTHERS` for those that it does not name. */
+  readonly times?: Readonly<Record<string, number>>;
+}
+
+const OTHERS = "others";
+
+/**
+ * A record that is new is as old as its push: nobody else can have changed it before. Of one that an older version of
+ * the program has stored, only the time is known at which the service got it.
+ */
+export const editTimesOf = ({ edited, updated_at }: StoredRow): EditTimes =>
+  edited ?? { time: updated_at ? parseBackendTimeFormat(updated_at).getTime() : Date.now() };
+
+export const timeOfChange = ({ time, times }: EditTimes, field: string): number =>
+  times?.[field] ?? times?.[OTHERS] ?? time;
+
+/** The same after these fields have been changed, too, the last of them at this time. */
+export const withChanges = (
+  former: EditTimes,
+  time: number,
+  changes: Readonly<Record<string, number>>,
+): EditTimes => ({ time, times: { [OTHERS]: former.time, ...former.times, ...changes } });
+
+/**
+ * How long before the record's last edit each field was changed. It goes into the record's encrypted content, so that
+ * the service does not learn what is edited there. The mark tells whether it is from the record's last edit, since older
+ * devices send back unchanged what they do not know.
+ */
+export function toSealedEdit({ time, times = {} }: EditTimes, mark: string) {
+  return { mark, ages: mapValues(times, (each) => Math.max(time - each, 0)) };
+}
+
+/** The service tells when the last edit was made. No device can claim that a field was changed after that. */
+export function openEditTimes({ content, edit_mark }: OpenedRecord, time: number): EditTimes {
+  const { mark, ages } = Object(Object(content).edit);
+  if (!mark || mark !== edit_mark) return { time };
+  const toTime = (age: unknown) => time - (typeof age === "number" ? Math.max(age, 0) : 0);
+  return { time, times: mapValues(Object(ages), toTime) };
+}
+
+const mapValues = <From, To>(values: Readonly<Record<string, From>>, change: (value: From) => To) =>
+  Object.fromEntries(Object.entries(values).map(([name, value]) => [name, change(value)]));
