@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { answer, openHosts } from "#testing/connection-flow.ts";
 import { startProgram } from "#testing/program.ts";
 import { startServerWithKey } from "#testing/saved-host.ts";
-import { runInTerminal, untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
+import { pauseTyping, runInTerminal, untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
 
 test("a terminal closes with a shell that its user has ended, and keeps the text of any other", async (t) => {
   const program = await startProgram(t);
@@ -18,6 +18,7 @@ test("a terminal closes with a shell that its user has ended, and keeps the text
   assert.equal(await runInTerminal(page, "echo $((40+2))"), "42");
   await page.keyboard.type("exit\n");
   await tabs(0);
+  await pauseTyping(page);
 
   const refusing = await startServerWithKey(t, page, ["ForceCommand echo 'Closed for today'"]);
   const logins = () => refusing.sshd.log.filter((line) => line.startsWith("Accepted publickey")).length;

@@ -70,6 +70,8 @@ export class TerminalMediator {
   /** The session has ended, and its output stays readable. */
   #isRecorded = false;
   #shell: Shell | undefined;
+  /** What the user has typed before the first shell was there to take it. */
+  #typedAhead: string | undefined = "";
   #sessionInfo: ShellInformation | undefined;
   #shellIntegrationStatus: ShellIntegrationStatus | undefined;
   #wasSetUpLate = false;
@@ -108,7 +110,7 @@ export class TerminalMediator {
       .add(this.#shellOutput)
       .add(this.#failed)
       .add(this.#disconnected)
-      .add(terminalApi.onData.subscribe((text) => multiplayerShellBridge.processTerminalData(text)))
+      .add(terminalApi.onData.subscribe((text) => this.#takeInput(text)))
       .add(terminalApi.onTypedData.subscribe((keys) => keys === CTRL_C && this.#scripts.stop()))
       .add(terminalApi.onBinary((bytes) => multiplayerShellBridge.processTerminalData(bytes)))
       .add(terminalApi.onResize(() => this.#sendSize()));
@@ -246,7 +248,15 @@ export class TerminalMediator {
       this.terminalApi.setUpHookToCleanUpIntegrationShellCommandFromViewport({ isReplay: true });
     }
     this.#sendSize();
+    const typedAhead = this.#typedAhead;
+    this.#typedAhead = undefined;
+    if (typedAhead) this.multiplayerShellBridge.processTerminalData(typedAhead);
     this.onShellReady.emit([shell, information]);
+  }
+
+  #takeInput(text: string): void {
+    if (this.#typedAhead === undefined) this.multiplayerShellBridge.processTerminalData(text);
+    else this.#typedAhead += text;
   }
 
   #takeShellIntegrationStatus(status: ShellIntegrationStatus): void {
@@ -286,6 +296,7 @@ export class TerminalMediator {
 
   cleanUpAfterDisconnect(): void {
     this.#connection = undefined;
+    this.#typedAhead = undefined;
     this.#isRecorded = false;
     this.#scripts.stop();
     this.multiplayerShellBridge.stopMultiplayer();

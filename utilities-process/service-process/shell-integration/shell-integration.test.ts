@@ -120,9 +120,9 @@ for (const { path, startUp, setPrompt, own } of localShells) {
   });
 }
 
-for (const [path, expected] of [
-  ["/bin/dash", tracked("cd /", "0", "/").slice(2)],
-  ["/usr/bin/tcsh", tracked("cd /", "0", "/")],
+for (const [path, reportsCommands] of [
+  ["/bin/dash", false],
+  ["/usr/bin/tcsh", true],
 ] as const) {
   test(`${path} reports after it has read its script`, async (t) => {
     const { client } = await (await startServiceHost(t)).connect();
@@ -131,7 +131,10 @@ for (const [path, expected] of [
     await shell.waitFor(/[#$>] $/);
     await shell.setupShellIntegration();
     await shell.waitFor(promptEnd);
-    assert.deepEqual(await run(shell, "cd /"), expected);
+    // The second one holds the letters of "\r\n" when it is encoded.
+    for (const line of ["cd /", "true kernels run on"]) {
+      assert.deepEqual(await run(shell, line), tracked(line, "0", "/").slice(reportsCommands ? 0 : 2));
+    }
     await checkSecrecy(shell);
   });
 }
