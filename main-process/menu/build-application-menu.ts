@@ -1,5 +1,6 @@
 import type { MenuItem } from "#native/desktop-shell/menu.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import type { ShortcutAction } from "#shared/shortcuts/available-actions.ts";
 import { isAuthorizedSelector } from "#shared/state/authorized.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { shortcutSelector, shortcutsSchemeSelector } from "#shared/state/shortcuts.ts";
@@ -14,7 +15,7 @@ export function buildApplicationMenu(state: RootState, windowId: number): MenuIt
   const isMac = platform === "mac";
   const scheme = shortcutsSchemeSelector(state);
   const isTerminalActive = hasActiveTerminal(state, windowId);
-  const accelerator = (type: string) => shortcutSelector(state, type)?.shortcut ?? undefined;
+  const accelerator = (type: ShortcutAction) => shortcutSelector(state, type)?.shortcut ?? undefined;
   /** The shortcuts that lead to the tabs by their position. */
   const tabAccelerator = (position: number) => scheme && `${scheme.mod}+${position}`;
 

@@ -1,5 +1,5 @@
 import { createSlice, type PayloadAction } from "@reduxjs/toolkit";
-import { isAllowedAction } from "../shortcuts/available-actions.ts";
+import { isAllowedAction, type ShortcutAction } from "../shortcuts/available-actions.ts";
 import type { ShortcutEntry, ShortcutScheme } from "../shortcuts/scheme.ts";
 import type { RootState } from "./root-reducer.ts";
 
@@ -19,7 +19,7 @@ export const shortcuts = slice.reducer;
 export const shortcutsSchemeSelector = (state: RootState): ShortcutScheme | undefined =>
   state.shortcuts ?? undefined;
 
-export function shortcutSelector(state: RootState, type: string): ShortcutEntry | undefined {
+export function shortcutSelector(state: RootState, type: ShortcutAction): ShortcutEntry | undefined {
   if (!isAllowedAction(type)) return undefined;
   return state.shortcuts?.shortcuts.find((entry) => entry.type === type);
 }

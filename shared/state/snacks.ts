@@ -2,6 +2,7 @@ import { createReducer } from "@reduxjs/toolkit";
 import { logout } from "../actions/account.ts";
 import { type Action, createAction, createLocalAction } from "../actions/create-action.ts";
 import { windowDestroyed } from "../actions/windows.ts";
+import type { ShortcutAction } from "../shortcuts/available-actions.ts";
 import type { FileTypeAppAssociation } from "./sftp.ts";
 
 /** A button of a notice. Clicking it dispatches the action unchanged. */
@@ -23,7 +24,7 @@ type SnackVariant =
   | { variant: "alert"; title: string; message: string }
   | ({ variant: "message"; message: string } & NoticeFields)
   /** A hint that shows a shortcut's keys between two texts; the shortcut is given by its type. */
-  | ({ variant: "shortcut"; before: string; shortcut: string; after: string } & NoticeFields)
+  | ({ variant: "shortcut"; before: string; shortcut: ShortcutAction; after: string } & NoticeFields)
   /** Offers to open files of a type with the same application from now on. */
   | ({ variant: "fileTypeAssociation"; association: FileTypeAppAssociation } & NoticeFields);
 

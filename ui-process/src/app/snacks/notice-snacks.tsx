@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { useDispatch } from "react-redux";
+import type { ShortcutAction } from "#shared/shortcuts/available-actions.ts";
 import type { SnackNotification } from "#shared/state/snacks.ts";
 import { KeyCaps, useShortcutKeys } from "../../base/shortcuts/key-caps.tsx";
 import { Snack, type SnackColorMode, useRemainingTime } from "../../base/snacks/snack.tsx";
@@ -91,7 +92,7 @@ function NoticeText({ snack }: { snack: Notice }): ReactNode {
 }
 
 /** The keys that the user has to press for a shortcut; none where it has no binding. */
-function ShortcutKeys({ shortcutType }: { shortcutType: string }) {
+function ShortcutKeys({ shortcutType }: { shortcutType: ShortcutAction }) {
   const keys = useShortcutKeys(shortcutType);
   const { classes } = useStyles();
   return keys.length === 0 ? " " : <KeyCaps keys={keys} className={classes.keys} />;

@@ -1,4 +1,5 @@
 import { useSelector } from "react-redux";
+import type { ShortcutAction } from "#shared/shortcuts/available-actions.ts";
 import { getFormattedShortcutKeys } from "#shared/shortcuts/keys.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { shortcutSelector } from "#shared/state/shortcuts.ts";
@@ -21,7 +22,7 @@ const useStyles = defineStyles()({
 });
 
 /** The keys that are bound to a shortcut type in the user's scheme. */
-export function useShortcutKeys(shortcutType: string): string[] {
+export function useShortcutKeys(shortcutType: ShortcutAction): string[] {
   return getFormattedShortcutKeys(useSelector((state: RootState) => shortcutSelector(state, shortcutType)));
 }
 
@@ -49,6 +50,6 @@ export function TitleWithKeys({ title, keys }: { title?: string; keys: readonly 
 }
 
 /** The tooltip of a button that a shortcut can press, too. */
-export function ShortcutTooltipTitle({ title, actionName }: { title: string; actionName: string }) {
+export function ShortcutTooltipTitle({ title, actionName }: { title: string; actionName: ShortcutAction }) {
   return <TitleWithKeys title={title} keys={useShortcutKeys(actionName)} />;
 }

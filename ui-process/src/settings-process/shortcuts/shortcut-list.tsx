@@ -22,7 +22,7 @@ interface Row {
 export function ShortcutList({ manager, scheme, onChanged }: ShortcutListProps) {
   const report = useReport();
   const [edit, setEdit] = useState<{ type: string; id: string }>();
-  const actions: Row[] = Object.entries(generateAvailableActions()).map(([type, { actionName }]) => ({
+  const actions: Row[] = generateAvailableActions().map(({ type, actionName }) => ({
     type,
     description: actionName,
     shortcut: scheme.shortcuts.find((entry) => entry.type === type)?.shortcut ?? null,
