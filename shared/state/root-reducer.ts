@@ -39,9 +39,15 @@ import { snacks } from "./snacks.ts";
 import { sorting } from "./sorting.ts";
 import { stats } from "./stats.ts";
 import { syncReducer as sync } from "./sync.ts";
+import { tabs } from "./tabs.ts";
 import { tagsFilter } from "./tags-filter.ts";
+import { terminalConnection } from "./terminal-connection.ts";
+import { terminalHistory } from "./terminal-history.ts";
+import { terminalSearch } from "./terminal-search.ts";
 import { globalTerminalSettings } from "./terminal-settings.ts";
-import { terminals } from "./terminals.ts";
+import { terminalShell } from "./terminal-shell.ts";
+import { terminalRecords } from "./terminals.ts";
+import { initialTerminalsState, type TerminalsState } from "./terminals-state.ts";
 import { terminalTheme } from "./theme-usages.ts";
 import { ui } from "./ui.ts";
 import { user } from "./user.ts";
@@ -50,6 +56,13 @@ import { vault } from "./vaults.ts";
 import { vaultsManagement } from "./vaults-management.ts";
 import { windows } from "./windows.ts";
 import { workspaces } from "./workspaces.ts";
+
+/** A reducer for each subject of the slice. Each sees all of it, because tabs and terminals change together. */
+const terminals: Reducer<TerminalsState> = (state = initialTerminalsState, action) =>
+  [tabs, terminalRecords, terminalConnection, terminalShell, terminalHistory, terminalSearch].reduce(
+    (current, reduce) => reduce(current, action),
+    state,
+  );
 
 /** The slices that all processes replicate. State that concerns only one window stays in that window. */
 const replicatedSlices = {

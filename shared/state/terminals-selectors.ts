@@ -15,6 +15,7 @@ import {
   type TerminalTab,
   type WorkspaceTab,
 } from "./tab-record.ts";
+import { tabsOfWindow } from "./tabs.ts";
 import type { TerminalRecord } from "./terminal-record.ts";
 import {
   AUTOCOMPLETE_ACTIVATION_STATE,
@@ -23,7 +24,7 @@ import {
   globalColorSchemeName,
   selectAutocompleteDisabledUntilTimestamp,
 } from "./terminal-settings.ts";
-import { type TerminalHistory, tabsOfWindow } from "./terminals.ts";
+import type { TerminalHistory } from "./terminals-state.ts";
 import { isDarkModeSelector } from "./ui.ts";
 import type { Workspace } from "./workspace-record.ts";
 

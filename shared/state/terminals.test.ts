@@ -12,7 +12,25 @@ import { Host, type HostFields } from "../records/host.ts";
 import { SplitViewLayoutTree } from "../workspaces/split-view-layout-tree.ts";
 import { type RootState, rootReducer } from "./root-reducer.ts";
 import { generateTitleOfTab, getUniqueTitle, updateTitleOfTab } from "./tab-titles.ts";
-import * as actions from "./terminals.ts";
+import {
+  activateTab,
+  addNewTab,
+  addTerminalTab,
+  addWorkspaceTab,
+  moveTerminalToNewTab,
+  removeTab,
+  reorderTerminalTabs,
+  toggleSplitViewBroadcastMode,
+} from "./tabs.ts";
+import { addShellIntegrationActivatedConnection, terminalDisconnect } from "./terminal-connection.ts";
+import { appendTerminalHistoryCommand, setTerminalHistory } from "./terminal-history.ts";
+import {
+  markActiveTerminalCommandAsDurational,
+  setActiveTerminalCommandStarted,
+  setTerminalCwd,
+  setTerminalStartupContextRestorationState,
+} from "./terminal-shell.ts";
+import { activateTerminal, generateWorkspaceTerminalId } from "./terminals.ts";
 import * as selectors from "./terminals-selectors.ts";
 import { makeWorkspace } from "./workspace-record.ts";
 import { addWorkspace } from "./workspaces.ts";
@@ -21,14 +39,14 @@ const reduce = (...dispatched: Action[]): RootState =>
   dispatched.reduce<RootState>(rootReducer, undefined as unknown as RootState);
 
 const openTab = (name: string, changes: { windowId?: number; targetTabPosition?: number } = {}) =>
-  actions.addTerminalTab({
+  addTerminalTab({
     id: `tab ${name}`,
     title: name,
     terminal: terminalRecord(name, { windowId: changes.windowId ?? 3 }),
     variant: "instant",
     targetTabPosition: changes.targetTabPosition,
   });
-const openNewTab = (id: string) => actions.addNewTab({ id, title: id, windowId: 3, tabType: "newTab" });
+const openNewTab = (id: string) => addNewTab({ id, title: id, windowId: 3, tabType: "newTab" });
 const inWindow = <Dispatched extends Action>(windowId: number, action: Dispatched) => ({
   ...action,
   meta: { ...action.meta, windowId },
@@ -76,14 +94,14 @@ test("the tabs of all windows are in one list, and each window changes only its 
   const opened = [openTab("a"), openTab("other", { windowId: 4 }), openTab("b"), openTab("c")];
   const moved = reduce(
     ...opened,
-    inWindow(3, actions.reorderTerminalTabs({ oldIndex: 0, newIndex: 2 })),
-    actions.moveTerminalToNewTab({ terminalId: "a", newTabIndex: 1, newTabId: "new" }),
+    inWindow(3, reorderTerminalTabs({ oldIndex: 0, newIndex: 2 })),
+    moveTerminalToNewTab({ terminalId: "a", newTabIndex: 1, newTabId: "new" }),
   );
   assert.deepEqual(tabIds(moved), ["tab b", "new", "tab c", "tab a"]);
   assert.deepEqual(tabIds(moved, 4), ["tab other"]);
   assert.equal(selectors.selectTabById(moved, "new")?.title, "a (1)");
 
-  const active = [...opened, actions.activateTab("tab b"), actions.activateTab("tab other")];
+  const active = [...opened, activateTab("tab b"), activateTab("tab other")];
   const closed: [string, string | undefined][] = [
     ["tab a", "tab b"],
     ["tab b", "tab c"],
@@ -91,7 +109,7 @@ test("the tabs of all windows are in one list, and each window changes only its 
     ["unknown", "tab b"],
   ];
   for (const [id, next] of closed) {
-    const state = reduce(...active, actions.removeTab(id));
+    const state = reduce(...active, removeTab(id));
     assert.equal(selectors.selectActiveTabId(state, 3), next, id);
     assert.equal(selectors.selectActiveTabId(state, 4), id === "tab other" ? undefined : "tab other");
   }
@@ -103,10 +121,10 @@ test("tabs opened from a new-tab screen replace it, in the order of opening", (t
     openTab("a"),
     openNewTab("new"),
     openTab("b"),
-    actions.activateTab("new"),
+    activateTab("new"),
     openTab("x", { targetTabPosition: 1 }),
     openTab("y", { targetTabPosition: 1 }),
-    actions.addWorkspaceTab({ id: "z", title: "", workspaceId: "", windowId: 3, targetTabPosition: 1 }),
+    addWorkspaceTab({ id: "z", title: "", workspaceId: "", windowId: 3, targetTabPosition: 1 }),
   );
   assert.deepEqual(tabIds(state), ["tab a", "tab x", "tab y", "z", "tab b"]);
   assert.equal(selectors.selectActiveTabPosition(state, 3), 1);
@@ -118,13 +136,13 @@ test("terminals record their events, and only one of them is active", (t) => {
   const started = [
     openTab("a"),
     openTab("b", { windowId: 4 }),
-    actions.activateTerminal("a"),
-    actions.activateTerminal("b"),
-    actions.setTerminalStartupContextRestorationState({ terminalId: "a", state: "restoring" }),
-    actions.setTerminalCwd({ terminalId: "a", cwd: "/srv", isFromStart: true }),
-    actions.setTerminalCwd({ terminalId: "a", cwd: "/srv/www", isFromStart: true }),
-    actions.setActiveTerminalCommandStarted(command),
-    actions.markActiveTerminalCommandAsDurational({ terminalId: "a" }),
+    activateTerminal("a"),
+    activateTerminal("b"),
+    setTerminalStartupContextRestorationState({ terminalId: "a", state: "restoring" }),
+    setTerminalCwd({ terminalId: "a", cwd: "/srv", isFromStart: true }),
+    setTerminalCwd({ terminalId: "a", cwd: "/srv/www", isFromStart: true }),
+    setActiveTerminalCommandStarted(command),
+    markActiveTerminalCommandAsDurational({ terminalId: "a" }),
   ];
   const terminal = selectors.getTerminal(reduce(...started), "a");
   assert.equal(terminal?.isActive, false);
@@ -135,31 +153,28 @@ test("terminals record their events, and only one of them is active", (t) => {
     isRead: false,
     isRestorationCommand: true,
   });
-  const canceled = actions.setTerminalStartupContextRestorationState({ terminalId: "a", state: "canceled" });
+  const canceled = setTerminalStartupContextRestorationState({ terminalId: "a", state: "canceled" });
   const { cwd, activeCommand } = selectors.getTerminal(reduce(...started, canceled), "a")!;
   assert.deepEqual([cwd, activeCommand], [undefined, undefined]);
 
-  const generate = actions.generateWorkspaceTerminalId("a");
-  const ids = [
-    reduce(...started, generate),
-    reduce(...started, generate, actions.generateWorkspaceTerminalId("a")),
-  ];
+  const generate = generateWorkspaceTerminalId("a");
+  const ids = [reduce(...started, generate), reduce(...started, generate, generateWorkspaceTerminalId("a"))];
   assert.equal(new Set(ids.map((state) => state.terminals.all.a!.workspaceTerminalId)).size, 1);
 
   const integrated = [
-    actions.addShellIntegrationActivatedConnection("of a"),
-    actions.addShellIntegrationActivatedConnection("of a"),
+    addShellIntegrationActivatedConnection("of a"),
+    addShellIntegrationActivatedConnection("of a"),
   ];
-  const dropped = reduce(...started, ...integrated, actions.terminalDisconnect("a"));
+  const dropped = reduce(...started, ...integrated, terminalDisconnect("a"));
   assert.deepEqual(dropped.terminals.shellIntegrationActivatedConnections, []);
   assert.equal(dropped.terminals.all.a!.connectionProcess, "error");
 
   const ls = new HistoryCommand({ script: "ls", rating: 1 });
-  const append = actions.appendTerminalHistoryCommand({ terminalId: "a", command: ls });
+  const append = appendTerminalHistoryCommand({ terminalId: "a", command: ls });
   const { history } = reduce(
     ...started,
     append,
-    actions.setTerminalHistory({ terminalId: "a", commands: [], status: "success" }),
+    setTerminalHistory({ terminalId: "a", commands: [], status: "success" }),
     append,
     append,
   ).terminals;
@@ -180,10 +195,10 @@ test("a closed window leaves nothing in the state", (t) => {
   const [doomed, kept] = [workspaceOf(3), workspaceOf(4)];
   const ofWindow = (windowId: number, name: string) => [
     openTab(name, { windowId }),
-    actions.activateTab(`tab ${name}`),
-    actions.toggleSplitViewBroadcastMode(`tab ${name}`),
-    actions.addShellIntegrationActivatedConnection(`of ${name}`),
-    actions.setTerminalHistory({ terminalId: name, commands: [], status: "" }),
+    activateTab(`tab ${name}`),
+    toggleSplitViewBroadcastMode(`tab ${name}`),
+    addShellIntegrationActivatedConnection(`of ${name}`),
+    setTerminalHistory({ terminalId: name, commands: [], status: "" }),
     openTerminalSearch({ windowId, source: "" }),
   ];
   const survivor = [...ofWindow(4, "b"), addWorkspace({ workspace: kept, workspaceOrigin: "" })];

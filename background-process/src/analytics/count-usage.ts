@@ -8,7 +8,8 @@ import {
   resetSession,
 } from "#shared/state/stats.ts";
 import { isTerminalTab } from "#shared/state/tab-record.ts";
-import { addTerminalTab, establishTerminalConnection } from "#shared/state/terminals.ts";
+import { addTerminalTab } from "#shared/state/tabs.ts";
+import { establishTerminalConnection } from "#shared/state/terminal-connection.ts";
 import { selectTabs } from "#shared/state/terminals-selectors.ts";
 
 /** Keeps the statistics of all windows. Each run of the program is a usage session of its own. */

@@ -8,7 +8,7 @@ import {
   userInteractedWithSurvey,
 } from "#shared/state/customer-experience.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { establishTerminalConnection } from "#shared/state/terminals.ts";
+import { establishTerminalConnection } from "#shared/state/terminal-connection.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { mapSurveyInteractionToFeedback } from "../analytics/survey-answers.ts";
 

@@ -4,8 +4,8 @@ import { lastLineOfIntegration } from "#shared/connecting/shell-integration-sequ
 import type { Dispose } from "#shared/dispose.ts";
 import { HistoryCommand, isValidCommandForHistory } from "#shared/records/history-command.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { appendTerminalHistoryCommand, setTerminalHistory } from "#shared/state/terminal-history.ts";
 import { selectShellHistoryImportEnabled } from "#shared/state/terminal-settings.ts";
-import { appendTerminalHistoryCommand, setTerminalHistory } from "#shared/state/terminals.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
 import { type ShellHistory, ShellHistoryExtractor } from "./shell-history-extractor.ts";

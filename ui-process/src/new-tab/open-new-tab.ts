@@ -3,7 +3,7 @@ import { analytics } from "#shared/actions/analytics.ts";
 import { hasOpenedDialogsSelector } from "#shared/state/dialogs.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateNewTabId } from "#shared/state/tab-record.ts";
-import { addNewTab } from "#shared/state/terminals.ts";
+import { addNewTab } from "#shared/state/tabs.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import { requestCommandPaletteToggle } from "../command-palette/palette-state.ts";
 import { typeAhead } from "../command-palette/type-ahead.ts";

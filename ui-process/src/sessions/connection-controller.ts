@@ -12,6 +12,12 @@ import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTerminalTab } from "#shared/state/tab-record.ts";
 import { updateTitleOfTab } from "#shared/state/tab-titles.ts";
+import { updateTerminalTab } from "#shared/state/tabs.ts";
+import {
+  establishTerminalConnection,
+  reconnectTerminal,
+  terminalDisconnect,
+} from "#shared/state/terminal-connection.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import {
   AUTOCOMPLETE_ACTIVATION_STATE,
@@ -19,13 +25,7 @@ import {
   selectAutocompleteDisabledUntilTimestamp,
   terminalEmulationTypeSelector,
 } from "#shared/state/terminal-settings.ts";
-import {
-  establishTerminalConnection,
-  reconnectTerminal,
-  terminalDisconnect,
-  updateTerminal,
-  updateTerminalTab,
-} from "#shared/state/terminals.ts";
+import { updateTerminal } from "#shared/state/terminals.ts";
 import {
   colorSchemeSelector,
   getTerminal,

@@ -8,7 +8,7 @@ import {
   sidepanelScreenSelector,
   toggleSidepanel,
 } from "#shared/state/sidepanel.ts";
-import { closeTerminalSearch } from "#shared/state/terminals.ts";
+import { closeTerminalSearch } from "#shared/state/terminal-search.ts";
 import {
   getActiveTerminal,
   selectWorkspaceByTerminalId,

@@ -9,7 +9,7 @@ import { StartupContextSnippet } from "#shared/connecting/startup-context-snippe
 import {
   setActiveTerminalCommandStarted,
   setTerminalStartupContextRestorationState,
-} from "#shared/state/terminals.ts";
+} from "#shared/state/terminal-shell.ts";
 import { selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.ts";
 import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import type { ConnectionController } from "./connection-controller.ts";

@@ -6,14 +6,10 @@ import { closeTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateTerminalTabId, isTabWithTerminal, isTerminalTab } from "#shared/state/tab-record.ts";
 import { generateTitleOfTab } from "#shared/state/tab-titles.ts";
+import { addTerminalTab, removeTab } from "#shared/state/tabs.ts";
+import { reconnectTerminal } from "#shared/state/terminal-connection.ts";
 import { createTerminalObject } from "#shared/state/terminal-record.ts";
-import {
-  addOrphanTerminal,
-  addTerminalTab,
-  reconnectTerminal,
-  removeTab,
-  removeTerminal,
-} from "#shared/state/terminals.ts";
+import { addOrphanTerminal, removeTerminal } from "#shared/state/terminals.ts";
 import {
   colorSchemeSelector,
   getTerminal,

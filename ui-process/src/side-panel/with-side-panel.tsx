@@ -3,7 +3,7 @@ import { useDispatch, useSelector, useStore } from "react-redux";
 import type { Snippet } from "#shared/records/snippet.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { type SidepanelScreen, sidepanelWidthSelector } from "#shared/state/sidepanel.ts";
-import { closeTerminalSearch } from "#shared/state/terminals.ts";
+import { closeTerminalSearch } from "#shared/state/terminal-search.ts";
 import { isSearchFocusedSelector, selectTerminalIdsFromTab } from "#shared/state/terminals-selectors.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";

@@ -1,12 +1,8 @@
 import { useEffect, useReducer, useState } from "react";
 import { useDispatch } from "react-redux";
 import { isReplayOfFile } from "#shared/connecting/session-log-data.ts";
-import {
-  activateTerminal,
-  reconnectTerminal,
-  terminalDisconnect,
-  updateTerminal,
-} from "#shared/state/terminals.ts";
+import { reconnectTerminal, terminalDisconnect } from "#shared/state/terminal-connection.ts";
+import { activateTerminal, updateTerminal } from "#shared/state/terminals.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
 import { useThemeColors } from "../kit/colors/terminal-theme-colors.tsx";

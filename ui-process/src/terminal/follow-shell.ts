@@ -4,7 +4,7 @@ import {
   setActiveTerminalCommandExited,
   setActiveTerminalCommandStarted,
   setTerminalCwd,
-} from "#shared/state/terminals.ts";
+} from "#shared/state/terminal-shell.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import type { TerminalApi } from "./terminal-api.ts";
 

@@ -3,13 +3,9 @@ import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateTitleOfTab } from "#shared/state/tab-titles.ts";
+import { addWorkspaceTab } from "#shared/state/tabs.ts";
 import { createTerminalObject } from "#shared/state/terminal-record.ts";
-import {
-  activateTerminal,
-  addOrphanTerminal,
-  addWorkspaceTab,
-  removeTerminal,
-} from "#shared/state/terminals.ts";
+import { activateTerminal, addOrphanTerminal, removeTerminal } from "#shared/state/terminals.ts";
 import {
   colorSchemeSelector,
   selectWorkspaceById,

@@ -4,7 +4,8 @@ import { logger } from "#shared/logger/logger.ts";
 import { currentPathSelector, openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTerminalTab, type TabWithTerminal } from "#shared/state/tab-record.ts";
-import { activateTerminal, moveTerminalToNewTab, updateTab } from "#shared/state/terminals.ts";
+import { moveTerminalToNewTab, updateTab } from "#shared/state/tabs.ts";
+import { activateTerminal } from "#shared/state/terminals.ts";
 import {
   getTerminal,
   selectTabByTerminalId,

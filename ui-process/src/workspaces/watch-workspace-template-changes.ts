@@ -12,9 +12,8 @@ import {
   setActiveTerminalCommandExited,
   setTerminalCwd,
   setTerminalStartupContextRestorationState,
-  updateTerminal,
-  updateTerminalTitle,
-} from "#shared/state/terminals.ts";
+} from "#shared/state/terminal-shell.ts";
+import { updateTerminal, updateTerminalTitle } from "#shared/state/terminals.ts";
 import {
   getTerminal,
   selectTabById,

@@ -6,7 +6,8 @@ import { closeTerminal } from "#shared/actions/terminal.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTerminalTab } from "#shared/state/tab-record.ts";
-import { removeTab, removeTerminal } from "#shared/state/terminals.ts";
+import { removeTab } from "#shared/state/tabs.ts";
+import { removeTerminal } from "#shared/state/terminals.ts";
 import {
   selectTabs,
   selectWorkspaceById,

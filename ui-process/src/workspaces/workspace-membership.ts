@@ -3,13 +3,8 @@ import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateTerminalTabId, isTerminalTab } from "#shared/state/tab-record.ts";
-import {
-  generateWorkspaceTerminalId,
-  moveTerminalToNewTab,
-  removeTab,
-  removeWorkspaceTerminalId,
-  updateTab,
-} from "#shared/state/terminals.ts";
+import { moveTerminalToNewTab, removeTab, updateTab } from "#shared/state/tabs.ts";
+import { generateWorkspaceTerminalId, removeWorkspaceTerminalId } from "#shared/state/terminals.ts";
 import {
   getTerminal,
   selectTabByTerminalId,

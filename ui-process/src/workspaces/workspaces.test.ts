@@ -7,7 +7,8 @@ import { createReplica } from "#shared/relay/create-replica.ts";
 import { markLocal } from "#shared/relay/mark-local.ts";
 import { rootReducer } from "#shared/state/root-reducer.ts";
 import { generateTerminalTabId, isTerminalTab, isWorkspaceTab } from "#shared/state/tab-record.ts";
-import { addTerminalTab, removeTab, removeTerminal, reorderTerminalTabs } from "#shared/state/terminals.ts";
+import { addTerminalTab, removeTab, reorderTerminalTabs } from "#shared/state/tabs.ts";
+import { removeTerminal } from "#shared/state/terminals.ts";
 import {
   selectTabByTerminalId,
   selectTabs,

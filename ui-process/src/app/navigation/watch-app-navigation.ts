@@ -30,10 +30,10 @@ import {
   addNewTab,
   addTerminalTab,
   closestSiblingRight,
-  deactivateWindowTerminals,
   removeTab,
   setActiveTabId,
-} from "#shared/state/terminals.ts";
+} from "#shared/state/tabs.ts";
+import { deactivateWindowTerminals } from "#shared/state/terminals.ts";
 import { selectActiveTabId, selectTabByTerminalId, selectTabs } from "#shared/state/terminals-selectors.ts";
 import { addTerminalToWorkspace } from "#shared/state/workspaces.ts";
 import { windowId } from "../../base/window/window-identity.ts";

@@ -11,11 +11,11 @@ import { getEnvironment } from "#shared/environment/environment.ts";
 import { getDefaultProtocol } from "#shared/records/default-protocol.ts";
 import { allSnippetsSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { addShellIntegrationActivatedConnection } from "#shared/state/terminal-connection.ts";
 import {
   AUTOCOMPLETE_ACTIVATION_STATE,
   setAutocompleteDisabledUntilTimestamp,
 } from "#shared/state/terminal-settings.ts";
-import { addShellIntegrationActivatedConnection } from "#shared/state/terminals.ts";
 import { getShellIntegrationActivatedConnectionsSelector } from "#shared/state/terminals-selectors.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { snippetExecuted } from "../../sessions/snippet-analytics.ts";

@@ -9,8 +9,9 @@ import {
   resetReconnectTimer,
 } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { establishTerminalConnection, reconnectTerminal } from "#shared/state/terminal-connection.ts";
 import { autoreconnectSelector } from "#shared/state/terminal-settings.ts";
-import { establishTerminalConnection, reconnectTerminal, removeTerminal } from "#shared/state/terminals.ts";
+import { removeTerminal } from "#shared/state/terminals.ts";
 import { getTerminal } from "#shared/state/terminals-selectors.ts";
 import { showReconnectHintFlow } from "#shared/undo.ts";
 import { windowId } from "../../base/window/window-identity.ts";

@@ -14,7 +14,8 @@ import {
   type TabWidget,
   updateConnectionData,
 } from "#shared/state/multiplayer.ts";
-import { setMultiplayerNotification, updateTerminal } from "#shared/state/terminals.ts";
+import { setMultiplayerNotification } from "#shared/state/tabs.ts";
+import { updateTerminal } from "#shared/state/terminals.ts";
 import { getTerminal, selectTabByTerminalId } from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../../base/window/window-identity.ts";
 import { watchOverlayEvents } from "../overlay/watch-overlay-events.ts";

@@ -1,7 +1,7 @@
 import { currentPathSelector } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateTerminalTabId, type TabRecord } from "#shared/state/tab-record.ts";
-import { reorderTerminalTabs } from "#shared/state/terminals.ts";
+import { reorderTerminalTabs } from "#shared/state/tabs.ts";
 import {
   selectTabById,
   selectTabByTerminalId,

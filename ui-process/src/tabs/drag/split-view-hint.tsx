@@ -1,6 +1,6 @@
 import { useDispatch, useSelector } from "react-redux";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { dismissSplitViewHint } from "#shared/state/terminals.ts";
+import { dismissSplitViewHint } from "#shared/state/tabs.ts";
 import { selectTerminalTabById } from "#shared/state/terminals-selectors.ts";
 import { themeColors } from "../../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";

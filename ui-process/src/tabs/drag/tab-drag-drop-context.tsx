@@ -12,7 +12,7 @@ import { useStore } from "react-redux";
 import { closeOpenedMultiplayerWidgets } from "#shared/state/multiplayer.ts";
 import { currentPathSelector, openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { closestSiblingRight } from "#shared/state/terminals.ts";
+import { closestSiblingRight } from "#shared/state/tabs.ts";
 import { selectTabById, selectTabs } from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../../base/window/window-identity.ts";
 import { type DragItem, getDragEventDetails, isDragItem } from "./drag-data.ts";

@@ -7,13 +7,10 @@ import { getWorkspaceAnalyticsProperties } from "#shared/analytics/connection-pr
 import { closeTab, openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isNewTab, isTerminalTab, type TabRecord } from "#shared/state/tab-record.ts";
+import { showSplitViewHint, startTabTitleEditing } from "#shared/state/tabs.ts";
+import { reconnectTerminal } from "#shared/state/terminal-connection.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
-import {
-  reconnectTerminal,
-  showSplitViewHint,
-  startTabTitleEditing,
-  updateTerminal,
-} from "#shared/state/terminals.ts";
+import { updateTerminal } from "#shared/state/terminals.ts";
 import {
   selectTabById,
   selectTerminalsByTab,

@@ -1,8 +1,8 @@
 import { keyframes } from "@emotion/react";
 import type { ReactNode } from "react";
 import { useDispatch } from "react-redux";
+import { reconnectTerminal } from "#shared/state/terminal-connection.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
-import { reconnectTerminal } from "#shared/state/terminals.ts";
 import { themeColors } from "../../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { ReconnectIcon, WarningCircleIcon } from "../../kit/icons/interface-icons.tsx";

@@ -3,7 +3,7 @@ import { useDispatch, useSelector } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { toYesOrNo } from "#shared/analytics/flags.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { stopSplitViewBroadcast, toggleSplitViewBroadcastMode } from "#shared/state/terminals.ts";
+import { stopSplitViewBroadcast, toggleSplitViewBroadcastMode } from "#shared/state/tabs.ts";
 import { getTerminal, selectIsBroadcastOn } from "#shared/state/terminals-selectors.ts";
 import { hideBroadcastPrompt } from "#shared/state/ui.ts";
 import { MAX_SPLIT_VIEW_TERMINALS_COUNT, type Workspace } from "#shared/state/workspace-record.ts";

@@ -4,7 +4,7 @@ import { openTerminalSearch } from "#shared/actions/terminal.ts";
 import { getFormattedShortcutKeys } from "#shared/shortcuts/keys.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { shortcutSelector } from "#shared/state/shortcuts.ts";
-import { closeTerminalSearch, setSearchQuery } from "#shared/state/terminals.ts";
+import { closeTerminalSearch, setSearchQuery } from "#shared/state/terminal-search.ts";
 import { isSearchFocusedSelector, searchQuerySelector } from "#shared/state/terminals-selectors.ts";
 import { useSelectorWithWindowId } from "../../base/window/use-selector-with-window-id.ts";
 import { windowId } from "../../base/window/window-identity.ts";

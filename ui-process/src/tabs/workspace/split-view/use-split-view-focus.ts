@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { useStore } from "react-redux";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { closeTerminalSearch } from "#shared/state/terminals.ts";
+import { closeTerminalSearch } from "#shared/state/terminal-search.ts";
 import { isSearchFocusedSelector } from "#shared/state/terminals-selectors.ts";
 import type { Workspace } from "#shared/state/workspace-record.ts";
 import type { Direction } from "#shared/workspaces/node-rects.ts";
