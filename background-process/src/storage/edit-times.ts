@@ -21,12 +21,18 @@ export const editTimesOf = ({ edited, updated_at }: StoredRow): EditTimes =>
 export const timeOfChange = ({ time, times }: EditTimes, field: string): number =>
   times?.[field] ?? times?.[OTHERS] ?? time;
 
-/** The same after these fields have been changed, too, the last of them at this time. */
+/**
+ * The same after these fields have been changed, too, the last of them at this time. The clock may have been set back
+ * since the former changes, which must not make those older.
+ */
 export const withChanges = (
   former: EditTimes,
   time: number,
   changes: Readonly<Record<string, number>>,
-): EditTimes => ({ time, times: { [OTHERS]: former.time, ...former.times, ...changes } });
+): EditTimes => ({
+  time: Math.max(time, former.time),
+  times: { [OTHERS]: former.time, ...former.times, ...changes },
+});
 
 /**
  * How long before the record's last edit each field was changed. It goes into the record's encrypted content, so that

@@ -94,6 +94,20 @@ test("edits made on devices that were offline are merged, whichever syncs first"
       assert.deepEqual([label, address], [`newer ${round}`, `latest ${round}`]);
     }
   }
+
+  // Nor does an edit make what it leaves as it is older, if the clock was wrong only then.
+  clocks.set(wrong.get(second)!, 3);
+  await edit(second, id, { address: "older" });
+  clocks.set(wrong.get(third)!, 2);
+  await edit(third, id, { address: "newer" });
+  for (const device of [third, first]) await sync(device);
+  clocks.set(-9000);
+  await edit(first, id, { label: "set back" });
+  for (const device of [first, second, third, first]) await sync(device);
+  for (const device of [first, second, third]) {
+    const { label, address } = find(device, id);
+    assert.deepEqual([label, address], ["set back", "newer"]);
+  }
 });
 
 test("an edit survives a restart, and a new password on another device", patience, async (t) => {
