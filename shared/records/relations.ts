@@ -8,7 +8,7 @@ const configLink = { identity: SyncSetName.IDENTITIES };
  * For each set, which fields refer to a record of which other set. A reference is sent as the target's server id
  * or, while the target has none, as a text such as "sshconfig_set/12"; `hosts_chain` is a list of these.
  */
-export const setRelations: Readonly<Record<SyncSetName, Relations>> = {
+const relations = {
   [SyncSetName.KNOWN_HOSTS]: {},
   [SyncSetName.SSH_KEYS]: {},
   [SyncSetName.IDENTITIES]: { ssh_key: SyncSetName.SSH_KEYS },
@@ -42,7 +42,10 @@ export const setRelations: Readonly<Record<SyncSetName, Relations>> = {
   [SyncSetName.TELNET_CONFIG_IDENTITY_SHARED]: { telnet_config: SyncSetName.TELNET_CONFIGS, ...configLink },
   [SyncSetName.MULTI_KEYS]: {},
   [SyncSetName.SSH_CERTIFICATES]: { ssh_key: SyncSetName.SSH_KEYS },
-};
+} satisfies Record<SyncSetName, Relations>;
+
+export type SetRelations = typeof relations;
+export const setRelations: Readonly<Record<SyncSetName, Relations>> = relations;
 
 /**
  * Records that only say something about another one, each with the relation that names it. They count only in that

@@ -42,7 +42,7 @@ function reseal(
     ...record
   }: PushRecord = orRaise(model.collection.readWhole(model.attributes));
   for (const field in definition.localRelations) delete record[field];
-  for (const field of definition.cryptoFields ?? []) {
+  for (const field of definition.cryptoFields) {
     if (typeof record[field] === "string") record[field] = orRaise(cryptor.encrypt(record[field]));
   }
   for (const [relation, into] of syncedRelations) {

@@ -67,7 +67,7 @@ function sealWhole(
   definition: CollectionDefinition,
   { cryptor }: SyncOptions,
 ): PushRecord | CryptoError {
-  const { cryptoFields = [], sodiumCryptoFields = [], plainFields = [], commonFields = [] } = definition;
+  const { cryptoFields, sodiumCryptoFields, plainFields, commonFields } = definition;
   // Fields that other devices wrote and this program does not know are sent back unchanged.
   const content = {
     version: CONTENT_VERSION,
@@ -84,7 +84,7 @@ function sealWhole(
 function sealFields(
   plain: Fields,
   vault: VaultConfig,
-  { cryptoFields = [], localRelations = {} }: CollectionDefinition,
+  { cryptoFields, localRelations }: CollectionDefinition,
   { cryptor }: SyncOptions,
 ): PushRecord | CryptoError {
   const { content: _, status: __, is_shared: ___, edit: ____, ...record }: PushRecord = plain;

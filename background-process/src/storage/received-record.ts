@@ -4,7 +4,7 @@ import { CryptorVersion } from "../encryption/cipher-text.ts";
 import { CryptoError } from "../encryption/crypto-error.ts";
 import type { SyncCryptor } from "../encryption/sync-cryptor.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
-import { type CollectionDefinition, fieldTypes, ownFields } from "./collections.ts";
+import { type CollectionDefinition, ownFields } from "./collections.ts";
 import type { Fields } from "./sync-model.ts";
 
 /** A decrypted record from the server. It refers to other records by objects with their `id`. */
@@ -59,7 +59,7 @@ export function canOpen(
   const opened = attempt(() =>
     record.content
       ? [openWhole(record, definition, cryptor)]
-      : (definition.cryptoFields ?? []).map((field) => {
+      : definition.cryptoFields.map((field) => {
           const sealed = record[field];
           return typeof sealed === "string" && sealed && cryptor.decryptV3(sealed, vault);
         }),
@@ -84,12 +84,7 @@ function openWhole(
   if (typeof content !== "object" || content === null || Array.isArray(content)) {
     throw new CryptoError("The content of a record is no record", CryptorVersion.sodium);
   }
-  const {
-    cryptoFields = [],
-    sodiumCryptoFields = [],
-    plainFields = [],
-    extractOnlyPlainFields = [],
-  } = definition;
+  const { cryptoFields, sodiumCryptoFields, plainFields, extractOnlyPlainFields } = definition;
   const sealed = [...cryptoFields, ...sodiumCryptoFields, ...plainFields];
   const known = [...sealed, ...extractOnlyPlainFields];
   const fields = known.filter((name) => Object.hasOwn(content, name)).map((name) => [name, content[name]]);
@@ -99,7 +94,7 @@ function openWhole(
 
 function openFields(
   { content: _, ...record }: ReceivedRecord,
-  { cryptoFields = [], entityName: kind }: CollectionDefinition,
+  { cryptoFields, entityName: kind }: CollectionDefinition,
   cryptor: SyncCryptor,
 ): OpenedRecord {
   const plain: Record<string, unknown> = { ...record };
@@ -125,7 +120,7 @@ function openFields(
 function withoutMisfits(record: OpenedRecord, definition: CollectionDefinition): OpenedRecord {
   const misfits = ownFields(definition).filter((name) => {
     const value = record[name];
-    return value !== null && value !== undefined && typeof value !== (fieldTypes[name] ?? "string");
+    return value !== null && value !== undefined && typeof value !== definition.valueTypes[name];
   });
   return without(record, misfits);
 }

@@ -48,7 +48,7 @@ export class RecordCollection {
     this.definition = collectionDefinitions[name];
     this.dbName = this.definition.dbName ?? name;
     this.database = database;
-    const { cryptoFields = [], sodiumCryptoFields = [] } = this.definition;
+    const { cryptoFields, sodiumCryptoFields } = this.definition;
     this.#secretFields = [...cryptoFields, ...sodiumCryptoFields];
   }
 
@@ -297,7 +297,7 @@ export class RecordCollection {
   /** A change to fields that are never synced does not need to be sent. */
   #statusAfterEdit(model: SyncModel | undefined, fields: Fields): EntitySyncStatus {
     if (!model?.hasRemoteId()) return "CREATE_FAILED";
-    const { localRelations = {} } = this.definition;
+    const { localRelations } = this.definition;
     return Object.keys(fields).every((field) => field in localRelations)
       ? model.attributes.status
       : "UPDATE_FAILED";
@@ -358,7 +358,7 @@ export class RecordCollection {
   }
 
   #describe(attributes: Reference = {}): ReportedModel {
-    const { entityName, cryptoFields = [], sodiumCryptoFields = [] } = this.definition;
+    const { entityName, cryptoFields, sodiumCryptoFields } = this.definition;
     return { entityName, attributes, collection: this, cryptoFields, sodiumCryptoFields };
   }
 
@@ -367,7 +367,7 @@ export class RecordCollection {
   }
 
   #isSerializable(field: string): boolean {
-    return field === "content" || Boolean(this.definition.serializableFields?.includes(field));
+    return field === "content" || this.definition.valueTypes[field] === "object";
   }
 
   #referenceIndex(relation: string): ReferenceIndex {

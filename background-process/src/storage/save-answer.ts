@@ -113,7 +113,7 @@ function keepEdit(record: OpenedRecord, model: SyncModel, context: Context): voi
     return void collection.write(row, model, model.local_updated_at);
   }
   const former = edit.base ?? ours;
-  const { localRelations = {} } = collection.definition;
+  const { localRelations } = collection.definition;
   const isLocal = (name: string) => name === "local_id" || name in localRelations;
   const local = Object.fromEntries(Object.entries(ours).filter(([name]) => isLocal(name)));
   const theirs = toStoredRow(record, { ...former, ...local }, context);
@@ -164,7 +164,7 @@ function toStoredRow(
   for (const [relation, into] of collection.syncedRelations) {
     if (relation in received) received[relation] = bind(received[relation], collections[into]);
   }
-  if (commonFields?.includes("credentials_mode")) {
+  if (commonFields.includes("credentials_mode")) {
     received.credentials_mode = isShared
       ? (received.credentials_mode ?? row?.credentials_mode ?? null)
       : null;
@@ -217,7 +217,7 @@ export function releaseFromOtherVaults(
 ): void {
   if (vaultKeyOf(gone) === null || !gone.id) return;
   for (const { name, relation } of relationsInto[collection.name]) {
-    const { nameOfSetInSync, localRelations = {} } = collections[name].definition;
+    const { nameOfSetInSync, localRelations } = collections[name].definition;
     if (!nameOfSetInSync || relation in localRelations) continue;
     for (const referrer of collections[name].findReferring(relation, gone)) {
       if (sameVault(referrer.attributes, gone)) continue;

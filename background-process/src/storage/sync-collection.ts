@@ -85,7 +85,7 @@ export class SyncCollection extends RecordCollection {
 
   constructor(name: SyncedCollectionName, database: Database) {
     super(name, database);
-    const { nameOfSetInSync, useInResetPassword = true, localRelations = {} } = this.definition;
+    const { nameOfSetInSync, useInResetPassword = true, localRelations } = this.definition;
     this.nameOfSetInSync = nameOfSetInSync!;
     this.useInResetPassword = useInResetPassword;
     this.syncedRelations = Object.entries(relationsOf[name]).filter(

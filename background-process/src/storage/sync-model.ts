@@ -37,11 +37,11 @@ export class SyncModel {
   }
 
   get cryptoFields(): readonly string[] {
-    return this.collection.definition.cryptoFields ?? [];
+    return this.collection.definition.cryptoFields;
   }
 
   get sodiumCryptoFields(): readonly string[] {
-    return this.collection.definition.sodiumCryptoFields ?? [];
+    return this.collection.definition.sodiumCryptoFields;
   }
 
   /** The decrypted value, or a `CryptoError`. */
