@@ -53,7 +53,6 @@ export interface Windows {
   openConnectionsInNewWindow(connections: ConnectionInNewWindow[]): Promise<void>;
   /** Opens the application menu at a point of the asking window. */
   popUpMenu(x: number, y: number): void;
-  wasAppOpenedWithDeeplink(): boolean;
   /** Quits and installs the downloaded update; does nothing where no update manager runs. */
   restartAndUpdate(): void;
 }

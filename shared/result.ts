@@ -3,13 +3,8 @@ export type Result<Value, Failure = unknown> = Ok<Value> | Err<Failure>;
 export type Ok<Value> = { readonly ok: true; readonly value: Value };
 export type Err<Failure> = { readonly ok: false; readonly error: Failure };
 
-export type Option<Value> = { readonly some: true; readonly value: Value } | { readonly some: false };
-
 export const ok = <Value>(value: Value): Ok<Value> => ({ ok: true, value });
 export const err = <Failure>(error: Failure): Err<Failure> => ({ ok: false, error });
-export const some = <Value>(value: Value): Option<Value> => ({ some: true, value });
-export const none: Option<never> = { some: false };
-
 export const isOk = <Value, Failure>(result: Result<Value, Failure>): result is Ok<Value> => result.ok;
 export const isErr = <Value, Failure>(result: Result<Value, Failure>): result is Err<Failure> => !result.ok;
 

@@ -69,7 +69,6 @@ export function windowsForPage(app: MainApplication, windowId: number): Windows 
       const window = app.shell.windows.find(({ id }) => id === windowId);
       void window?.page.then((page) => page.popUpMenu(x, y));
     },
-    wasAppOpenedWithDeeplink: () => app.options.deeplink !== null,
     restartAndUpdate: () => app.updateManager?.restartAndUpdate(),
   };
 }

@@ -235,7 +235,6 @@ export const getProductboardToken = createRequest<void, { jwt: string }, Account
 
 export const getUserDevices = createRequest<void, UserDevice[]>("GET_USER_DEVICES");
 export const setUserDevices = createAction<UserDevice[]>("SET_USER_DEVICES");
-export const newDeviceAdded = createAction<unknown>("NEW_DEVICE_ADDED");
 export const logoutDevice = createRequest<UserDevice, unknown>("LOGOUT_DEVICE");
 
 /** Both wait until the user is back from the provider, and fail with null when the attempt is abandoned. */
@@ -269,11 +268,3 @@ export const continueSso = createAction<{ email: string; firebaseToken: string; 
 export const continueEnterpriseSso = createAction<{ accessToken: string; requestId: string }>(
   "CONTINUE_ENTERPRISE_SSO",
 );
-
-// No process serves these two. With `never` as their payload, nothing can send them and wait for ever.
-export const cleanDatabase = createRequest<never>("CLEAN_DATABASE");
-export const getOnlySharedEntities = createRequest<never>("GET_ONLY_SHARED_ENTITIES");
-
-// No process sends or handles these two.
-export const teamUpdated = createAction<unknown>("TEAM_UPDATED");
-export const closeCreateIdentityDialog = createAction<unknown>("CLOSE_CREATE_IDENTITY_DIALOG");

@@ -111,7 +111,6 @@ export const saveGroup = changeRecords<GroupFields, GroupFields>("SAVE_GROUP");
 export const saveHostWithGroup = changeRecords<{ host: HostFields }, HostFields>("SAVE_HOST_WITH_GROUP");
 export const saveHost = changeRecords<{ host: HostFields }, HostFields>("SAVE_HOST");
 export const duplicateHosts = changeRecords<HostFields[]>("DUPLICATE_HOSTS");
-export const resolveDuplicates = createAction<unknown>("RESOLVE_DUPLICATES");
 export const saveHostOS = createAction<{ host: HostFields; os: string; terminalId: string }>("SAVE_HOST_OS");
 export const moveHostsAndGroupsToGroup = changeRecords<{
   hosts: HostFields[];
@@ -121,8 +120,6 @@ export const moveHostsAndGroupsToGroup = changeRecords<{
 }>("MOVE_HOSTS_AND_GROUPS_TO_GROUP");
 export const saveHostLatestActivity =
   changeRecords<Partial<HostLatestActivityFields>>("SAVE_HOST_LATEST_ACTIVITY");
-/** No process serves this. With `never` as its payload, nothing can send it and wait for ever. */
-export const deleteHostLatestActivity = changeRecords<never>("DELETE_HOST_LATEST_ACTIVITY");
 export const saveTag = changeRecords<{ previousValue: string; newValue: string }>("SAVE_TAG");
 export const deleteTag = changeRecords<string>("DELETE_TAG");
 

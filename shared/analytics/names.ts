@@ -1,7 +1,6 @@
 import type { PortForwardingRule } from "../records/port-forwarding-rule.ts";
 import type { SnippetFields } from "../records/snippet.ts";
 import { PERSONAL_VAULT_ID } from "../records/vault.ts";
-import { convertBooleanToYesOrNo } from "./flags.ts";
 
 export const SelectedItemKind = {
   HOST: "Host",
@@ -21,20 +20,6 @@ export function getSelectedItemsProperties(counts: Readonly<Record<string, numbe
   return {
     numberOfSelectedItems: Object.values(counts).reduce((sum, count) => sum + count, 0),
     selectedItems: itemKinds.filter(([name]) => counts[name]).map(([, kind]) => kind),
-  };
-}
-
-type SharingState = Record<
-  "hasSharedData" | "hasInvitedMembers" | "hasJoinedMembers" | "hasGrantedAccess",
-  boolean | undefined
->;
-
-export function getSharingStateProperties(state: SharingState) {
-  return {
-    hasSharedData: convertBooleanToYesOrNo(state.hasSharedData),
-    hasInvitedMembers: convertBooleanToYesOrNo(state.hasInvitedMembers),
-    hasJoinedMembers: convertBooleanToYesOrNo(state.hasJoinedMembers),
-    hasGrantedAccess: convertBooleanToYesOrNo(state.hasGrantedAccess),
   };
 }
 
@@ -88,27 +73,6 @@ export function getInstallSourceDisplayName(installSource: string): string {
 
 export function getInstallSourceAnalyticsValue(installSource: string): string {
   return (installSources.get(installSource) ?? websiteSource).analyticsValue;
-}
-
-const platforms = new Map([
-  ["mac", "MacOS"],
-  ["win", "Windows"],
-  ["linux", "Linux"],
-]);
-
-export function getPlatformAnalyticsName(platform: string): string | undefined {
-  return platforms.get(platform);
-}
-
-const sections = new Map([
-  ["portForwarding", "Port Forwarding"],
-  ["keychain", "Keychain"],
-  ["snippets", "Snippets"],
-  ["knownHosts", "Known Hosts"],
-]);
-
-export function getSectionAnalyticsName(section: string): string {
-  return sections.get(section) ?? "Hosts";
 }
 
 const fonts = new Map([

@@ -116,12 +116,3 @@ export const ApiEndpoints = {
 export const SYNC_SOCKET_PATH = "/ws/v5/terminal/sync/";
 /** Each sign-in exchange has a socket of its own, with the exchange's name at the end. */
 export const GATEWAY_PATH = "/gateway/";
-
-export const ConnectionType = {
-  ssh: "SSH",
-  telnet: "TELNET",
-  mosh: "MOSH",
-  quickConnection: "QUICK_CONNECTION",
-  local: "LOCAL_TERMINAL",
-  serial: "SERIAL",
-} as const;

@@ -7,20 +7,14 @@ export const formattedCloudTypes: Record<CloudConfigFields["cloudType"], string>
   DigitalOcean: "DigitalOcean",
   azure: "Azure",
 };
-export const cloudTypes = Object.values(formattedCloudTypes);
-
 export const formattedServiceType: Record<AwsConfigFields["serviceType"], string> = {
   ec2: "EC2",
   lightsail: "Lightsail",
 };
-export const SERVICE_TYPES = Object.values(formattedServiceType);
-
 export const formattedIpAddressType: Record<AwsConfigFields["ipAddressType"], string> = {
   public: "Public",
   private: "Private",
 };
-export const IP_ADDRESS_TYPES = Object.values(formattedIpAddressType);
-
 export interface AwsRegion {
   /** What is stored. */
   name: string;

@@ -1,7 +1,5 @@
 import { deepEqual } from "../deep-equal.ts";
 import { BaseEntity, type BaseFields, isField } from "./base-entity.ts";
-import { type CopiedRecord, replaceRelated } from "./copied-record.ts";
-import { entityComparator } from "./entity-comparator.ts";
 import type { Identity } from "./identity.ts";
 import type { Snippet } from "./snippet.ts";
 
@@ -26,23 +24,11 @@ export abstract class ConnectionConfig<Fields extends BaseFields> extends BaseEn
     return deepEqual(new this({ ...a, identity: null }), new this({ ...b, identity: null }));
   }
 
-  isPotentialDuplicate(other: { port: number | null; identity: Identity | null }): boolean {
-    return this.port === other.port && entityComparator(this.identity, other.identity);
-  }
-
   /** A keychain identity stays shared; an identity that belongs to these settings is duplicated with them. */
   prepareForDuplicate(): void {
     this.local_id = null;
     this.id = null;
     if (!this.identity?.is_visible) this.identity?.prepareForDuplicate();
-  }
-
-  replaceIdentity(pair: CopiedRecord<Identity>): boolean {
-    return replaceRelated(this, "identity", pair);
-  }
-
-  replaceStartupSnippet(pair: CopiedRecord<Snippet>): boolean {
-    return replaceRelated(this, "startup_snippet", pair);
   }
 
   isEmpty(): boolean {

@@ -1,12 +1,10 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
 import { type AnyCloudConfig, type CloudConfigFields, createCloudConfig } from "./cloud-config.ts";
-import { type CopiedRecord, replaceRelated } from "./copied-record.ts";
 import type { CredentialsMode } from "./credentials-mode.ts";
 import { groupChain } from "./group-chain.ts";
 import { isKind } from "./is-kind.ts";
 import { MergedSshConfig } from "./merged-ssh-config.ts";
 import { MergedTelnetConfig } from "./merged-telnet-config.ts";
-import { isNonNullable } from "./non-nullable.ts";
 import { SshConfig, type SshConfigFields } from "./ssh-config.ts";
 import { TelnetConfig, type TelnetConfigFields } from "./telnet-config.ts";
 
@@ -89,32 +87,9 @@ export class Group extends BaseEntity<GroupFields> implements GroupFields {
     return new MergedTelnetConfig([this, ...this.parentGroups]);
   }
 
-  getSshConfigWithCredentialsMode(): {
-    sshConfig: SshConfig;
-    credentialsMode: CredentialsMode | null;
-  } | null {
-    return this.ssh_config && { sshConfig: this.ssh_config, credentialsMode: this.credentials_mode };
-  }
-
-  getSshConfigsRecursively() {
-    return groupChain<Group>(this)
-      .map((group) => group.getSshConfigWithCredentialsMode())
-      .filter(isNonNullable);
-  }
-
-  getTelnetConfigsRecursively(): TelnetConfig[] {
-    return groupChain<Group>(this)
-      .map((group) => group.telnet_config)
-      .filter(isNonNullable);
-  }
-
   stripEmptyIdentities(): void {
     this.ssh_config?.stripEmptyIdentity();
     this.telnet_config?.stripEmptyIdentity();
-  }
-
-  replaceParentGroup(pair: CopiedRecord<Group>): boolean {
-    return replaceRelated(this, "parent_group", pair);
   }
 
   unlinkParentGroup(): void {

@@ -1,7 +1,6 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
 import { type CopiedRecord, replaceRelated } from "./copied-record.ts";
 import type { CredentialsMode } from "./credentials-mode.ts";
-import { entityComparator } from "./entity-comparator.ts";
 import { Group, type GroupFields } from "./group.ts";
 import { groupChain } from "./group-chain.ts";
 import { isKind } from "./is-kind.ts";
@@ -156,15 +155,6 @@ export class Host extends BaseEntity<HostFields> implements HostFields {
   /** How many hosts a connection passes through before it reaches this one. */
   getHostChainCount(): number {
     return Math.max(0, this.connectionPath.length - 1);
-  }
-
-  isPotentialDuplicate(other: Host): boolean {
-    return (
-      this.address === other.address &&
-      this.label === other.label &&
-      entityComparator(this.ssh_config, other.ssh_config) &&
-      entityComparator(this.telnet_config, other.telnet_config)
-    );
   }
 
   prepareForDuplicate(): void {

@@ -1,8 +1,6 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
-import { type CopiedRecord, replaceRelated } from "./copied-record.ts";
 import { HardwareKey, type HardwareKeyFields } from "./hardware-key.ts";
 import { isKind } from "./is-kind.ts";
-import { parseBackendTimeFormat } from "./server-time.ts";
 import { SshKey, type SshKeyFields } from "./ssh-key.ts";
 
 export interface IdentityFields extends BaseFields {
@@ -61,17 +59,8 @@ export class Identity extends BaseEntity<IdentityFields> implements IdentityFiel
     return hasKey ? "Auth key" : "No auth method";
   }
 
-  get lastModifiedAt(): Date | null {
-    if (this.local_updated_at) return this.local_updated_at;
-    return this.updated_at ? parseBackendTimeFormat(this.updated_at) : null;
-  }
-
   isEmpty(): boolean {
     return isEmptyIdentity(this);
-  }
-
-  isPotentialDuplicate(other: { username: string | null }): boolean {
-    return this.username === other.username;
   }
 
   /** The key stays: the duplicate logs in with the same one. */
@@ -79,10 +68,6 @@ export class Identity extends BaseEntity<IdentityFields> implements IdentityFiel
     this.local_id = null;
     this.id = null;
     return this;
-  }
-
-  replaceKey(pair: CopiedRecord<SshKey>): boolean {
-    return replaceRelated(this, "ssh_key", pair);
   }
 
   /** A keychain identity outlives the settings that referred to it. */

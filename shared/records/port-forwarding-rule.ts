@@ -1,5 +1,4 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
-import type { CopiedRecord } from "./copied-record.ts";
 import { Host, type HostFields } from "./host.ts";
 import { isKind } from "./is-kind.ts";
 
@@ -79,12 +78,6 @@ export class PortForwardingRule
 
   getHost(): Host {
     return this.host;
-  }
-
-  replaceHost({ original, copy }: CopiedRecord<Host>): boolean {
-    if (this.host.local_id !== original.local_id) return false;
-    this.host = copy;
-    return true;
   }
 
   prepareForDuplicate(): void {

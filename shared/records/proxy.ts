@@ -1,6 +1,5 @@
 import { deepEqual } from "../deep-equal.ts";
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
-import { type CopiedRecord, replaceRelated } from "./copied-record.ts";
 import { Identity, type IdentityFields } from "./identity.ts";
 
 export const HTTP_PROXY_TYPE = "http";
@@ -65,9 +64,5 @@ export class Proxy extends BaseEntity<ProxyFields> implements ProxyFields {
     this.local_id = null;
     this.id = null;
     if (!this.identity?.is_visible) this.identity?.prepareForDuplicate();
-  }
-
-  replaceIdentity(pair: CopiedRecord<Identity>): boolean {
-    return replaceRelated(this, "identity", pair);
   }
 }

@@ -1,5 +1,5 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
-import { type CopiedRecord, replaceRelated } from "./copied-record.ts";
+import type { CopiedRecord } from "./copied-record.ts";
 import { type HostReferenceFields, replaceReference } from "./host-reference.ts";
 import { isKind } from "./is-kind.ts";
 import { SnippetsPackage, type SnippetsPackageFields } from "./snippets-package.ts";
@@ -60,18 +60,10 @@ export class Snippet extends BaseEntity<SnippetFields> implements SnippetFields 
     this.package = null;
   }
 
-  replacePackage(pair: CopiedRecord<SnippetsPackage>): boolean {
-    return replaceRelated(this, "package", pair);
-  }
-
   replaceHostInTargets(pair: CopiedRecord<HostReferenceFields>): void {
     const targets = replaceReference(this.targetHosts ?? [], pair);
     if (targets && pair.copy.local_id !== pair.original.local_id) this.isTargetHostModified = true;
     this.targetHosts = targets ?? [...(this.targetHosts ?? [])];
-  }
-
-  resetTargetHostModified(): void {
-    this.isTargetHostModified = false;
   }
 }
 

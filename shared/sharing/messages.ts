@@ -27,8 +27,6 @@ const settings = z.object({
   terminalSize: z.tuple([z.number(), z.number()]),
   fontSize: z.number().optional(),
 });
-export type MultiplayerHostSettings = z.infer<typeof settings>;
-
 const sessionPeer = z.object({
   userId: z.number().optional(),
   participantId: id,

@@ -15,8 +15,6 @@ export const appUpdatePhaseSelector = (state: RootState) => state.appUpdate.phas
 export const rawUpdateDownloadProgressSelector = (state: RootState) => state.appUpdate.downloadProgress;
 export const updateVersionSelector = ({ appUpdate }: RootState) =>
   appUpdate.pendingVersion || appUpdate.downloadedVersion || "";
-export const hasDownloadedUpdateSelector = (state: RootState) => Boolean(state.appUpdate.downloadedVersion);
-
 export const isUpdateReadySelector = (state: RootState) =>
   readyPhases.has(appUpdatePhaseSelector(state)) && updateVersionSelector(state) !== "";
 

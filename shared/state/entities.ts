@@ -17,7 +17,6 @@ import type { SshCertificateFields } from "../records/ssh-certificate.ts";
 import type { SshConfigFields } from "../records/ssh-config.ts";
 import type { SshKeyFields } from "../records/ssh-key.ts";
 import type { TelnetConfigFields } from "../records/telnet-config.ts";
-import type { RootState } from "./root-reducer.ts";
 
 /** What the background process has read from its databases, decrypted, as plain records. */
 export interface EntitiesState {
@@ -146,5 +145,3 @@ export function entities(state = noEntities, action: { type: string }): Entities
   }
   return state;
 }
-
-export const entitiesSelector = (state: RootState) => state.entities;

@@ -50,9 +50,6 @@ const slice = createSlice({
       state.sessionLogsStorageSize = payload;
     },
     setLogFileStatusForItems: mergeStatuses,
-    resetSessionLogsFilesStatus: (state) => {
-      state.sessionLogsFilesStatus = null;
-    },
   },
   extraReducers: (builder) =>
     builder
@@ -67,6 +64,5 @@ const slice = createSlice({
       .addCase(logout.success, () => initialState),
 });
 
-export const { setSessionLogsStorageSize, setLogFileStatusForItems, resetSessionLogsFilesStatus } =
-  slice.actions;
+export const { setSessionLogsStorageSize, setLogFileStatusForItems } = slice.actions;
 export const history = slice.reducer;

@@ -64,8 +64,6 @@ export const updateInAppMessages = createRequest<InAppMessage[], InAppMessage[],
   "UPDATE_IN_APP_MESSAGES",
 );
 export const removeInAppMessages = createRequest<MessageId[], MessageId[], Failure>("REMOVE_IN_APP_MESSAGES");
-/** No process serves this. With `never` as its payload, nothing can send it and wait for ever. */
-export const dismissInAppMessage = createRequest<never>("DISMISS_IN_APP_MESSAGE");
 export const inAppMessageDetailsPressed = createAction<{
   teamMemberID?: string;
   messageAction?: string;

@@ -3,8 +3,6 @@ import type { ConnectionPreview, Participant, SharedConnection } from "./multipl
 import type { RootState } from "./root-reducer.ts";
 
 export const isMultiplayerEnabled = (state: RootState): boolean => state.multiplayer.isMultiplayerEnabled;
-export const getCentrifugeClientId = (state: RootState) => state.multiplayer.centrifugeClientId;
-
 export const getAllConnections = createSelector(
   (state: RootState) => state.multiplayer.connections,
   (connections) => Object.values(connections),
@@ -20,9 +18,6 @@ export const getConnectionByTerminalConnectionId = (state: RootState, connection
 
 export const getConnectionByTerminalId = (state: RootState, id: string) =>
   getAllConnections(state).find(({ terminalId }) => terminalId === id);
-
-export const getProcessingConnection = (state: RootState, connectionId: string): boolean =>
-  state.multiplayer.connectionsInProcessing[connectionId] ?? false;
 
 export const isTabWidgetOpen = (state: RootState, terminalId: string): boolean =>
   state.multiplayer.tabWidget[terminalId]?.isOpened ?? false;

@@ -1,6 +1,5 @@
-import { createSelector, createSlice, type PayloadAction } from "@reduxjs/toolkit";
+import { createSlice, type PayloadAction } from "@reduxjs/toolkit";
 import { logout, refreshUserProfile } from "../actions/account.ts";
-import { createAction } from "../actions/create-action.ts";
 import { deepEqual } from "../deep-equal.ts";
 import type { RootState } from "./root-reducer.ts";
 
@@ -26,11 +25,6 @@ interface OnboardingsState {
 }
 
 type OwnerFlag = keyof OnboardingsState["teamOwnerOnboarding"];
-
-export const onboardingUpdated = createAction<unknown>("ONBOARDING_UPDATED");
-export const updateOnboardingIfTeamWasDeleted = createAction<unknown>(
-  "UPDATE_ONBOARDING_IF_TEAM_WAS_DELETED",
-);
 
 const initialState: OnboardingsState = {
   teamOwnerOnboarding: {
@@ -59,10 +53,6 @@ const slice = createSlice({
   reducers: {
     setOnboardingAttributes: (state, { payload }: PayloadAction<OnboardingAttributes[]>) => {
       if (!deepEqual(state.onboardingAttributes, payload)) state.onboardingAttributes = payload;
-    },
-    setUserHasNoTeam: (state) => {
-      const step = findStep(state.onboardingAttributes, "personal", "invite_members");
-      if (step) step.value = true;
     },
     setUserShouldSeeTeamOnboarding: setOwnerFlag("userShouldSeeTeamOnboarding"),
     setTeamEntryAnimationFinished: setOwnerFlag("teamEntryAnimationFinished"),
@@ -93,7 +83,6 @@ const slice = createSlice({
 
 export const {
   setOnboardingAttributes,
-  setUserHasNoTeam,
   setUserShouldSeeTeamOnboarding,
   setTeamEntryAnimationFinished,
   setTeamSuccessAnimationFinished,
@@ -109,16 +98,8 @@ const recordsSelector = (state: RootState) => state.onboardings.onboardingAttrib
 const stepSelector = (type: string, codename: string) => (state: RootState) =>
   findStep(recordsSelector(state), type, codename)?.value === true;
 
-export const teamOnboardingObj = createSelector(recordsSelector, (records) =>
-  records.find(({ type }) => type === "team"),
-);
-export const isTeamOwnerStepEnabled = (state: RootState, codename: string) =>
-  stepSelector("team", codename)(state);
 export const teamUserHasInvited = stepSelector("team", "has_invited_members");
 export const teamUserHasShared = stepSelector("team", "has_shared_data");
-export const userHasNoTeamSelector = stepSelector("personal", "invite_members");
-export const userHasSecondDevice = stepSelector("personal", "add_second_device");
-
 export const userShouldSeeTeamOnboarding = (state: RootState) =>
   state.onboardings.teamOwnerOnboarding.userShouldSeeTeamOnboarding;
 export const teamEntryAnimationFinished = (state: RootState) =>

@@ -31,8 +31,6 @@ export const setActiveTeammatesForPresenceEffect = createAction<Record<string, C
 );
 export const joinPresenceEffectChannel = createAction<ClientInfo>("JOIN_PRESENCE_EFFECT_CHANNEL");
 export const leavePresenceEffectChannel = createAction<ClientInfo>("LEAVE_PRESENCE_EFFECT_CHANNEL");
-export const showPresenceEffect = createAction<unknown>("SHOW_PRESENCE_EFFECT");
-
 export const presence = createReducer<PresenceEntry[]>([], (builder) =>
   builder.addCase(updatePresenceEffect, (_, { payload }) => [...payload]).addCase(logout.success, () => []),
 );

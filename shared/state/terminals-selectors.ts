@@ -4,7 +4,7 @@ import { recordFromPlain } from "../records/record-from-plain.ts";
 import type { ColorSchemeRecord } from "../terminal/built-in-color-schemes.ts";
 import { type ColorSchemeSourceData, getColorSchemeSourceData } from "../terminal/color-scheme-source.ts";
 import { colorSchemes } from "../terminal/color-schemes.ts";
-import { currentPathSelector, TABS_PATH } from "./navigation.ts";
+import { currentPathSelector } from "./navigation.ts";
 import type { RootState } from "./root-reducer.ts";
 import {
   isTabWithTerminal,
@@ -112,13 +112,6 @@ export function selectActiveTerminalTab(state: RootState, windowId: number): Tab
 export const selectIsActiveTabTerminalTab = (state: RootState, windowId: number): boolean =>
   isTerminalTab(selectActiveTab(state, windowId));
 
-/** Whether this window shows one of its tabs, and no screen of the left panel. */
-export const isHorizontalTabActiveSelector = (state: RootState): boolean =>
-  currentPathSelector(state).startsWith(TABS_PATH);
-
-export const isAnyTerminalTabActiveSelector = (state: RootState): boolean =>
-  isTabWithTerminal(selectTabById(state, currentPathSelector(state)));
-
 export const terminalTabsByStringSelectorWithFilter = createSelector(
   [selectTabs, (_state: RootState, _windowId: number, text: string) => text.trim().toLowerCase()],
   (tabs, text) => tabs.filter(({ title }) => title.toLowerCase().includes(text)),
@@ -163,18 +156,9 @@ export const selectTerminalsByTab = createSelector(
 export const selectTerminalsByTabId = (state: RootState, tabId: string): TerminalRecord[] =>
   selectTerminalsByTab(state, selectTabById(state, tabId));
 
-export const mappedTabTerminalsSelector = createSelector(
-  [selectTerminalsByTabId],
-  (terminals): Record<string, TerminalRecord> =>
-    Object.fromEntries(terminals.map((terminal) => [terminal.id, terminal])),
-);
-
 export const selectTerminalIdsFromTab = createSelector([selectTerminalsByTabId], (terminals) =>
   terminals.map(({ id }) => id),
 );
-
-export const selectTabHasUnreadOutput = (state: RootState, tab: TabRecord | undefined): boolean =>
-  selectTerminalsByTab(state, tab).some(({ hasUnreadOutput }) => hasUnreadOutput);
 
 /** Whether this window shows the terminal now. */
 export function isTerminalOnScreenSelector(state: RootState, terminalId: string): boolean {

@@ -18,7 +18,6 @@ import { findPreferredVaultId, formatSelectedVaults, type VaultIds } from "../va
 import {
   getTeamVault,
   inVault,
-  isCustomVault,
   isOtherVault,
   isPersonalVault,
   isTeamVaultWithoutAccess,
@@ -136,13 +135,6 @@ export const selectVaultWithMembersMap = createSelector(
 export const defaultWithCustomVaultsSelector = createSelector(allVaultsSelector, (vaults) =>
   vaults.filter((each) => !isPersonalVault(each)),
 );
-export const customVaultsSelector = createSelector(allVaultsSelector, (all) => all.filter(isCustomVault));
-export const customVaultsWithHostsSelector = createSelector(
-  customVaultsSelector,
-  (state: RootState) => state.entities.hosts,
-  (vaults, hosts) => vaults.filter((each) => hosts.some((host) => inVault(host, each))),
-);
-
 const personalVaultSelector = (state: RootState) => vaultsSelector(state)[0]!;
 export const selectDefaultTeamVault = (state: RootState) => getTeamVault(vaultsSelector(state));
 /** The third argument of `sameVault`. */

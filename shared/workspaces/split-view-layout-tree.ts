@@ -58,16 +58,8 @@ export class SplitViewLayoutTree {
     return new SplitViewLayoutTree(second ? createSplit(layout, items, 1) : { ...only!, size: 1 });
   }
 
-  getRoot(): LayoutNode {
-    return this.root;
-  }
-
   toJSON(): LayoutNode {
     return this.root;
-  }
-
-  getFirstLeaf(node: LayoutNode): LayoutNode {
-    return getFirstLeaf(node);
   }
 
   getFirstLeafId(): string {

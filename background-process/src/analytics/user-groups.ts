@@ -1,8 +1,6 @@
 import type { AnalyticsClient } from "./analytics-client.ts";
 
 const TEAM = "Team";
-const ENTERPRISE = "Enterprise";
-
 type Id = number | string | null | undefined;
 
 export function identifyUser(client: AnalyticsClient, userId: Id): void {
@@ -16,8 +14,4 @@ export function setTeamGroup(client: AnalyticsClient, teamId: Id): void {
 export function removeTeamGroup(client: AnalyticsClient): void {
   const teams = client.getUserProperty(TEAM);
   if (Array.isArray(teams) && teams.length > 0) client.removeGroup(TEAM, String(teams[0]));
-}
-
-export function setEnterpriseGroup(client: AnalyticsClient, enterpriseId: Id): void {
-  if (enterpriseId) client.setGroup(ENTERPRISE, String(enterpriseId));
 }

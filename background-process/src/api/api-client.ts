@@ -86,18 +86,8 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     return this.http(path, withBody("POST", body, options));
   }
 
-  postWithOptionalResponseBody(path: string, body: unknown = {}, options: RequestOptions = {}) {
-    return this.http(path, withBody("POST", body, options), (response) =>
-      response.body.length === 0 ? undefined : parseJson(response),
-    );
-  }
-
   put(path: string, body: unknown, options: RequestOptions = {}): Promise<unknown> {
     return this.http(path, withBody("PUT", body, options));
-  }
-
-  patch(path: string, body: unknown, options: RequestOptions = {}): Promise<unknown> {
-    return this.http(path, withBody("PATCH", body, options));
   }
 
   delete(path: string, body?: unknown, options: RequestOptions = {}): Promise<unknown> {

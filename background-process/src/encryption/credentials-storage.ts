@@ -6,7 +6,6 @@ import type { KeyPairText, PersonalV4Credentials } from "./vault-cryptors.ts";
 
 const rnCryptorSet = ["encryptionKey", "hmacKey", "encryptionSalt", "hmacSalt"] as const;
 const keySet = ["privateKey", "publicKey", "personalKey"] as const;
-const teamSet = ["encryptedTeamKey", "ownerPublicKey"] as const;
 const realtimeSet = ["centrifugeJWTToken", "centrifugeClientID"] as const;
 
 type CredentialSet<Name extends CredentialName> = Record<Name, string>;
@@ -76,14 +75,6 @@ export class CredentialsStorage {
   deleteAllPersistedCredentials(): void {
     this.#isRemembering = false;
     this.#removeAll(credentialNames, false);
-  }
-
-  deleteTeamCredentials(): void {
-    this.#removeAll(teamSet, true);
-  }
-
-  resetTeamKeySet(): void {
-    this.#removeAll(teamSet, true);
   }
 
   getApiKey(): string | null {

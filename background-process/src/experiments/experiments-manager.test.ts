@@ -18,7 +18,6 @@ function makeDevice(service: { treatments?: Treatments }) {
       onUpdate: () => () => {},
       getTreatments: (flags) =>
         Object.fromEntries(flags.map((name) => [name, service.treatments?.[name] ?? "control"])),
-      getTreatmentWithConfig: () => ({ treatment: "control", config: null }),
       close: () => {},
     };
   };

@@ -60,12 +60,6 @@ export class ExperimentsManager {
     logger.info("[Experiments]: Props has been updated");
   }
 
-  activeExperiments(): StartedExperiment[] {
-    return this.#experiments.filter(
-      ({ name, value }) => this.#client.flags.includes(name) && !isDisabled(value),
-    );
-  }
-
   reset(): void {
     this.#store([]);
   }

@@ -10,10 +10,6 @@ export interface FeatureFlagClient {
   /** The listener is called when the client becomes ready and whenever a flag may have changed. */
   onUpdate(listener: () => void): Dispose;
   getTreatments(flags: readonly string[], attributes: TreatmentAttributes): Treatments;
-  getTreatmentWithConfig(
-    flag: string,
-    attributes: TreatmentAttributes,
-  ): { treatment: string; config: string | null };
   close(): void;
 }
 

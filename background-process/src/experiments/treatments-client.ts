@@ -1,4 +1,3 @@
-import type { Dispose } from "#shared/dispose.ts";
 import { CONTROL_TREATMENT } from "#shared/state/experiments.ts";
 import type {
   ConnectFeatureFlagClient,
@@ -6,10 +5,6 @@ import type {
   TreatmentAttributes,
   Treatments,
 } from "./feature-flag-client.ts";
-
-type TreatmentListener = (treatment: { treatment: string; config: string | null }) => void;
-
-const platform = { platform: "desktop" };
 
 /** Asks for treatments under one traffic key at a time. Without a service nobody takes part in anything. */
 export class TreatmentsClient {
@@ -44,14 +39,5 @@ export class TreatmentsClient {
     if (!client) return Object.fromEntries(flags.map((flag) => [flag, CONTROL_TREATMENT]));
     await client.ready;
     return flags.length === 0 ? {} : client.getTreatments(flags, attributes);
-  }
-
-  /** Calls the listener with the flag's treatment on every update, under the traffic key in use at that time. */
-  onTreatmentUpdated(flag: string, attributes: TreatmentAttributes, listener: TreatmentListener): Dispose {
-    const tell = () => {
-      if (this.#client) listener(this.#client.getTreatmentWithConfig(flag, { ...attributes, ...platform }));
-    };
-    this.#listeners.add(tell);
-    return () => void this.#listeners.delete(tell);
   }
 }

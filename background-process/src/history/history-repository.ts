@@ -232,11 +232,6 @@ export class HistoryRepository {
     return this.getSessionLogsByIds(this.#tables.logSet.getMany(logIds).map((log) => log.history_connection));
   }
 
-  async getLocalIdsWithSessionLogs(localIds: readonly number[]): Promise<Set<number>> {
-    const rows = await this.getByLocalIds(localIds);
-    return new Set(rows.filter(sessionLogOf).map(({ local_id }) => local_id!));
-  }
-
   /** Ended connections whose recording the server does not have yet, also those that a killed process was sending. */
   async getLogsToUpload(): Promise<HistoryRow[]> {
     const waiting = this.#tables.activities.where("log_status", ["UPLOAD_FAILED", "UPLOADING"]);

@@ -131,13 +131,6 @@ export class HistoryService {
     await this.#cleaner.cleanSessionLogs({ toRemove: logNamesOf(histories) });
   }
 
-  /** Marks all recordings to be uploaded again. */
-  async markLogsUnsynced(): Promise<void> {
-    const { histories } = await this.#repository.getSyncedLogs();
-    const localIds = histories.map(({ local_id }) => local_id!);
-    await this.#repository.bulkSetLogStatus({ localIds, status: "UPLOAD_FAILED" });
-  }
-
   /** Deletes all recordings but those of open connections, which are still being written. */
   async cleanUpAllSessionLogs(): Promise<void> {
     await this.#cleaner.cleanSessionLogsDirectory(await this.#openLogNames());

@@ -1,4 +1,3 @@
-import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { CredentialsMode } from "#shared/records/credentials-mode.ts";
 import type { Group } from "#shared/records/group.ts";
@@ -136,15 +135,6 @@ export class RecordRelations {
     this.#deleteWithConfigs("groups", subtree);
   }
 
-  deleteSshConfig(configs: readonly Reference[]): void {
-    for (const { local_id } of configs) invariant(local_id);
-    this.#deleteConfigs("ssh_config", this.#find("ssh_configs", configs));
-  }
-
-  deleteTelnetConfig(configs: readonly Reference[]): void {
-    this.#deleteConfigs("telnet_config", this.#find("telnet_configs", configs));
-  }
-
   deleteProxy(...proxies: readonly Reference[]): void {
     const models = this.#find("proxies", proxies);
     const identities = models.map(({ attributes }) => attributes.identity as Reference | null);
@@ -155,11 +145,6 @@ export class RecordRelations {
   /** Deletes records that own nothing else, and clears the references to them. */
   delete(name: CollectionName, references: readonly Reference[]): void {
     this.#delete(name, this.#find(name, references));
-  }
-
-  /** Removes the identities from every record that logs in with one of them. */
-  unsetIdentityRelations(...identities: readonly Reference[]): void {
-    this.#unlink("identities", this.#find("identities", identities));
   }
 
   recreateIdentity(identity: Identity, reader: RecordReader): Identity | null {

@@ -12,20 +12,17 @@ import { hostsFromPlain } from "#shared/records/hosts-from-plain.ts";
 import { Identity } from "#shared/records/identity.ts";
 import type { KnownHost } from "#shared/records/known-host.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
-import { Proxy } from "#shared/records/proxy.ts";
+import type { Proxy } from "#shared/records/proxy.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SnippetsPackage } from "#shared/records/snippets-package.ts";
-import { SshCertificate } from "#shared/records/ssh-certificate.ts";
 import { SshConfig } from "#shared/records/ssh-config.ts";
-import { SshConfigHostChain } from "#shared/records/ssh-config-host-chain.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
-import { TelnetConfig } from "#shared/records/telnet-config.ts";
+import type { TelnetConfig } from "#shared/records/telnet-config.ts";
 import type { CollectionName } from "./collections.ts";
-import { type ConfigKey, type InteractionDates, RecordReader } from "./record-reader.ts";
+import { type InteractionDates, RecordReader } from "./record-reader.ts";
 import { RecordRelations } from "./record-relations.ts";
 import type { Reference } from "./reference.ts";
 import { Repositories } from "./repositories.ts";
-import type { SyncModel } from "./sync-model.ts";
 
 type Mode = CredentialsMode | null;
 
@@ -51,24 +48,8 @@ export abstract class RecordStore extends Repositories {
     return build(Identity, this.#read().identity(reference));
   }
 
-  getProxy(reference: Reference): Proxy | null {
-    return build(Proxy, this.#read().proxy(reference));
-  }
-
-  getSshConfig(reference: Reference): SshConfig | null {
-    return build(SshConfig, this.#read().sshConfig(reference));
-  }
-
-  getTelnetConfig(reference: Reference): TelnetConfig | null {
-    return build(TelnetConfig, this.#read().telnetConfig(reference));
-  }
-
   getSshKey(reference: Reference): SshKey | null {
     return build(SshKey, this.#read().sshKey(reference));
-  }
-
-  getSshCertificate(reference: Reference): SshCertificate | null {
-    return build(SshCertificate, this.#read().sshCertificate(reference));
   }
 
   getSnippet(reference: Reference): Snippet | null {
@@ -81,13 +62,6 @@ export abstract class RecordStore extends Repositories {
 
   getPortForwardingRule(reference: Reference): PortForwardingRule | null {
     return build(PortForwardingRule, this.#read().portForwardingRule(reference));
-  }
-
-  fetchHostChain(reference: Reference): SshConfigHostChain | null {
-    const reader = this.#read();
-    const chain = reader.hostChain(reference);
-    const settings = this.hostChainsRepository.getModel(reference)?.attributes.ssh_config;
-    return chain && new SshConfigHostChain({ ...chain, sshConfig: reader.sshConfig(settings) });
   }
 
   /** Treat the result as read-only: hosts in the same group share one group object. */
@@ -104,10 +78,6 @@ export abstract class RecordStore extends Repositories {
 
   getSshConfigs(): SshConfig[] {
     return this.#getAll("ssh_configs", SshConfig, (reader, row) => reader.sshConfig(row));
-  }
-
-  getTelnetConfigs(): TelnetConfig[] {
-    return this.#getAll("telnet_configs", TelnetConfig, (reader, row) => reader.telnetConfig(row));
   }
 
   getSshKeys(): SshKey[] {
@@ -158,21 +128,8 @@ export abstract class RecordStore extends Repositories {
     });
   }
 
-  /** The host or group that owns the settings. */
-  lookupLinkedEntityBySshConfig(config: Reference): Host | Group | null {
-    return this.#findOwner("ssh_config", config);
-  }
-
-  lookupLinkedEntityByTelnetConfig(config: Reference): Host | Group | null {
-    return this.#findOwner("telnet_config", config);
-  }
-
   resolveSshConfigIdentity(config: Reference): Identity | null {
     return build(Identity, this.#read().identityOf("ssh_config", config));
-  }
-
-  resolveTelnetConfigIdentity(config: Reference): Identity | null {
-    return build(Identity, this.#read().identityOf("telnet_config", config));
   }
 
   setGroup(group: Group): Promise<void> {
@@ -235,14 +192,6 @@ export abstract class RecordStore extends Repositories {
     });
   }
 
-  deleteSshConfig(...configs: readonly Reference[]): Promise<void> {
-    return this.change(() => this.#relations.deleteSshConfig(configs));
-  }
-
-  deleteTelnetConfig(...configs: readonly Reference[]): Promise<void> {
-    return this.change(() => this.#relations.deleteTelnetConfig(configs));
-  }
-
   deleteProxy(...proxies: readonly Reference[]): Promise<void> {
     return this.change(() => this.#relations.deleteProxy(...proxies));
   }
@@ -263,16 +212,8 @@ export abstract class RecordStore extends Repositories {
     return this.#delete("snippets", snippets);
   }
 
-  deleteSnippetsPackage(...packages: readonly Reference[]): Promise<void> {
-    return this.#delete("snippets_packages", packages);
-  }
-
   deletePortForwardingRule(...rules: readonly Reference[]): Promise<void> {
     return this.#delete("pf_rules", rules);
-  }
-
-  unsetIdentityRelations(...identities: readonly Reference[]): Promise<void> {
-    return this.change(() => this.#relations.unsetIdentityRelations(...identities));
   }
 
   /**
@@ -319,14 +260,6 @@ export abstract class RecordStore extends Repositories {
     return this.collections[name].models
       .map(({ attributes }) => new Kind(read(reader, attributes)!))
       .toArray();
-  }
-
-  #findOwner(key: ConfigKey, config: Reference): Host | Group | null {
-    const owner: SyncModel | undefined = this.#read().ownerOf(key, config);
-    if (!owner) return null;
-    return owner.collection.name === "hosts"
-      ? this.getHost(owner.attributes)
-      : this.getGroup(owner.attributes);
   }
 }
 

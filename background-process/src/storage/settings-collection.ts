@@ -97,10 +97,6 @@ export class SettingsCollection {
     return true;
   }
 
-  getDeprecatedUser(): UserRecord | undefined {
-    return this.#records.user;
-  }
-
   /** Stores what the service last reported about the account. */
   async setAccountFacts(
     facts: Pick<
@@ -149,10 +145,6 @@ export class SettingsCollection {
 
   async setDeprecatedTeamPermissions(teamPermissions: unknown[]): Promise<void> {
     this.#save("user", { teamPermissions });
-  }
-
-  getDeprecatedTeamInfo(): TeamInfo {
-    return this.#records.user?.teamInfo ?? {};
   }
 
   async setDeprecatedTeamInfo(teamInfo: TeamInfo): Promise<void> {

@@ -67,10 +67,6 @@ export class StorageIntegrityDetector {
     this.#repository = repository;
   }
 
-  getRepository(): DatabaseMetadataRepository {
-    return this.#repository;
-  }
-
   /** Never fails, because start-up continues in any case. */
   async detect(): Promise<StorageIntegrityError | null> {
     try {

@@ -1,7 +1,7 @@
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { SyncSetName } from "#shared/records/set-names.ts";
-import { PERSONAL_VAULT_TARGET_STATE, vaultKeyOf } from "#shared/records/vault.ts";
+import { vaultKeyOf } from "#shared/records/vault.ts";
 import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
@@ -161,13 +161,6 @@ export class SyncCollection extends RecordCollection {
       (row) =>
         row.status === "SYNCHRONIZED" && isIn(row) && this.shouldSyncRaw(row, { syncKeysAndIdentities }),
       () => ({ status: "UPDATE_FAILED", edit: startEdit() }),
-    );
-  }
-
-  makeAllEntitiesPersonal(): number {
-    return this.modifySome(
-      (row) => vaultKeyOf(row) !== null,
-      () => ({ ...PERSONAL_VAULT_TARGET_STATE }),
     );
   }
 

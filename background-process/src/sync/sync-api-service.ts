@@ -162,12 +162,6 @@ export class SyncApiService {
     }
   }
 
-  clearSyncable(): void {
-    this.#store.database.transaction(() => {
-      for (const collection of this.#syncable) collection.clearData();
-    });
-  }
-
   /** Every personal record, encrypted with the keys of a new password. */
   getReEncryptedData(cryptor: Cryptor, syncKeysAndIdentities: boolean): PushRecord[] {
     const { collections } = this.#store;

@@ -54,12 +54,6 @@ export const credentialsFromIdentity = (identity: Credentials): CredentialsState
   key: keyFromIdentity(identity),
 });
 
-export const telnetCredentials: CredentialsState = {
-  hasUsername: true,
-  hasPassword: true,
-  hasKeyloomMode: false,
-};
-
 /** A security key belongs to one person, so a team cannot share it. */
 export const isKeyOptionDisabled = (kind: KeyKind | undefined, mode: Mode): boolean =>
   kind === "fido" && mode === "credentials_sharing";

@@ -100,20 +100,6 @@ const fonts = {
 
 export const typography = { fontFamily: "CircularXX, 'Middle Dot', sans-serif", fonts };
 
-export const defaultTheme = {
-  colors,
-  typography,
-  modal: {
-    paddings: {
-      title: "25px 30px 25px 30px",
-      box: "25px 30px 0 30px",
-      actions: "35px 30px 20px 30px",
-    },
-    minHeights: { input: 79 },
-  },
-  fonts: { icon: "normal normal normal 20px/1 'Material Design Icons'" },
-};
-
 const flat = { background: "none", boxShadow: "none", borderRadius: 0 };
 const noHover = { "&:hover": { backgroundColor: "transparent" } };
 

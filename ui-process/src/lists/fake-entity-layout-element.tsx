@@ -43,11 +43,3 @@ export class FakeEntityLayoutElement<Entity = unknown> {
     return buildEntityLocalPath(this.entityName, this.local_id);
   }
 }
-
-/** The cell of the record that is being created, selected from the start. */
-export class SelectedFakeEntityLayoutElement<Entity> extends FakeEntityLayoutElement<Entity> {
-  constructor(presenter: EntityPresenter<Entity>, entity: Entity) {
-    // An empty element instead of none, so that it replaces the adornment that a list gives its cells.
-    super({ position: "start", presenter, entity, isSelected: true, endAdornment: <></> });
-  }
-}

@@ -18,7 +18,6 @@ import { shortcutsBinder } from "../base/shortcuts/shortcuts-binder.ts";
 import { denyBrowser } from "../base/window/deny-browser.ts";
 import { AutoFitAddon } from "./addons/auto-fit-addon.ts";
 import { CursorAddon } from "./addons/cursor-addon.ts";
-import { ForwardKeyboardEventAddon } from "./addons/forward-keyboard-event-addon.ts";
 import { HighlightAddon } from "./addons/highlight-addon.ts";
 import { Osc52ClipboardAddon } from "./addons/osc52-clipboard-addon.ts";
 import { RevealCursorAddon } from "./addons/reveal-cursor-addon.ts";
@@ -75,7 +74,6 @@ export class TerminalApi {
   readonly serializeAddon = new SerializeAddon();
   readonly searchAddon = new SearchAddon();
   readonly cursorAddon = new CursorAddon();
-  readonly forwardKeyboardEventAddon = new ForwardKeyboardEventAddon();
   readonly highlightAddon = new HighlightAddon();
   readonly shellIntegrationBridgeAddon = new ShellIntegrationBridgeAddon();
 
@@ -212,10 +210,6 @@ export class TerminalApi {
     return this.cursorAddon.cursorPlacement;
   }
 
-  get forwardEvent() {
-    return this.forwardKeyboardEventAddon.forwardEvent;
-  }
-
   get onInput() {
     return this.shellIntegrationBridgeAddon.onUserInput;
   }
@@ -342,7 +336,6 @@ export class TerminalApi {
     terminal.loadAddon(links);
     terminal.loadAddon(this.searchAddon);
     terminal.loadAddon(this.cursorAddon);
-    terminal.loadAddon(this.forwardKeyboardEventAddon);
     terminal.loadAddon(new ScrollbarAddon({ autoHide: true }));
     terminal.loadAddon(this.highlightAddon);
     if (this.options.osc52Enabled) terminal.loadAddon(new Osc52ClipboardAddon(this.clipboard));
@@ -470,15 +463,6 @@ export class TerminalApi {
     return this.searchAddon.findPrevious(term, options);
   }
 
-  /** Replaces any earlier filter. Data that it refuses is not sent. */
-  registerOnDataFilter(filter: (data: string) => boolean): void {
-    this.#outgoing.filter = filter;
-  }
-
-  removeOnDataFilter(): void {
-    this.#outgoing.filter = undefined;
-  }
-
   setUpHookToCleanUpIntegrationShellCommandFromViewport(options?: { isReplay: boolean }): void {
     this.disposables.add(
       this.shellIntegrationBridgeAddon.cleanUpShellIntegrationOutput(this.terminal, options),
@@ -535,14 +519,6 @@ export class TerminalApi {
     this.highlightAddon.enable(isEnabled);
   }
 
-  setInactiveCursorStyle(style: ITerminalOptions["cursorInactiveStyle"]): void {
-    this.terminal.options.cursorInactiveStyle = style;
-  }
-
-  resetInactiveCursorStyle(): void {
-    this.terminal.options.cursorInactiveStyle = this.initialOptions.cursorInactiveStyle;
-  }
-
   setBellSoundEnabled(isEnabled: boolean): void {
     this.options.enableBellSound = isEnabled;
   }
@@ -579,10 +555,6 @@ export class TerminalApi {
     return this.terminal.buffer.active.type;
   }
 
-  get cursorStyle(): ITerminalOptions["cursorStyle"] {
-    return this.terminal.options.cursorStyle;
-  }
-
   get textareaElement(): HTMLTextAreaElement | undefined {
     return this.terminal.textarea;
   }
@@ -590,10 +562,6 @@ export class TerminalApi {
   /** Whether the terminal has been on the page; it may have been taken off since. */
   get isAttachedToDOM(): boolean {
     return this.terminal.element !== undefined;
-  }
-
-  get elementRect(): DOMRect | undefined {
-    return this.terminal.element?.getBoundingClientRect();
   }
 
   getCharSize(): Promise<CellSize | undefined> {

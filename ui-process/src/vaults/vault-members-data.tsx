@@ -1,11 +1,10 @@
-import { createContext, type SyntheticEvent, useContext } from "react";
+import type { SyntheticEvent } from "react";
 import { useSelector } from "react-redux";
 import { vaultsMembersSelector } from "#shared/state/vaults.ts";
 import {
   isCustomVault,
   isPersonalVault,
   isTeamVaultWithoutAccess,
-  type VaultMember,
   type VaultRecord,
 } from "#shared/vaults/vault-record.ts";
 import { defineStyles } from "../kit/define-styles.ts";
@@ -67,11 +66,6 @@ export function PendingTeamVaultEndAdornment() {
   );
 }
 
-const VaultMembersContext = createContext<readonly VaultMember[] | undefined>(undefined);
-
-/** For a flow whose vaults have members that are not in the state yet. */
-export const VaultMembersProvider = VaultMembersContext;
-
 interface VaultTeammatesProps {
   vault?: VaultRecord;
   classNames?: { teamMates?: string };
@@ -83,8 +77,7 @@ const stopHere = (event: SyntheticEvent) => event.stopPropagation();
 /** The mark of who can use the credentials of a vault. */
 export function VaultTeammates({ vault, classNames, variant }: VaultTeammatesProps) {
   const { classes, cx } = useStyles();
-  const storedMembers = useSelector(vaultsMembersSelector);
-  const members = useContext(VaultMembersContext) ?? storedMembers;
+  const members = useSelector(vaultsMembersSelector);
   if (!vault) return null;
   const { icon: Mark } = getVaultInfo({ ...vault, pendingAccess: false });
   const size = variant === "selectCredentialsDialog" ? 12 : 14;

@@ -41,10 +41,6 @@ export class CloudConfigsRepository {
     this.#repositories[config.cloudType].save(config, { group });
   }
 
-  deleteByGroup({ cloud_config }: { cloud_config: CloudConfigFields | null }): void {
-    if (cloud_config) this.deleteCloudConfig(cloud_config);
-  }
-
   cleanAllForGroup(group: Reference): void {
     this.#database.transaction(() => {
       for (const repository of Object.values(this.#repositories)) repository.deleteAllBasedOn("group", group);

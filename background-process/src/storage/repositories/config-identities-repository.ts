@@ -33,10 +33,6 @@ export class ConfigIdentitiesRepository extends EntityRepository {
     this.deleteAllBasedOn(this.configKey, ...configs);
   }
 
-  deleteByIdentity(...identities: readonly Reference[]): void {
-    this.deleteAllBasedOn("identity", ...identities);
-  }
-
   /** Unlinks an identity that moves to another vault from the settings that stay behind. */
   unlinkIdentities(identity: Reference, movedConfigs: Moved, target: VaultConfig): void {
     const configOf = (link: Fields) => this.#configOf(link);

@@ -147,10 +147,6 @@ export class EntityRepository<Kind extends object = Fields> {
     this.deleteAllInArray(this.filterBasedOn(relation, ...entities));
   }
 
-  deleteAllWithProperty(field: string, ...values: readonly unknown[]): void {
-    this.deleteAllInArray(this.filterWithProperty(field, ...values));
-  }
-
   unsetAllInArray(models: readonly SyncModel[], relation: string): void {
     this.database.transaction(() => {
       for (const model of models) this.collection.save(model, { [relation]: null });

@@ -5,10 +5,6 @@ import type { Fields } from "../sync-model.ts";
 import { EntityRepository, type Moved } from "./entity-repository.ts";
 
 export class IdentitiesRepository extends EntityRepository<IdentityFields> {
-  getNumberOfVisibleIdentities(): number {
-    return this.countOf(({ is_visible }) => is_visible === true);
-  }
-
   unlinkSshKeys(sshKey: Reference, moved: Moved, target: VaultConfig): void {
     this.unsetAllInArray(this.findLeftBehind("ssh_key", sshKey, moved, target), "ssh_key");
   }

@@ -72,10 +72,6 @@ export class DialogPromisify {
       }
     };
   }
-
-  unmountAllRoots(): void {
-    for (const reject of this.#open.values()) reject(new UserCancelDialogueError());
-  }
 }
 
 export const dialogPromisify = new DialogPromisify();

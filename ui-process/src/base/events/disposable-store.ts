@@ -24,12 +24,6 @@ export class DisposableStore implements Disposable {
   readonly tracked: WithDispose[] = [];
   isDisposed = false;
 
-  static fromCollection<Item>(items: Iterable<Item>, convert: (item: Item) => Releasable): DisposableStore {
-    const store = new DisposableStore();
-    for (const item of items) store.add(convert(item));
-    return store;
-  }
-
   add(item: Releasable): this {
     if (this.isDisposed) throw new Error("Cannot add new disposable. Store instance has been disposed");
     this.tracked.push(convertToDisposable(item));

@@ -1,4 +1,3 @@
-import type { IDisposable } from "@xterm/xterm";
 import type { Dispose } from "#shared/dispose.ts";
 
 /** Values that arrive over time, each delivered to the listeners of that moment. */
@@ -40,14 +39,3 @@ export class StateSubject<Value> extends Subject<Value> {
     return super.subscribe(listener);
   }
 }
-
-type EmulatorEvent<First, Second> = (listener: (first: First, second: Second) => void) => IDisposable;
-
-export const toEventStream = <First, Second = void>(
-  event: EmulatorEvent<First, Second>,
-): Stream<[First, Second]> => ({
-  subscribe(listener) {
-    const subscription = event((first, second) => listener([first, second]));
-    return () => subscription.dispose();
-  },
-});

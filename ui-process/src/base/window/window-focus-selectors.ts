@@ -1,4 +1,3 @@
-import { createSelector } from "@reduxjs/toolkit";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { selectIsActiveTabTerminalTab } from "#shared/state/terminals-selectors.ts";
 
@@ -7,14 +6,6 @@ export const lastFocusedWindowSelector = (state: RootState) => state.windows.las
 /** False for every window while another program has the focus. */
 export const isCurrentWindowFocusedSelector = ({ windows }: RootState, windowId: number): boolean =>
   windows.isFocused && windows.lastFocused === windowId;
-
-export const activeTabAndFocusedWindowSelector = createSelector(
-  [selectIsActiveTabTerminalTab, isCurrentWindowFocusedSelector],
-  (isCurrentTabTerminal, isCurrentWindowFocused) => ({ isCurrentTabTerminal, isCurrentWindowFocused }),
-);
-
-export const currentTabIsVaultInFocusedWindowSelector = (state: RootState, windowId: number): boolean =>
-  isCurrentWindowFocusedSelector(state, windowId) && !selectIsActiveTabTerminalTab(state, windowId);
 
 export const currentTabIsTerminalInBlurredWindowSelector = (state: RootState, windowId: number): boolean =>
   !isCurrentWindowFocusedSelector(state, windowId) && selectIsActiveTabTerminalTab(state, windowId);

@@ -24,7 +24,6 @@ export interface TransitionScreenChildProps<Result = unknown> {
   onTransitionEndContainer: (event: TransitionEvent) => void;
   /** Fades the content out and keeps the container. */
   onOk: (result: Result) => void;
-  onOkWithContainer: (result: Result) => void;
   onClose: () => void;
 }
 
@@ -111,7 +110,6 @@ export function TransitionScreenHOC<Result>({
       onTransitionEndContainer?.();
     },
     onOk: (result) => leave({ opacity: false }, () => onOk(result)),
-    onOkWithContainer: (result) => leave({ opacity: false, opacityContainer: false }, () => onOk(result)),
     onClose: close,
   };
   return cloneElement(children, childProps);

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useReducer, useRef, useState } from "react";
+import { useEffect, useReducer, useState } from "react";
 
 const TIMER_STEP_MS = 200;
 
@@ -24,36 +24,4 @@ export function useUuid(): string {
 
 export function useForceUpdate(): () => void {
   return useReducer((count: number) => count + 1, 0)[1];
-}
-
-/** Runs `callback` whenever a form opens, or shows another record while it is open. */
-export function useSwitchEntityEffect(
-  { isFormOpened, entityId }: { isFormOpened: boolean; entityId: string | number | undefined },
-  callback: () => void,
-): void {
-  const latestCallback = useRef(callback);
-  latestCallback.current = callback;
-  useEffect(() => {
-    if (isFormOpened) latestCallback.current();
-  }, [isFormOpened, entityId]);
-}
-
-/** Whether the element, or something inside it, has the focus. */
-export function useIsFocused(elementRef: RefObject<HTMLElement | null>): boolean {
-  const [isFocused, setFocused] = useState(false);
-  useEffect(() => {
-    const element = elementRef.current;
-    if (!element) return;
-    const gain = () => setFocused(true);
-    const lose = ({ relatedTarget }: FocusEvent) =>
-      setFocused(element.contains(relatedTarget as Node | null));
-    setFocused(element.contains(document.activeElement));
-    element.addEventListener("focusin", gain);
-    element.addEventListener("focusout", lose);
-    return () => {
-      element.removeEventListener("focusin", gain);
-      element.removeEventListener("focusout", lose);
-    };
-  }, [elementRef]);
-  return isFocused;
 }

@@ -1,51 +1,5 @@
 import { createIcon, type Icon } from "./create-icon.tsx";
 
-export const PersonSilhouetteIllustration = createIcon(
-  "PersonSilhouetteIllustration",
-  { width: 41, height: 50 },
-  (id) => (
-    <>
-      <linearGradient id={id("body")} x1={0} y1={0} x2={0} y2={50} gradientUnits="userSpaceOnUse">
-        <stop stopColor="#7B7F98" />
-        <stop offset={1} stopColor="#5A5E73" />
-      </linearGradient>
-      <g fill={`url(#${id("body")})`}>
-        <circle cx={20.5} cy={12} r={12} />
-        <path d="M0 47.5C0 36.2 9.2 28 20.5 28S41 36.2 41 47.5A2.5 2.5 0 0 1 38.5 50h-36A2.5 2.5 0 0 1 0 47.5Z" />
-      </g>
-    </>
-  ),
-);
-
-export const SoftGlowCircle = createIcon(
-  "SoftGlowCircle",
-  { width: 16, height: 16, viewBox: "0 0 1211 1211" },
-  (id) => (
-    <>
-      <radialGradient id={id("glow")}>
-        <stop stopColor="#5A5E73" />
-        <stop offset={1} stopColor="#5A5E73" stopOpacity={0} />
-      </radialGradient>
-      <circle cx={605.5} cy={605.5} r={605.5} fill={`url(#${id("glow")})`} />
-    </>
-  ),
-);
-
-export const GreenTickBadge = createIcon(
-  "GreenTickBadge",
-  { width: 38, height: 38 },
-  <>
-    <circle cx={19} cy={19} r={19} fill="currentColor" />
-    <path
-      d="M11 19.5l5.5 5.5L27 13.5"
-      stroke="#00CC74"
-      strokeWidth={3}
-      strokeLinecap="round"
-      strokeLinejoin="round"
-    />
-  </>,
-);
-
 interface EnvelopeColors {
   body: string;
   flap: string;
@@ -74,8 +28,6 @@ function createEnvelope(name: string, { body, flap, edge }: EnvelopeColors, line
   ));
 }
 
-export const EnvelopeIllustrationLight = createEnvelope("EnvelopeIllustrationLight", lightEnvelope);
-export const EnvelopeIllustrationDark = createEnvelope("EnvelopeIllustrationDark", darkEnvelope);
 export const SentEnvelopeIllustrationLight = createEnvelope(
   "SentEnvelopeIllustrationLight",
   lightEnvelope,
@@ -85,47 +37,4 @@ export const SentEnvelopeIllustrationDark = createEnvelope(
   "SentEnvelopeIllustrationDark",
   darkEnvelope,
   "#00CC74",
-);
-
-export const InfoGradientBadge = createIcon("InfoGradientBadge", { width: 14, height: 15 }, (id) => (
-  <>
-    <linearGradient id={id("fill")}>
-      <stop stopColor="#2091F6" />
-      <stop offset={1} stopColor="#21B568" />
-    </linearGradient>
-    <mask id={id("letter")}>
-      <rect width={14} height={15} fill="white" />
-      <circle cx={7} cy={4.5} r={1} fill="black" />
-      <path d="M7 7v4" stroke="black" strokeWidth={1.5} strokeLinecap="round" />
-    </mask>
-    <circle cx={7} cy={7.5} r={7} fill={`url(#${id("fill")})`} mask={`url(#${id("letter")})`} />
-  </>
-));
-
-export const SmallCloseCross = createIcon(
-  "SmallCloseCross",
-  { width: 8, height: 8, fill: undefined },
-  <path d="M3.6 0h.8v3.6H8v.8H4.4V8h-.8V4.4H0v-.8h3.6Z" transform="rotate(45 4 4)" />,
-);
-
-export const ThreeLinesIcon = createIcon(
-  "ThreeLinesIcon",
-  { width: 25, height: 25 },
-  <path d="M4 6.5h8.5M4 12.5h17M4 18.5h17" stroke="white" strokeWidth={2} strokeLinecap="round" />,
-);
-
-export const InfoCircleIcon = createIcon(
-  "InfoCircleIcon",
-  { width: 20, height: 20, fill: undefined },
-  <>
-    <circle cx={10} cy={10} r={10} />
-    <circle cx={10} cy={5.75} r={1.25} fill="white" />
-    <path d="M10 9.25v5" stroke="white" strokeWidth={2} strokeLinecap="round" />
-  </>,
-);
-
-export const TabCornerPiece = createIcon(
-  "TabCornerPiece",
-  { width: 12, height: 12 },
-  <path d="M12 0v12H0A12 12 0 0 0 12 0Z" fill="currentColor" />,
 );

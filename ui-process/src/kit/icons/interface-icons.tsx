@@ -95,16 +95,6 @@ export const WarningDotIcon = createIcon(
   </>,
 );
 
-export const InfoCircleOutlineIcon = createIcon(
-  "InfoCircleOutlineIcon",
-  { width: 19, height: 19 },
-  <>
-    <circle cx={9.5} cy={9.5} r={8.5} stroke="currentColor" strokeWidth={2} />
-    <circle cx={9.5} cy={5.5} r={1.25} fill="currentColor" />
-    <path d="M9.5 8.75v5" stroke="currentColor" strokeWidth={2} strokeLinecap="round" />
-  </>,
-);
-
 export const RadioDotIcon = createIcon("RadioDotIcon", { width: 16, height: 17 }, (id) => (
   <>
     <mask id={id("dot")}>
@@ -138,30 +128,6 @@ export const KeyExportIcon = createIcon(
     d="M9 4V3a1.5 1.5 0 0 0-1.5-1.5h-5A1.5 1.5 0 0 0 1 3v10a1.5 1.5 0 0 0 1.5 1.5h5A1.5 1.5 0 0 0 9 13v-1M5 8h8M10.5 5.5 13 8l-2.5 2.5"
     {...line}
   />,
-);
-
-export const PrivateCredentialsIcon = createIcon(
-  "PrivateCredentialsIcon",
-  { width: 24, height: 24 },
-  (id) => (
-    <>
-      <mask id={id("keyhole")}>
-        <rect width={24} height={24} fill="white" />
-        <circle cx={12} cy={14.5} r={1.75} fill="black" />
-        <path d="M12 15v2.75" stroke="black" strokeWidth={1.5} strokeLinecap="round" />
-      </mask>
-      <path d="M7.5 10V7a4.5 4.5 0 0 1 9 0v3" stroke="currentColor" strokeWidth={2} />
-      <rect
-        x={4}
-        y={10}
-        width={16}
-        height={12}
-        rx={2.5}
-        fill="currentColor"
-        mask={`url(#${id("keyhole")})`}
-      />
-    </>
-  ),
 );
 
 export const ReconnectIcon = createIcon(

@@ -48,10 +48,6 @@ export class EntityLists<Entity extends ListedEntity> {
     return Math.max(0, ...this.lists.map(({ entities }) => entities.length));
   }
 
-  get nonEmptyLists(): EntityList<Entity>[] {
-    return this.lists.filter(({ entities }) => entities.length > 0);
-  }
-
   get entitiesWithOffsets() {
     return this.listsWithOffsets.map(([{ entities }, offset]) => [entities, offset] as const);
   }

@@ -114,13 +114,6 @@ export class SelectionState {
     return new Set([...this.#base.selected(), ...this.#ops.domain.keys()].filter(this.#current));
   }
 
-  onSelected(point: Point): boolean {
-    const path: Point[] = [];
-    return (
-      this.#geometry.extendPath(path, point) && this.#isOneSelected(this.#geometry.selectionDomain(path))
-    );
-  }
-
   click(point: Point): this {
     const domain = this.#beginPath(point);
     const top = this.#ops.top();

@@ -3,13 +3,7 @@ import type { MultiplayerState, SharedConnection } from "#shared/state/multiplay
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTabWithTerminal, type TabWithTerminal } from "#shared/state/tab-record.ts";
 import type { ConnectionProcess, TerminalRecord } from "#shared/state/terminal-record.ts";
-import {
-  selectActiveTabId,
-  selectTabs,
-  selectTerminalsByTabId,
-  selectWorkspaces,
-  terminalIdsOfTab,
-} from "#shared/state/terminals-selectors.ts";
+import { selectTabs, selectWorkspaces, terminalIdsOfTab } from "#shared/state/terminals-selectors.ts";
 import type { Workspace } from "#shared/state/workspace-record.ts";
 
 /** The state of a tab's connections. */
@@ -117,14 +111,3 @@ export const overallTerminalTabsConnectionStatusSelector = createSelector(
       workspaces,
     }),
 );
-
-/** Whether a connection is still being made, or waits for the user on its way. */
-export const isConnectionInProgressInTab = (state: RootState, tabId: string): boolean =>
-  selectTerminalsByTabId(state, tabId).some(({ connectionProcess }) =>
-    ["connecting", "blocked"].includes(connectionProcess),
-  );
-
-export function isConnectionInProgressInActiveTab(state: RootState, windowId: number): boolean {
-  const tabId = selectActiveTabId(state, windowId);
-  return tabId !== undefined && isConnectionInProgressInTab(state, tabId);
-}

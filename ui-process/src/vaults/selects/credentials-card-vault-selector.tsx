@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext } from "react";
+import type { ReactNode } from "react";
 import { useDispatch } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { convertToCredentialsSharingOptionChangedProperties } from "#shared/analytics/credentials.ts";
@@ -15,11 +15,6 @@ import { MenuItem, MenuSeparator } from "../../kit/menus/menu-item.tsx";
 import { ellipsis, focusRing } from "../../kit/shared-rules.ts";
 import { VaultIcon } from "../vault-icons.tsx";
 import { VaultTeammates } from "../vault-members-data.tsx";
-
-const CredentialsCardVaultContext = createContext<VaultRecord | undefined>(undefined);
-
-/** Shows the credentials cards inside as if their record lay in this vault already. */
-export const CredentialsCardVaultProvider = CredentialsCardVaultContext;
 
 interface CredentialsCardVaultSelectorProps {
   vault: VaultRecord;
@@ -67,7 +62,7 @@ export function CredentialsCardVaultSelector(props: CredentialsCardVaultSelector
   const { editableEntity: entity, mode, className } = props;
   const { classes, cx } = useStyles();
   const dispatch = useDispatch();
-  const vault = useContext(CredentialsCardVaultContext) ?? props.vault;
+  const vault = props.vault;
   const names: Record<CredentialsMode, string> = {
     no_credentials_sharing: PERSONAL_VAULT.name,
     credentials_sharing: getVaultName(vault, { excludeSuffixForPredefinedVaults: true }),
