@@ -9,13 +9,6 @@ import type {} from "../ui-process/src/app/dialogs/expose-dialogs.ts";
 const shared = join(import.meta.dirname, "../shared");
 const PATIENCE_MS = 60_000;
 
-/** Their payload has the type `never`, so no code can send them. */
-const neverSent = [
-  "CLEAN_DATABASE",
-  "DELETE_HOST_LATEST_ACTIVITY",
-  "DISMISS_IN_APP_MESSAGE",
-  "GET_ONLY_SHARED_ENTITIES",
-];
 /** Only the dialog about a lost key sends these. They are served while it is open, which has a test of its own. */
 const sentByRecovery = ["REMOVE_LOCAL_DATA", "lifecycle/INIT_DATA_BASE"];
 
@@ -77,11 +70,10 @@ test("every request that a process can send is served, and every dialog that one
   );
 
   const declared = await declaredRequests();
-  const exceptions = [...neverSent, ...sentByRecovery];
   assert.deepEqual(
-    exceptions.filter((name) => !declared.includes(name)),
+    sentByRecovery.filter((name) => !declared.includes(name)),
     [],
   );
-  const sent = declared.filter((name) => !exceptions.includes(name));
+  const sent = declared.filter((name) => !sentByRecovery.includes(name));
   assert.deepEqual(await findUnserved(page, sent), []);
 });
