@@ -4,8 +4,8 @@ import { FORCED_TO_CLOSE_BY_USER } from "#shared/connecting/connection-error.ts"
 import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import type { PtyOptions, ShellCallbacks } from "#shared/connecting/service-provider.ts";
+import { lastLineOf } from "#shared/terminal/last-line.ts";
 import { encodeWithCharset, isCharsetSupported } from "./charsets.ts";
-import { lastLineOf } from "./last-line.ts";
 import type { SessionLogRegistry } from "./session-log/session-log-registry.ts";
 import { endedUnasked, finishShell, ShellOutput } from "./shell-output.ts";
 import { TypedInput } from "./typed-input.ts";

@@ -1,3 +1,4 @@
+import { lastLineOf } from "#shared/terminal/last-line.ts";
 import { isPasswordPrompt } from "../terminal/password-prompt.ts";
 
 /** A shell asks for marks around pasted text while it reads a line, and for none while a command runs. */
@@ -6,6 +7,8 @@ const markSwitch = /\x1b\[\?2004([hl])/g;
 const SWITCH_LENGTH = "\x1b[?2004h".length;
 /** With this fish makes sure that its prompt begins in a line of its own. */
 const FISH_BEFORE_PROMPT = "\r⏎ \r";
+/** Progress ends in a letter, a digit, a full stop, a bracket or "45%". A prompt that is not known yet hardly does. */
+const endOfPrompt = /^\.\.\.$|[^\w.)\]%]$|(?<!\d)%$/;
 /** How much of the output is kept; it must hold a prompt. */
 const KEPT_CHARACTERS = 2000;
 /** A prompt that is not known yet counts as one after this long. */
@@ -43,6 +46,7 @@ export class LineReader {
   #awaited = 1;
   #rest: ReturnType<typeof setTimeout> | undefined;
   #tell: (() => void) | undefined;
+  #isForTabs = false;
 
   constructor({ takesMarks, isFish, line }: ReaderState) {
     this.takesMarks = takesMarks;
@@ -65,7 +69,12 @@ export class LineReader {
     this.#awaited = sentLines;
   }
 
-  untilReady(): Promise<void> {
+  /**
+   * Most lines may also be typed ahead, since whatever reads next gets them as they are. How a tab has to be typed
+   * depends on the reader, which must be there for it.
+   */
+  untilReady({ isForTabs }: { isForTabs: boolean }): Promise<void> {
+    this.#isForTabs = isForTabs;
     return new Promise((resolve) => {
       this.#tell = resolve;
       if (this.#isReady) this.#tellReady();
@@ -80,7 +89,7 @@ export class LineReader {
   #takeSwitch(isOn: boolean): void {
     if (isOn) {
       this.takesMarks = true;
-      this.isFish &&= !this.#isAway || this.#output.includes(FISH_BEFORE_PROMPT);
+      if (this.#isAway) this.isFish = this.#output.includes(FISH_BEFORE_PROMPT);
       this.#prompts.clear();
       if (--this.#awaited <= 0) this.#tellReady();
     }
@@ -89,22 +98,20 @@ export class LineReader {
 
   #judge(): void {
     clearTimeout(this.#rest);
-    const lineBreak = this.#output.lastIndexOf("\n");
-    const line = this.#output
-      .slice(lineBreak + 1)
-      .replace(markSwitch, "")
-      .replace(/^\r/, "");
-    if (lineBreak !== -1 && this.#prompts.has(line)) {
+    const isNewLine = this.#output.includes("\n");
+    const line = lastLineOf(this.#output);
+    if (isNewLine && this.#prompts.has(line) && (line || !this.#isForTabs)) {
       this.#tellReady();
       return;
     }
     // Only the user can answer this.
     if (isPasswordPrompt(line)) return;
-    if (this.takesMarks && !this.#isAway && lineBreak !== -1) {
+    if (this.takesMarks && !this.#isAway && isNewLine) {
       const rest = this.isFish ? SAME_COMMAND_REST_MS : PROMPT_REST_MS;
       this.#rest = setTimeout(() => this.#tellReady(), rest);
       return;
     }
+    if (this.#isForTabs && !endOfPrompt.test(line)) return;
     const promptRest = this.takesMarks ? FOREIGN_PROMPT_REST_MS : PROMPT_REST_MS;
     this.#rest = setTimeout(
       () => {
@@ -114,7 +121,7 @@ export class LineReader {
         if (line !== "") this.takesMarks = this.isFish = false;
         this.#tellReady();
       },
-      line === "" || line.trimEnd().endsWith(":") ? SILENCE_MS : promptRest,
+      line === "" || line.endsWith(":") ? SILENCE_MS : promptRest,
     );
   }
 

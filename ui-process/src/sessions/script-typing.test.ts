@@ -52,13 +52,16 @@ function startShell(t: TestContext, { command: [file, ...args], inputrc = "" }: 
 }
 
 for (const [name, shell] of Object.entries(shells)) {
-  test(`a script's tabs and lines reach ${name} as they are written`, async (t) => {
+  test(`a script's tabs and lines reach ${name} as they are written`, { timeout: 60_000 }, async (t) => {
     const { typing, exited, read } = startShell(t, shell);
     // Completed, these tabs would add file names.
     const body = Array.from({ length: 300 }, (_, index) => `\tline ${index}\t\tend`).join("\n");
     const document = name === "fish" ? "" : `cat > document << END\n${body}\nEND\n`;
     const question = `sh\n\tprintf 'Which? '; read x; echo "$x" >\tanswer`;
-    typing.run(`${document}printf '%s|'\t'a\tb' "c\td"\t> words\n${question}\nfor sh\n\texit\nexit\n`);
+    // A shell cannot take tabs while it runs a command, which may stop for a while within a line.
+    const pause = "printf Installing...; sleep 2.5";
+    const words = `printf '%s|'\t'a\tb' "c\td"\t> words`;
+    typing.run(`${document}${question}\nfor sh\n\texit\n${pause}\n${words}\nexit\n`);
     await exited;
     if (document) assert.equal(read("document"), `${body}\n`);
     assert.equal(read("words"), "a\tb|c\td|");

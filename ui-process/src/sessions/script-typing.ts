@@ -17,14 +17,11 @@ interface ScriptTarget {
 /** A script of one simple line can be typed ahead, whatever the shell is doing. */
 export const needsPrompt = (script: string): boolean => /[\t\r\n]/.test(script.trimEnd());
 
-/**
- * Where the lines end that one shell reads for sure, and which need not wait for each other: a line, with its
- * here-document.
- */
-function endOfHereDocument(lines: string[], start: number): number {
+/** The lines that one shell reads for sure, and which need not wait for each other: a line, with its here-document. */
+function withHereDocument(lines: string[], start: number): string[] {
   const word = /<<-?\s*(['"\\]?)([\w.-]+)\1/.exec(lines[start]!)?.[2];
   const end = word ? lines.findIndex((line, at) => at > start && line.trim() === word) : -1;
-  return end === -1 ? start + 1 : end + 1;
+  return lines.slice(start, end === -1 ? start + 1 : end + 1);
 }
 
 /**
@@ -79,16 +76,17 @@ export class ScriptTyping {
     signal.addEventListener("abort", () => reader.dispose());
     const fish = new FishTabs();
     for (let at = 0; at < lines.length; ) {
-      await reader.untilReady();
+      const block = withHereDocument(lines, at);
+      // The script begins where the user wants it to, whatever the prompt looks like.
+      await reader.untilReady({ isForTabs: at > 0 && block.some((line) => line.includes("\t")) });
       if (signal.aborted) break;
-      const end = reader.takesMarks ? endOfHereDocument(lines, at) : at + 1;
-      const typed = lines.slice(at, end).map((line) => {
+      const typed = (reader.takesMarks ? block : block.slice(0, 1)).map((line) => {
         const inFish = fish.type(line);
         return reader.isFish ? inFish : typeTabs(line, reader.takesMarks);
       });
       reader.expectNext(typed.length);
       target.send(`${typed.join("\r")}\r`);
-      at = end;
+      at += typed.length;
     }
     output.dispose();
   }

@@ -4,7 +4,7 @@ import type {
   ShellIntegrationStatus,
 } from "#shared/connecting/service-provider.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { lastLineOf } from "../last-line.ts";
+import { lastLineOf } from "#shared/terminal/last-line.ts";
 import type { ShellOutput } from "../shell-output.ts";
 import type { TypedInput } from "../typed-input.ts";
 import type { SecretHandover } from "./secret-handover.ts";
