@@ -17,6 +17,7 @@ test("where the browser cannot start, the program says why and what to do, in on
     [{}, /no screen.*DISPLAY/],
     [{ VELLMAR_BROWSER: withoutSandbox }, /sandbox: install the package "chromium-sandbox"/],
     [{ VELLMAR_BROWSER: "/no/such/browser" }, /ENOENT.*VELLMAR_BROWSER/],
+    [{ VELLMAR_BROWSER: "/bin/true" }, /earlier start .* end it/],
     [{ PATH: "" }, /No browser was found.*install Chromium/],
   ];
   const { DISPLAY, WAYLAND_DISPLAY, XDG_SESSION_TYPE, ...withoutScreen } = process.env;

@@ -2,7 +2,11 @@ import assert from "node:assert/strict";
 import { once } from "node:events";
 import { readdirSync, readFileSync } from "node:fs";
 import { test } from "node:test";
+import { Browser } from "#native/desktop-shell/browser/browser.ts";
+import { browserFolder } from "#native/desktop-shell/launch.ts";
 import { type Program, startProgram } from "#testing/program.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { virtualScreen } from "#testing/virtual-screen.ts";
 
 /** All running processes that use the program's folder or were started by it. */
 function processesOf({ userDataPath, process: main }: Program): { id: number; command: string }[] {
@@ -95,4 +99,23 @@ test("killing the browser or the main process leaves nothing behind", async (t) 
     await next.window(3);
     await next.quit();
   }
+});
+
+test("a start right after a crash waits for the browser of the killed program to end", async (t) => {
+  const userDataPath = temporaryFolder(t);
+  process.env.DISPLAY = await virtualScreen();
+  const old = new Browser({
+    profileFolder: browserFolder(userDataPath),
+    address: "http://localhost:1/",
+    bounds: { width: 900, height: 700 },
+    hasDebuggingPort: false,
+  });
+  t.after(() => old.close());
+  await old.firstPage;
+  const tookNewWindow = once(old, "strangeWindow");
+  const starting = startProgram(t, { userDataPath });
+  await tookNewWindow;
+  await old.close();
+  const program = await starting;
+  await program.window(3);
 });

@@ -24,3 +24,8 @@ export function explainFailedStart(output: string): BrowserStartError {
     `The browser that shows the windows could not start${cause ? ` (${cause})` : ""}: install Chromium, or name a working browser in VELLMAR_BROWSER.`,
   );
 }
+
+export const profileIsHeld = () =>
+  new BrowserStartError(
+    "A browser from an earlier start of Vellmar is still running and takes the new windows: end it, then start Vellmar again.",
+  );

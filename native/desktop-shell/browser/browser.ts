@@ -4,7 +4,7 @@ import type { Readable, Writable } from "node:stream";
 import { finished } from "node:stream/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Bounds, BrowserPage } from "./browser-page.ts";
-import { explainFailedStart } from "./browser-start-error.ts";
+import { explainFailedStart, profileIsHeld } from "./browser-start-error.ts";
 import { BrowserGoneError, DebuggingPipe } from "./debugging-pipe.ts";
 import { findBrowser } from "./find-browser.ts";
 import { prepareProfile } from "./prepare-profile.ts";
@@ -32,6 +32,9 @@ const CLOSE_PATIENCE_MS = 3000;
 const OPENER_PATIENCE_MS = 3000;
 const LAST_WORDS_LENGTH = 1000;
 const START_OUTPUT_PATIENCE_MS = 1000;
+/** The browser of a program that was killed holds the profile until it notices, which takes about a second. */
+const START_TRIES = 20;
+const START_PAUSE_MS = 250;
 
 const flags = [
   "--no-first-run",
@@ -74,8 +77,11 @@ export class Browser extends EventEmitter<{
   /** Resolves, with its last lines of output, only if the browser exits unexpectedly while it shows windows. */
   readonly died: Promise<string>;
   readonly #dying = Promise.withResolvers<string>();
-  #pipe: DebuggingPipe;
-  #process: ChildProcess;
+  /** Resolves with the first answer of the browser, which may have to be started more than once. */
+  readonly #started = Promise.withResolvers<void>();
+  #hasStarted = false;
+  #pipe!: DebuggingPipe;
+  #process!: ChildProcess;
   #profileFolder: string;
   #isClosing = false;
   #lastWords = "";
@@ -100,14 +106,20 @@ export class Browser extends EventEmitter<{
     this.died = this.#dying.promise;
     this.firstPage = this.#awaitPage(address);
     this.firstPage.catch(() => {});
-    prepareProfile(profileFolder, new URL(address).origin);
-    this.#process = this.#run([
+    this.#started.promise.catch(() => {});
+    const args = [
       ...flags,
       ...(hasDebuggingPort ? ["--remote-debugging-port=0", "--allow-loopback-in-peer-connection"] : []),
       `--window-size=${bounds.width},${bounds.height}`,
       ...(bounds.x === undefined ? [] : [`--window-position=${bounds.x},${bounds.y}`]),
       `--app=${address}`,
-    ]);
+    ];
+    this.#start(args, new URL(address).origin, START_TRIES);
+  }
+
+  #start(args: string[], origin: string, triesLeft: number): void {
+    prepareProfile(this.#profileFolder, origin);
+    this.#process = this.#run(args);
     const [, , messages, output, input] = this.#process.stdio;
     const hear = (text: unknown) => {
       this.#lastWords = `${this.#lastWords}${text}`.slice(-LAST_WORDS_LENGTH);
@@ -118,7 +130,13 @@ export class Browser extends EventEmitter<{
       hear(error.message);
       this.#end();
     });
-    this.#process.on("exit", async () => {
+    this.#process.on("exit", async (exitCode) => {
+      const hasLeftWindowToAnother = exitCode === 0 && !this.#hasStarted && !this.#isClosing;
+      if (hasLeftWindowToAnother) {
+        if (triesLeft === 1) return this.#end(profileIsHeld());
+        await sleep(START_PAUSE_MS);
+        return this.#isClosing ? this.#end() : this.#start(args, origin, triesLeft - 1);
+      }
       // Why it could not start may still be in the pipe, which its helper processes can hold open for long.
       if (this.#startOutput !== undefined) {
         const signal = AbortSignal.timeout(START_OUTPUT_PATIENCE_MS);
@@ -152,7 +170,11 @@ export class Browser extends EventEmitter<{
       const refusal = { requestId, errorReason: "BlockedByClient" };
       this.#pipe.send("Fetch.failRequest", refusal, sessionId).catch(() => {});
     });
-    this.#pipe.send("Target.setDiscoverTargets", { discover: true }).catch(() => {});
+    const hasAnswered = () => {
+      this.#hasStarted = true;
+      this.#started.resolve();
+    };
+    this.#pipe.send("Target.setDiscoverTargets", { discover: true }).then(hasAnswered, () => {});
   }
 
   /** Whether it shows a window, or is about to. */
@@ -162,6 +184,8 @@ export class Browser extends EventEmitter<{
 
   /** Opens a further window. */
   async openPage(address: string, { x, y, width, height }: Bounds): Promise<BrowserPage> {
+    // Else the process that asks for this window could become the browser itself.
+    await this.#started.promise;
     const opened = this.#awaitPage(address);
     // An external page must not learn our address, and windows opened from it would not get our cookie.
     const opener = [...this.#pages.values()].find(({ isForeign }) => !isForeign);
@@ -183,8 +207,14 @@ export class Browser extends EventEmitter<{
   }
 
   /** Sends a browser-wide command of the debugging protocol. */
-  send<Result = unknown>(method: string, params: object = {}): Promise<Result> {
-    return this.#pipe.send<Result>(method, params);
+  async send<Result = unknown>(method: string, params: object = {}): Promise<Result> {
+    try {
+      return await this.#pipe.send<Result>(method, params);
+    } catch (error) {
+      if (this.#hasStarted) throw error;
+      await this.#started.promise;
+      return this.#pipe.send<Result>(method, params);
+    }
   }
 
   async close(): Promise<void> {
@@ -204,11 +234,14 @@ export class Browser extends EventEmitter<{
     return awaited.promise;
   }
 
-  #end(): void {
-    const error =
-      this.#startOutput === undefined || this.#isClosing
-        ? new BrowserGoneError("The browser has ended.")
-        : explainFailedStart(this.#startOutput);
+  #explainEnd(): Error {
+    return this.#startOutput === undefined || this.#isClosing
+      ? new BrowserGoneError("The browser has ended.")
+      : explainFailedStart(this.#startOutput);
+  }
+
+  #end(error = this.#explainEnd()): void {
+    this.#started.reject(error);
     for (const awaited of this.#awaited.values()) awaited.reject(error);
     if (this.isInUse && !this.#isClosing) this.#dying.resolve(this.#lastWords);
     this.#awaited.clear();
