@@ -5,7 +5,7 @@ import type { Host } from "#shared/records/host.ts";
 import { openLocalTerminal, openSerialConnection, openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { windowId } from "../base/window/window-identity.ts";
-import { enterHosts } from "../tabs/enter-hosts.ts";
+import { enterHosts } from "../sessions/connection-actions.ts";
 import { selectNewTabPosition } from "../tabs/new-tab-position.ts";
 import type { PaletteItem } from "./palette-groups.ts";
 import { requestCommandPaletteToggle, trackCommandPaletteSelectItem } from "./palette-state.ts";

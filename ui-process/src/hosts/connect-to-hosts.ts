@@ -2,7 +2,7 @@ import { Connection, type ConnectionProtocol } from "#shared/connecting/connecti
 import { getHostDefaultConnectAction } from "#shared/connecting/quick-connect.ts";
 import type { Host } from "#shared/records/host.ts";
 import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
-import { type EnterHostsOptions, enterHosts } from "../tabs/enter-hosts.ts";
+import { type EnterHostsOptions, enterHosts } from "../sessions/connection-actions.ts";
 import { openWorkspaceTemplate } from "../workspaces/workspace-actions.ts";
 
 export interface ConnectOptions extends EnterHostsOptions {

@@ -7,7 +7,7 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import { WorkspaceTerminal } from "#shared/workspaces/workspace-terminal.ts";
 import { Button } from "../kit/buttons/button.tsx";
-import { enterHosts } from "../tabs/enter-hosts.ts";
+import { enterHosts } from "../sessions/connection-actions.ts";
 import { ConnectionIcon } from "../tabs/items/connection-status-icon.tsx";
 import { selectNewTabPosition } from "../tabs/new-tab-position.ts";
 import { useWorkspaceTemplateActions } from "../workspaces/use-workspace-template-actions.ts";

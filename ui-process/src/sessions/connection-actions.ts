@@ -1,8 +1,30 @@
-import { createLocalAction } from "#shared/actions/create-action.ts";
+import { createAction, createLocalAction } from "#shared/actions/create-action.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 
 // Connections are live objects of this window, so all of these actions are local.
+
+export interface HostEntry {
+  connection: Connection;
+  connectionOrigin: string;
+}
+
+export interface EnterHostsOptions {
+  newWindow?: boolean;
+  /** The connections become panes of the workspace in this tab. */
+  workspaceTabId?: string;
+  /** The position of the new-tab screen whose place the connections take. */
+  targetTabPosition?: number;
+}
+
+/** Opens connections in the given order: in tabs of this window, unless the options name another place. */
+export const enterHosts = createAction(
+  "ENTER_HOSTS",
+  (entries: readonly HostEntry[], options: EnterHostsOptions = {}) => ({
+    payload: { entries, ...options },
+    meta: { scope: "local" as const },
+  }),
+);
 
 /** Opens a connection in a tab of its own. */
 export const openTerminalConnection = createLocalAction<{

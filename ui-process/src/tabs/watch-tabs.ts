@@ -12,8 +12,8 @@ import { getTerminal, selectTabById, selectTerminalTabById } from "#shared/state
 import { renameWorkspace } from "#shared/state/workspaces.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
 import { getColorSchemeName } from "#shared/terminal/color-schemes.ts";
+import { enterHosts } from "../sessions/connection-actions.ts";
 import type { WindowSingletons } from "../sessions/window-singletons.ts";
-import { enterHosts } from "./enter-hosts.ts";
 import { changeTabTitle, duplicateTab } from "./tab-actions.ts";
 
 /** Carries out the tab operations that take more than one action. */

@@ -7,6 +7,7 @@ import {
   mdiCloudOffOutline,
   mdiCodeBraces,
   mdiContentCopy,
+  mdiContentDuplicate,
   mdiDotsHorizontal,
   mdiEyeOffOutline,
   mdiEyeOutline,
@@ -56,6 +57,8 @@ export const BackArrowIcon = createPathIcon("BackArrowIcon", mdiArrowLeft);
 export const SnippetIcon = createPathIcon("SnippetIcon", mdiCodeBraces);
 export const UnlinkIcon = createPathIcon("UnlinkIcon", mdiLinkVariantOff);
 export const HelpIcon = createPathIcon("HelpIcon", mdiHelpCircleOutline);
+export const DuplicateIcon = createPathIcon("DuplicateIcon", mdiContentDuplicate);
+export const NewWindowIcon = createPathIcon("NewWindowIcon", mdiOpenInNew);
 export const LaptopIcon = createPathIcon("LaptopIcon", mdiLaptop);
 export const EyeIcon = createPathIcon("EyeIcon", mdiEyeOutline);
 export const EyeOffIcon = createPathIcon("EyeOffIcon", mdiEyeOffOutline);

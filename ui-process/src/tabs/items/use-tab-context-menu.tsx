@@ -16,14 +16,20 @@ import {
   selectTerminalsByTab,
   selectWorkspaceByTab,
 } from "#shared/state/terminals-selectors.ts";
-import { CloseIcon, PencilIcon, ReconnectIcon } from "../../kit/icons/interface-icons.tsx";
+import {
+  CloseIcon,
+  DuplicateIcon,
+  NewWindowIcon,
+  PencilIcon,
+  ReconnectIcon,
+} from "../../kit/icons/interface-icons.tsx";
 import { ContextMenu } from "../../kit/menus/context-menu.tsx";
 import type { MenuAnchor } from "../../kit/menus/menu-anchor.ts";
 import type { MenuItemRecord } from "../../kit/menus/menu-item-record.ts";
 import { useSharingMenuItem } from "../../sharing/use-sharing-menu-item.tsx";
 import { connectionProcessFromTerminals } from "../../terminal/tab-status/tab-connection-status.ts";
 import { duplicateTab, focusActiveTerminal } from "../tab-actions.ts";
-import { DuplicateIcon, NewWindowIcon, SplitViewIcon } from "../tab-icons.ts";
+import { SplitViewIcon } from "../tab-icons.ts";
 import { selectSharingProcess } from "./terminal-tab-item.tsx";
 
 interface OpenMenu {

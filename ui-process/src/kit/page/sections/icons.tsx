@@ -20,7 +20,7 @@ const exportedIcons = Object.entries(kit as Record<string, unknown>).filter(
     typeof value === "object" && value !== null && "displayName" in value && value.displayName === name,
 ) as [string, kit.Icon][];
 
-const isIllustration = (name: string) => !name.endsWith("Icon") || name === "ThreeLinesIcon";
+const isIllustration = (name: string) => !name.endsWith("Icon");
 
 const Named = ({ name, children }: { name: string; children: React.ReactNode }) => (
   <div style={{ display: "flex", flexDirection: "column", alignItems: "center", gap: 8, width: 108 }}>
