@@ -1,5 +1,6 @@
 import { DEVICE_SETTING_CHANNEL, DEVICE_SETTINGS_MODULE } from "../channels.ts";
 import type { Dispose } from "../dispose.ts";
+import { Subject } from "../event-stream.ts";
 import type { Link } from "../link/link.ts";
 
 export interface SettingChange {
@@ -22,7 +23,7 @@ export interface SavedSettings {
  */
 export class DeviceSettings {
   #texts = new Map<string, string>();
-  #listeners = new Set<(change: SettingChange) => void>();
+  #changes = new Subject<SettingChange>();
   #main: Link | undefined;
   #keeper: SavedSettings | undefined;
   /**
@@ -72,8 +73,7 @@ export class DeviceSettings {
 
   /** Subscribes to every change, whichever process made it. */
   onChange(listener: (change: SettingChange) => void): Dispose {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#changes.subscribe(listener);
   }
 
   /**
@@ -87,7 +87,7 @@ export class DeviceSettings {
   #apply(change: SettingChange): void {
     if (change.text === null) this.#texts.delete(change.key);
     else this.#texts.set(change.key, change.text);
-    for (const listener of this.#listeners) listener(change);
+    this.#changes.emit(change);
   }
 }
 

@@ -1,4 +1,5 @@
 import type { Dispose } from "../dispose.ts";
+import { Subject } from "../event-stream.ts";
 import type { Remote } from "../link/link.ts";
 import type { FilesModule, TransferDescription } from "./files-module.ts";
 import { describeTransferFailure, type TransferEvent, type TransferNode } from "./transfer.ts";
@@ -9,7 +10,7 @@ const LOST_HOST = new Error("The process that ran this copy has ended");
 export class TransferHandle {
   readonly description: TransferDescription;
   #module: Remote<FilesModule>;
-  #listeners = new Set<(event: TransferEvent) => void>();
+  #events = new Subject<TransferEvent>();
   #item: TransferNode;
 
   constructor(module: Remote<FilesModule>, description: TransferDescription) {
@@ -19,8 +20,7 @@ export class TransferHandle {
   }
 
   subscribe(listener: (event: TransferEvent) => void): Dispose {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#events.subscribe(listener);
   }
 
   /** Also the retry after an error: it goes on with what remains. */
@@ -46,7 +46,7 @@ export class TransferHandle {
   /** Called by the client that made this handle. */
   receive(event: TransferEvent): void {
     if (event.type === "progress") this.#item = event.item;
-    for (const listener of [...this.#listeners]) listener(event);
+    this.#events.emit(event);
   }
 
   /** Reports that the service host has died, as a failure of the item that was being copied. */

@@ -15,7 +15,6 @@ function makeDevice(service: { treatments?: Treatments }) {
     keys.push(key);
     return {
       ready: service.treatments ? Promise.resolve() : Promise.reject(new Error("timed out")),
-      onUpdate: () => () => {},
       getTreatments: (flags) =>
         Object.fromEntries(flags.map((name) => [name, service.treatments?.[name] ?? "control"])),
       close: () => {},

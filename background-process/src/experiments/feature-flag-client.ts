@@ -1,5 +1,3 @@
-import type { Dispose } from "#shared/dispose.ts";
-
 export type TreatmentAttributes = Record<string, string>;
 export type Treatments = Record<string, string>;
 
@@ -7,8 +5,6 @@ export type Treatments = Record<string, string>;
 export interface FeatureFlagClient {
   /** Resolves when treatments are available; rejects on a timeout. */
   readonly ready: Promise<void>;
-  /** The listener is called when the client becomes ready and whenever a flag may have changed. */
-  onUpdate(listener: () => void): Dispose;
   getTreatments(flags: readonly string[], attributes: TreatmentAttributes): Treatments;
   close(): void;
 }

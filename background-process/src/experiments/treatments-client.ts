@@ -10,7 +10,6 @@ import type {
 export class TreatmentsClient {
   readonly flags: readonly string[];
   readonly #connect: ConnectFeatureFlagClient | undefined;
-  readonly #listeners = new Set<() => void>();
   #trafficId: string | undefined;
   #client: FeatureFlagClient | undefined;
 
@@ -24,9 +23,6 @@ export class TreatmentsClient {
     this.#trafficId = key;
     this.#client?.close();
     this.#client = this.#connect?.(key);
-    this.#client?.onUpdate(() => {
-      for (const listener of this.#listeners) listener();
-    });
   }
 
   async getTreatments(

@@ -40,7 +40,7 @@ function followImport(mediator: TerminalMediator, { getState, dispatch, subscrib
       clearHistory();
     } else {
       extractor = new ShellHistoryExtractor();
-      extractor.onHistory(takeHistory);
+      extractor.onHistory.subscribe(takeHistory);
       extractor.activate(mediator);
     }
   }

@@ -1,7 +1,7 @@
 import type { Dispose } from "#shared/dispose.ts";
+import { Subject } from "#shared/event-stream.ts";
 import type { HistoryCommand } from "#shared/records/history-command.ts";
 import { supportsHistoryImport } from "#shared/records/protocols.ts";
-import { Emitter } from "../base/events/emitter.ts";
 import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
 import { getHistoryCommand, parseShellHistory } from "./shell-history-files.ts";
 
@@ -15,14 +15,13 @@ const localExtractions = new Map<string, Promise<HistoryCommand[]>>();
 
 /** Reads the history file of a terminal's shell, each time that the shell is ready. */
 export class ShellHistoryExtractor {
-  readonly #history = new Emitter<ShellHistory>();
-  readonly onHistory = this.#history.event;
+  readonly onHistory = new Subject<ShellHistory>();
   #stopListening: Dispose | undefined;
 
   activate(mediator: TerminalMediator): void {
     const read = async () => {
       const history = await readHistory(mediator);
-      if (this.#stopListening) this.#history.fire(history);
+      if (this.#stopListening) this.onHistory.emit(history);
     };
     this.#stopListening = mediator.onShellReady.subscribe(read);
     if (mediator.isShellReady) void read();
@@ -31,7 +30,6 @@ export class ShellHistoryExtractor {
   dispose(): void {
     this.#stopListening?.();
     this.#stopListening = undefined;
-    this.#history.dispose();
   }
 }
 

@@ -1,5 +1,5 @@
 import type { Connection } from "#shared/connecting/connection.ts";
-import { Subject } from "../base/events/event-stream.ts";
+import { Subject } from "#shared/event-stream.ts";
 
 type Key = string | { terminalId?: string; connectionId?: string };
 

@@ -90,8 +90,8 @@ export class ConnectionController {
     this.#listeners
       .add(this.attempt.subscribe(this.#tellProgress))
       .add(mediator.onShellReady.subscribe(() => this.#takeShell()))
-      .add(mediator.onError((error) => this.#takeError(error)))
-      .add(mediator.onDisconnect((reason) => this.#takeEnd(reason)))
+      .add(mediator.onError.subscribe((error) => this.#takeError(error)))
+      .add(mediator.onDisconnect.subscribe((reason) => this.#takeEnd(reason)))
       .add(mediator.terminalApi.onKeyboardEvent.subscribe((event) => this.#takeKey(event)));
   }
 

@@ -21,6 +21,6 @@ export function markUnreadOutput(
     new DisposableStore()
       .add(() => mark.cancel())
       // Asked before the throttle, whose last call may come after the user has left the tab.
-      .add(onShellOutput(() => void (isUnseen() && mark())))
+      .add(onShellOutput.subscribe(() => void (isUnseen() && mark())))
   );
 }

@@ -3,8 +3,8 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { spawn } from "@lydell/node-pty";
+import { Subject } from "#shared/event-stream.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { Emitter } from "../base/events/emitter.ts";
 import { ScriptTyping } from "./script-typing.ts";
 
 interface TestedShell {
@@ -28,15 +28,15 @@ function startShell(t: TestContext, { command: [file, ...args], inputrc = "" }: 
   const shell = spawn(file!, args, { name: "xterm-256color", cwd: folder, env });
   const exited = new Promise<void>((resolve) => shell.onExit(() => resolve()));
   t.after(() => shell.kill("SIGKILL"));
-  const output = new Emitter<string>();
+  const output = new Subject<string>();
   let printed = "";
   shell.onData((text) => {
     printed += text;
-    output.fire(text);
+    output.emit(text);
   });
   const typing = new ScriptTyping({
     send: (text) => shell.write(text),
-    onOutput: output.event,
+    onOutput: output,
     readState: async () => ({ takesMarks: false, line: "" }),
     getShell: async () => file,
     isWindowsShell: () => false,
@@ -46,7 +46,7 @@ function startShell(t: TestContext, { command: [file, ...args], inputrc = "" }: 
     return readFileSync(join(folder, name), "utf8");
   };
   const untilPrinted = async (text: string) => {
-    while (!printed.includes(text)) await new Promise<void>((resolve) => output.event(() => resolve()));
+    while (!printed.includes(text)) await new Promise<void>((resolve) => output.subscribe(() => resolve()));
   };
   return { shell, folder, typing, exited, read, untilPrinted };
 }

@@ -1,11 +1,11 @@
+import type { Stream } from "#shared/event-stream.ts";
 import { logger } from "#shared/logger/logger.ts";
-import type { Emitter } from "../base/events/emitter.ts";
 import { LineReader, type ReaderState } from "./line-reader.ts";
 import { FishTabs, typeTabs } from "./typed-tabs.ts";
 
 interface ScriptTarget {
   send(text: string): void;
-  onOutput: Emitter<string>["event"];
+  onOutput: Stream<string>;
   /** Settles once everything that was received is on the screen. */
   readState(): Promise<Omit<ReaderState, "isFish">>;
   /** The shell's name; undefined for the command line of a device. */
@@ -72,7 +72,7 @@ export class ScriptTyping {
       return;
     }
     const reader = new LineReader({ ...(await target.readState()), isFish: shell === "fish" });
-    const output = target.onOutput((text) => reader.takeOutput(text));
+    const stopReading = target.onOutput.subscribe((text) => reader.takeOutput(text));
     signal.addEventListener("abort", () => reader.dispose());
     const fish = new FishTabs();
     for (let at = 0; at < lines.length; ) {
@@ -88,6 +88,6 @@ export class ScriptTyping {
       target.send(`${typed.join("\r")}\r`);
       at += typed.length;
     }
-    output.dispose();
+    stopReading();
   }
 }

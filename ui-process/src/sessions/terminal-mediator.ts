@@ -4,6 +4,7 @@ import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
 import { ConnectionError, SESSION_ENDED } from "#shared/connecting/connection-error.ts";
 import type { Shell, ShellInformation, ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
 import { drawReportSecret } from "#shared/connecting/shell-integration-sequences.ts";
+import { Subject } from "#shared/event-stream.ts";
 import { logger } from "#shared/logger/logger.ts";
 import {
   DISABLE_ALT_BUFFER,
@@ -12,8 +13,6 @@ import {
   SHOW_CURSOR,
 } from "#shared/terminal/control-sequences.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
-import { Emitter } from "../base/events/emitter.ts";
-import { Subject } from "../base/events/event-stream.ts";
 import { InterruptedTyping } from "../terminal/interrupted-typing.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
 import { ScriptTyping } from "./script-typing.ts";
@@ -55,14 +54,15 @@ export class TerminalMediator {
   readonly onShellReady = new Subject<[Shell, ShellInformation]>();
   readonly onShellIntegrationStatus = new Subject<ShellIntegrationStatus>();
   readonly onExit = new Subject<number>();
+  readonly onShellOutput = new Subject<string>();
+  /** Emits after the lost connection has been cleaned up. */
+  readonly onError = new Subject<ConnectionError>();
+  readonly onDisconnect = new Subject<string | undefined>();
   /** The user has run a script where they type. */
   readonly onSnippetRun = new Subject<string>();
   /** What this terminal has missed, without a session, of a line that is typed into several. */
   readonly interruptedBroadcast = new InterruptedTyping();
   readonly disposables = new DisposableStore();
-  readonly #shellOutput = new Emitter<string>();
-  readonly #failed = new Emitter<ConnectionError>();
-  readonly #disconnected = new Emitter<string | undefined>();
   readonly #resolveShellProvider: ResolveShellProvider;
   /** Set while the connection is being made. */
   #abortPendingConnection: (() => void) | undefined;
@@ -83,7 +83,7 @@ export class TerminalMediator {
       this.terminalApi.shellIntegrationBridgeAddon.takeInput(text);
       this.multiplayerShellBridge.processTerminalData(text);
     },
-    onOutput: this.#shellOutput.event,
+    onOutput: this.onShellOutput,
     readState: () => this.#readState(),
     getShell: () => this.getShell(),
     isWindowsShell: () => this.#connection !== undefined && isWindowsShell(this.#connection),
@@ -107,19 +107,11 @@ export class TerminalMediator {
         ? multiplayerShellBridge.participantShellProvider
         : getShellProvider(connection);
     this.disposables
-      .add(this.#shellOutput)
-      .add(this.#failed)
-      .add(this.#disconnected)
       .add(terminalApi.onData.subscribe((text) => this.#takeInput(text)))
       .add(terminalApi.onTypedData.subscribe((keys) => keys === CTRL_C && this.#scripts.stop()))
-      .add(terminalApi.onBinary((bytes) => multiplayerShellBridge.processTerminalData(bytes)))
-      .add(terminalApi.onResize(() => this.#sendSize()));
+      .add(terminalApi.onBinary.subscribe((bytes) => multiplayerShellBridge.processTerminalData(bytes)))
+      .add(terminalApi.onResize.subscribe(() => this.#sendSize()));
   }
-
-  readonly onShellOutput = this.#shellOutput.event;
-  /** Fires after the lost connection has been cleaned up. */
-  readonly onError = this.#failed.event;
-  readonly onDisconnect = this.#disconnected.event;
 
   get sessionInfo(): ShellInformation | undefined {
     return this.#sessionInfo;
@@ -207,7 +199,7 @@ export class TerminalMediator {
           return;
         }
         this.cleanUpAfterDisconnect();
-        this.#disconnected.fire(reason);
+        this.onDisconnect.emit(reason);
       },
       onError: (failure) => {
         if (!isCurrent()) return;
@@ -217,7 +209,7 @@ export class TerminalMediator {
         delegate.onError(failure);
         this.cleanUpAfterDisconnect();
         const { message, errorCode: code, errorType: type } = failure;
-        this.#failed.fire(new ConnectionError(message, { code, type }));
+        this.onError.emit(new ConnectionError(message, { code, type }));
         void this.terminalApi.write(HIDE_CURSOR);
       },
       chooseKeyloomRegularPasskeys: (passkeys, failure) => {
@@ -270,7 +262,7 @@ export class TerminalMediator {
   #takeOutput(text: string): Promise<void> {
     this.#outputSize += new TextEncoder().encode(text).length;
     const drawn = this.terminalApi.write(text);
-    this.#shellOutput.fire(text);
+    this.onShellOutput.emit(text);
     return drawn;
   }
 
@@ -286,10 +278,10 @@ export class TerminalMediator {
       this.cleanUpAfterDisconnect();
       return Promise.resolve();
     }
+    const listeners = new DisposableStore();
     const ended = new Promise<void>((resolve, reject) => {
-      this.onDisconnect(() => resolve(), { once: true });
-      this.onError(reject, { once: true });
-    });
+      listeners.add(this.onDisconnect.subscribe(() => resolve())).add(this.onError.subscribe(reject));
+    }).finally(() => listeners.dispose());
     this.#shell.close();
     return ended;
   }

@@ -278,7 +278,7 @@ test("a shared terminal withstands floods, bad guests and a lost service", {
       writeFileSync(file, "\x01".repeat(2_300_000));
       const received = await guest.evaluateHandle(() => {
         const count = { length: 0 };
-        [...singletonsForUi.mediatorPool.values()][0]!.onShellOutput(
+        [...singletonsForUi.mediatorPool.values()][0]!.onShellOutput.subscribe(
           ({ length }) => (count.length += length),
         );
         return count;

@@ -80,9 +80,9 @@ test("every key has exactly one handler, and none is left to the browser", { tim
 
     const terminal = await terminalPage.createTerminal("a", { place: "first" });
     terminal.onData.subscribe((text) => takers.push(text));
-    terminal.onSearchRequest(() => takers.push("search"));
-    terminal.onZoomIn(() => takers.push("zoom in"));
-    terminal.onZoomOut(() => takers.push("zoom out"));
+    terminal.onSearchRequest.subscribe(() => takers.push("search"));
+    terminal.onZoomIn.subscribe(() => takers.push("zoom in"));
+    terminal.onZoomOut.subscribe(() => takers.push("zoom out"));
     terminalPage.bindShortcuts();
     const offered = ["openNewTab", "openCommandPalette", "closeTab", "switchToTab", "switchBottomTab"];
     for (const name of offered) {

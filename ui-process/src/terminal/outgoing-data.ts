@@ -1,4 +1,4 @@
-import { Subject } from "../base/events/event-stream.ts";
+import { Subject } from "#shared/event-stream.ts";
 import { interruptedKeys } from "./interrupted-typing.ts";
 
 /** A reserved position in the outgoing data, for text that is still to come. */

@@ -4,6 +4,7 @@ import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebLinksAddon } from "@xterm/addon-web-links";
 import type { IBuffer, ITerminalOptions, Terminal } from "@xterm/xterm";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import { type Stream, Subject } from "#shared/event-stream.ts";
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { HostFields } from "#shared/records/host.ts";
@@ -12,8 +13,6 @@ import { throttle } from "#shared/throttle.ts";
 import type { Clipboard } from "../base/desktop/clipboard.ts";
 import { openExternal } from "../base/desktop/open-external.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
-import { Emitter } from "../base/events/emitter.ts";
-import { type Stream, Subject } from "../base/events/event-stream.ts";
 import { shortcutsBinder } from "../base/shortcuts/shortcuts-binder.ts";
 import { denyBrowser } from "../base/window/deny-browser.ts";
 import { AutoFitAddon } from "./addons/auto-fit-addon.ts";
@@ -88,13 +87,15 @@ export class TerminalApi {
   readonly onBufferChange = new Subject<IBuffer>();
   /** The user has cleared the terminal, which no output tells of. */
   readonly onClear = new Subject<void>();
-
-  readonly #focused = new Emitter();
-  readonly #blurred = new Emitter();
-  readonly #searchRequested = new Emitter();
-  readonly #zoomedIn = new Emitter();
-  readonly #zoomedOut = new Emitter();
-  readonly #scrolled = new Emitter<WheelEvent>();
+  readonly onFocus = new Subject<void>();
+  readonly onBlur = new Subject<void>();
+  readonly onSearchRequest = new Subject<void>();
+  readonly onZoomIn = new Subject<void>();
+  readonly onZoomOut = new Subject<void>();
+  /** The user turns the wheel. */
+  readonly onScroll = new Subject<WheelEvent>();
+  readonly onBinary = new Subject<Uint8Array>();
+  readonly onResize = new Subject<{ cols: number; rows: number }>();
 
   readonly #revealCursorAddon = new RevealCursorAddon(() => this.cursorAddon.tellRect());
   readonly #outgoing = new OutgoingData();
@@ -157,15 +158,6 @@ export class TerminalApi {
     this.terminal.unicode.activeVersion = "11";
     this.terminal.loadAddon(this.serializeAddon);
 
-    const events = [
-      this.#focused,
-      this.#blurred,
-      this.#searchRequested,
-      this.#zoomedIn,
-      this.#zoomedOut,
-      this.#scrolled,
-    ];
-    for (const event of events) this.disposables.add(event);
     this.disposables
       .add(() => this.#listenerLifetime.abort())
       .add(() => this.#renderer.stop())
@@ -174,17 +166,16 @@ export class TerminalApi {
       .add(this.terminal)
       .add(onOutgoingData(this.terminal, (text, isTyped) => this.#outgoing.push(text, isTyped)))
       .add(this.terminal.buffer.onBufferChange((buffer) => this.onBufferChange.emit(buffer)))
+      .add(this.terminal.onResize((size) => this.onResize.emit(size)))
+      .add(
+        this.terminal.onBinary((data) =>
+          this.onBinary.emit(Uint8Array.from(data, (character) => character.charCodeAt(0))),
+        ),
+      )
       .add(this.shellIntegrationBridgeAddon.onShellPromptDimensions.subscribe(() => {}));
   }
 
   // Events
-
-  readonly onFocus = this.#focused.event;
-  readonly onBlur = this.#blurred.event;
-  readonly onSearchRequest = this.#searchRequested.event;
-  readonly onZoomIn = this.#zoomedIn.event;
-  readonly onZoomOut = this.#zoomedOut.event;
-  readonly onScroll = this.#scrolled.event;
 
   /** Everything that is sent to the remote, except `onBinary`. */
   get onData(): Stream<string> {
@@ -195,12 +186,6 @@ export class TerminalApi {
   get onTypedData(): Stream<string> {
     return this.#outgoing.typed;
   }
-
-  readonly onBinary = (listener: (bytes: Uint8Array) => void) =>
-    this.terminal.onBinary((data) => listener(Uint8Array.from(data, (character) => character.charCodeAt(0))));
-
-  readonly onResize = (listener: (size: { cols: number; rows: number }) => void) =>
-    this.terminal.onResize(listener);
 
   get cursorRect() {
     return this.cursorAddon.cursorRect;
@@ -356,7 +341,7 @@ export class TerminalApi {
       { signal },
     );
     const tellOfWheel = throttle((event: WheelEvent) => {
-      requestAnimationFrame(() => this.#scrolled.fire(event));
+      requestAnimationFrame(() => this.onScroll.emit(event));
     }, WHEEL_INTERVAL_MS);
     signal.addEventListener("abort", tellOfWheel.cancel);
     listen("wheel", tellOfWheel, { signal, passive: true });
@@ -371,8 +356,8 @@ export class TerminalApi {
       { signal },
     );
     listen("drop", (event) => void this.#pasting.takeDrop(event), { signal });
-    textarea.addEventListener("focus", () => this.#focused.fire(), { signal, passive: true });
-    textarea.addEventListener("blur", () => this.#blurred.fire(), { signal, passive: true });
+    textarea.addEventListener("focus", () => this.onFocus.emit(), { signal, passive: true });
+    textarea.addEventListener("blur", () => this.onBlur.emit(), { signal, passive: true });
     // The emulator has sent the key. The browser would also type some of them, such as blanks and capitals, into the
     // hidden field, and keep an undo step with its page nodes for each.
     this.terminal.onKey(({ domEvent }) => domEvent.preventDefault());
@@ -596,7 +581,7 @@ export class TerminalApi {
     copyFromTerminal: () => this.copySelectionToClipboard(),
     pasteToTerminal: () => void this.#pasting.pasteFromClipboard().then((text) => this.onPaste.emit(text)),
     selectAllInTerminal: () => this.selectAll(),
-    openTerminalSearch: () => this.#searchRequested.fire(),
+    openTerminalSearch: () => this.onSearchRequest.emit(),
   };
 
   #tryHandleGlobalShortcut(event: KeyboardEvent): boolean {
@@ -620,8 +605,8 @@ export class TerminalApi {
     event.preventDefault();
     // Typed like any other key, so that it clears a selection, scrolls to the prompt and is broadcast.
     if (kind === "backspace") this.type(this.backspaceCode);
-    if (kind === "zoomIn") this.#zoomedIn.fire();
-    if (kind === "zoomOut") this.#zoomedOut.fire();
+    if (kind === "zoomIn") this.onZoomIn.emit();
+    if (kind === "zoomOut") this.onZoomOut.emit();
     return true;
   }
 

@@ -38,7 +38,7 @@ test(
     const askForSize = async (width: number, rowsOfFrame = 0) => {
       const size = await page.evaluate(async (width) => {
         const place = document.querySelector<HTMLElement>("#first")!;
-        const resized = new Promise((resolve) => terminalPage.terminals.a!.onResize(resolve));
+        const resized = new Promise((resolve) => terminalPage.terminals.a!.onResize.subscribe(resolve));
         place.style.width = `${width}px`;
         place.style.height = `${width / 2}px`;
         await resized;

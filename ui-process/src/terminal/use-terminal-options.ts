@@ -96,11 +96,10 @@ function useActivation(terminalApi: TerminalApi): void {
   const store = useStore<RootState>();
   useEffect(() => {
     const { id } = terminalApi;
-    const listener = terminalApi.onFocus(() => {
+    return terminalApi.onFocus.subscribe(() => {
       // It may have got the focus by becoming active. Dispatching that again could overtake the next change.
       if (!getTerminal(store.getState(), id)?.isActive) store.dispatch(activateTerminal(id));
     });
-    return () => listener.dispose();
   }, [terminalApi, store]);
 }
 
@@ -112,8 +111,8 @@ function useZoom(terminalApi: TerminalApi, fontSize: number): void {
       dispatch(updateTerminal({ id: terminalApi.id, changes: { zoom } }));
     };
     const listeners = new DisposableStore()
-      .add(terminalApi.onZoomIn(() => zoomTo(fontSize + 1)))
-      .add(terminalApi.onZoomOut(() => zoomTo(fontSize - 1)));
+      .add(terminalApi.onZoomIn.subscribe(() => zoomTo(fontSize + 1)))
+      .add(terminalApi.onZoomOut.subscribe(() => zoomTo(fontSize - 1)));
     return () => listeners.dispose();
   }, [terminalApi, fontSize, dispatch]);
 }

@@ -1,5 +1,5 @@
 import type { Terminal } from "@xterm/xterm";
-import { Subject } from "../base/events/event-stream.ts";
+import { Subject } from "#shared/event-stream.ts";
 
 /** The emulator discards text when too much is queued in it. */
 const AHEAD_LIMIT = 1_000_000;

@@ -1,7 +1,7 @@
+import { StateSubject } from "#shared/event-stream.ts";
 import { supportsPasswordPromptDetection } from "#shared/records/protocols.ts";
 import { debounce } from "#shared/throttle.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
-import { StateSubject } from "../../base/events/event-stream.ts";
 import type { TerminalMediator } from "../../sessions/terminal-mediator.ts";
 import { isPasswordPrompt } from "../../terminal/password-prompt.ts";
 

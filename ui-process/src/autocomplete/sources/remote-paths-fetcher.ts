@@ -1,7 +1,7 @@
+import { Subject } from "#shared/event-stream.ts";
 import type { ListedEntry } from "#shared/service-protocol/listed-entry.ts";
 import { hasControlCharacter } from "#shared/terminal/control-characters.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
-import { Subject } from "../../base/events/event-stream.ts";
 import type { TerminalMediator } from "../../sessions/terminal-mediator.ts";
 import type { AutocompleteSuggestion } from "../suggestions/suggestion.ts";
 import { getListingCommand, parseListing } from "./remote-listing.ts";

@@ -102,8 +102,8 @@ function followSession({ mediator }: Context, send: Send, listeners: DisposableS
   const end = () => send({ type: "disconnected" });
   listeners
     .add(mediator.onShellIntegrationStatus.subscribe(tell))
-    .add(mediator.onDisconnect(end))
-    .add(mediator.onError(end));
+    .add(mediator.onDisconnect.subscribe(end))
+    .add(mediator.onError.subscribe(end));
   // Autocomplete may have been turned on in a running session.
   if (mediator.shellIntegrationStatus?.type === "skipped") tell(mediator.shellIntegrationStatus);
 }
@@ -116,10 +116,10 @@ function followAttention(
   const pauseSoon = debounce(() => send({ type: "pause" }), PAUSE_DELAY_MS);
   listeners
     .add(pauseSoon.cancel)
-    .add(terminalApi.onScroll(() => send({ type: "dismiss", reason: "userScrolled" })))
-    .add(terminalApi.onBlur(() => pauseSoon()))
+    .add(terminalApi.onScroll.subscribe(() => send({ type: "dismiss", reason: "userScrolled" })))
+    .add(terminalApi.onBlur.subscribe(() => pauseSoon()))
     .add(
-      terminalApi.onFocus(() => {
+      terminalApi.onFocus.subscribe(() => {
         pauseSoon.cancel();
         send({ type: "resume" });
       }),

@@ -65,7 +65,7 @@ export class ShortcutsBinder {
       const callback = this.callbackMap.get(entry.callbackName);
       if (!callback) return;
       event.preventDefault();
-      shortcutEvents.report(event);
+      shortcutEvents.emit(event);
       callback(...(entry.args as never[]));
     });
     return { entry, unbind };

@@ -170,6 +170,6 @@ test("at the right edge a sub-menu opens to the left, and stays while the pointe
 
   await page.getByText("Open", { exact: true }).click();
   await row.waitFor();
-  await page.evaluate(() => kitTests.shortcutEvents.report(new KeyboardEvent("keydown")));
+  await page.evaluate(() => kitTests.shortcutEvents.emit(new KeyboardEvent("keydown")));
   await row.waitFor({ state: "detached" });
 });

@@ -1,5 +1,5 @@
+import { Subject } from "#shared/event-stream.ts";
 import type { Participant } from "#shared/state/multiplayer.ts";
-import { Subject } from "../../base/events/event-stream.ts";
 import type { MultiplayerMessageSender } from "./message-sender.ts";
 import { MultiplayerSessionStats } from "./session-stats.ts";
 

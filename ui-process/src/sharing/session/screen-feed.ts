@@ -36,7 +36,7 @@ export class ScreenFeed {
           for (const guest of this.#following) this.#sendScreen(guest);
         }),
       )
-      .add(terminalApi.onResize(() => this.#sendSettings([...this.#following])));
+      .add(terminalApi.onResize.subscribe(() => this.#sendSettings([...this.#following])));
   }
 
   add(guest: DataConnection): void {

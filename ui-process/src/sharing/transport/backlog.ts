@@ -1,5 +1,5 @@
+import { Subject } from "#shared/event-stream.ts";
 import type { HealthCheckMessage } from "#shared/sharing/messages.ts";
-import { Subject } from "../../base/events/event-stream.ts";
 import { createHealthMessage } from "./health-check.ts";
 
 const BYTES_BETWEEN_PINGS = 256 * 1024;

@@ -1,6 +1,6 @@
 import type { GuestMetadata, Signal } from "#shared/cloud/signalling.ts";
+import { Subject } from "#shared/event-stream.ts";
 import { encodeFrame } from "#shared/sharing/frames.ts";
-import { Subject } from "../../base/events/event-stream.ts";
 import { Allowance } from "./allowance.ts";
 import { Backlog } from "./backlog.ts";
 

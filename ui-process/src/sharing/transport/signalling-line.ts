@@ -8,8 +8,8 @@ import {
   signalReceived,
 } from "#shared/actions/signalling.ts";
 import type { IncomingSignal, OutgoingSignal } from "#shared/cloud/signalling.ts";
+import { Subject } from "#shared/event-stream.ts";
 import { MultiplayerError, SERVICE_UNREACHABLE } from "#shared/sharing/multiplayer-error.ts";
-import { Subject } from "../../base/events/event-stream.ts";
 import { listenToActions } from "../../kit/hooks/listen-to-actions.ts";
 import type { SharingContext } from "../sharing-context.ts";
 

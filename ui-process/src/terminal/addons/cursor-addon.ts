@@ -1,8 +1,8 @@
 import type { ITerminalAddon, Terminal } from "@xterm/xterm";
 import type { Dispose } from "#shared/dispose.ts";
+import { StateSubject, type Stream, Subject } from "#shared/event-stream.ts";
 import { debounceUntilIdle } from "../../base/events/debounce-until-idle.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
-import { StateSubject, type Stream, Subject } from "../../base/events/event-stream.ts";
 import { getTerminalCellDimensions } from "../emulator-internals.ts";
 
 export type CursorPlacement = "onscreen" | "offscreen";

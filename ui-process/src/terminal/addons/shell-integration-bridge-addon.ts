@@ -8,8 +8,8 @@ import {
   VellmarShellIntegrationIdentifier,
 } from "#shared/connecting/shell-integration-sequences.ts";
 import type { Dispose } from "#shared/dispose.ts";
+import { StateSubject } from "#shared/event-stream.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
-import { StateSubject } from "../../base/events/event-stream.ts";
 import { eraseFromRowsAbove } from "../emulator-internals.ts";
 import { ShellIntegrationInterpreter } from "./shell-integration-interpreter.ts";
 

@@ -1,8 +1,8 @@
 import type { IMarker, Terminal } from "@xterm/xterm";
 import { deepEqual } from "#shared/deep-equal.ts";
 import type { Dispose } from "#shared/dispose.ts";
+import { StateSubject, Subject } from "#shared/event-stream.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
-import { StateSubject, Subject } from "../../base/events/event-stream.ts";
 import { getTerminalCellDimensions } from "../emulator-internals.ts";
 import {
   type BufferPosition,

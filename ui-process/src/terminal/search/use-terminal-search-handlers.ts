@@ -30,7 +30,7 @@ export function useTerminalSearchHandlers(terminalApi: TerminalApi): void {
       .add(listen(findPrevMatch.type, "findPrev"))
       .add(listen(findNextMatch.type, "findNext"))
       .add(
-        terminalApi.onSearchRequest(() => {
+        terminalApi.onSearchRequest.subscribe(() => {
           store.dispatch(openTerminalSearch({ windowId: ownWindowId, source: "Shortcut" }));
         }),
       );

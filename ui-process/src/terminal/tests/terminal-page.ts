@@ -62,8 +62,8 @@ const page = {
     const terminal = page.terminals[id]!;
     mainLink.on<string>(`output ${id}`, (text) => terminal.write(text));
     terminal.onData.subscribe((text) => void page.shells.send(id, text));
-    terminal.onBinary((bytes) => void page.shells.sendBytes(id, bytes));
-    terminal.onResize(({ cols, rows }) => void page.shells.resize(id, cols, rows));
+    terminal.onBinary.subscribe((bytes) => void page.shells.sendBytes(id, bytes));
+    terminal.onResize.subscribe(({ cols, rows }) => void page.shells.resize(id, cols, rows));
     await page.shells.start(id, { command, env, ...terminal.size });
   },
 

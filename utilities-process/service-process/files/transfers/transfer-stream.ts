@@ -1,5 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Dispose } from "#shared/dispose.ts";
+import { Subject } from "#shared/event-stream.ts";
 import {
   type DeferredFile,
   describeTransferFailure,
@@ -74,7 +75,7 @@ export class TransferStream {
   #running: Promise<void> | undefined;
   #hasRun = false;
   #settled = Promise.withResolvers<void>();
-  #listeners = new Set<(event: TransferEvent) => void>();
+  #events = new Subject<TransferEvent>();
 
   constructor(
     source: SftpSession,
@@ -110,7 +111,12 @@ export class TransferStream {
     }
     this.filesCount = this.#toTransfer.files.size;
     this.progress = new TransferProgress(length, (report) =>
-      this.#emit({ type: "progress", ...report, filesTransferred: this.#filesTransferred, item: this.item }),
+      this.#events.emit({
+        type: "progress",
+        ...report,
+        filesTransferred: this.#filesTransferred,
+        item: this.item,
+      }),
     );
   }
 
@@ -125,8 +131,7 @@ export class TransferStream {
   }
 
   subscribe(listener: (event: TransferEvent) => void): Dispose {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#events.subscribe(listener);
   }
 
   /** Settles when the copy is over and does nothing more at the destination, which a server can hold up. */
@@ -165,7 +170,7 @@ export class TransferStream {
       this.#running = undefined;
       this.progress.rest();
       if (this.#closed.signal.aborted) return;
-      if (deferredFiles.length > 0) return this.#emit({ type: "error", deferredFiles });
+      if (deferredFiles.length > 0) return this.#events.emit({ type: "error", deferredFiles });
       this.#closed.abort();
       this.#finish({ type: "end" });
       this.#settled.resolve();
@@ -189,7 +194,7 @@ export class TransferStream {
         bytes += node.source.origin.attrs.size;
       }
     }
-    this.#emit({ type: "skip", files, bytes });
+    this.#events.emit({ type: "skip", files, bytes });
   }
 
   skipAllFilesWithError(): void {
@@ -318,12 +323,8 @@ export class TransferStream {
 
   #finish(event: TransferEvent): void {
     this.progress.dispose();
-    this.#emit(event);
-    this.#listeners.clear();
-  }
-
-  #emit(event: TransferEvent): void {
-    for (const listener of this.#listeners) listener(event);
+    this.#events.emit(event);
+    this.#events.dismissListeners();
   }
 }
 

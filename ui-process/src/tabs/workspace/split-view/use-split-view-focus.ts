@@ -37,7 +37,7 @@ export function useSplitViewFocus(
     const listeners = new DisposableStore();
     for (const [id, { mediator }] of controllers) {
       listeners.add(
-        mediator.terminalApi.onFocus(() => {
+        mediator.terminalApi.onFocus.subscribe(() => {
           setHistory((before) => withLatest(before, id));
           if (isSearchFocusedSelector(store.getState(), windowId()))
             store.dispatch(closeTerminalSearch(windowId()));

@@ -1,4 +1,4 @@
-import type { Dispose } from "#shared/dispose.ts";
+import type { Dispose } from "./dispose.ts";
 
 /** Values that arrive over time, each delivered to the listeners of that moment. */
 export interface Stream<Value> {
@@ -21,6 +21,11 @@ export class Subject<Value> implements Stream<Value> {
     const subscribed = (value: Value) => listener(value);
     this.#listeners.add(subscribed);
     return () => this.#listeners.delete(subscribed);
+  }
+
+  /** Call this when nothing that follows concerns the listeners any more. */
+  dismissListeners(): void {
+    this.#listeners.clear();
   }
 }
 
