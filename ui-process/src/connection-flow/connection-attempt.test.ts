@@ -66,7 +66,7 @@ test("a reconnect uses what has opened the session, and nothing that the server 
       asked.push(resolve);
       delegate.requestAuthMethod(["password", "publickey"], () => {});
     });
-    const { connection } = attempt.getState();
+    const { connection } = attempt.state.get();
     const given = withCredentials(connection.host, "ssh", credentials);
     attempt.setConnection(connection.clone({ host: given }));
     delegate.onAnswersJudged(verdict);

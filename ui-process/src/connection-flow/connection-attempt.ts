@@ -14,6 +14,7 @@ import type { KeyloomConnectionContext } from "#shared/records/keyloom-context.t
 import { hostByIdSelector, sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
+import { ViewState } from "../base/events/view-state.ts";
 import {
   continueFlow,
   type FlowRecord,
@@ -82,8 +83,7 @@ export class ConnectionAttempt {
   readonly #init: AttemptInit;
   /** The connection without the answers that the user has given since it was last established. */
   #unanswered: Connection;
-  #state: AttemptState;
-  #listeners = new Set<() => void>();
+  readonly state: ViewState<AttemptState>;
   /** Counts the attempts, so that pending work of an earlier one is ignored. */
   #round = 0;
   #lastTurn: Promise<void> = Promise.resolve();
@@ -96,52 +96,46 @@ export class ConnectionAttempt {
   constructor(init: AttemptInit) {
     this.#init = init;
     this.#unanswered = init.connection;
-    this.#state = { connection: init.connection, flow: initialFlow, logs: [], hops: [], isShowLogs: false };
+    const { connection } = init;
+    this.state = new ViewState({ connection, flow: initialFlow, logs: [], hops: [], isShowLogs: false });
   }
-
-  readonly subscribe = (listener: () => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
-
-  readonly getState = (): AttemptState => this.#state;
 
   /** The hop that asks now; without a chain, the connection itself. */
   get activeConnection(): Connection {
-    return this.#state.hops.at(-1) ?? this.#state.connection;
+    return this.state.get().hops.at(-1) ?? this.state.get().connection;
   }
 
-  readonly toggleLogs = () => this.#change({ isShowLogs: !this.#state.isShowLogs });
+  readonly toggleLogs = () => this.state.change({ isShowLogs: !this.state.get().isShowLogs });
 
   /** Takes over what a page has filled in. */
   readonly setConnection = (
     given: Connection,
     { shouldNotifyUpdate = true }: SetConnectionOptions = {},
   ): void => {
-    const { connection: former, hops } = this.#state;
+    const { connection: former, hops } = this.state.get();
     const connection = takeAnswers(former, given, hops.length);
-    this.#change({ connection });
+    this.state.change({ connection });
     if (shouldNotifyUpdate) this.#init.onConnectionUpdate?.(connection, former);
   };
 
   /** Asks for what is missing, or hands the connection to the connector. */
   readonly connect = async (
-    given = this.#state.connection,
+    given = this.state.get().connection,
     { shouldPreserveKeyloomContext = false } = {},
   ): Promise<void> => {
     const { store, connector, disableLocalSteps, prepare = prepareAttempt } = this.#init;
     const prepared = prepare(store.getState(), given, { shouldPreserveKeyloomContext });
     const missing = getNecessaryConnectionStep(prepared, { disableLocalSteps });
     if (missing) {
-      this.#change({ connection: prepared });
+      this.state.change({ connection: prepared });
       return this.#ask({ name: missing, data: {} });
     }
     const connection = prepared.clone({
       abortController: new AbortController(),
       delegate: this.#createDelegate(),
     });
-    this.#change({ connection });
-    if (this.#state.flow.question) this.#continue();
+    this.state.change({ connection });
+    if (this.state.get().flow.question) this.#continue();
     const round = this.#round;
     try {
       await connector(connection);
@@ -153,14 +147,14 @@ export class ConnectionAttempt {
 
   /** The session is open, so the user's answers were right: the next attempt uses them, too. */
   readonly succeed = (): void => {
-    this.#unanswered = this.#state.connection;
-    this.#change({ flow: finishFlow(this.#state.flow) });
+    this.#unanswered = this.state.get().connection;
+    this.state.change({ flow: finishFlow(this.state.get().flow) });
   };
 
   /** Abandons the attempt, with all its questions and answers, and begins the next one. */
   readonly startOver = (options: StartOverOptions = {}): Promise<void> => {
     const { updatedHost, shouldPreserveKeyloomContext, skipConnectionFailed } = options;
-    const { connection: former } = this.#state;
+    const { connection: former } = this.state.get();
     const { analyticsHelper, perHostKeyloomContexts } = former;
     if (!skipConnectionFailed) analyticsHelper?.connectionFailed({ failureReason: "Canceled" });
     this.abandon();
@@ -171,7 +165,7 @@ export class ConnectionAttempt {
       this.#unanswered = this.#unanswered.clone({ host: withPath });
     }
     const connection = this.#unanswered.clone({ perHostKeyloomContexts });
-    this.#change({ connection });
+    this.state.change({ connection });
     // The title and the colours are those of the host.
     if (host) this.#init.onConnectionUpdate?.(connection, former);
     analyticsHelper?.connectionInitiated({ connectionOrigin: "Connection Flow" });
@@ -187,7 +181,7 @@ export class ConnectionAttempt {
 
   /** Ends the attempt or its session. Whatever that still asks or reports is ignored. */
   readonly abandon = (): void => {
-    const { connection } = this.#state;
+    const { connection } = this.state.get();
     this.#round++;
     this.#answeredAt = 0;
     this.#isExpected = true;
@@ -195,18 +189,18 @@ export class ConnectionAttempt {
     connection.abort();
     this.saves.drop();
     this.#init.store.dispatch(initConnectionSteps(connection.id));
-    this.#change({ flow: initialFlow, logs: [], hops: [], isShowLogs: false });
+    this.state.change({ flow: initialFlow, logs: [], hops: [], isShowLogs: false });
   };
 
   /** Changes what is known of the passkeys for the host that is being connected. */
   readonly updateKeyloomContext = (changes: Partial<KeyloomConnectionContext>): void => {
-    const { connection } = this.#state;
+    const { connection } = this.state.get();
     const contexts = updateHostKeyloomContext(
       connection.perHostKeyloomContexts,
       this.activeConnection.host,
       changes,
     );
-    this.#change({ connection: connection.clone({ perHostKeyloomContexts: contexts }) });
+    this.state.change({ connection: connection.clone({ perHostKeyloomContexts: contexts }) });
   };
 
   /** What the connecting code of this attempt calls. Once the attempt has been abandoned, nothing is taken from it. */
@@ -215,7 +209,7 @@ export class ConnectionAttempt {
     const isCurrent = () => round === this.#round;
     const inTurn = (work: () => void | Promise<void>) => this.#inTurn(round, work);
     /** Whose server judges the answers now; the pages follow a little later. */
-    let judge = this.#state.connection;
+    let judge = this.state.get().connection;
     const ask = (question: NewQuestion) => inTurn(() => this.#ask(question));
     /** Resumes the connecting code with the user's answer, once. */
     const once = <Answer extends unknown[]>(resume: (...answer: Answer) => void, isShownAsActive = true) => {
@@ -228,7 +222,7 @@ export class ConnectionAttempt {
       };
     };
     const reportFailure = (failure: ConnectionFailure) => {
-      if (isCurrent() && !this.#state.flow.isConnected) this.#reportFailure(failure);
+      if (isCurrent() && !this.state.get().flow.isConnected) this.#reportFailure(failure);
     };
     return {
       askUserNecessaryFields: () =>
@@ -280,7 +274,7 @@ export class ConnectionAttempt {
       requestSKPresence: (isTouchRequired) =>
         ask({ name: "requestSKPresence", data: { isTouchRequired, name: null, isBlocked: false } }),
       updateSKPresence: (name) =>
-        inTurn(() => this.#change({ flow: showBlockingConnection(this.#state.flow, name) })),
+        inTurn(() => this.state.change({ flow: showBlockingConnection(this.state.get().flow, name) })),
       requestSignature: (publicKey, storage, credentialId, data, options) =>
         new Promise((resolve, reject) => {
           const settle = once((outcome: () => void) => outcome(), !isKeyloomFlow(options));
@@ -299,7 +293,7 @@ export class ConnectionAttempt {
         // Otherwise every reconnect and every duplicate would try the refused credentials again.
         const host = this.#hostBeforeAnswers;
         if (verdict === "refused" && host)
-          this.#change({ connection: this.#state.connection.clone({ host }) });
+          this.state.change({ connection: this.state.get().connection.clone({ host }) });
         this.#hostBeforeAnswers = undefined;
       },
       connectingWithKeyloom: () => ask({ name: "connectingWithKeyloom", data: {} }),
@@ -312,13 +306,13 @@ export class ConnectionAttempt {
         ask({ name: "chooseKeyloomSecurityPasskeys", data: { passkeys, error, updatedBiometricPasskeys } });
       },
       connectedWithKeyloomPasskey: (passkey) =>
-        this.#state.connection.analyticsHelper?.setLastUsedPasskey(passkey),
+        this.state.get().connection.analyticsHelper?.setLastUsedPasskey(passkey),
       handleHostChainConnection: (hop) => {
         judge = hop;
-        if (this.#state.connection.host.getHostChainCount() > 0) inTurn(() => this.#moveOn(hop));
+        if (this.state.get().connection.host.getHostChainCount() > 0) inTurn(() => this.#moveOn(hop));
       },
       onLogMessage: (line) => {
-        if (isCurrent()) this.#change({ logs: [...this.#state.logs, line] });
+        if (isCurrent()) this.state.change({ logs: [...this.state.get().logs, line] });
       },
       onError: (failure) => {
         reportFailure(failure);
@@ -335,33 +329,33 @@ export class ConnectionAttempt {
   /** Whoever opens several connections to a new server is asked once whether to record its key. */
   #acceptOnceRecorded(question: HostKeyQuestion, host: Host): void {
     const { store } = this.#init;
-    const asked = this.#state.flow.question?.id;
+    const asked = this.state.get().flow.question?.id;
     const stop = store.subscribe(() => {
-      if (this.#state.flow.question?.id !== asked) return stop();
+      if (this.state.get().flow.question?.id !== asked) return stop();
       if (isKeyRecorded(question, host, sshKnownHostsSelector(store.getState()))) question.callback(true);
     });
   }
 
   #ask(question: NewQuestion): void {
     const asked = { id: crypto.randomUUID(), ...question };
-    if (asksForCredentials(question)) this.#hostBeforeAnswers ??= this.#state.connection.host;
-    this.#init.onQuestion?.(asked, this.#state.connection);
+    if (asksForCredentials(question)) this.#hostBeforeAnswers ??= this.state.get().connection.host;
+    this.#init.onQuestion?.(asked, this.state.get().connection);
     const surprisedAt = this.#isExpected ? undefined : performance.now();
-    this.#change({ flow: showQuestion(this.#state.flow, asked), surprisedAt });
+    this.state.change({ flow: showQuestion(this.state.get().flow, asked), surprisedAt });
   }
 
   #continue(isShownAsActive = true): void {
     if (isShownAsActive) this.#answeredAt = Date.now();
     this.#isExpected = true;
-    this.#change({ flow: continueFlow(this.#state.flow, isShownAsActive) });
+    this.state.change({ flow: continueFlow(this.state.get().flow, isShownAsActive) });
   }
 
   #fail(message?: string): void {
-    const { flow, logs } = this.#state;
+    const { flow, logs } = this.state.get();
     if (flow.isConnected) return void this.#init.onLost?.(message ?? "");
     // An attempt that failed before logging anything should still show its reason.
     const isTold = !message || logs.some((line) => line.includes(message));
-    this.#change({
+    this.state.change({
       flow: failFlow(flow),
       ...(!isTold && { logs: [...logs, `${LOG_SEVERITY_MARKS.error} ${message}`] }),
     });
@@ -369,7 +363,7 @@ export class ConnectionAttempt {
 
   #reportFailure(failure: ConnectionFailure): void {
     const [, server, comment] = /^SSH-[^-]+-(\S+)(?: (.*))?$/.exec(failure.softwareVersion ?? "") ?? [];
-    this.#state.connection.analyticsHelper?.connectionFailed({
+    this.state.get().connection.analyticsHelper?.connectionFailed({
       failureReason: convertErrorTypeToFailureReason(failure.errorType),
       errorCode: failure.errorCode,
       sshServer: server,
@@ -381,12 +375,12 @@ export class ConnectionAttempt {
   /** A hop that has just connected stays visible for a moment before the next one is shown. */
   async #moveOn(hop: Connection): Promise<void> {
     const round = this.#round;
-    if (this.#state.hops.length > 0) {
-      this.#change({ flow: finishHop(this.#state.flow) });
+    if (this.state.get().hops.length > 0) {
+      this.state.change({ flow: finishHop(this.state.get().flow) });
       await delay(HOST_CHAIN_DELAY_MS);
       if (round !== this.#round) return;
     }
-    this.#change({ hops: [...this.#state.hops, hop], flow: startHop(this.#state.flow) });
+    this.state.change({ hops: [...this.state.get().hops, hop], flow: startHop(this.state.get().flow) });
   }
 
   /** Takes questions one after the other. An answer stays visible for a moment before the next page replaces it. */
@@ -394,15 +388,10 @@ export class ConnectionAttempt {
     this.#lastTurn = this.#lastTurn
       .then(async () => {
         await delay(this.#answeredAt + STEP_DELAY_MS - Date.now());
-        const { isConnected, isConnectionError } = this.#state.flow;
+        const { isConnected, isConnectionError } = this.state.get().flow;
         if (round === this.#round && !isConnected && !isConnectionError) await work();
       })
       .catch((error) => logger.exception("A question of a connection could not be shown", error));
-  }
-
-  #change(changes: Partial<AttemptState>): void {
-    this.#state = { ...this.#state, ...changes };
-    for (const listener of [...this.#listeners]) listener();
   }
 }
 

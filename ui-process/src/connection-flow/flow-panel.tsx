@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { useSelector } from "react-redux";
 import { COMPACT_FLOW_WIDTH } from "#shared/connecting/constants.ts";
 import { getHostKeyloomMode } from "#shared/connecting/keyloom-contexts.ts";
@@ -10,6 +10,7 @@ import { keyloomUsernameSelector } from "#shared/state/keyloom.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import { windowClipboard } from "../base/desktop/clipboard.ts";
+import { useViewState } from "../base/events/view-state.ts";
 import { useSelectorWithWindowId } from "../base/window/use-selector-with-window-id.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { useSize } from "../kit/hooks/use-size.ts";
@@ -92,10 +93,7 @@ export function FlowPanel({
   children,
 }: FlowPanelProps) {
   const { classes, cx } = useStyles();
-  const { connection, flow, logs, hops, isShowLogs, surprisedAt } = useSyncExternalStore(
-    attempt.subscribe,
-    attempt.getState,
-  );
+  const { connection, flow, logs, hops, isShowLogs, surprisedAt } = useViewState(attempt.state);
   const { activeConnection } = attempt;
   const { question, isConnected } = flow;
   const { sizeObserverRef, contentWidth } = useSize();

@@ -49,11 +49,11 @@ export function HostConnectionFlow<Session>(props: HostConnectionFlowProps<Sessi
     }),
   );
   useEffect(() => {
-    const { analyticsHelper } = attempt.getState().connection;
+    const { analyticsHelper } = attempt.state.get().connection;
     analyticsHelper?.connectionInitiated({ connectionOrigin: analytics.connectionOrigin });
     let neededUser = false;
-    const stopListening = attempt.subscribe(() => {
-      const { question, isConnectionError } = attempt.getState().flow;
+    const stopListening = attempt.state.subscribe(() => {
+      const { question, isConnectionError } = attempt.state.get().flow;
       const needsUser =
         isConnectionError || (question !== null && lookOfQuestion(question.name)?.text !== undefined);
       if (needsUser && !neededUser) latest.current.onShowConnectionFlow?.();
@@ -63,13 +63,13 @@ export function HostConnectionFlow<Session>(props: HostConnectionFlowProps<Sessi
     return () => {
       stopListening();
       // A session that has succeeded belongs to the caller.
-      if (!attempt.getState().flow.isConnected) attempt.abandon();
+      if (!attempt.state.get().flow.isConnected) attempt.abandon();
       latest.current.onHideConnectionFlow?.();
     };
   }, [attempt]);
 
   const cancel = () => {
-    attempt.getState().connection.analyticsHelper?.connectionFailed({ failureReason: "Canceled" });
+    attempt.state.get().connection.analyticsHelper?.connectionFailed({ failureReason: "Canceled" });
     onCancel();
   };
   return (

@@ -24,7 +24,7 @@ export function createSessionAttempt<Session>({
     const session = await openSession(connection);
     await new Promise((resolve) => setTimeout(resolve, SUCCESS_DELAY_MS));
     if (connection.signal.aborted) return;
-    if (attempt.getState().flow.isConnectionError) return connection.abort();
+    if (attempt.state.get().flow.isConnectionError) return connection.abort();
     const { protocol, id, analyticsHelper } = connection;
     analyticsHelper?.connectionEstablished({ type: protocolToType(protocol), connectionID: id });
     attempt.succeed();

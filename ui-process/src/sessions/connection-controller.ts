@@ -88,7 +88,7 @@ export class ConnectionController {
       onConnectionUpdate: this.#tellChange,
     });
     this.#listeners
-      .add(this.attempt.subscribe(this.#tellProgress))
+      .add(this.attempt.state.subscribe(this.#tellProgress))
       .add(mediator.onShellReady.subscribe(() => this.#takeShell()))
       .add(mediator.onError.subscribe((error) => this.#takeError(error)))
       .add(mediator.onDisconnect.subscribe((reason) => this.#takeEnd(reason)))
@@ -97,7 +97,7 @@ export class ConnectionController {
 
   /** The connection with all that the user has answered. */
   get connection(): Connection {
-    return this.attempt.getState().connection;
+    return this.attempt.state.get().connection;
   }
 
   /**
@@ -105,7 +105,7 @@ export class ConnectionController {
    * text stays readable, unless the user has to answer.
    */
   get isCovered(): boolean {
-    const { connection, flow } = this.attempt.getState();
+    const { connection, flow } = this.attempt.state.get();
     if (flow.isConnected) return false;
     return this.wasEstablished ? this.#hasAsked : showsConnectionFlow(connection) || flow.isConnectionError;
   }
@@ -118,7 +118,7 @@ export class ConnectionController {
 
   /** Connects again after the session has ended or an attempt has failed. */
   reconnect(connectionOrigin: string): void {
-    const { isConnected, isConnectionError } = this.attempt.getState().flow;
+    const { isConnected, isConnectionError } = this.attempt.state.get().flow;
     if (this.mediator.currentConnection || !(isConnected || isConnectionError)) return;
     this.#hasAsked = false;
     this.connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
@@ -168,7 +168,7 @@ export class ConnectionController {
     if (error.isCancelError()) return;
     const { id } = this.mediator;
     const { dispatch, getState } = this.#store;
-    const { connection, flow, logs } = this.attempt.getState();
+    const { connection, flow, logs } = this.attempt.state.get();
     if (flow.isConnected) {
       this.#interruptTyping();
       dispatch(terminalDisconnect(id));
@@ -191,7 +191,7 @@ export class ConnectionController {
   #takeEnd(reason: string | undefined): void {
     const { id } = this.mediator;
     const { dispatch } = this.#store;
-    const { connection, flow } = this.attempt.getState();
+    const { connection, flow } = this.attempt.state.get();
     if (flow.isConnectionError) return;
     if (flow.isConnected) this.#interruptTyping();
     if (reason && !flow.isConnected) {
@@ -219,7 +219,7 @@ export class ConnectionController {
   }
 
   readonly #tellProgress = (): void => {
-    const { flow } = this.attempt.getState();
+    const { flow } = this.attempt.state.get();
     const question = flow.isCurrentStepActive ? undefined : flow.question?.name;
     const changes = {
       connectionProcess: processOf(flow),

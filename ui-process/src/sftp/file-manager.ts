@@ -2,11 +2,11 @@ import { UserCancelDialogueError } from "#shared/errors.ts";
 import { type FileEntry, fileExtensionOf } from "#shared/files/file-entry.ts";
 import type { StoreForUi } from "../app/window/create-store-for-ui.ts";
 import { pathOfFile } from "../base/desktop/path-of-file.ts";
+import { ViewState } from "../base/events/view-state.ts";
 import type { ServiceProviders } from "../services/service-providers.ts";
 import { LEFT_PANEL, RIGHT_PANEL, SftpPanel } from "./panel/sftp-panel.ts";
 import { hasFailed, transfersBetweenSessionsSelector } from "./transfers/transfer-rows.ts";
 import { Transfers } from "./transfers/transfers.ts";
-import { ViewState } from "./view-state.ts";
 
 /** A copy whose files are still being listed, or whose questions are not answered yet. */
 interface PreparedCopy {

@@ -3,6 +3,7 @@ import { useSelector, useStore } from "react-redux";
 import { logout } from "#shared/actions/account.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
+import { useViewState } from "../base/events/view-state.ts";
 import { guardClosing } from "../base/window/closing-guards.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
 import { defineStyles, listenToActions, useWindowEventListener } from "../kit/index.ts";
@@ -13,7 +14,6 @@ import { SftpDragAndDropContext } from "./sftp-drag-and-drop.tsx";
 import { takePendingSftpHost } from "./sftp-slices.ts";
 import { RunningTransfers } from "./transfers/running-transfers.tsx";
 import { TransferDialog } from "./transfers/transfer-dialogs.tsx";
-import { useViewState } from "./view-state.ts";
 
 const useStyles = defineStyles()({
   screen: { position: "absolute", inset: 0, isolation: "isolate" },

@@ -28,7 +28,7 @@ export function ConnectedTerminal({
 }: ConnectedTerminalProps) {
   const dispatch = useDispatch();
   const { attempt, mediator } = controller;
-  const isCovered = useSyncExternalStore(attempt.subscribe, () => controller.isCovered);
+  const isCovered = useSyncExternalStore(attempt.state.subscribe, () => controller.isCovered);
   const hasSession = useSelector(
     (state: RootState) => getTerminal(state, mediator.id)?.connectionProcess === "succeeded",
   );

@@ -56,7 +56,7 @@ export function TerminalSurface({
 }: TerminalSurfaceProps) {
   const { attempt, mediator } = controller;
   const { terminalApi } = mediator;
-  const connection = useSyncExternalStore(attempt.subscribe, () => controller.connection);
+  const connection = useSyncExternalStore(attempt.state.subscribe, () => controller.connection);
   const { classes } = useStyles();
   const isReplay = connection.protocol === "session-log";
   const bellSound = useSelector(bellSoundSelector);

@@ -1,13 +1,13 @@
 import { useEffect } from "react";
 import type { MenuItem } from "#native/desktop-shell/menu.ts";
 import { shell } from "../../base/desktop/shell.ts";
+import { useViewState, ViewState } from "../../base/events/view-state.ts";
 import { CheckIcon } from "../../kit/icons/interface-icons.tsx";
 import { ContextMenu } from "../../kit/menus/context-menu.tsx";
 import type { MenuItemRecord } from "../../kit/menus/menu-item-record.ts";
 import { Typography } from "../../kit/text/typography.tsx";
 import { isAccelerator } from "./accelerator.ts";
 import { isEditingCommand, runEditingCommand, selectAllInTerminal } from "./editing-commands.ts";
-import { ShownValue } from "./shown-value.ts";
 
 interface MenuPosition {
   left: number;
@@ -19,20 +19,23 @@ interface HeldKeys {
   shiftKey: boolean;
 }
 
-/** The current menu, as the main process has sent it. */
-export const menuItems = new ShownValue<MenuItem[]>([]);
-/** Where the menu is open; undefined while it is closed. */
-export const menuPosition = new ShownValue<MenuPosition | undefined>(undefined);
+interface MenuState {
+  /** The current menu, as the main process has sent it. */
+  items: MenuItem[];
+  /** Where the menu is open; undefined while it is closed. */
+  position?: MenuPosition;
+}
+
+export const applicationMenu = new ViewState<MenuState>({ items: [] });
 
 /** The application menu, which opens below its button. */
 export function ApplicationMenu() {
-  const items = menuItems.use();
-  const position = menuPosition.use();
+  const { items, position } = useViewState(applicationMenu);
   useMenuKeys(items);
   return (
     <ContextMenu
       open={Boolean(position)}
-      onClose={() => menuPosition.set(undefined)}
+      onClose={() => applicationMenu.change({ position: undefined })}
       anchorReference="anchorPosition"
       anchorPosition={position}
       menuItems={items.flatMap(toRecord)}

@@ -1,9 +1,10 @@
 import { lazy, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { drawForShell } from "../../base/desktop/shell.ts";
+import { useViewState } from "../../base/events/view-state.ts";
 import { guardAgainstSystem, isClosingGuarded, mayClose } from "../../base/window/closing-guards.ts";
 import { StyleProvider } from "../../kit/style-provider.tsx";
-import { ApplicationMenu, menuItems, menuPosition } from "./application-menu.tsx";
+import { ApplicationMenu, applicationMenu } from "./application-menu.tsx";
 import { FieldMenu } from "./field-menu.tsx";
 import { MessageBoxView } from "./message-box-view.tsx";
 import { chooseFiles, closeDialog, type OpenDialog, openDialogs, showMessageBox } from "./open-dialogs.ts";
@@ -17,8 +18,8 @@ const FileChooser = lazy(async () => ({ default: (await import("./file-chooser.t
  */
 export function drawDesktopParts(): void {
   drawForShell({
-    setMenu: (items) => menuItems.set(items),
-    popUpMenu: (left, top) => menuPosition.set({ left, top }),
+    setMenu: (items) => applicationMenu.change({ items }),
+    popUpMenu: (left, top) => applicationMenu.change({ position: { left, top } }),
     showMessageBox,
     chooseFiles,
     closeDialog,
@@ -38,7 +39,7 @@ export function drawDesktopParts(): void {
 }
 
 function Dialogs() {
-  return openDialogs.use().map((dialog) => <Dialog key={dialog.id} dialog={dialog} />);
+  return useViewState(openDialogs).dialogs.map((dialog) => <Dialog key={dialog.id} dialog={dialog} />);
 }
 
 function Dialog({ dialog }: { dialog: OpenDialog }) {

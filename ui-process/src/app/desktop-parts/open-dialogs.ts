@@ -1,7 +1,7 @@
 import type { FileChoice } from "#native/desktop-shell/file-choice.ts";
 import type { MessageBox } from "#native/desktop-shell/message-box.ts";
 import { windowClipboard } from "../../base/desktop/clipboard.ts";
-import { ShownValue } from "./shown-value.ts";
+import { ViewState } from "../../base/events/view-state.ts";
 
 interface Answerable<Answer> {
   id: string;
@@ -13,10 +13,12 @@ export type OpenDialog =
   | ({ kind: "file-chooser"; choice: FileChoice } & Answerable<string[] | undefined>);
 
 /** The dialogs that this page shows for the shell, the latest last. */
-export const openDialogs = new ShownValue<OpenDialog[]>([]);
+export const openDialogs = new ViewState<{ dialogs: readonly OpenDialog[] }>({ dialogs: [] });
+
+const open = (dialog: OpenDialog) => openDialogs.change({ dialogs: [...openDialogs.get().dialogs, dialog] });
 
 export function closeDialog(id: string): void {
-  openDialogs.set(openDialogs.get().filter((dialog) => dialog.id !== id));
+  openDialogs.change({ dialogs: openDialogs.get().dialogs.filter((dialog) => dialog.id !== id) });
 }
 
 /** Asks the user for files on this machine, in this window; nothing when cancelled. */
@@ -24,16 +26,12 @@ export function chooseFiles(
   choice: FileChoice,
   id: string = crypto.randomUUID(),
 ): Promise<string[] | undefined> {
-  return new Promise((answer) =>
-    openDialogs.set([...openDialogs.get(), { kind: "file-chooser", id, choice, answer }]),
-  );
+  return new Promise((answer) => open({ kind: "file-chooser", id, choice, answer }));
 }
 
 /** Shows a notice or a question over this window, and resolves to the index of the pressed button. */
 export async function showMessageBox(box: MessageBox, id: string = crypto.randomUUID()): Promise<number> {
-  const pressed = await new Promise<number>((answer) =>
-    openDialogs.set([...openDialogs.get(), { kind: "message-box", id, box, answer }]),
-  );
+  const pressed = await new Promise<number>((answer) => open({ kind: "message-box", id, box, answer }));
   if (pressed === box.copy?.buttonId) await windowClipboard.writeText(box.copy.text);
   return pressed;
 }

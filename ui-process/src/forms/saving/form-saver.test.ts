@@ -43,9 +43,9 @@ function openForm(t: TestContext, initial: Init<HostFields>, rules: Partial<Form
     store,
     sent,
     edits,
-    status: () => saver.getState().savingStatus,
+    status: () => saver.state.get().savingStatus,
     type: (path: string, value: unknown) =>
-      saver.applyFormChanges(withFieldValue(saver.getState().editableEntity, path, value)),
+      saver.applyFormChanges(withFieldValue(saver.state.get().editableEntity, path, value)),
     async pass(...spans: number[]) {
       for (const span of spans) t.mock.timers.tick(span);
       await settle();
@@ -163,10 +163,10 @@ test("a failed save keeps the text and says so until one succeeds", async (t) =>
   await form.type("label", "web");
   await form.pass(1500, 500);
   await form.fail();
-  assert.deepEqual([form.status(), form.saver.getState().hasSaveFailed], ["editing", true]);
+  assert.deepEqual([form.status(), form.saver.state.get().hasSaveFailed], ["editing", true]);
   form.saver.flush();
   await form.answer();
-  assert.deepEqual([form.store.copy?.label, form.saver.getState().hasSaveFailed], ["web", false]);
+  assert.deepEqual([form.store.copy?.label, form.saver.state.get().hasSaveFailed], ["web", false]);
 });
 
 test("a manual form saves only on request, once for a double press, and keeps its id", async (t) => {
@@ -205,7 +205,7 @@ test("a form goes on with the record that takes the place of its own in a move",
   form.store.copy = new Host({ ...stored, local_id: 2 });
   answer.resolve({ local_id: 2 });
   await moving;
-  assert.equal(form.saver.getState().wasRemoved, false);
+  assert.equal(form.saver.state.get().wasRemoved, false);
   await settle();
   assert.deepEqual(
     form.sent.map(({ local_id, label }) => [local_id, label]),
@@ -217,7 +217,7 @@ test("a change that is not confirmed is undone", async (t) => {
   const form = openForm(t, stored, { onConfirmUpdateForm: () => Promise.reject(new Error("no")) });
   await form.type("label", "web");
   await form.pass(1500, 500);
-  const { editableEntity, isDirty } = form.saver.getState();
+  const { editableEntity, isDirty } = form.saver.state.get();
   assert.deepEqual([editableEntity.label, isDirty, form.sent], ["", false, []]);
 });
 

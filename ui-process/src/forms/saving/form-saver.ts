@@ -1,6 +1,6 @@
 import type { FormEdit } from "#shared/actions/form-edit.ts";
-import type { Dispose } from "#shared/dispose.ts";
 import { hasEdits, mergeEdits } from "#shared/records/merge-edits.ts";
+import { ViewState } from "../../base/events/view-state.ts";
 import type { FormEntity } from "./stored-records.ts";
 
 /** The badge says "saving" this long after the last change. */
@@ -52,8 +52,7 @@ export class FormSaver<Entity extends FormEntity> {
   rules: FormRules<Entity>;
   #formId = crypto.randomUUID();
   #records: StoredRecords<Entity>;
-  #state: FormState<Entity>;
-  #listeners = new Set<() => void>();
+  readonly state: ViewState<FormState<Entity>>;
   #lastStored: object | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #running: Promise<Entity> | undefined;
@@ -66,21 +65,14 @@ export class FormSaver<Entity extends FormEntity> {
     this.rules = rules;
     this.#records = records;
     const entity = this.#build(initial);
-    this.#state = {
+    this.state = new ViewState({
       editableEntity: entity,
       baseEntity: entity,
       isDirty: false,
       hasSaveFailed: false,
       wasRemoved: false,
-    };
+    });
   }
-
-  readonly getState = (): FormState<Entity> => this.#state;
-
-  readonly subscribe = (listener: () => void): Dispose => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
 
   get isValid(): boolean {
     return this.rules.getIsValidForSaving(this.#prefilled());
@@ -97,21 +89,21 @@ export class FormSaver<Entity extends FormEntity> {
 
   /** Makes the given values the edited record. An autosaving form stores it once the user pauses. */
   async applyFormChanges(values: object): Promise<void> {
-    const previous = this.#state.editableEntity;
+    const previous = this.state.get().editableEntity;
     const next = this.#build(values);
     const { onConfirmUpdateForm } = this.rules;
     if (onConfirmUpdateForm) {
       this.#stopWaiting();
-      this.#update({ editableEntity: next });
+      this.state.change({ editableEntity: next });
       try {
         await onConfirmUpdateForm(next, previous);
       } catch {
-        this.#update({ editableEntity: this.#rebase(next, previous) });
+        this.state.change({ editableEntity: this.#rebase(next, previous) });
         if (this.#hasEdits()) this.#waitThenSave();
         return;
       }
     }
-    this.#update({
+    this.state.change({
       ...(!onConfirmUpdateForm && { editableEntity: next }),
       isDirty: true,
       savingStatus: this.rules.isAutosave ? "editing" : undefined,
@@ -121,8 +113,8 @@ export class FormSaver<Entity extends FormEntity> {
 
   /** Takes values that the user did not type, such as another vault for a new record. Nothing is saved for them. */
   presetFields(fields: object): void {
-    const { editableEntity, baseEntity } = this.#state;
-    this.#update({
+    const { editableEntity, baseEntity } = this.state.get();
+    this.state.change({
       editableEntity: this.#build({ ...editableEntity, ...fields }),
       ...(baseEntity.local_id === null && { baseEntity: this.#build({ ...baseEntity, ...fields }) }),
     });
@@ -180,7 +172,7 @@ export class FormSaver<Entity extends FormEntity> {
 
   /** The same for a page that will not live to hear the answer to a running save. */
   flushBeforeUnload(): void {
-    const { editableEntity: entity } = this.#state;
+    const { editableEntity: entity } = this.state.get();
     if (!this.#running) return void this.flush();
     const { isAutosave, savesEdits } = this.rules;
     const canOvertake = isAutosave && (entity.local_id !== null || savesEdits) && this.isValid;
@@ -197,7 +189,7 @@ export class FormSaver<Entity extends FormEntity> {
 
   /** Call this whenever the stored records may have changed. */
   followStoredCopy(): void {
-    const { baseEntity } = this.#state;
+    const { baseEntity } = this.state.get();
     // During a save, a copy may be older than what was sent. The end of the save looks again.
     if (this.#running || this.#isDiscarded || baseEntity.local_id === null) return;
     const stored = this.#records.getStored(baseEntity);
@@ -206,21 +198,21 @@ export class FormSaver<Entity extends FormEntity> {
     if (!stored) {
       // Saving would make the record anew.
       this.discard();
-      this.#update({ wasRemoved: true, savingStatus: undefined });
+      this.state.change({ wasRemoved: true, savingStatus: undefined });
       return;
     }
     const base = this.#build(stored);
     const editableEntity = this.#build(this.#records.repair(this.#rebase(baseEntity, base), base));
-    this.#update({ baseEntity: base, editableEntity });
+    this.state.change({ baseEntity: base, editableEntity });
   }
 
   #waitThenSave(): void {
     this.#stopWaiting();
     if (!this.rules.isAutosave || this.#isDiscarded) return;
-    if (!this.rules.getIsValidForSaving(this.#state.editableEntity)) return void this.#answer(undefined);
+    if (!this.rules.getIsValidForSaving(this.state.get().editableEntity)) return void this.#answer(undefined);
     this.#timer = setTimeout(() => {
       this.#timer = setTimeout(() => void this.#autosave(), SAVING_DELAY_MS);
-      this.#update({ savingStatus: "saving" });
+      this.state.change({ savingStatus: "saving" });
     }, EDITING_DELAY_MS);
   }
 
@@ -230,33 +222,33 @@ export class FormSaver<Entity extends FormEntity> {
     // A newer change has begun a wait of its own, or somebody has saved on request.
     if (this.#timer !== timer) return;
     this.#timer = undefined;
-    await this.#save(() => this.#state.editableEntity).catch(() => {});
+    await this.#save(() => this.state.get().editableEntity).catch(() => {});
   }
 
   async #save(getEntity: () => Entity): Promise<Entity | undefined> {
     if (this.#isDiscarded) return undefined;
-    const { baseEntity: base, savingStatus } = this.#state;
+    const { baseEntity: base, savingStatus } = this.state.get();
     const edited = this.#build(this.#records.repair(this.#rebase(base, base), base));
-    this.#update({ editableEntity: edited });
+    this.state.change({ editableEntity: edited });
     const entity = getEntity();
     if (!this.rules.getIsValidForSaving(entity)) {
-      if (savingStatus === "saving") this.#update({ savingStatus: "editing" });
+      if (savingStatus === "saving") this.state.change({ savingStatus: "editing" });
       return this.#answer(undefined);
     }
     if (this.rules.isAutosave && base.local_id !== null && !this.#hasEdits()) {
-      this.#update({ savingStatus: savingStatus && "saved", hasSaveFailed: false });
+      this.state.change({ savingStatus: savingStatus && "saved", hasSaveFailed: false });
       return this.#answer(edited);
     }
 
     this.#lastSent = entity;
     this.#running = this.#send(entity, base);
-    this.#update({ savingStatus: "saving" });
+    this.state.change({ savingStatus: "saving" });
     let saved: Entity;
     try {
       saved = await this.#running;
     } catch (error) {
       this.#running = undefined;
-      this.#update({ savingStatus: "editing", hasSaveFailed: true });
+      this.state.change({ savingStatus: "editing", hasSaveFailed: true });
       this.#answer(undefined);
       this.followStoredCopy();
       throw error;
@@ -278,9 +270,9 @@ export class FormSaver<Entity extends FormEntity> {
   #takeAnswer(sent: Entity, saved: Entity): void {
     const editableEntity = this.#rebase(sent, saved);
     const isAhead = hasEdits(saved, editableEntity);
-    const { savingStatus } = this.#state;
+    const { savingStatus } = this.state.get();
     const statusIfAhead = this.#timer === undefined ? "editing" : savingStatus;
-    this.#update({
+    this.state.change({
       editableEntity,
       baseEntity: saved,
       hasSaveFailed: false,
@@ -292,16 +284,16 @@ export class FormSaver<Entity extends FormEntity> {
   }
 
   #rebase(base: Entity, stored: Entity): Entity {
-    return this.#build(mergeEdits(base, this.#state.editableEntity, stored));
+    return this.#build(mergeEdits(base, this.state.get().editableEntity, stored));
   }
 
   #prefilled(): Entity {
-    const { editableEntity: entity } = this.#state;
+    const { editableEntity: entity } = this.state.get();
     return (entity.local_id === null && this.rules.prefill?.(this.#build(entity))) || entity;
   }
 
   #hasEdits(): boolean {
-    return hasEdits(this.#state.baseEntity, this.#state.editableEntity);
+    return hasEdits(this.state.get().baseEntity, this.state.get().editableEntity);
   }
 
   #build(values: object): Entity {
@@ -317,10 +309,5 @@ export class FormSaver<Entity extends FormEntity> {
     this.#outcome?.resolve(entity);
     this.#outcome = undefined;
     return entity;
-  }
-
-  #update(changes: Partial<FormState<Entity>>): void {
-    this.#state = { ...this.#state, ...changes };
-    for (const listener of [...this.#listeners]) listener();
   }
 }

@@ -47,7 +47,7 @@ function useSaveForm<Entity extends FormEntity>({
   const windowStore = useWindowStore();
   const open = (isBlank: boolean) => {
     const saver = createSaver(windowStore, (!isBlank && entity) || defaultClassInit, rules);
-    return { saver, given: entity, isBlank, originalEntity: saver.getState().baseEntity };
+    return { saver, given: entity, isBlank, originalEntity: saver.state.get().baseEntity };
   };
   const [session, setSession] = useState(() => open(false));
   const { saver, given, isBlank, originalEntity } = session;

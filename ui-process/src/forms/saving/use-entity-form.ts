@@ -1,8 +1,9 @@
-import { type ChangeEvent, useMemo, useSyncExternalStore } from "react";
+import { type ChangeEvent, useMemo } from "react";
 import { useSelector, useStore } from "react-redux";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
+import { useViewState } from "../../base/events/view-state.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { type FieldChange, type FieldPath, getFieldValue, withFieldValue } from "./field-paths.ts";
 import type { FormSaver } from "./form-saver.ts";
@@ -21,7 +22,7 @@ export function useWindowStore(): WindowStore {
 
 /** Shows a saver to a view. */
 export function useEntityForm<Entity extends FormEntity>(saver: FormSaver<Entity>) {
-  const state = useSyncExternalStore(saver.subscribe, saver.getState);
+  const state = useViewState(saver.state);
   const { editableEntity, baseEntity } = state;
   const { register, focusRequiredFields } = useRegister();
   const isDisabled = useSelector(
@@ -30,7 +31,7 @@ export function useEntityForm<Entity extends FormEntity>(saver: FormSaver<Entity
   const { hasUnsavedChanges } = saver;
 
   const operations = useMemo(() => {
-    const edited = () => saver.getState().editableEntity;
+    const edited = () => saver.state.get().editableEntity;
     const updateFieldValues = (changes: readonly FieldChange<Entity>[]) =>
       saver.applyFormChanges(
         changes.reduce<object>((all, each) => withFieldValue(all, each.fieldName, each.fieldValue), edited()),

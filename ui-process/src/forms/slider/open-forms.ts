@@ -22,10 +22,10 @@ export function keepOpenForm<Entity extends FormEntity>(
   if (savers.has(form.formId) || !findRecord()) return;
   savers.set(form.formId, saver);
 
-  const stopReporting = saver.subscribe(() => {
+  const stopReporting = saver.state.subscribe(() => {
     const record = findRecord();
     if (!record) return;
-    const { editableEntity: entity, savingStatus } = saver.getState();
+    const { editableEntity: entity, savingStatus } = saver.state.get();
     const entityLocalPath =
       entity.local_id === null
         ? record.entityLocalPath

@@ -1,4 +1,5 @@
 import { HostPresenter } from "#shared/records/presenters.ts";
+import { useViewState } from "../../base/events/view-state.ts";
 import {
   BackArrowIcon,
   Button,
@@ -13,7 +14,6 @@ import type { FolderBrowser } from "../panel/folder-browser.ts";
 import type { SftpPanel } from "../panel/sftp-panel.ts";
 import { FileActionsMenu } from "../table/file-actions-menu.tsx";
 import type { FileAction } from "../table/use-file-actions.ts";
-import { useViewState } from "../view-state.ts";
 import { SftpPathControl } from "./sftp-path-control.tsx";
 
 interface SftpPanelHeaderProps {

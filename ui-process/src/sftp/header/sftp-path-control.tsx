@@ -1,6 +1,7 @@
 import { mdiChevronRight } from "@mdi/js";
 import { Fragment, useState } from "react";
 import type { FileEntry } from "#shared/files/file-entry.ts";
+import { useViewState } from "../../base/events/view-state.ts";
 import { createPathIcon } from "../../kit/icons/create-icon.tsx";
 import {
   Button,
@@ -14,7 +15,6 @@ import {
 import { focusRing } from "../../kit/shared-rules.ts";
 import { SftpIcon } from "../file-icon.tsx";
 import type { FolderBrowser } from "../panel/folder-browser.ts";
-import { useViewState } from "../view-state.ts";
 import { pathSegments } from "./path-segments.ts";
 
 const SeparatorIcon = createPathIcon("SeparatorIcon", mdiChevronRight, 12);

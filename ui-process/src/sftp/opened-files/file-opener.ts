@@ -9,8 +9,8 @@ import {
 } from "#shared/state/sftp.ts";
 import { addLocalSnackNotification } from "#shared/state/snacks.ts";
 import type { StoreForUi } from "../../app/window/create-store-for-ui.ts";
+import { ViewState } from "../../base/events/view-state.ts";
 import type { SftpPanel } from "../panel/sftp-panel.ts";
-import { ViewState } from "../view-state.ts";
 
 /** A file whose application was not found. */
 export interface FailedFileOpening {

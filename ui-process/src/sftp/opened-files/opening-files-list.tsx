@@ -1,6 +1,7 @@
 import { shallowEqual, useSelector } from "react-redux";
 import { fileExtensionOf } from "#shared/files/file-entry.ts";
 import type { UiState } from "../../app/window/create-store-for-ui.ts";
+import { useViewState } from "../../base/events/view-state.ts";
 import { Button } from "../../kit/index.ts";
 import { baseName } from "../file-texts.ts";
 import type { SftpPanel } from "../panel/sftp-panel.ts";
@@ -8,7 +9,6 @@ import { ProgressList } from "../transfers/progress-list.tsx";
 import { ProgressListItem } from "../transfers/progress-list-item.tsx";
 import { TransferProgressItem } from "../transfers/transfer-progress-item.tsx";
 import type { Transfers } from "../transfers/transfers.ts";
-import { useViewState } from "../view-state.ts";
 
 /** The files of a panel that are on their way to an application. */
 export function OpeningFilesList({ panel, transfers }: { panel: SftpPanel; transfers: Transfers }) {

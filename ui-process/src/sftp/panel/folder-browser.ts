@@ -2,7 +2,7 @@ import { UserCancelDialogueError } from "#shared/errors.ts";
 import type { FileEntry } from "#shared/files/file-entry.ts";
 import type { FileSession } from "#shared/files/file-session.ts";
 import type { FilesClient } from "#shared/files/files-client.ts";
-import { ViewState } from "../view-state.ts";
+import { ViewState } from "../../base/events/view-state.ts";
 
 export interface FolderState {
   path: string;

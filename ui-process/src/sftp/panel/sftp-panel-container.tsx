@@ -1,5 +1,6 @@
 import { useDroppable } from "@dnd-kit/core";
 import { type DragEvent, useSyncExternalStore } from "react";
+import { useViewState } from "../../base/events/view-state.ts";
 import { NOTICES_ANCHOR } from "../../base/snacks/snack.tsx";
 import { loadOnFirstUse } from "../../base/window/load-on-first-use.tsx";
 import { HostConnectionFlow } from "../../connection-flow/host-connection-flow.tsx";
@@ -11,7 +12,6 @@ import type { FileManager } from "../file-manager.ts";
 import { ChangedFilesPanel } from "../opened-files/changed-files-panel.tsx";
 import { OpeningFilesList } from "../opened-files/opening-files-list.tsx";
 import { SftpFileTable } from "../table/sftp-file-table.tsx";
-import { useViewState } from "../view-state.ts";
 import { DropFilesZone } from "./drop-files-zone.tsx";
 import type { SftpPanel } from "./sftp-panel.ts";
 

@@ -6,11 +6,11 @@ import type { FilesClient } from "#shared/files/files-client.ts";
 import type { Host } from "#shared/records/host.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import type { StoreForUi } from "../../app/window/create-store-for-ui.ts";
+import { ViewState } from "../../base/events/view-state.ts";
 import type { ServiceProviders } from "../../services/service-providers.ts";
 import { FileOpener } from "../opened-files/file-opener.ts";
 import { RemoteEdits } from "../opened-files/remote-edits.ts";
 import type { Transfers } from "../transfers/transfers.ts";
-import { ViewState } from "../view-state.ts";
 import { FolderBrowser } from "./folder-browser.ts";
 
 export const LEFT_PANEL = "sftp-container-left";

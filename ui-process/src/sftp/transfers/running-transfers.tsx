@@ -1,7 +1,7 @@
 import { useSelector } from "react-redux";
+import { useViewState } from "../../base/events/view-state.ts";
 import { Button } from "../../kit/index.ts";
 import type { FileManager } from "../file-manager.ts";
-import { useViewState } from "../view-state.ts";
 import { ProgressList } from "./progress-list.tsx";
 import { ProgressListItem } from "./progress-list-item.tsx";
 import { TransferProgressItem } from "./transfer-progress-item.tsx";

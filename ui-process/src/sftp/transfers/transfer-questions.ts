@@ -1,6 +1,6 @@
 import { SftpUserError } from "#shared/files/errors.ts";
 import type { DeferredFile, TransferAnswer, TransferQuestion } from "#shared/files/transfer.ts";
-import { ViewState } from "../view-state.ts";
+import { ViewState } from "../../base/events/view-state.ts";
 
 /** What the user decided about the failures of a copy. Those that are not skipped are tried again. */
 interface TransferErrorAnswer {

@@ -1,9 +1,10 @@
 import { useSyncExternalStore } from "react";
+import { Subject } from "#shared/event-stream.ts";
 
 /** State that views show but the store cannot hold, because it is large or has live objects in it. */
 export class ViewState<Value extends object> {
   #value: Value;
-  #listeners = new Set<() => void>();
+  readonly #changes = new Subject<void>();
 
   constructor(value: Value) {
     this.#value = value;
@@ -11,14 +12,11 @@ export class ViewState<Value extends object> {
 
   readonly get = (): Value => this.#value;
 
-  readonly subscribe = (listener: () => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
+  readonly subscribe = (listener: () => void) => this.#changes.subscribe(listener);
 
   change(changes: Partial<Value>): void {
     this.#value = { ...this.#value, ...changes };
-    for (const listener of [...this.#listeners]) listener();
+    this.#changes.emit();
   }
 }
 
