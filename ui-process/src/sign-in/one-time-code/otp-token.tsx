@@ -1,5 +1,4 @@
-import type { ReactNode } from "react";
-import { useForm } from "react-hook-form";
+import { type ReactNode, useRef, useState } from "react";
 import { InputField } from "../../kit/forms/input-field.tsx";
 import { Note, Step, SubmitButton } from "../parts/step.tsx";
 
@@ -16,33 +15,45 @@ export function OTPToken({
   description = "Enter the verification code from your 2FA provider.",
   phoneWrapper,
 }: OTPTokenProps) {
-  const { register, handleSubmit, setError, formState } = useForm({ defaultValues: { otp_token: "" } });
-  const { ref, ...field } = register("otp_token", {
-    validate: (text) => text.replaceAll(" ", "") !== "" || "The Verification code is required",
-  });
-  const submit = handleSubmit(async ({ otp_token }) => {
-    try {
-      await submitCallback(otp_token.replaceAll(" ", ""));
-    } catch (error) {
-      setError("otp_token", { message: Object(error).message || "Unknown error" });
+  const field = useRef<HTMLInputElement>(null);
+  const [text, setText] = useState("");
+  const [message, setMessage] = useState("");
+  const [isSubmitting, setSubmitting] = useState(false);
+  const submit = async () => {
+    const code = text.replaceAll(" ", "");
+    if (!code) {
+      field.current?.focus();
+      return setMessage("The Verification code is required");
     }
-  });
+    setMessage("");
+    setSubmitting(true);
+    try {
+      await submitCallback(code);
+    } catch (error) {
+      setMessage(Object(error).message || "Unknown error");
+    }
+    setSubmitting(false);
+  };
   return (
     <Step onSubmit={submit}>
       <Note>{description}</Note>
       {phoneWrapper}
       <InputField
-        {...field}
-        inputRef={ref}
+        inputRef={field}
+        value={text}
+        onChange={({ target }) => {
+          setText(target.value);
+          setMessage("");
+        }}
         label="Verification code"
         autoComplete="one-time-code"
         required
         fullWidth
         autoFocus
-        error={formState.errors.otp_token}
+        error={message ? { message } : undefined}
         style={{ marginTop: 10 }}
       />
-      <SubmitButton disabled={!formState.isDirty} progress={formState.isSubmitting}>
+      <SubmitButton disabled={!text} progress={isSubmitting}>
         Continue
       </SubmitButton>
     </Step>

@@ -1,5 +1,4 @@
-import type { KeyboardEvent } from "react";
-import { useForm } from "react-hook-form";
+import { type ChangeEvent, type KeyboardEvent, useState } from "react";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { InputField } from "../../kit/forms/input-field.tsx";
 import { Typography } from "../../kit/text/typography.tsx";
@@ -14,19 +13,22 @@ const useStyles = defineStyles()({ names: { display: "flex", gap: 10 }, last: { 
 export function GetPersonal() {
   const { classes } = useStyles();
   const { context, send } = useWelcomeFlowActor();
-  const { register, watch } = useForm({ defaultValues: context.onboardingData.teamInfo });
-  const typed = watch();
+  const [typed, setTyped] = useState(context.onboardingData.teamInfo);
 
-  const field = (name: Field, placeholder: string, next?: Field) => {
-    const { ref, ...registered } = register(name);
-    const onKeyDown = (event: KeyboardEvent) => {
+  const field = (name: Field, placeholder: string, next?: Field) => ({
+    name,
+    placeholder,
+    value: typed[name],
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+      setTyped((before) => ({ ...before, [name]: target.value })),
+    onKeyDown(event: KeyboardEvent) {
       if (event.key !== "Enter" || !next) return;
       event.preventDefault();
-      // At once: the form library would wait a turn, in which the next letters land in the wrong field.
       (event.target as HTMLInputElement).form?.[next].focus();
-    };
-    return { ...registered, inputRef: ref, placeholder, onKeyDown, fullWidth: true, autoComplete: "off" };
-  };
+    },
+    fullWidth: true,
+    autoComplete: "off",
+  });
   const submit = () => {
     send({ type: "CHANGE_TEAM_NAME", data: typed.teamName });
     send({ type: "CHANGE_OWNER_FIRST_NAME", data: typed.ownerFirstName });
