@@ -1,5 +1,5 @@
 import type { KeyloomIdentity, MemberKeyloomProfile } from "#shared/cloud/keyloom.ts";
-import { appendKeyloomPasskeyComment } from "#shared/connecting/passkey-comment.ts";
+import { appendKeyloomPasskeyComment } from "#shared/records/passkey-comment.ts";
 import { type PasskeyTypeName, parsePasskeyToPasskeyMeta } from "#shared/records/passkey-types.ts";
 import type { CloudDatabase } from "../database.ts";
 

@@ -1,7 +1,7 @@
 import { isCertifiedBy } from "#native/libvellmar/certificate.ts";
 import type { KeyloomIdentity, NewDeviceKey, NewSecurityKey } from "#shared/cloud/keyloom.ts";
 import type { BodyOf } from "#shared/cloud/operations.ts";
-import { withoutComments } from "#shared/connecting/passkey-comment.ts";
+import { withoutComments } from "#shared/records/passkey-comment.ts";
 import { fallbackDefaultKeyloomPasskeysType } from "#shared/records/passkey-types.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Session } from "../accounts/sessions.ts";

@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import type { SFTPWrapper } from "ssh2";
-import { temporaryName } from "#shared/files/temporary-name.ts";
+import { temporaryName } from "#shared/temporary-name.ts";
 import { END_OF_FILE, NO_SUCH_FILE, type SftpError, sftpAnswer } from "./sftp-answer.ts";
 import { SftpFile } from "./sftp-file.ts";
 import { SftpPacer } from "./sftp-pacer.ts";

@@ -3,7 +3,7 @@ import type { PasskeyEntry } from "../records/keyloom-context.ts";
 import type { ConnectionDelegate, ConnectionFailure } from "./connection-delegate.ts";
 import { ConnectionLogger } from "./connection-logger.ts";
 import type { KeyEntry, KeyFlow, KeySelection } from "./key-selection.ts";
-import { removeKeyloomPasskeyComment } from "./passkey-comment.ts";
+import { removeKeyloomPasskeyComment } from "../records/passkey-comment.ts";
 
 export function createKeySelectionFlow(
   selection: KeySelection,

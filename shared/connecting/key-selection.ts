@@ -8,7 +8,7 @@ import type { KeyloomConnectionContext, PasskeyEntry } from "../records/keyloom-
 import type { MergedIdentity } from "../records/merged-identity.ts";
 import { fallbackDefaultKeyloomPasskeysType, type PasskeyRecord } from "../records/passkey-types.ts";
 import type { SshKey } from "../records/ssh-key.ts";
-import { removeKeyloomPasskeyComment } from "./passkey-comment.ts";
+import { removeKeyloomPasskeyComment } from "../records/passkey-comment.ts";
 
 /** A key that a login may use, and its state. */
 export interface KeyEntry {

@@ -1,5 +1,5 @@
 import type { KeyloomDevice, NewDeviceKey } from "../cloud/keyloom.ts";
-import { withoutComments } from "../connecting/passkey-comment.ts";
+import { withoutComments } from "./passkey-comment.ts";
 import type { PasskeyTypeName } from "./passkey-types.ts";
 
 /** The properties of the user's Keyloom identity. */

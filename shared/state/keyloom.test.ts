@@ -5,7 +5,7 @@ import {
   regenerateKeyloomPasskeys as regenerate,
   removeKeyloomSecurityKeyBoundPasskey as remove,
 } from "../actions/keyloom.ts";
-import { appendKeyloomPasskeyComment } from "../connecting/passkey-comment.ts";
+import { appendKeyloomPasskeyComment } from "../records/passkey-comment.ts";
 import { type KeyloomCombinedData, noKeyloomData } from "../records/keyloom-data.ts";
 import { keyloomGenerationShown, storeKeyloomData } from "./keyloom.ts";
 import { keyloomDevicesSelector, keyloomSetupStateSelector } from "./keyloom-devices.ts";

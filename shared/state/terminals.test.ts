@@ -9,7 +9,7 @@ import { Connection } from "../connecting/connection.ts";
 import type { Init } from "../records/base-entity.ts";
 import { HistoryCommand } from "../records/history-command.ts";
 import { Host, type HostFields } from "../records/host.ts";
-import { SplitViewLayoutTree } from "../workspaces/split-view-layout-tree.ts";
+import { SplitViewLayoutTree } from "../split-view/split-view-layout-tree.ts";
 import { type RootState, rootReducer } from "./root-reducer.ts";
 import { generateTitleOfTab, getUniqueTitle, updateTitleOfTab } from "./tab-titles.ts";
 import {

@@ -1,7 +1,7 @@
 import { invariant } from "../invariant.ts";
 import { logger } from "../logger/logger.ts";
-import type { LayoutNode } from "../workspaces/layout-node.ts";
-import type { SplitViewLayoutTree } from "../workspaces/split-view-layout-tree.ts";
+import type { LayoutNode } from "../split-view/layout-node.ts";
+import type { SplitViewLayoutTree } from "../split-view/split-view-layout-tree.ts";
 
 export type WorkspaceViewMode = "focusView" | "splitView";
 /** A snippet workspace runs one snippet on many hosts and is never saved. */

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { SplitViewLayoutTree } from "../workspaces/split-view-layout-tree.ts";
+import { SplitViewLayoutTree } from "../split-view/split-view-layout-tree.ts";
 import { MAX_SPLIT_VIEW_TERMINALS_COUNT, makeWorkspace, type Workspace } from "./workspace-record.ts";
 import * as actions from "./workspaces.ts";
 

@@ -2,7 +2,7 @@ import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
 import { windowDestroyed } from "../actions/windows.ts";
 import { logger } from "../logger/logger.ts";
-import { SplitViewLayoutTree } from "../workspaces/split-view-layout-tree.ts";
+import { SplitViewLayoutTree } from "../split-view/split-view-layout-tree.ts";
 import { createEntityAddCase } from "./create-entity-add-case.ts";
 import {
   MAX_SPLIT_VIEW_TERMINALS_COUNT,

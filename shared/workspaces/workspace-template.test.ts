@@ -11,7 +11,7 @@ import { Host } from "../records/host.ts";
 import type { TerminalRecord } from "../state/terminal-record.ts";
 import { makeWorkspace } from "../state/workspace-record.ts";
 import { colorSchemes } from "../terminal/color-schemes.ts";
-import { SplitViewLayoutTree } from "./split-view-layout-tree.ts";
+import { SplitViewLayoutTree } from "../split-view/split-view-layout-tree.ts";
 import { getTerminalCwdWithTilde } from "./terminal-cwd.ts";
 import { WorkspaceTemplate } from "./workspace-template.ts";
 import { WorkspaceTerminal } from "./workspace-terminal.ts";

@@ -5,8 +5,8 @@ import { BaseEntity, type BaseFields, type Init } from "../records/base-entity.t
 import type { HostFields } from "../records/host.ts";
 import type { TerminalRecord } from "../state/terminal-record.ts";
 import type { Workspace, WorkspaceViewMode } from "../state/workspace-record.ts";
-import type { LayoutNode } from "./layout-node.ts";
-import { SplitViewLayoutTree } from "./split-view-layout-tree.ts";
+import type { LayoutNode } from "../split-view/layout-node.ts";
+import { SplitViewLayoutTree } from "../split-view/split-view-layout-tree.ts";
 import { WorkspaceTemplateLayout } from "./workspace-template-layout.ts";
 import { WorkspaceTerminal, type WorkspaceTerminalInit } from "./workspace-terminal.ts";
 

@@ -16,7 +16,7 @@ import { initDataBase } from "#shared/state/lifecycle.ts";
 import { recoverFromDecryptionError } from "#shared/state/navigation.ts";
 import { setDecryptionErrorResolutionInProgress } from "#shared/state/sync.ts";
 import { createLocalKey, readLocalKey } from "../encryption/local-key.ts";
-import { toAuthFailure } from "./account-failure.ts";
+import { toAuthFailure } from "../api/account-failure.ts";
 import type { ApiFacade } from "./api-facade.ts";
 
 const DIALOG = "DecryptionKeyNotFoundDialog";

@@ -2,16 +2,12 @@ import type { BodyOf } from "#shared/cloud/operations.ts";
 import type { AccountRecord } from "#shared/cloud/records.ts";
 import { invariant } from "#shared/invariant.ts";
 import { setVaultsSupported } from "#shared/state/sync.ts";
+import { LoggedOutError } from "../api/logged-out-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import { LegacyBaseCryptor } from "../encryption/legacy-cryptor.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
 import { teamOptionsOf } from "../sync/sync-service.ts";
 import type { ApiFacade } from "./api-facade.ts";
-
-export class LoggedOutError extends Error {
-  override name = "LoggedOutError";
-  ignorable = true;
-}
 
 type Objects = BodyOf<"changePassword">["objects"];
 

@@ -10,7 +10,7 @@ import type { DeviceRecord, PushBody, SyncAnswer } from "#shared/cloud/records.t
 import { HttpError } from "#shared/errors.ts";
 import type { KeyServer } from "../encryption/key-server.ts";
 import type { HistoryApi, HistorySyncRequest, HistorySyncResponse } from "../history/history-wire.ts";
-import { SyncWebSocketRunner } from "../sync/sync-web-socket-runner.ts";
+import { SyncWebSocketRunner } from "./sync-web-socket-runner.ts";
 import { ApiClient, withQueryString } from "./api-client.ts";
 import { newestOf } from "./newest-of.ts";
 

@@ -3,7 +3,8 @@ import { deleteHistoryCommands, saveHistoryCommands } from "#shared/actions/enti
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { isValidCommandForHistory } from "#shared/records/history-command.ts";
 import { patchEntities, updateEntities } from "#shared/state/entities.ts";
-import { toPlainFailure } from "../records/serve-record-requests.ts";
+import { toPlainFailure } from "../plain-failure.ts";
+
 import type { Store } from "../storage/store.ts";
 
 /** Serves the requests that change the history of shell commands. */

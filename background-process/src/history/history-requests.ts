@@ -13,7 +13,8 @@ import type { History } from "#shared/records/history.ts";
 import { upsertHistoryEntities } from "#shared/state/entities.ts";
 import { type LogFileStatuses, setLogFileStatusForItems, syncHistory } from "#shared/state/history.ts";
 import { sync } from "#shared/state/sync.ts";
-import { toPlainFailure } from "../records/serve-record-requests.ts";
+import { toPlainFailure } from "../plain-failure.ts";
+
 import type { Store } from "../storage/store.ts";
 
 /** Serves the connection history, and closes the entries of windows that are gone. */

@@ -6,7 +6,7 @@ import type { VaultConfig } from "#shared/records/vault.ts";
 import { CryptorVersion } from "../encryption/cipher-text.ts";
 import { AggregatedCryptoError, CryptoError, orRaise } from "../encryption/crypto-error.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
-import { SyncOptionsCryptor } from "../sync/sync-options-cryptor.ts";
+import { SyncOptionsCryptor } from "../encryption/sync-options-cryptor.ts";
 import type { ReadableBookmark } from "./bookmarks.ts";
 import { sendInBatches } from "./history-batches.ts";
 import { historyCommandSchema } from "./history-command-schema.ts";

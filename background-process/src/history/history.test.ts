@@ -10,7 +10,7 @@ import type { SessionLogStatus } from "#shared/records/statuses.ts";
 import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
 import type { Store } from "../storage/store.ts";
 import { openStore, storeFolder, syncOptions, TEAM_VAULT } from "../storage/test-device.ts";
-import { SyncOptionsCryptor } from "../sync/sync-options-cryptor.ts";
+import { SyncOptionsCryptor } from "../encryption/sync-options-cryptor.ts";
 import type { HistoryRow } from "./history-row.ts";
 import { HistorySynchronizer } from "./history-synchronizer.ts";
 import type { LogSetRecord } from "./history-tables.ts";

@@ -3,7 +3,7 @@ import { windowsHello } from "#native/windows-hello/windows-hello.ts";
 import {
   appendKeyloomPasskeyComment,
   removeKeyloomPasskeyComment,
-} from "#shared/connecting/passkey-comment.ts";
+} from "#shared/records/passkey-comment.ts";
 import { CancelledByUser, WindowsHelloUnavailable } from "#shared/fido/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { SECURE_ENCLAVE_STORAGE_NAME, WINDOWS_HELLO_STORAGE_NAME } from "#shared/records/hardware-key.ts";

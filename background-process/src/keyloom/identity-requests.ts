@@ -3,7 +3,7 @@ import * as requests from "#shared/actions/keyloom.ts";
 import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import type { BodyOf } from "#shared/cloud/operations.ts";
 import { fallbackDefaultKeyloomPasskeysType } from "#shared/records/passkey-types.ts";
-import { toAuthFailure } from "../account/account-failure.ts";
+import { toAuthFailure } from "../api/account-failure.ts";
 import { generateCAKey } from "./generate-keys.ts";
 import { failure, toCreationFailure } from "./keyloom-failures.ts";
 import {

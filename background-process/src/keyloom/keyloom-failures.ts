@@ -2,7 +2,8 @@ import type { KeyloomFailure } from "#shared/actions/keyloom.ts";
 import type { ToFailure } from "#shared/actions/requests.ts";
 import { HttpError, SafeToLogError } from "#shared/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { LoggedOutError } from "../account/password-changes.ts";
+import { LoggedOutError } from "../api/logged-out-error.ts";
+
 
 /** For `catch`: fails with this message, and keeps the error as its cause. */
 export const failWith =

@@ -1,5 +1,5 @@
 import type { KeyloomDevice } from "#shared/cloud/keyloom.ts";
-import { removeKeyloomPasskeyComment } from "#shared/connecting/passkey-comment.ts";
+import { removeKeyloomPasskeyComment } from "#shared/records/passkey-comment.ts";
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import {

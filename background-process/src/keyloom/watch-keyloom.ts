@@ -5,7 +5,7 @@ import { fetchKeyloom } from "#shared/actions/keyloom.ts";
 import { attemptRequest, type Workflow } from "#shared/actions/requests.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { noticeOf } from "../realtime/watch-realtime.ts";
-import { KeyloomSync } from "../sync/keyloom-sync.ts";
+import { KeyloomSync } from "./keyloom-sync.ts";
 import type { Enclave } from "./hardware-passkeys.ts";
 import { serveIdentityRequests } from "./identity-requests.ts";
 import { watchKeyloomSetupFailures } from "./keyloom-analytics.ts";

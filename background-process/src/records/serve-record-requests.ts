@@ -6,12 +6,11 @@ import {
   handleRequest,
   type RequestHandler,
   runHandler,
-  type ToFailure,
   type Workflow,
 } from "#shared/actions/requests.ts";
-import { logger } from "#shared/logger/logger.ts";
 import { sync } from "#shared/state/sync.ts";
 import type { Store } from "../storage/store.ts";
+import { toPlainFailure } from "../plain-failure.ts";
 import { takeChangedRecords } from "./record-lists.ts";
 
 /**
@@ -44,9 +43,3 @@ export function* publishChange(store: Store): Workflow {
   yield* publishRecords(store);
   yield* put(sync.request("does-not-block-ui"));
 }
-
-/** Logs why a request failed. The caller only learns that it failed, because the error may contain a secret. */
-export const toPlainFailure: ToFailure = (error, code) => {
-  logger.exception(code, error);
-  return {};
-};

@@ -3,7 +3,8 @@ import { callRequest, serveRequests, type Workflow } from "#shared/actions/reque
 import { getBookmarksMap, removeBookmark, setBookmark } from "#shared/state/history.ts";
 import { userSelector } from "#shared/state/user.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
-import { toPlainFailure } from "../records/serve-record-requests.ts";
+import { toPlainFailure } from "../plain-failure.ts";
+
 
 /** A change is stored and in the windows' map before it is answered. It goes to the service after that. */
 export function* serveBookmarkRequests(facade: ApiFacade): Workflow {

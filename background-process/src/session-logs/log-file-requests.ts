@@ -19,7 +19,8 @@ import {
 import { sync } from "#shared/state/sync.ts";
 import { selectVaultWithMembersMap } from "#shared/state/vaults.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
-import { toPlainFailure } from "../records/serve-record-requests.ts";
+import { toPlainFailure } from "../plain-failure.ts";
+
 import { DownloadRefusedError, downloadLog, requireSyncedLog } from "./download-log.ts";
 
 /** The answer "no" is no fault, so it is not reported. */

@@ -5,7 +5,7 @@ import type { History } from "#shared/records/history.ts";
 import { toBackendTimeFormat } from "#shared/records/server-time.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
-import { SyncOptionsCryptor } from "../sync/sync-options-cryptor.ts";
+import { SyncOptionsCryptor } from "../encryption/sync-options-cryptor.ts";
 import { uploadParts } from "./upload-parts.ts";
 
 /** Uploads the finished recording of a history entry, with its bookmark. An entry without a file loses its log data. */

@@ -1,5 +1,5 @@
 import { logger } from "#shared/logger/logger.ts";
-import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
+import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import { type CollectionName, collectionDefinitions } from "./collections.ts";

@@ -7,7 +7,7 @@ import { isNonNullable } from "#shared/records/non-nullable.ts";
 import { SshConfigHostChain } from "#shared/records/ssh-config-host-chain.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import { attempt, attemptAsync, isErr } from "#shared/result.ts";
-import { HistoryCommandRepository } from "../command-history/history-command-repository.ts";
+import { HistoryCommandRepository } from "./history-command-repository.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import { HistoryRepository } from "../history/history-repository.ts";
 import { HistoryService } from "../history/history-service.ts";

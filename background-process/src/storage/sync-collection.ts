@@ -5,7 +5,7 @@ import { vaultKeyOf } from "#shared/records/vault.ts";
 import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
-import { mayBePushed } from "../sync/vault-rights.ts";
+import { mayBePushed } from "./vault-rights.ts";
 import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
 import type { Database } from "./database/database.ts";
 import type { Table } from "./database/table.ts";

@@ -5,7 +5,7 @@ import type { Reference } from "../storage/reference.ts";
 import { subjectOf } from "../storage/statements.ts";
 import type { Store } from "../storage/store.ts";
 import type { SyncModel } from "../storage/sync-model.ts";
-import { canEdit, canView, isOlderThanRun, type RunRights } from "./vault-rights.ts";
+import { canEdit, canView, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
 
 const placeRelations: Partial<Record<CollectionName, [relation: string, into: CollectionName]>> = {
   groups: ["parent_group", "groups"],

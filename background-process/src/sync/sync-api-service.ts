@@ -15,7 +15,7 @@ import type { KeySync, ResendScope, SentRows, SyncCollection } from "../storage/
 import type { SyncModel } from "../storage/sync-model.ts";
 import { fixAfterPermissionDowngrade } from "./permission-downgrade.ts";
 import type { SyncOptions } from "./sync-options.ts";
-import { hasWorkingKey, isOlderThanRun, type RunRights } from "./vault-rights.ts";
+import { hasWorkingKey, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
 
 /** The records that went into a push. They are only passed along with that push's complete response. */
 export type SentRecords = ReadonlyMap<SyncedCollectionName, SentRows>;

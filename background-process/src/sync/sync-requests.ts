@@ -19,7 +19,8 @@ import {
 } from "#shared/state/sync.ts";
 import { isTeamSelector, userSelector } from "#shared/state/user.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
-import { LoggedOutError } from "../account/password-changes.ts";
+import { LoggedOutError } from "../api/logged-out-error.ts";
+
 import { syncErrorReportContext } from "../api/sync-object-error.ts";
 import { publishHistory } from "../history/publish-history.ts";
 import { publishRecords } from "../records/serve-record-requests.ts";

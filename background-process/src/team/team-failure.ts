@@ -1,7 +1,7 @@
 import { serveRequests } from "#shared/actions/requests.ts";
 import type { VaultFailure } from "#shared/actions/team.ts";
 import { HttpError, SafeToLogError } from "#shared/errors.ts";
-import { toAuthFailure } from "../account/account-failure.ts";
+import { toAuthFailure } from "../api/account-failure.ts";
 
 /** The key code wraps what the service has answered in errors of its own. */
 function causeOf(error: unknown): unknown {

@@ -5,7 +5,7 @@ import * as requests from "#shared/actions/team.ts";
 import { SafeToLogError } from "#shared/errors.ts";
 import { attemptAsync } from "#shared/result.ts";
 import { syncOnPushNotification } from "#shared/state/sync.ts";
-import { toAuthFailure } from "../account/account-failure.ts";
+import { toAuthFailure } from "../api/account-failure.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { loadVaults } from "./load-vaults.ts";
 import { refreshed, refreshPeople } from "./refresh-team.ts";

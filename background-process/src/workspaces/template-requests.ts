@@ -2,7 +2,8 @@ import { call } from "typed-redux-saga";
 import { deleteWorkspaceTemplate, saveWorkspaceTemplate } from "#shared/actions/entities.ts";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { WorkspaceTemplate, type WorkspaceTemplateFields } from "#shared/workspaces/workspace-template.ts";
-import { publishRecords, toPlainFailure } from "../records/serve-record-requests.ts";
+import { toPlainFailure } from "../plain-failure.ts";
+import { publishRecords } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
 
 /** Saves and deletes the templates of workspaces, which stay on this device. */

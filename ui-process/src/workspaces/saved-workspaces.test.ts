@@ -5,7 +5,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { Host } from "#shared/records/host.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
-import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
+import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import { WorkspaceTerminal } from "#shared/workspaces/workspace-terminal.ts";
 import { connectionFlow, saveRecord } from "#testing/connection-flow.ts";

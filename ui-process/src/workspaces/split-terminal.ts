@@ -14,7 +14,7 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import { makeWorkspace, type Workspace } from "#shared/state/workspace-record.ts";
 import { addTerminalToWorkspace, addWorkspace, removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
-import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
+import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { putAccepted } from "../base/workflows/put-accepted.ts";
 import {
   type moveWorkspaceTerminalToNewTab,

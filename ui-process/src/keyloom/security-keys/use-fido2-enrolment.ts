@@ -4,7 +4,7 @@ import { useSelector } from "react-redux";
 import { securityKeys } from "#page-bridge/security-keys.ts";
 import { generateKeyloomPasskeyCertificate, uploadKeyloomFIDO2Passkey } from "#shared/actions/keyloom.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
-import { appendKeyloomPasskeyComment } from "#shared/connecting/passkey-comment.ts";
+import { appendKeyloomPasskeyComment } from "#shared/records/passkey-comment.ts";
 import { attemptAsync } from "#shared/result.ts";
 import { keyloomUsernameSelector } from "#shared/state/keyloom.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";

@@ -10,7 +10,7 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import type { Workspace } from "#shared/state/workspace-record.ts";
 import { reorderSplitViewPanes, swapWorkspaceTabs } from "#shared/state/workspaces.ts";
-import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
+import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { moveWorkspaceTerminalToNewTab, splitTerminal } from "../../workspaces/workspace-actions.ts";
 import type { DragDetails, SplitDropArea } from "./drag-data.ts";
 

@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from "react";
-import type { Direction } from "#shared/workspaces/node-rects.ts";
+import type { Direction } from "#shared/split-view/node-rects.ts";
 import { shortcutsBinder } from "../../base/shortcuts/shortcuts-binder.ts";
 
 const directions: Record<string, Direction> = { "↑": "upper", "↓": "lower", "←": "left", "→": "right" };

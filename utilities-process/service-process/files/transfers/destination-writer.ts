@@ -7,7 +7,7 @@ import {
   isSpecialFile,
   isSymbolicLink,
 } from "#shared/files/file-entry.ts";
-import { temporaryName } from "#shared/files/temporary-name.ts";
+import { temporaryName } from "#shared/temporary-name.ts";
 import type { TransferNode } from "#shared/files/transfer.ts";
 import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";

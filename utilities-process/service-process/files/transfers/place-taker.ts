@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import { type FileAttributes, isDirectory } from "#shared/files/file-entry.ts";
-import { temporaryName } from "#shared/files/temporary-name.ts";
+import { temporaryName } from "#shared/temporary-name.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 
 const ACCESS_BITS = 0o7777;

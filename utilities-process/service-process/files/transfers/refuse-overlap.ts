@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import { SftpTransferError } from "#shared/files/errors.ts";
-import { temporaryName } from "#shared/files/temporary-name.ts";
+import { temporaryName } from "#shared/temporary-name.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import type { TransferItemData } from "./transfer-stream.ts";

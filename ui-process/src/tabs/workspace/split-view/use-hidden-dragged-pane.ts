@@ -1,6 +1,6 @@
 import { type DragEndEvent, useDndMonitor } from "@dnd-kit/core";
 import { useState } from "react";
-import type { LayoutNode } from "#shared/workspaces/layout-node.ts";
+import type { LayoutNode } from "#shared/split-view/layout-node.ts";
 import { getDragEventDetails, getPaneDragId } from "../../drag/drag-data.ts";
 
 /** The pane that has collapsed because it is dragged over another one. When the drag ends, it has the focus. */

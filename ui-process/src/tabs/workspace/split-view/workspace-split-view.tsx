@@ -6,7 +6,7 @@ import { hiddenTabsInSplitView } from "#shared/state/sidepanel.ts";
 import { getTerminal } from "#shared/state/terminals-selectors.ts";
 import { MAX_SPLIT_VIEW_TERMINALS_COUNT } from "#shared/state/workspace-record.ts";
 import { minimizeSplitViewConnectionFlow, resizeSplitView } from "#shared/state/workspaces.ts";
-import { SplitViewLayoutTree } from "#shared/workspaces/split-view-layout-tree.ts";
+import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { FlowPanel } from "../../../connection-flow/flow-panel.tsx";
 import { IconButton } from "../../../kit/buttons/icon-button.tsx";
 import { themeColors, useThemeColors } from "../../../kit/colors/terminal-theme-colors.tsx";

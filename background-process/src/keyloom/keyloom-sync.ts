@@ -3,9 +3,10 @@ import type { CAKey } from "#shared/actions/keyloom.ts";
 import type { BodyOf } from "#shared/cloud/operations.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
-import { LoggedOutError } from "../account/password-changes.ts";
-import type { KeyloomRepository } from "../keyloom/keyloom-repository.ts";
-import { KeyloomService, type OpenedIdentity } from "../keyloom/keyloom-service.ts";
+import { LoggedOutError } from "../api/logged-out-error.ts";
+
+import type { KeyloomRepository } from "./keyloom-repository.ts";
+import { KeyloomService, type OpenedIdentity } from "./keyloom-service.ts";
 
 /** Makes the Keyloom calls one at a time and stores each answer, so that a late answer never undoes a newer one. */
 export class KeyloomSync {

@@ -1,7 +1,7 @@
 import type { AccountFailure } from "#shared/actions/account.ts";
 import { HttpError, SafeToLogError, SSLVerificationError } from "#shared/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { GRPCResponseError } from "../api/gateway/gateway-errors.ts";
+import { GRPCResponseError } from "./gateway/gateway-errors.ts";
 
 type Failure = Omit<AccountFailure, "code">;
 

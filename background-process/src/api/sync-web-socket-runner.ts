@@ -5,7 +5,7 @@ import { SYNC_SOCKET_PATH } from "#shared/cloud/api-endpoints.ts";
 import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
 import { SyncTransportError } from "#shared/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { closeWhenSilent } from "../api/close-when-silent.ts";
+import { closeWhenSilent } from "./close-when-silent.ts";
 
 interface SyncMessage {
   action?: string;

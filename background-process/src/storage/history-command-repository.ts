@@ -2,8 +2,8 @@ import { logger } from "#shared/logger/logger.ts";
 import { HistoryCommand, type HistoryCommandFields } from "#shared/records/history-command.ts";
 import { attempt } from "#shared/result.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
-import type { Database } from "../storage/database/database.ts";
-import { SealedLocalRepository } from "../storage/local-repository.ts";
+import type { Database } from "./database/database.ts";
+import { SealedLocalRepository } from "./local-repository.ts";
 
 export const MOST_HISTORY_COMMANDS = 10_000;
 

@@ -1,0 +1,4 @@
+export class LoggedOutError extends Error {
+  override name = "LoggedOutError";
+  ignorable = true;
+}
