@@ -4,7 +4,7 @@ import type { GeneratedCommand } from "#shared/cloud/shell-assist.ts";
 import type { Account } from "./accounts/accounts.ts";
 import type { CloudDatabase } from "./database.ts";
 import { hashToken } from "./secrets.ts";
-import { Refused } from "./server/refused.ts";
+import { Refused } from "./web/refused.ts";
 
 /** Shorter than the time for which a device waits for us, so that its user learns whose silence it was. */
 const PATIENCE_MS = 45_000;

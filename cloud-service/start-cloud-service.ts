@@ -19,7 +19,6 @@ import { makeHandlers } from "./server/handlers.ts";
 import { HOST_SHARING_PAGE_PATH, hostSharingPage } from "./server/host-sharing-page.ts";
 import { type NextAnswer, NextAnswers } from "./server/next-answers.ts";
 import { requestServer } from "./server/request-server.ts";
-import { sendPage } from "./server/site-page.ts";
 import { serveSyncSocket } from "./server/sync-socket-server.ts";
 import { openServiceParts } from "./service-parts.ts";
 import { accountSite } from "./sign-on/account-site.ts";
@@ -28,6 +27,7 @@ import { SignallingServer } from "./signalling/signalling-server.ts";
 import { serveInvitationPage, serveTeamLinkPage } from "./teams/invitation-pages.ts";
 import { INVITATION_PATH, TEAM_LINK_PATH } from "./teams/invitations.ts";
 import { MANAGEMENT_PATH, serveManagementPage } from "./teams/management-page.ts";
+import { sendPage } from "./web/site-page.ts";
 
 export interface CloudServiceOptions {
   /** The service's data folder. */

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
+import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isWorkspaceTab } from "#shared/state/tab-record.ts";
 import { terminalIdsOfTab } from "#shared/state/terminals-selectors.ts";
-import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 
 /** Checks that panes, lists and tabs agree, and that every terminal has exactly one place. */
 export function checkPlaces({ terminals, workspaces }: RootState, live: ReadonlySet<string>): void {

@@ -1,7 +1,7 @@
 import type { AccountRecord } from "#shared/cloud/records.ts";
 import { keyloomSiteOf } from "../keyloom/public-profile.ts";
+import type { Membership } from "../rights.ts";
 import type { ServiceParts } from "../service-parts.ts";
-import type { Membership } from "../teams/rights.ts";
 import type { Account } from "./accounts.ts";
 
 /** The account with its team, its enterprise and how far its first steps have come. */

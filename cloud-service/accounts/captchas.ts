@@ -1,7 +1,7 @@
 import { INVALID_CAPTCHA, MISSING_FIELD } from "#shared/cloud/operations.ts";
 import type { CloudDatabase } from "../database.ts";
 import { hashToken } from "../secrets.ts";
-import { Refused } from "../server/refused.ts";
+import { Refused } from "../web/refused.ts";
 
 const COUNTS_MS = 15 * 60 * 1000;
 const PATIENCE_MS = 10_000;

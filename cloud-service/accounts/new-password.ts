@@ -1,8 +1,8 @@
 import { makeVerifier } from "#native/libvellmar/srp.ts";
 import type { BodyOf } from "#shared/cloud/operations.ts";
 import type { Salts } from "#shared/cloud/records.ts";
-import { Refused } from "../server/refused.ts";
 import type { ServiceParts } from "../service-parts.ts";
+import { Refused } from "../web/refused.ts";
 import { type Account, drawSrpSpecs } from "./accounts.ts";
 import type { Session } from "./sessions.ts";
 

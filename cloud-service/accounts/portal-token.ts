@@ -1,5 +1,5 @@
 import { SignJWT } from "jose/jwt/sign";
-import { notFound } from "../teams/rights.ts";
+import { notFound } from "../rights.ts";
 import type { Account } from "./accounts.ts";
 
 /** Tells the portal for feature requests who the user is. The portal shares the secret. */

@@ -1,7 +1,7 @@
 import { CloudStatus } from "#shared/cloud/operations.ts";
 import type { CloudDatabase } from "../database.ts";
 import { hashToken } from "../secrets.ts";
-import { Refused } from "../server/refused.ts";
+import { Refused } from "../web/refused.ts";
 import type { Account, Accounts } from "./accounts.ts";
 import { CODE_LIFETIME_MS, drawSecret, isCodeRight, otpauthAddress, toDigits } from "./totp.ts";
 import { WrongTries } from "./wrong-tries.ts";

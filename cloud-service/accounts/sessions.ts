@@ -3,7 +3,7 @@ import type { DeviceRecord } from "#shared/cloud/records.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Notices } from "../realtime/notices.ts";
 import { drawToken, hashToken } from "../secrets.ts";
-import { Refused } from "../server/refused.ts";
+import { Refused } from "../web/refused.ts";
 import { type Account, type Accounts, timeText } from "./accounts.ts";
 
 /** One device that is signed in to one account. */

@@ -1,8 +1,8 @@
 import { CloudStatus } from "#shared/cloud/operations.ts";
 import type { DeviceRecord, SignInAnswer } from "#shared/cloud/records.ts";
-import { Refused } from "../server/refused.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import { SIGN_ON_EXPIRED, type Ticket } from "../sign-on/tickets.ts";
+import { Refused } from "../web/refused.ts";
 import { describeAccount } from "./account-record.ts";
 import { type Account, timeText } from "./accounts.ts";
 import { type Guesser, WRONG_PASSWORD } from "./passwords.ts";

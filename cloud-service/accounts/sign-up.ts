@@ -1,8 +1,8 @@
 import type { z } from "zod";
 import { type gatewayRequests, USER_ALREADY_EXISTS } from "#shared/cloud/gateway.ts";
 import { emailAddress } from "#shared/cloud/records.ts";
-import { GatewayRefused } from "../server/refused.ts";
 import type { ServiceParts } from "../service-parts.ts";
+import { GatewayRefused } from "../web/refused.ts";
 import type { SrpSpecs } from "./accounts.ts";
 
 export interface SignUpRequest {

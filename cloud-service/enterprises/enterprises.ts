@@ -8,10 +8,10 @@ import type {
 import type { Account } from "../accounts/accounts.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Mailbox } from "../mail/mailbox.ts";
-import { Refused } from "../server/refused.ts";
-import { forbidden, notFound, type Rights } from "../teams/rights.ts";
+import { forbidden, notFound, type Rights } from "../rights.ts";
 import type { Teams } from "../teams/teams.ts";
 import type { Vaults } from "../teams/vaults.ts";
+import { Refused } from "../web/refused.ts";
 
 export interface Enterprise {
   id: number;

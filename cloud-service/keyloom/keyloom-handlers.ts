@@ -1,6 +1,6 @@
+import { notFound } from "../rights.ts";
 import type { Handlers } from "../server/handlers.ts";
 import type { ServiceParts } from "../service-parts.ts";
-import { notFound } from "../teams/rights.ts";
 
 /** What the service does for the operations of Keyloom. */
 export function makeKeyloomHandlers({ keylooms, passwords, rights, participants }: ServiceParts) {

@@ -7,8 +7,8 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Notices } from "../realtime/notices.ts";
-import { Refused } from "../server/refused.ts";
-import { notFound } from "../teams/rights.ts";
+import { notFound } from "../rights.ts";
+import { Refused } from "../web/refused.ts";
 import { KeyloomReader } from "./keyloom-reader.ts";
 
 type NewPasskey = Pick<NewDeviceKey, "public_key" | "certificate" | "created_at" | "biometric_type"> &

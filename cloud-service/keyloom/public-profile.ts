@@ -1,9 +1,9 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { endpoints } from "#shared/endpoints.ts";
 import { allPasskeyTypesWithMeta } from "#shared/records/passkey-types.ts";
-import { html } from "../server/html.ts";
-import { type SitePage, sendPage } from "../server/site-page.ts";
 import type { ServiceParts } from "../service-parts.ts";
+import { html } from "../web/html.ts";
+import { type SitePage, sendPage } from "../web/site-page.ts";
 
 export const KEYLOOM_PATH = "/keyloom";
 

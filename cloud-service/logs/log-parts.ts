@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { LogPart } from "#shared/cloud/logs.ts";
 import { measure, readInPieces } from "#shared/node/read-in-pieces.ts";
 import type { CloudDatabase } from "../database.ts";
-import { Refused } from "../server/refused.ts";
+import { Refused } from "../web/refused.ts";
 
 export interface StoredPart extends LogPart {
   file: string;

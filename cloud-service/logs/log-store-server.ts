@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { notFound } from "../rights.ts";
 import type { ServiceParts } from "../service-parts.ts";
-import { notFound } from "../teams/rights.ts";
 import { eTagOf } from "./logs.ts";
 import { WHOLE_LOG } from "./presigned-addresses.ts";
 

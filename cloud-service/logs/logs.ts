@@ -5,12 +5,12 @@ import { measure } from "#shared/node/read-in-pieces.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Notices } from "../realtime/notices.ts";
-import { Refused } from "../server/refused.ts";
+import { forbidden, notFound, type Rights } from "../rights.ts";
 import { nextRevision } from "../sync/history-revision.ts";
+import { describeLog, type LogRow } from "../sync/log-row.ts";
 import type { Place } from "../sync/reach.ts";
-import { forbidden, notFound, type Rights } from "../teams/rights.ts";
+import { Refused } from "../web/refused.ts";
 import type { LogParts, StoredPart } from "./log-parts.ts";
-import { describeLog, type LogRow } from "./log-row.ts";
 import { type Permit, type PresignedAddresses, WHOLE_LOG } from "./presigned-addresses.ts";
 
 const UNFINISHED_LIFETIME_MS = 24 * 60 * 60 * 1000;

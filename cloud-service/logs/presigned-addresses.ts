@@ -2,7 +2,7 @@ import { createHmac, timingSafeEqual } from "node:crypto";
 import type { LogPart } from "#shared/cloud/logs.ts";
 import type { CloudDatabase } from "../database.ts";
 import { drawToken } from "../secrets.ts";
-import { Refused } from "../server/refused.ts";
+import { Refused } from "../web/refused.ts";
 
 export const LOG_STORE_PATH = "/logs/";
 /** In the place of a part's number, for the download of a whole log. */

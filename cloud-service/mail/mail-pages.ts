@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { deadLinkPage, sendPage } from "../server/site-page.ts";
+import { deadLinkPage, sendPage } from "../web/site-page.ts";
 import { linkTexts, type MailedLinks } from "./mailed-links.ts";
 
 export const MAIL_PATH = "/mail/";

@@ -1,5 +1,5 @@
 import type { CloudDatabase } from "../database.ts";
-import { Refused } from "../server/refused.ts";
+import { Refused } from "../web/refused.ts";
 
 const PAUSE_MS = 60 * 1000;
 

@@ -9,7 +9,7 @@ import {
 import type { Account } from "../accounts/accounts.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Mailbox } from "../mail/mailbox.ts";
-import type { Rights } from "../teams/rights.ts";
+import type { Rights } from "../rights.ts";
 import type { Teammates } from "../teams/teammates.ts";
 
 const SURVEY_AFTER_MS = 14 * 24 * 60 * 60 * 1000;

@@ -1,6 +1,6 @@
 import { presenceChannelName, teamChannelName } from "#shared/cloud/realtime.ts";
 import type { Account } from "../accounts/accounts.ts";
-import type { Rights } from "../teams/rights.ts";
+import type { Rights } from "../rights.ts";
 
 /** The channels that the account may subscribe to, each with whether it may publish there. */
 export function channelsOf(rights: Rights, account: Account): Map<string, { canPublish: boolean }> {

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import type { NoticeKind } from "#shared/cloud/realtime.ts";
-import type { Rights } from "../teams/rights.ts";
+import type { Rights } from "../rights.ts";
 
 export interface Notice {
   accountId: number;

@@ -1,6 +1,6 @@
+import { forbidden } from "../rights.ts";
 import type { Handlers } from "../server/handlers.ts";
 import type { ServiceParts } from "../service-parts.ts";
-import { forbidden } from "../teams/rights.ts";
 import { channelsOf } from "./channel-rights.ts";
 
 /** Issues the tokens that the realtime socket asks for. */

@@ -11,10 +11,10 @@ import {
 } from "#shared/cloud/realtime.ts";
 import { attempt } from "#shared/result.ts";
 import type { Session } from "../accounts/sessions.ts";
-import type { ClientSocket } from "../server/client-socket.ts";
-import { Refused, toRefusal } from "../server/refused.ts";
+import { forbidden } from "../rights.ts";
 import type { ServiceParts } from "../service-parts.ts";
-import { forbidden } from "../teams/rights.ts";
+import type { ClientSocket } from "../web/client-socket.ts";
+import { Refused, toRefusal } from "../web/refused.ts";
 import { channelsOf } from "./channel-rights.ts";
 import type { Notice } from "./notices.ts";
 

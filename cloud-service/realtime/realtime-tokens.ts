@@ -1,6 +1,6 @@
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
 import type { Session, Sessions } from "../accounts/sessions.ts";
-import { Refused } from "../server/refused.ts";
+import { Refused } from "../web/refused.ts";
 
 const LIFETIME_MS = 60 * 60 * 1000;
 

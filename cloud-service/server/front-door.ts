@@ -6,10 +6,10 @@ import { MAX_FRAME_BYTES } from "#shared/cloud/realtime.ts";
 import { MAX_SIGNAL_BYTES, SIGNALLING_PATH } from "#shared/cloud/signalling.ts";
 import { isLoopback } from "#shared/loopback.ts";
 import { CALLBACK_PATH } from "../sign-on/account-site.ts";
-import { clientAddress } from "./client-network.ts";
-import { ClientSocket } from "./client-socket.ts";
-import { LARGE_BODY_BYTES } from "./read-json.ts";
-import { Refused, toRefusal } from "./refused.ts";
+import { clientAddress } from "../web/client-network.ts";
+import { ClientSocket } from "../web/client-socket.ts";
+import { LARGE_BODY_BYTES } from "../web/read-body.ts";
+import { Refused, toRefusal } from "../web/refused.ts";
 import { send } from "./request-server.ts";
 
 export interface Routes {

@@ -17,9 +17,9 @@ import { identify, signIn } from "../accounts/sign-in.ts";
 import { checkSignUp, readSignUp, signUp } from "../accounts/sign-up.ts";
 import { drawSalt } from "../secrets.ts";
 import type { ServiceParts } from "../service-parts.ts";
-import type { ClientSocket } from "./client-socket.ts";
+import type { ClientSocket } from "../web/client-socket.ts";
+import { GatewayRefused, Refused } from "../web/refused.ts";
 import type { NextAnswers } from "./next-answers.ts";
-import { GatewayRefused, Refused } from "./refused.ts";
 
 /** The answer to the first frame, and what takes the second one. */
 interface Started {

@@ -17,7 +17,7 @@ import { SIGN_ON_EXPIRED } from "../sign-on/tickets.ts";
 import { makeSignallingHandlers } from "../signalling/signalling-handlers.ts";
 import type { JsonText } from "../sync/records.ts";
 import { makeTeamHandlers } from "../teams/team-handlers.ts";
-import { Refused } from "./refused.ts";
+import { Refused } from "../web/refused.ts";
 
 type Answer<Name extends OperationName> = AnswerOf<Name> | JsonText;
 

@@ -1,6 +1,6 @@
 import { ACCOUNT_SITE_PATH } from "#shared/cloud/sign-on.ts";
 import { HOST_SHARING_DEEPLINK, HOST_SHARING_PATH } from "#shared/links/host-sharing-link.ts";
-import type { SitePage } from "./site-page.ts";
+import type { SitePage } from "../web/site-page.ts";
 
 export const HOST_SHARING_PAGE_PATH = ACCOUNT_SITE_PATH + HOST_SHARING_PATH;
 

@@ -5,11 +5,11 @@ import { PROGRAM_KEY_HEADER } from "#shared/cloud/service-process.ts";
 import type { Session, Sessions } from "../accounts/sessions.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import { JsonText } from "../sync/records.ts";
-import { clientAddress } from "./client-network.ts";
+import { clientAddress } from "../web/client-network.ts";
+import { ANONYMOUS_BYTES, LARGE_BODY_BYTES, readBytes, readJson } from "../web/read-body.ts";
+import { Refused } from "../web/refused.ts";
 import type { Handlers } from "./handlers.ts";
 import type { NextAnswers } from "./next-answers.ts";
-import { ANONYMOUS_BYTES, LARGE_BODY_BYTES, readJson, tooLarge } from "./read-json.ts";
-import { Refused } from "./refused.ts";
 
 /** Operations that carry all records of an account, followed by the size limits for them and for all others. */
 const largeOperations: ReadonlySet<string> = new Set(["sync", "changePassword", "accountRecovery"]);
@@ -78,17 +78,6 @@ export function requireSession(sessions: Sessions, authorization: string | undef
 async function readBody(request: IncomingMessage, limit: number): Promise<unknown> {
   const bytes = await readBytes(request, limit);
   return bytes.length === 0 ? undefined : readJson(bytes);
-}
-
-export async function readBytes(request: IncomingMessage, limit: number): Promise<Buffer> {
-  const chunks: Buffer[] = [];
-  let length = 0;
-  for await (const chunk of request.iterator({ destroyOnReturn: false })) {
-    length += chunk.length;
-    if (length > limit) throw tooLarge();
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks);
 }
 
 export function send(response: ServerResponse, status: number, answer: unknown): void {

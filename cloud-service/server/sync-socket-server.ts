@@ -2,9 +2,9 @@ import { z } from "zod";
 import { operations } from "#shared/cloud/operations.ts";
 import type { Sessions } from "../accounts/sessions.ts";
 import type { Records } from "../sync/records.ts";
-import type { ClientSocket } from "./client-socket.ts";
+import type { ClientSocket } from "../web/client-socket.ts";
+import { Refused } from "../web/refused.ts";
 import type { NextAnswers } from "./next-answers.ts";
-import { Refused } from "./refused.ts";
 import { requireSession } from "./request-server.ts";
 
 const message = z.object({ action: z.string(), request_id: z.string(), payload: z.looseObject({}) });

@@ -5,9 +5,9 @@ import {
   CONTINUE_SSO_LINK,
   SIGN_ON_MS,
 } from "#shared/cloud/sign-on.ts";
-import { Refused } from "../server/refused.ts";
-import { readForm, type SitePage, sendPage } from "../server/site-page.ts";
 import type { ServiceParts } from "../service-parts.ts";
+import { Refused } from "../web/refused.ts";
+import { readForm, type SitePage, sendPage } from "../web/site-page.ts";
 import type { ProviderVisit } from "./provider-visit.ts";
 import { enterprisePage, failurePage, returnPage } from "./sign-on-pages.ts";
 import type { Provider } from "./sign-on-providers.ts";

@@ -1,6 +1,6 @@
 import * as openid from "openid-client";
 import { emailAddress } from "#shared/cloud/records.ts";
-import { Refused } from "../server/refused.ts";
+import { Refused } from "../web/refused.ts";
 import { domainOf, type Provider } from "./sign-on-providers.ts";
 import type { Identity } from "./tickets.ts";
 

@@ -1,4 +1,4 @@
-import { escapeHtml, type SitePage } from "../server/site-page.ts";
+import { escapeHtml, type SitePage } from "../web/site-page.ts";
 
 /** The program puts what it knows into the fragment, which a browser never sends. */
 const takeFragment = `

@@ -7,7 +7,7 @@ import Provider from "oidc-provider";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startWebServer } from "#testing/web-server.ts";
 import { startTestCloud } from "../../background-process/src/api/test-cloud.ts";
-import { readForm } from "../server/site-page.ts";
+import { readForm } from "../web/site-page.ts";
 import { CALLBACK_PATH } from "./account-site.ts";
 
 const client = { clientId: "vellmar", clientSecret: "secret of the test" };

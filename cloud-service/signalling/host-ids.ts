@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { CloudDatabase } from "../database.ts";
-import { Refused } from "../server/refused.ts";
+import { Refused } from "../web/refused.ts";
 
 const MEMORY_MS = 24 * 60 * 60 * 1000;
 

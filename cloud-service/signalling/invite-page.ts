@@ -1,5 +1,5 @@
 import { LIVE_TERMINAL_DEEPLINK } from "#shared/sharing/invite-link.ts";
-import type { SitePage } from "../server/site-page.ts";
+import type { SitePage } from "../web/site-page.ts";
 
 /** Where the link of a shared terminal leads. Anybody can write its fragment, so the title is only set as text. */
 export const invitePage: SitePage = {

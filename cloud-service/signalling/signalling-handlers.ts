@@ -1,7 +1,7 @@
 import { signallingConfiguration } from "#shared/cloud/signalling.ts";
+import { forbidden } from "../rights.ts";
 import type { Handlers } from "../server/handlers.ts";
 import type { ServiceParts } from "../service-parts.ts";
-import { forbidden } from "../teams/rights.ts";
 
 const TOKEN_LIFETIME_MS = 10 * 60 * 1000;
 /** No realtime channel has this name, so neither kind of token works as the other. */

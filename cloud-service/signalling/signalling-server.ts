@@ -8,9 +8,9 @@ import {
   type Signal,
 } from "#shared/cloud/signalling.ts";
 import { attempt } from "#shared/result.ts";
-import type { ClientSocket } from "../server/client-socket.ts";
-import { Refused } from "../server/refused.ts";
 import type { ServiceParts } from "../service-parts.ts";
+import type { ClientSocket } from "../web/client-socket.ts";
+import { Refused } from "../web/refused.ts";
 import { HostIds } from "./host-ids.ts";
 import { SIGNALLING_SCOPE } from "./signalling-handlers.ts";
 

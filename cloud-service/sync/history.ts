@@ -1,10 +1,10 @@
 import type { AnswerOf, BodyOf } from "#shared/cloud/operations.ts";
 import type { Session, Sessions } from "../accounts/sessions.ts";
 import type { CloudDatabase } from "../database.ts";
-import { describeLog, type LogRow } from "../logs/log-row.ts";
 import type { Notices } from "../realtime/notices.ts";
-import { forbidden, type Rights } from "../teams/rights.ts";
+import { forbidden, type Rights } from "../rights.ts";
 import { currentRevision, nextRevision } from "./history-revision.ts";
+import { describeLog, type LogRow } from "./log-row.ts";
 import { Reach } from "./reach.ts";
 
 type Item = BodyOf<"syncHistory">["historyconnection_set"][number];

@@ -1,6 +1,6 @@
 import { DEFAULT_TEAM_VAULT_KEY, vaultKeyOf } from "#shared/records/vault.ts";
 import type { Placed } from "#shared/vaults/vault-record.ts";
-import type { Participation } from "../teams/rights.ts";
+import type { Participation } from "../rights.ts";
 
 /** Where a record lies. One of a deleted vault lies nowhere. */
 export interface Place {

@@ -7,7 +7,7 @@ import { type Account, timeText } from "../accounts/accounts.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Notices } from "../realtime/notices.ts";
-import type { Rights } from "../teams/rights.ts";
+import type { Rights } from "../rights.ts";
 import { type Clocks, toSeconds } from "./clocks.ts";
 import { Reach } from "./reach.ts";
 import { findRecord, RecordPush, readBody } from "./record-push.ts";

@@ -1,9 +1,9 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { emailAddress } from "#shared/cloud/records.ts";
-import { alertOf, type Html, html } from "../server/html.ts";
-import { toRefusal } from "../server/refused.ts";
-import { deadLinkPage, readForm, sendPage } from "../server/site-page.ts";
 import type { ServiceParts } from "../service-parts.ts";
+import { alertOf, type Html, html } from "../web/html.ts";
+import { toRefusal } from "../web/refused.ts";
+import { deadLinkPage, readForm, sendPage } from "../web/site-page.ts";
 import { type Acceptance, INVITATION_PATH, type Invitations, TEAM_LINK_PATH } from "./invitations.ts";
 
 const obstacles: Record<Exclude<Acceptance, "joined">, (email: string) => string> = {

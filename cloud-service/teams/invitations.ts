@@ -4,9 +4,9 @@ import type { CloudDatabase } from "../database.ts";
 import { MailPauses } from "../mail/mail-pauses.ts";
 import type { Mailbox } from "../mail/mailbox.ts";
 import type { Notices } from "../realtime/notices.ts";
+import { notFound, type Rights, type Team } from "../rights.ts";
 import { drawToken, hashToken } from "../secrets.ts";
-import { Refused } from "../server/refused.ts";
-import { notFound, type Rights, type Team } from "./rights.ts";
+import { Refused } from "../web/refused.ts";
 import type { Teams } from "./teams.ts";
 
 export const INVITATION_PATH = "/invitation/";

@@ -5,10 +5,10 @@ import type { TeamInviteRecord, TeamMemberRecord } from "#shared/cloud/team.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { drawToken, hashToken } from "../secrets.ts";
-import { alertOf, type Html, html } from "../server/html.ts";
-import { toRefusal } from "../server/refused.ts";
-import { deadLinkPage, readForm, type SitePage, sendPage } from "../server/site-page.ts";
 import type { ServiceParts } from "../service-parts.ts";
+import { alertOf, type Html, html } from "../web/html.ts";
+import { toRefusal } from "../web/refused.ts";
+import { deadLinkPage, readForm, type SitePage, sendPage } from "../web/site-page.ts";
 import { emailField } from "./invitation-pages.ts";
 
 export const MANAGEMENT_PATH = `${ACCOUNT_SITE_PATH}/team`;

@@ -2,10 +2,10 @@ import type { ParticipantKey, VaultKeyRecord } from "#shared/cloud/team.ts";
 import type { VaultRole } from "#shared/vaults/vault-record.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { CloudDatabase } from "../database.ts";
-import { Refused } from "../server/refused.ts";
+import { canView, type Vault } from "../rights.ts";
 import type { Clocks } from "../sync/clocks.ts";
 import { noteLostVault } from "../sync/lost-records.ts";
-import { canView, type Vault } from "./rights.ts";
+import { Refused } from "../web/refused.ts";
 
 export interface Participant {
   id: number;

@@ -1,8 +1,8 @@
 import type { Account } from "../accounts/accounts.ts";
+import { forbidden } from "../rights.ts";
 import type { Handlers } from "../server/handlers.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import { makeManagementLink } from "./management-page.ts";
-import { forbidden } from "./rights.ts";
 
 /** What the service does for the operations of teams, their vaults and their keys. */
 export function makeTeamHandlers(parts: ServiceParts) {

@@ -2,7 +2,7 @@ import type { AnswerOf } from "#shared/cloud/operations.ts";
 import type { AuthorizedKeys, TeamMemberRecord } from "#shared/cloud/team.ts";
 import { type Account, type Accounts, timeText } from "../accounts/accounts.ts";
 import type { CloudDatabase } from "../database.ts";
-import { notFound, type Rights } from "./rights.ts";
+import { notFound, type Rights } from "../rights.ts";
 
 /** What the people of a team may know of each other. Somebody who waits knows only of the owner. */
 export class Teammates {

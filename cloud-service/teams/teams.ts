@@ -3,10 +3,10 @@ import type { VaultRole } from "#shared/vaults/vault-record.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Notices } from "../realtime/notices.ts";
-import { Refused } from "../server/refused.ts";
+import type { Rights, Team } from "../rights.ts";
 import type { Clocks } from "../sync/clocks.ts";
+import { Refused } from "../web/refused.ts";
 import type { Participants } from "./participants.ts";
-import type { Rights, Team } from "./rights.ts";
 import type { Vaults } from "./vaults.ts";
 
 interface TeamsParts {

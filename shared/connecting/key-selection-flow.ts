@@ -1,9 +1,9 @@
 import type { Host } from "../records/host.ts";
 import type { PasskeyEntry } from "../records/keyloom-context.ts";
+import { removeKeyloomPasskeyComment } from "../records/passkey-comment.ts";
 import type { ConnectionDelegate, ConnectionFailure } from "./connection-delegate.ts";
 import { ConnectionLogger } from "./connection-logger.ts";
 import type { KeyEntry, KeyFlow, KeySelection } from "./key-selection.ts";
-import { removeKeyloomPasskeyComment } from "../records/passkey-comment.ts";
 
 export function createKeySelectionFlow(
   selection: KeySelection,

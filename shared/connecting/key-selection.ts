@@ -6,9 +6,9 @@ import {
 } from "../records/hardware-key.ts";
 import type { KeyloomConnectionContext, PasskeyEntry } from "../records/keyloom-context.ts";
 import type { MergedIdentity } from "../records/merged-identity.ts";
+import { removeKeyloomPasskeyComment } from "../records/passkey-comment.ts";
 import { fallbackDefaultKeyloomPasskeysType, type PasskeyRecord } from "../records/passkey-types.ts";
 import type { SshKey } from "../records/ssh-key.ts";
-import { removeKeyloomPasskeyComment } from "../records/passkey-comment.ts";
 
 /** A key that a login may use, and its state. */
 export interface KeyEntry {

@@ -5,8 +5,8 @@ import {
   regenerateKeyloomPasskeys as regenerate,
   removeKeyloomSecurityKeyBoundPasskey as remove,
 } from "../actions/keyloom.ts";
-import { appendKeyloomPasskeyComment } from "../records/passkey-comment.ts";
 import { type KeyloomCombinedData, noKeyloomData } from "../records/keyloom-data.ts";
+import { appendKeyloomPasskeyComment } from "../records/passkey-comment.ts";
 import { keyloomGenerationShown, storeKeyloomData } from "./keyloom.ts";
 import { keyloomDevicesSelector, keyloomSetupStateSelector } from "./keyloom-devices.ts";
 import { rootReducer } from "./root-reducer.ts";

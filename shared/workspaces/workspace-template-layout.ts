@@ -1,6 +1,6 @@
-import type { TerminalRecord } from "../state/terminal-record.ts";
 import type { LayoutNode } from "../split-view/layout-node.ts";
 import { SplitViewLayoutTree } from "../split-view/split-view-layout-tree.ts";
+import type { TerminalRecord } from "../state/terminal-record.ts";
 
 /** What the layout needs of a live terminal. */
 export type LiveTerminal = Pick<TerminalRecord, "id" | "workspaceTerminalId">;

@@ -3,10 +3,10 @@ import { deepEqual } from "../deep-equal.ts";
 import { logger } from "../logger/logger.ts";
 import { BaseEntity, type BaseFields, type Init } from "../records/base-entity.ts";
 import type { HostFields } from "../records/host.ts";
-import type { TerminalRecord } from "../state/terminal-record.ts";
-import type { Workspace, WorkspaceViewMode } from "../state/workspace-record.ts";
 import type { LayoutNode } from "../split-view/layout-node.ts";
 import { SplitViewLayoutTree } from "../split-view/split-view-layout-tree.ts";
+import type { TerminalRecord } from "../state/terminal-record.ts";
+import type { Workspace, WorkspaceViewMode } from "../state/workspace-record.ts";
 import { WorkspaceTemplateLayout } from "./workspace-template-layout.ts";
 import { WorkspaceTerminal, type WorkspaceTerminalInit } from "./workspace-terminal.ts";
 

@@ -11,8 +11,8 @@ import {
   userIdSelector,
   usernameSelector,
 } from "#shared/state/user.ts";
-import { applySettings, pendingSettings } from "../sync/settings-changes.ts";
 import { toAuthFailure, toChangePasswordFailure } from "../api/account-failure.ts";
+import { applySettings, pendingSettings } from "../sync/settings-changes.ts";
 import type { ApiFacade } from "./api-facade.ts";
 import type { LoginFields } from "./auth-service.ts";
 import { fetchBreachedHashes } from "./breached-hashes.ts";

@@ -15,8 +15,8 @@ import { DAMAGED_SETTINGS_PREFIX } from "#shared/node/settings-file.ts";
 import { initDataBase } from "#shared/state/lifecycle.ts";
 import { recoverFromDecryptionError } from "#shared/state/navigation.ts";
 import { setDecryptionErrorResolutionInProgress } from "#shared/state/sync.ts";
-import { createLocalKey, readLocalKey } from "../encryption/local-key.ts";
 import { toAuthFailure } from "../api/account-failure.ts";
+import { createLocalKey, readLocalKey } from "../encryption/local-key.ts";
 import type { ApiFacade } from "./api-facade.ts";
 
 const DIALOG = "DecryptionKeyNotFoundDialog";

@@ -4,8 +4,8 @@ import type { Action } from "#shared/actions/create-action.ts";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { ACCOUNT_SITE_PATH, SIGN_ON_MS, SIGN_ON_TITLES } from "#shared/cloud/sign-on.ts";
 import { endpoints } from "#shared/endpoints.ts";
-import type { CloudApi } from "../api/cloud-api.ts";
 import { toAuthFailure } from "../api/account-failure.ts";
+import type { CloudApi } from "../api/cloud-api.ts";
 
 interface Attempt {
   way: keyof typeof SIGN_ON_TITLES;

@@ -10,9 +10,9 @@ import type { DeviceRecord, PushBody, SyncAnswer } from "#shared/cloud/records.t
 import { HttpError } from "#shared/errors.ts";
 import type { KeyServer } from "../encryption/key-server.ts";
 import type { HistoryApi, HistorySyncRequest, HistorySyncResponse } from "../history/history-wire.ts";
-import { SyncWebSocketRunner } from "./sync-web-socket-runner.ts";
 import { ApiClient, withQueryString } from "./api-client.ts";
 import { newestOf } from "./newest-of.ts";
+import { SyncWebSocketRunner } from "./sync-web-socket-runner.ts";
 
 /** The cloud service's operations. Responses are validated here and typed from here on. */
 export class CloudApi extends ApiClient implements KeyServer, HistoryApi {

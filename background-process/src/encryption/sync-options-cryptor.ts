@@ -1,7 +1,7 @@
 import { applyVaultConfig, type VaultConfig } from "#shared/records/vault.ts";
+import type { SyncOptions } from "../sync/sync-options.ts";
 import { CryptorVersion, detectCryptorVersion } from "./cipher-text.ts";
 import type { CryptoError } from "./crypto-error.ts";
-import type { SyncOptions } from "../sync/sync-options.ts";
 
 /**
  * Encrypts and decrypts single values for the server, such as a comment or a history item's command, with the key

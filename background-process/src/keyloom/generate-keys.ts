@@ -1,9 +1,9 @@
 import { signCertificate } from "#native/libvellmar/certificate.ts";
 import { generateSshKey } from "#native/libvellmar/key-writer.ts";
 import type { CAKey } from "#shared/actions/keyloom.ts";
-import { appendKeyloomPasskeyComment } from "#shared/records/passkey-comment.ts";
 import type { KeygenOptions } from "#shared/records/key-types.ts";
 import type { LocalPasskey } from "#shared/records/keyloom-data.ts";
+import { appendKeyloomPasskeyComment } from "#shared/records/passkey-comment.ts";
 import { createBiometricPasskey, type Enclave } from "./hardware-passkeys.ts";
 import { failWith } from "./keyloom-failures.ts";
 

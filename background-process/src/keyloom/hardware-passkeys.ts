@@ -1,13 +1,10 @@
 import { signCertificate } from "#native/libvellmar/certificate.ts";
 import { windowsHello } from "#native/windows-hello/windows-hello.ts";
-import {
-  appendKeyloomPasskeyComment,
-  removeKeyloomPasskeyComment,
-} from "#shared/records/passkey-comment.ts";
 import { CancelledByUser, WindowsHelloUnavailable } from "#shared/fido/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { SECURE_ENCLAVE_STORAGE_NAME, WINDOWS_HELLO_STORAGE_NAME } from "#shared/records/hardware-key.ts";
 import type { LocalPasskey } from "#shared/records/keyloom-data.ts";
+import { appendKeyloomPasskeyComment, removeKeyloomPasskeyComment } from "#shared/records/passkey-comment.ts";
 import type { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
 import { failWith } from "./keyloom-failures.ts";
 

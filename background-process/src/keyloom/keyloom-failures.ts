@@ -4,7 +4,6 @@ import { HttpError, SafeToLogError } from "#shared/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { LoggedOutError } from "../api/logged-out-error.ts";
 
-
 /** For `catch`: fails with this message, and keeps the error as its cause. */
 export const failWith =
   (message: string) =>

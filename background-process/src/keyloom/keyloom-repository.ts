@@ -1,5 +1,4 @@
 import type { KeyloomDevice } from "#shared/cloud/keyloom.ts";
-import { removeKeyloomPasskeyComment } from "#shared/records/passkey-comment.ts";
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import {
@@ -10,6 +9,7 @@ import {
   type RemotePasskey,
   type SecurityPasskey,
 } from "#shared/records/keyloom-data.ts";
+import { removeKeyloomPasskeyComment } from "#shared/records/passkey-comment.ts";
 import { attempt } from "#shared/result.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import type { Database, SchemaVersion } from "../storage/database/database.ts";

@@ -5,8 +5,8 @@ import { logger } from "#shared/logger/logger.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
 import { CryptorVersion } from "../encryption/cipher-text.ts";
 import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
-import type { SyncOptions } from "../sync/sync-options.ts";
 import { SyncOptionsCryptor } from "../encryption/sync-options-cryptor.ts";
+import type { SyncOptions } from "../sync/sync-options.ts";
 
 /** The service's record with its secrets in the clear, `encrypted_metadata` included. */
 export type OpenedIdentity = Omit<KeyloomIdentity, "ca_encrypted_private_key"> & CAKey;

@@ -9,9 +9,9 @@ import { userSelector } from "#shared/state/user.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { publishChange } from "../records/serve-record-requests.ts";
 import type { Store } from "../storage/store.ts";
-import type { KeyloomSync } from "./keyloom-sync.ts";
 import type { Enclave } from "./hardware-passkeys.ts";
 import type { OpenedIdentity } from "./keyloom-service.ts";
+import type { KeyloomSync } from "./keyloom-sync.ts";
 
 /** What the Keyloom workflows work with. */
 export interface KeyloomParts {

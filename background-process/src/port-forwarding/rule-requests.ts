@@ -8,8 +8,8 @@ import {
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { SafeToLogError } from "#shared/errors.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
-import { CopyLabels } from "../records/copy-labels.ts";
 import { toPlainFailure } from "../plain-failure.ts";
+import { CopyLabels } from "../records/copy-labels.ts";
 import { serveRecordRequests } from "../records/serve-record-requests.ts";
 import { serveRecordSaves } from "../records/serve-record-saves.ts";
 import type { Store } from "../storage/store.ts";

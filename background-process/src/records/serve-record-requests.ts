@@ -2,15 +2,10 @@ import { put, takeEvery } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { RequestFamily } from "#shared/actions/create-request.ts";
 import type { EntityFailure } from "#shared/actions/entities.ts";
-import {
-  handleRequest,
-  type RequestHandler,
-  runHandler,
-  type Workflow,
-} from "#shared/actions/requests.ts";
+import { handleRequest, type RequestHandler, runHandler, type Workflow } from "#shared/actions/requests.ts";
 import { sync } from "#shared/state/sync.ts";
-import type { Store } from "../storage/store.ts";
 import { toPlainFailure } from "../plain-failure.ts";
+import type { Store } from "../storage/store.ts";
 import { takeChangedRecords } from "./record-lists.ts";
 
 /**

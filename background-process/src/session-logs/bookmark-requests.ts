@@ -5,7 +5,6 @@ import { userSelector } from "#shared/state/user.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { toPlainFailure } from "../plain-failure.ts";
 
-
 /** A change is stored and in the windows' map before it is answered. It goes to the service after that. */
 export function* serveBookmarkRequests(facade: ApiFacade): Workflow {
   const { historyRepository } = facade.store;

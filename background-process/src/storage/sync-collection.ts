@@ -5,7 +5,6 @@ import { vaultKeyOf } from "#shared/records/vault.ts";
 import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
-import { mayBePushed } from "./vault-rights.ts";
 import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
 import type { Database } from "./database/database.ts";
 import type { Table } from "./database/table.ts";
@@ -23,6 +22,7 @@ import { RecordCollection, type RowToWrite } from "./record-collection.ts";
 import { referencesIn } from "./reference.ts";
 import { saveAnswer } from "./save-answer.ts";
 import { type Fields, type StoredRow, SyncModel } from "./sync-model.ts";
+import { mayBePushed } from "./vault-rights.ts";
 
 export type Collections = {
   readonly [Name in CollectionName]: Name extends SyncedCollectionName ? SyncCollection : RecordCollection;

@@ -4,8 +4,8 @@ import { HttpError } from "#shared/errors.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { drawSrpSpecs } from "../../../cloud-service/accounts/accounts.ts";
 import type { Session } from "../../../cloud-service/accounts/sessions.ts";
-import { Refused } from "../../../cloud-service/server/refused.ts";
 import { openServiceParts, type ServiceParts } from "../../../cloud-service/service-parts.ts";
+import { Refused } from "../../../cloud-service/web/refused.ts";
 import { TEAM_VAULT } from "./test-device.ts";
 
 const EMAIL = "ada@example.com";

@@ -1,7 +1,7 @@
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import type { Placed } from "#shared/vaults/vault-record.ts";
-import type { SyncModel } from "./sync-model.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
+import type { SyncModel } from "./sync-model.ts";
 
 /** What a run has read of the user's vaults, and when. */
 export type RunRights = Pick<SyncOptions, "vaultRoles" | "cryptor" | "startedAt">;

@@ -13,9 +13,9 @@ import { placeNewStatements } from "../storage/statements.ts";
 import type { Store } from "../storage/store.ts";
 import type { KeySync, ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
 import type { SyncModel } from "../storage/sync-model.ts";
+import { hasWorkingKey, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
 import { fixAfterPermissionDowngrade } from "./permission-downgrade.ts";
 import type { SyncOptions } from "./sync-options.ts";
-import { hasWorkingKey, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
 
 /** The records that went into a push. They are only passed along with that push's complete response. */
 export type SentRecords = ReadonlyMap<SyncedCollectionName, SentRows>;

@@ -1,3 +1,4 @@
+import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import {
@@ -8,7 +9,6 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import type { Workspace } from "#shared/state/workspace-record.ts";
 import { colorSchemes } from "#shared/terminal/color-schemes.ts";
-import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { adaptiveTerminalColorsClasses, type ThemeColorsState } from "../kit/colors/adaptive-colors.ts";
 import { useTerminalThemeColorsContext, useThemeColors } from "../kit/colors/terminal-theme-colors.tsx";
 import { cx } from "../kit/define-styles.ts";

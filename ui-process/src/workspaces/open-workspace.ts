@@ -1,6 +1,7 @@
 import { put, select } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateTitleOfTab } from "#shared/state/tab-titles.ts";
 import { addWorkspaceTab } from "#shared/state/tabs.ts";
@@ -13,7 +14,6 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import { makeWorkspace, type Workspace } from "#shared/state/workspace-record.ts";
 import { addTerminalToWorkspace, addWorkspace } from "#shared/state/workspaces.ts";
-import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { putAccepted } from "../base/workflows/put-accepted.ts";
 import { addConnectionController } from "../sessions/connection-actions.ts";
 import type { openWorkspaceConnection, openWorkspaceTabWithTerminals } from "./workspace-actions.ts";

@@ -1,6 +1,7 @@
 import { put, select } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { currentPathSelector, openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTerminalTab, type TabWithTerminal } from "#shared/state/tab-record.ts";
@@ -14,7 +15,6 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import { makeWorkspace, type Workspace } from "#shared/state/workspace-record.ts";
 import { addTerminalToWorkspace, addWorkspace, removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
-import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { putAccepted } from "../base/workflows/put-accepted.ts";
 import {
   type moveWorkspaceTerminalToNewTab,

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import type { TabRecord } from "#shared/state/tab-record.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import { makeWorkspace } from "#shared/state/workspace-record.ts";
-import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { type DragItem, getOnlyTerminal, TAB_STRIP_AREA_ID, TERMINAL_LIST_AREA_ID } from "./drag-data.ts";
 import { pickDropStrategy } from "./drop-strategy.ts";
 

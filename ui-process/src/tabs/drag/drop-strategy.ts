@@ -1,3 +1,4 @@
+import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { currentPathSelector } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { generateTerminalTabId, type TabRecord } from "#shared/state/tab-record.ts";
@@ -10,7 +11,6 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import type { Workspace } from "#shared/state/workspace-record.ts";
 import { reorderSplitViewPanes, swapWorkspaceTabs } from "#shared/state/workspaces.ts";
-import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { moveWorkspaceTerminalToNewTab, splitTerminal } from "../../workspaces/workspace-actions.ts";
 import type { DragDetails, SplitDropArea } from "./drag-data.ts";
 

@@ -7,8 +7,8 @@ import {
   isSpecialFile,
   isSymbolicLink,
 } from "#shared/files/file-entry.ts";
-import { temporaryName } from "#shared/temporary-name.ts";
 import type { TransferNode } from "#shared/files/transfer.ts";
+import { temporaryName } from "#shared/temporary-name.ts";
 import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";

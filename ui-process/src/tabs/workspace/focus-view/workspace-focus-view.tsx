@@ -1,10 +1,10 @@
 import { useEffect, useRef } from "react";
 import { useDispatch, useSelector } from "react-redux";
+import type { Direction } from "#shared/split-view/node-rects.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { activateTerminal } from "#shared/state/terminals.ts";
 import { getTerminal } from "#shared/state/terminals-selectors.ts";
 import { MAX_SPLIT_VIEW_TERMINALS_COUNT } from "#shared/state/workspace-record.ts";
-import type { Direction } from "#shared/split-view/node-rects.ts";
 import { defineStyles } from "../../../kit/define-styles.ts";
 import { ConnectedTerminal } from "../../connected-terminal.tsx";
 import { FocusViewSplitOverlay } from "../../drag/split-drop-areas.tsx";

@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useState } from "react";
 import { useStore } from "react-redux";
+import type { Direction } from "#shared/split-view/node-rects.ts";
+import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { closeTerminalSearch } from "#shared/state/terminal-search.ts";
 import { isSearchFocusedSelector } from "#shared/state/terminals-selectors.ts";
 import type { Workspace } from "#shared/state/workspace-record.ts";
-import type { Direction } from "#shared/split-view/node-rects.ts";
-import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { DisposableStore } from "../../../base/events/disposable-store.ts";
 import { windowId } from "../../../base/window/window-identity.ts";
 import type { ConnectionController } from "../../../sessions/connection-controller.ts";

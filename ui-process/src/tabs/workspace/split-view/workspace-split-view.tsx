@@ -1,12 +1,12 @@
 import { Fragment, type ReactElement, useEffect } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { closeTerminal } from "#shared/actions/terminal.ts";
+import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { hiddenTabsInSplitView } from "#shared/state/sidepanel.ts";
 import { getTerminal } from "#shared/state/terminals-selectors.ts";
 import { MAX_SPLIT_VIEW_TERMINALS_COUNT } from "#shared/state/workspace-record.ts";
 import { minimizeSplitViewConnectionFlow, resizeSplitView } from "#shared/state/workspaces.ts";
-import { SplitViewLayoutTree } from "#shared/split-view/split-view-layout-tree.ts";
 import { FlowPanel } from "../../../connection-flow/flow-panel.tsx";
 import { IconButton } from "../../../kit/buttons/icon-button.tsx";
 import { themeColors, useThemeColors } from "../../../kit/colors/terminal-theme-colors.tsx";

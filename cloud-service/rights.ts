@@ -1,8 +1,8 @@
 import { getVaultPermissions, type VaultPermissions } from "#shared/vaults/permissions.ts";
 import { isOtherVault, type VaultRole } from "#shared/vaults/vault-record.ts";
-import type { Account } from "../accounts/accounts.ts";
-import type { CloudDatabase } from "../database.ts";
-import { Refused } from "../server/refused.ts";
+import type { Account } from "./accounts/accounts.ts";
+import type { CloudDatabase } from "./database.ts";
+import { Refused } from "./web/refused.ts";
 
 export interface Team {
   id: number;

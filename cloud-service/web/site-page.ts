@@ -1,7 +1,6 @@
 import { createHash } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { ANONYMOUS_BYTES } from "./read-json.ts";
-import { readBytes } from "./request-server.ts";
+import { ANONYMOUS_BYTES, readBytes } from "./read-body.ts";
 
 /** A page that the service shows in a browser. */
 export interface SitePage {

@@ -1,6 +1,6 @@
 import type { Socket } from "node:net";
 import type { WebSocket } from "ws";
-import { ANONYMOUS_BYTES, readJson } from "./read-json.ts";
+import { ANONYMOUS_BYTES, readJson } from "./read-body.ts";
 import { type Refused, toRefusal } from "./refused.ts";
 
 /** A client that is silent for this long is considered gone. */

@@ -1,3 +1,4 @@
+import type { IncomingMessage } from "node:http";
 import { Refused } from "./refused.ts";
 
 /** The most that is read from anybody who has not shown a session. */
@@ -9,7 +10,7 @@ export const LARGE_BODY_BYTES = 256 * 1024 * 1024;
 const MOST_VALUES = 4_000_000;
 const [COMMA, BRACKET, BRACE] = Buffer.from(",[{");
 
-export const tooLarge = () => new Refused(413, "The request is too large.");
+const tooLarge = () => new Refused(413, "The request is too large.");
 
 /** Parses a body or a frame, unless that could use up the service's memory. */
 export function readJson(bytes: Buffer): unknown {
@@ -19,6 +20,17 @@ export function readJson(bytes: Buffer): unknown {
   } catch {
     throw new Refused(400, "The request is no JSON.");
   }
+}
+
+export async function readBytes(request: IncomingMessage, limit: number): Promise<Buffer> {
+  const chunks: Buffer[] = [];
+  let length = 0;
+  for await (const chunk of request.iterator({ destroyOnReturn: false })) {
+    length += chunk.length;
+    if (length > limit) throw tooLarge();
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
 }
 
 function hasTooManyValues(bytes: Buffer): boolean {
