@@ -12,9 +12,8 @@ import {
   redirectToSupportPage,
 } from "../base/desktop/external-links.ts";
 import { defineStyles } from "../kit/define-styles.ts";
-import { CheckIcon, DownArrowIcon } from "../kit/icons/interface-icons.tsx";
-import { Menu } from "../kit/menus/menu.tsx";
-import { MenuItem } from "../kit/menus/menu-item.tsx";
+import { DownArrowIcon } from "../kit/icons/interface-icons.tsx";
+import { ChoiceMenu } from "../kit/menus/choice-menu.tsx";
 import { useOutsideServices } from "../sign-in/use-outside-services.ts";
 import { BookIcon, BugIcon, BulbIcon, ChangesIcon, StarIcon, ThemeIcon } from "./settings-icons.tsx";
 
@@ -100,13 +99,11 @@ function ThemeChooser() {
   const chosen = useSelector(currentThemeValueSelector);
   const isSystemDark = useSelector((state: RootState) => state.nativeTheme.shouldUseDarkColors);
   const [menu, setMenu] = useState<{ open: boolean; anchorEl?: HTMLElement }>({ open: false });
-  const close = () => setMenu({ ...menu, open: false });
   const choose = (choice: ThemeChoice) => {
     const systemTheme = isSystemDark ? "dark" : "light";
     dispatch(
       changeTheme(choice === "auto" ? { theme: systemTheme, selectedThemeValue: "auto" } : { theme: choice }),
     );
-    close();
   };
   return (
     <>
@@ -122,18 +119,16 @@ function ThemeChooser() {
         }
         onClick={({ currentTarget }) => setMenu({ open: true, anchorEl: currentTarget })}
       />
-      <Menu {...menu} onClose={close} style={{ minWidth: 180 }}>
-        {(Object.keys(themeNames) as ThemeChoice[]).map((choice) => (
-          <MenuItem
-            key={choice}
-            selected={choice === chosen}
-            endAdornment={choice === chosen && <CheckIcon />}
-            onClick={() => choose(choice)}
-          >
-            {themeNames[choice]}
-          </MenuItem>
-        ))}
-      </Menu>
+      <ChoiceMenu
+        {...menu}
+        choices={(Object.keys(themeNames) as ThemeChoice[]).map((value) => ({
+          value,
+          name: themeNames[value],
+        }))}
+        value={chosen}
+        onChange={choose}
+        onClose={() => setMenu({ ...menu, open: false })}
+      />
     </>
   );
 }

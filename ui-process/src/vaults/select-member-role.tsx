@@ -1,7 +1,6 @@
 import type { ReactNode } from "react";
 import type { MemberRole } from "#shared/cloud/team.ts";
-import { MenuSeparator } from "../kit/index.ts";
-import { ChoiceMenu } from "./choice-menu.tsx";
+import { DropDown, MenuSeparator } from "../kit/index.ts";
 
 export const NO_ACCESS = "no access";
 export type RoleChoice = MemberRole | typeof NO_ACCESS;
@@ -41,17 +40,18 @@ export function SelectMemberRole({
 }: SelectMemberRoleProps) {
   const roles: RoleChoice[] = noAccessOptionEnabled ? ["Editor", "Member", NO_ACCESS] : ["Editor", "Member"];
   return (
-    <ChoiceMenu
+    <DropDown
       value={value}
-      label={renderLabel(value)}
+      text={renderLabel(value)}
       choices={roles.map((role) => ({
         value: role,
-        label: roleLabels[role],
+        name: roleLabels[role],
         isSetApart: role === NO_ACCESS,
       }))}
       disabled={disabled}
       color={mainColor}
       onChange={onChange}
+      style={{ width: 178, minWidth: 178 }}
     >
       {(closeMenu) => (
         <>
@@ -59,6 +59,6 @@ export function SelectMemberRole({
           {additionalSelectElement?.(closeMenu)}
         </>
       )}
-    </ChoiceMenu>
+    </DropDown>
   );
 }

@@ -37,7 +37,7 @@ test("a team is made once, however often the connection is lost at the last step
   await button(page, "Do it later").click();
   await page.getByLabel("Monthly Newsletter").click();
   await button(page, "No Updates").click();
-  await page.getByRole("menuitem", { name: "Daily" }).click();
+  await page.getByRole("menuitemradio", { name: "Daily" }).click();
 
   // Each is carried out, and only its answer is lost.
   const operations = ["inviteTeamMember", "createVaults", "setEmailPreferences"];

@@ -60,7 +60,7 @@ test(
     await field(page, "IP or Hostname").fill(" 127.0.0.1 ");
     assert.ok(await button(page, "Connect").isDisabled());
     await panel(page).getByLabel("IP Version").click();
-    await page.getByRole("menuitem", { name: "IPv4" }).click();
+    await page.getByRole("menuitemradio", { name: "IPv4" }).click();
     await portBox(page).pressSequentially(`x${sshd.port}`);
     await panel(page).getByLabel("Tags").fill("typo");
     // This closes the list, and not the form.
@@ -179,7 +179,7 @@ test("jump hosts, a proxy, a variable and a startup command set in the editors r
   const proxyForm = slidForm(page, "New Proxy");
   await proxyForm.getByLabel("Hostname").fill("127.0.0.1");
   await proxyForm.getByRole("combobox").click();
-  await page.getByRole("menuitem", { name: "SOCKS5" }).click();
+  await page.getByRole("menuitemradio", { name: "SOCKS5" }).click();
   assert.equal(await proxyForm.getByLabel("Port").inputValue(), "1080");
   await proxyForm.getByLabel("Port").fill(String(proxy.port));
   await proxyForm.getByPlaceholder("Username").fill("gate");

@@ -2,9 +2,7 @@ import InputBase, { type InputBaseProps } from "@mui/material/InputBase";
 import { type ChangeEvent, type ClipboardEvent, useRef, useState } from "react";
 import { defineStyles } from "../define-styles.ts";
 import { DownArrowIcon } from "../icons/interface-icons.tsx";
-import { Menu } from "../menus/menu.tsx";
-import { MenuItem } from "../menus/menu-item.tsx";
-import type { SelectItem } from "../selectors/select-field.tsx";
+import { type Choice, ChoiceMenu } from "../menus/choice-menu.tsx";
 import { InputField, type InputFieldProps, shrunkInputLabel } from "./input-field.tsx";
 
 /** A labelled text. */
@@ -80,7 +78,7 @@ interface SelectProps<Value>
   > {
   value: Value;
   onChange: (value: Value) => void;
-  items: readonly SelectItem<Value>[];
+  items: readonly Choice<Value>[];
 }
 
 /** A drop-down list in the shape of a field. */
@@ -114,27 +112,15 @@ export function Select<Value>({ value, onChange, items, className, ...fieldProps
           open();
         }}
       />
-      <Menu
+      <ChoiceMenu
+        choices={items}
+        value={value}
+        onChange={onChange}
         open={isOpen}
         onClose={() => setOpen(false)}
         anchorEl={field.current}
         style={{ width: field.current?.offsetWidth, maxWidth: "none", marginTop: 5 }}
-      >
-        {({ closeMenu }) =>
-          items.map((item) => (
-            <MenuItem
-              key={item.name}
-              selected={item === chosen}
-              onClick={() => {
-                closeMenu();
-                onChange(item.value);
-              }}
-            >
-              {item.name}
-            </MenuItem>
-          ))
-        }
-      </Menu>
+      />
     </>
   );
 }

@@ -1,12 +1,18 @@
+import { IconButton } from "../../kit/buttons/icon-button.tsx";
+import { type Choice, ChoiceMenu } from "../../kit/menus/choice-menu.tsx";
 import type { SortOrder } from "../filters/filters.ts";
-import { type Choice, ChoiceMenu } from "./choice-menu.tsx";
 import { AToZIcon, NewestFirstIcon, OldestFirstIcon, ZToAIcon } from "./header-icons.tsx";
 
-const orders: (SortOrder & Choice)[] = [
-  { type: "name", reverse: false, title: "A to Z", icon: AToZIcon },
-  { type: "name", reverse: true, title: "Z to A", icon: ZToAIcon, hasSeparatorAfter: true },
-  { type: "date", reverse: false, title: "Newest first", icon: NewestFirstIcon },
-  { type: "date", reverse: true, title: "Oldest first", icon: OldestFirstIcon },
+const orders: Choice<SortOrder>[] = [
+  { name: "A to Z", icon: <AToZIcon />, value: { type: "name", reverse: false } },
+  { name: "Z to A", icon: <ZToAIcon />, value: { type: "name", reverse: true } },
+  {
+    name: "Newest first",
+    icon: <NewestFirstIcon />,
+    value: { type: "date", reverse: false },
+    isSetApart: true,
+  },
+  { name: "Oldest first", icon: <OldestFirstIcon />, value: { type: "date", reverse: true } },
 ];
 
 interface SortProps {
@@ -16,15 +22,21 @@ interface SortProps {
 }
 
 export function Sort({ sort, onChange, dark }: SortProps) {
+  const current =
+    orders.find(({ value }) => value.type === sort.type && value.reverse === sort.reverse) ?? orders[0]!;
   return (
     <ChoiceMenu
-      label="Sort options"
       choices={orders}
-      current={
-        orders.find(({ type, reverse }) => type === sort.type && reverse === sort.reverse) ?? orders[0]!
-      }
-      onChoose={({ type, reverse }) => onChange({ sort: { type, reverse } })}
+      value={current.value}
+      onChange={(order) => onChange({ sort: order })}
+      position="right"
       dark={dark}
+      style={{ marginTop: 5 }}
+      toggler={
+        <IconButton size="medium" aria-label="Sort options">
+          {current.icon}
+        </IconButton>
+      }
     />
   );
 }

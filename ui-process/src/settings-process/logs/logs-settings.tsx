@@ -18,7 +18,7 @@ import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { CircularProgress } from "../../kit/layout/circular-progress.tsx";
 import { ErrorWarning } from "../../kit/layout/hint.tsx";
-import { ChoiceMenu } from "../../vaults/choice-menu.tsx";
+import { DropDown } from "../../kit/selectors/drop-down.tsx";
 import { confirmDisablingLogs } from "./disable-logs-dialog.tsx";
 import { VaultRow } from "./vault-row.tsx";
 
@@ -61,10 +61,9 @@ export function LogsSettings() {
                 <li key={vault_id} aria-label={vault.name}>
                   <VaultRow vault={vault}>
                     {isBusy && <CircularProgress size={14} />}
-                    <ChoiceMenu
+                    <DropDown
                       value={enabled}
-                      label={labelOf(enabled)}
-                      choices={[true, false].map((value) => ({ value, label: labelOf(value) }))}
+                      choices={[true, false].map((value) => ({ value, name: labelOf(value) }))}
                       disabled={isBusy || !vault.permissions.has("editVaultSettings")}
                       onChange={(value) => value !== enabled && choose(vault, value)}
                     />

@@ -82,9 +82,9 @@ test("the terminal page changes open terminals and the next connections, also af
   });
 
   await button(settings, "xterm-256color").click();
-  await settings.getByRole("menuitem", { name: "vt100" }).click();
+  await settings.getByRole("menuitemradio", { name: "vt100" }).click();
   await openSettingsTab(settings, "Theme");
-  await settings.getByRole("menuitem", { name: "Dark" }).click();
+  await settings.getByRole("menuitemradio", { name: "Dark" }).click();
   await page.locator("body.vellmar-dark-theme").waitFor();
 
   await t.test("a scrollback size holds when the page is left with the focus in its field", async () => {

@@ -3,16 +3,7 @@ import { dispatchRequest } from "#shared/actions/requests.ts";
 import { modifyTeam } from "#shared/actions/team.ts";
 import { attemptAsync } from "#shared/result.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
-import {
-  Button,
-  CheckIcon,
-  CircularProgress,
-  defineStyles,
-  Menu,
-  MenuItem,
-  Typography,
-} from "../../kit/index.ts";
-import { Chevron } from "../parts/chevron.tsx";
+import { CircularProgress, DropDown, defineStyles, Typography } from "../../kit/index.ts";
 
 interface TeamSecuritySettingProps {
   label: string;
@@ -24,10 +15,13 @@ interface TeamSecuritySettingProps {
 const useStyles = defineStyles()({
   row: { display: "flex", alignItems: "center", gap: 8 },
   // The button's text, not its edge, lines up with what stands above it.
-  end: { display: "flex", alignItems: "center", gap: 10, margin: "0 -10px 0 auto" },
+  end: { display: "flex", alignItems: "center", gap: 10, margin: "0 -8px 0 auto" },
 });
 
-const textOf = (isOn: boolean) => (isOn ? "Enabled" : "Disabled");
+const choices = [
+  { name: "Enabled", value: true },
+  { name: "Disabled", value: false },
+];
 
 /** Always shows what the service has stored, so a change that fails leaves the old value standing. */
 export function TeamSecuritySetting({ label, note, setting, value }: TeamSecuritySettingProps) {
@@ -39,40 +33,18 @@ export function TeamSecuritySetting({ label, note, setting, value }: TeamSecurit
     await attemptAsync(() => dispatchRequest(runner, modifyTeam, { [setting]: isOn }));
     setSaving(false);
   }
-  const toggler = (isOpen: boolean) => (
-    <Button
-      size="medium"
-      variant="ghost"
-      aria-label={`${label}: ${textOf(value)}`}
-      rightIcon={<Chevron isOpen={isOpen} />}
-    >
-      {textOf(value)}
-    </Button>
-  );
   return (
     <div className={classes.row}>
       <Typography>{label}</Typography>
       {note && <Typography color="secondary">{note}</Typography>}
       <div className={classes.end}>
         {isSaving && <CircularProgress size={15} aria-label="Saving" />}
-        <Menu toggler={toggler} position="right">
-          {({ closeMenu }) =>
-            [true, false].map((isOn) => (
-              <MenuItem
-                key={textOf(isOn)}
-                role="menuitemradio"
-                aria-checked={isOn === value}
-                endAdornment={isOn === value && <CheckIcon />}
-                onClick={() => {
-                  closeMenu();
-                  void save(isOn);
-                }}
-              >
-                {textOf(isOn)}
-              </MenuItem>
-            ))
-          }
-        </Menu>
+        <DropDown
+          aria-label={`${label}: ${value ? "Enabled" : "Disabled"}`}
+          choices={choices}
+          value={value}
+          onChange={save}
+        />
       </div>
     </div>
   );

@@ -1,7 +1,4 @@
-import { Button } from "../../kit/buttons/button.tsx";
-import { CheckIcon, DownArrowIcon } from "../../kit/icons/interface-icons.tsx";
-import { Menu } from "../../kit/menus/menu.tsx";
-import { MenuItem } from "../../kit/menus/menu-item.tsx";
+import { DropDown } from "../../kit/selectors/drop-down.tsx";
 import { Switcher } from "../../kit/selectors/switch.tsx";
 import { FeatureCard } from "../../sign-in/parts/feature-card.tsx";
 import { ErrorLine, Step, SubmitButton } from "../../sign-in/parts/step.tsx";
@@ -10,9 +7,10 @@ import type { EmailUpdates } from "../machine/welcome-context.ts";
 import { useWelcomeFlowActor } from "../machine/welcome-flow-provider.tsx";
 import { completingFlowInProgress } from "../machine/welcome-selectors.ts";
 
-type Rhythm = EmailUpdates["vaultsUpdate"];
-
-const rhythms: Rhythm[] = ["Weekly", "Daily", "No Updates"];
+const rhythms = (["Weekly", "Daily", "No Updates"] satisfies EmailUpdates["vaultsUpdate"][]).map((name) => ({
+  name,
+  value: name,
+}));
 const offline = { message: "Please check your internet connection and try again." };
 
 export function EmailUpdatesStep() {
@@ -39,9 +37,11 @@ export function EmailUpdatesStep() {
       />
       {collaborationMode !== "individual" && (
         <FeatureCard title="Vaults report" description="Summary of changes in your vaults.">
-          <RhythmMenu
-            chosen={emailUpdates.vaultsUpdate}
-            onChoose={(data) => send({ type: "CHANGE_VAULTS_UPDATES", data })}
+          <DropDown
+            dark
+            choices={rhythms}
+            value={emailUpdates.vaultsUpdate}
+            onChange={(data) => send({ type: "CHANGE_VAULTS_UPDATES", data })}
           />
         </FeatureCard>
       )}
@@ -65,31 +65,5 @@ function SwitchCard({ isOn, onChange, ...texts }: SwitchCardProps) {
     <FeatureCard {...texts}>
       <Switcher checked={isOn} slotProps={{ input: { "aria-label": texts.title } }} onChange={onChange} />
     </FeatureCard>
-  );
-}
-
-function RhythmMenu({ chosen, onChoose }: { chosen: Rhythm; onChoose(rhythm: Rhythm): void }) {
-  const toggler = (isOpen: boolean) => (
-    <Button size="medium" rightIcon={<DownArrowIcon style={{ rotate: isOpen ? "180deg" : "0deg" }} />}>
-      {chosen}
-    </Button>
-  );
-  return (
-    <Menu dark position="right" toggler={toggler}>
-      {({ closeMenu }) =>
-        rhythms.map((rhythm) => (
-          <MenuItem
-            key={rhythm}
-            endAdornment={rhythm === chosen && <CheckIcon />}
-            onClick={() => {
-              closeMenu();
-              onChoose(rhythm);
-            }}
-          >
-            {rhythm}
-          </MenuItem>
-        ))
-      }
-    </Menu>
   );
 }
