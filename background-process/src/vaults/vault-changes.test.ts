@@ -205,6 +205,35 @@ test("what others still use is copied or moved, as the user says", async (t) => 
   }
 });
 
+test("a copied host keeps the login of its proxy, also one from the Keychain", async (t) => {
+  for (const mode of ["credentials_sharing", "no_credentials_sharing"]) {
+    const { store, change } = await startVaults(t);
+    const identity = new Identity({
+      label: "passer",
+      is_visible: true,
+      username: "passer",
+      password: "word",
+    });
+    await store.setIdentity(identity);
+    const host = new Host({ label: "host", ssh_config: { proxy: { hostname: "proxy", identity } } });
+    await store.setHost(host);
+    const answers = { select_credentials_mode: mode, resolve_conflicts: "Copy" };
+    const [copy] = (await change([host], TEAM, answers, { operation: "Copy" })).changed as [Host];
+    const loginOf = (record: Host) => {
+      const { username, password, is_shared } = store.getHost(record)!.ssh_config!.proxy!.identity!;
+      return [username, password, is_shared];
+    };
+    assert.deepEqual(
+      [loginOf(host), loginOf(copy)],
+      [
+        ["passer", "word", false],
+        ["passer", "word", true],
+      ],
+      mode,
+    );
+  }
+});
+
 test("rules go along, are removed, or stay with the original of a copied host", async (t) => {
   const cases = [
     { answers: ["Move", "Move"], listed: "rule via", rules: ["rule: moved full", "via: moved jump"] },

@@ -1,8 +1,10 @@
 import assert from "node:assert/strict";
 import { createHash, randomBytes } from "node:crypto";
+import { subscribe, unsubscribe } from "node:diagnostics_channel";
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { type TestContext, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { PortForwarding, PortForwardingHandle } from "#shared/connecting/service-provider.ts";
 import { freePort } from "#testing/free-port.ts";
@@ -14,9 +16,9 @@ const download = randomBytes(50_000_000);
 const digest = (bytes: Buffer) => createHash("sha256").update(bytes).digest("hex");
 
 /** Sends the download to every client that has said "go". */
-async function startDownloads(t: TestContext): Promise<number> {
+async function startDownloads(t: TestContext, send = (to: Socket) => void to.end(download)): Promise<number> {
   const server = createServer({ allowHalfOpen: true }, (socket) => {
-    socket.on("error", () => {}).once("data", () => socket.end(download));
+    socket.on("error", () => {}).once("data", () => send(socket));
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
   t.after(() => server.close());
@@ -110,6 +112,39 @@ test("local, remote and dynamic forwards carry a large download whole", async (t
     await untilNobodyListens(handle!.getBindPort());
   }
   await untilNobodyIsLoggedIn(sshd);
+});
+
+test("a slow client gets the end of its download, too", async (t) => {
+  const { host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
+  const sending = Promise.withResolvers<Socket>();
+  const hostPort = await startDownloads(t, sending.resolve);
+  const { connection } = testConnection(t, host);
+  const rule: PortForwarding = { type: "local", port: 0, host: "127.0.0.1", hostPort };
+  const { handle } = await open(provider, connection, rule);
+  const port = handle!.getBindPort();
+  let forwarding: Socket;
+  const notice = (message: unknown) => {
+    const { socket } = message as { socket: Socket };
+    if (socket.localPort === port) forwarding ??= socket;
+  };
+  subscribe("net.server.socket", notice);
+  t.after(() => unsubscribe("net.server.socket", notice));
+
+  const client = connect({ port, host: "127.0.0.1", allowHalfOpen: true });
+  client.end("go");
+  const sender = await sending.promise;
+  const sent: Buffer[] = [];
+  // Until the system takes no more for this client, so that the last piece still waits in the forward.
+  while (forwarding!.writableLength === 0) {
+    sent.push(randomBytes(20_000));
+    sender.write(sent.at(-1)!);
+    while (forwarding!.bytesWritten < sent.length * 20_000) await setImmediate();
+  }
+  sender.end();
+  while (!forwarding!.writableEnded) await setImmediate();
+  const received = Buffer.concat(await client.toArray());
+  assert.equal(digest(received), digest(Buffer.concat(sent)));
 });
 
 test("a forward that cannot start reports why; one whose target is unreachable closes the connection", async (t) => {
