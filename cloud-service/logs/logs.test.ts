@@ -261,6 +261,18 @@ test("the rights to a vault's history and logs", async (t) => {
       await untilEqual(storedFiles, 1);
     },
   );
+
+  await t.test("the team's owner, too, loses the logs of a vault by leaving it", async () => {
+    await owner.createVault("Left", [owner, "Editor"], [editor, "Editor"]);
+    const { id } = await addLog(apiOf(editor), owner.vault("Left").encryptionKeyId);
+    const askForLog = async () => [
+      await statusOf(download(apiOf(owner), id)),
+      await statusOf(comment(apiOf(owner), id)),
+    ];
+    assert.deepEqual(await askForLog(), [200, 200]);
+    await owner.setRole("Left", owner, null);
+    assert.deepEqual(await askForLog(), [404, 404]);
+  });
 });
 
 test("the store of logs", async (t) => {

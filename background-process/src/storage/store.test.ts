@@ -283,6 +283,19 @@ test("a replaced record is deleted with everything that it owned", async (t) => 
   assert.deepEqual(countRecords(store), { groups: 1 });
 });
 
+test("a certificate that was cleared in a key's form is gone, and the other one stays", async (t) => {
+  const { store } = await makeStore(t);
+  const certificates = [{ certificate: "cleared" }, { certificate: "kept" }];
+  const key = new SshKey({ private_key: "private", certificates });
+  await store.setSshKey(key);
+  const stored = store.getSshKey(key)!;
+  await store.setSshKey(stored.clone({ certificates: stored.certificates.slice(1) }));
+  assert.deepEqual(
+    store.getSshKey(key)!.certificates.map(({ certificate }) => certificate),
+    ["kept"],
+  );
+});
+
 test("saving a stale copy neither revives deleted records nor links to them", async (t) => {
   const { store } = await makeStore(t);
   const identity = new Identity({ is_visible: true, username: "admin" });
