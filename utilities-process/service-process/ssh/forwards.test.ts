@@ -16,7 +16,10 @@ const download = randomBytes(50_000_000);
 const digest = (bytes: Buffer) => createHash("sha256").update(bytes).digest("hex");
 
 /** Sends the download to every client that has said "go". */
-async function startDownloads(t: TestContext, send = (to: Socket) => void to.end(download)): Promise<number> {
+async function startDownloads(
+  t: TestContext,
+  send: (to: Socket) => void = (to) => to.end(download),
+): Promise<number> {
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     socket.on("error", () => {}).once("data", () => send(socket));
   }).listen(0, "127.0.0.1");
