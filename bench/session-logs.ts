@@ -139,11 +139,9 @@ async function startWithHistory(service: BenchService, count: number): Promise<D
     const entries = Array.from({ length: HISTORY_BATCH }, (_, index) =>
       History.createFromConnection({ host, protocol: "ssh" }, new Date(Date.now() - (made + index) * 60_000)),
     );
-    await Promise.all(
-      user.store.database.transaction(() =>
-        entries.map((entry) => user.store.historyService.setHistory(entry)),
-      ),
-    );
+    user.store.database.transaction(() => {
+      for (const entry of entries) user.store.historyService.setHistory(entry);
+    });
     await user.facade.syncHistory(userSelector(user.state));
   }
   return startSignedIn(service, user);

@@ -104,10 +104,10 @@ export async function storeSession(
   const host = new Host({ label, address: "192.0.2.1", ssh_config: {}, ...teammate.inVault(vault) });
   await store.setHost(host);
   const history = History.createFromConnection({ host, protocol: "ssh", sessionLogData }, new Date());
-  const localId = (await store.historyService.setHistory(history)).local_id!;
+  const localId = store.historyService.setHistory(history).local_id!;
   const folder = join(store.historyService.sessionLogPath("any.log"), "..");
   if (output) await appendRecording(folder, sessionLogData, output);
-  await store.historyRepository.deactivateHistoryElement({ localIds: [localId], prepareLog: true });
+  store.historyRepository.deactivateHistoryElement({ localIds: [localId], prepareLog: true });
   return { localId, path: join(folder, sessionLogData.name) };
 }
 

@@ -136,8 +136,8 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
   async init({ isProgramStart }: { isProgramStart: boolean }): Promise<void> {
     await this.localData.open();
     const { historyRepository } = this.store;
-    if (isProgramStart) await historyRepository.deactivateAllHistoryElements();
-    else await historyRepository.adoptOpenHistoryElements();
+    if (isProgramStart) historyRepository.deactivateAllHistoryElements();
+    else historyRepository.adoptOpenHistoryElements();
     this.store.syncApiService.removeUnsyncedDeleteFailedData();
     const hasNoTeam = this.settings.getDeprecatedUserTeamStatus().isTeam === false;
     if (hasNoTeam && !this.store.syncApiService.hasUnsyncedSharedEntities()) {

@@ -43,7 +43,7 @@ export async function sendInBatches(
         continue;
       }
       const { local_id } = batch[0]!;
-      if (local_id) await repository.markCreateFailedAsUpdateFailedByLocalIds([local_id]);
+      if (local_id) repository.markCreateFailedAsUpdateFailedByLocalIds([local_id]);
       logger.exception("History sync: skipping oversized single history item", error, {
         extra: { reason: "history_sync_payload_413_single_item", local_id },
       });

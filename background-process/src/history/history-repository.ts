@@ -52,7 +52,7 @@ export class HistoryRepository {
     return this.#opened.changes;
   }
 
-  async init(): Promise<void> {
+  init(): void {
     const tables = openHistoryTables(this.#database);
     this.#opened = {
       tables,
@@ -81,36 +81,36 @@ export class HistoryRepository {
   }
 
   /** The new row's local id. */
-  async add({ local_id: _, id: __, ...row }: HistoryRow): Promise<number> {
+  add({ local_id: _, id: __, ...row }: HistoryRow): number {
     const stored = this.#tables.activities.put({ ...this.#rows.encrypt(row), status: "CREATE_FAILED" });
     this.#dates?.addHistory(stored);
     this.#noteWindow(stored);
     return stored.local_id!;
   }
 
-  async getAll(): Promise<HistoryRow[]> {
+  getAll(): HistoryRow[] {
     return this.#rows.decryptAll(this.#tables.activities.getAll());
   }
 
-  async getByLocalIds(localIds: readonly number[]): Promise<HistoryRow[]> {
+  getByLocalIds(localIds: readonly number[]): HistoryRow[] {
     return this.#rows.decryptAll(this.#tables.activities.getMany(localIds));
   }
 
   /** Null stands for the personal vault. */
-  async getHistoriesByVaultId(vaultKeyId: number | null): Promise<HistoryRow[]> {
+  getHistoriesByVaultId(vaultKeyId: number | null): HistoryRow[] {
     const rows = this.#tables.activities.getAll();
     return this.#rows.decryptAll(rows.filter(({ encrypted_with = null }) => encrypted_with === vaultKeyId));
   }
 
-  async getLogSet(): Promise<LogSetRecord[]> {
+  getLogSet(): LogSetRecord[] {
     return this.#tables.logSet.getAll();
   }
 
-  async getDeviceSet(): Promise<{ id: number }[]> {
+  getDeviceSet(): { id: number }[] {
     return this.#tables.deviceSet.getAll();
   }
 
-  async clearAll(): Promise<void> {
+  clearAll(): void {
     this.#database.transaction(() => {
       for (const table of Object.values(this.#tables)) table.clear();
     });
@@ -119,7 +119,7 @@ export class HistoryRepository {
   }
 
   /** Makes the personal entries new ones, which no account knows yet. Recordings that are still here are sent anew. */
-  async startAnew(): Promise<void> {
+  startAnew(): void {
     const { activities, ...others } = this.#tables;
     this.#database.transaction(() => {
       const rows = activities.getAll();
@@ -145,7 +145,7 @@ export class HistoryRepository {
     return this.#dates.get(host);
   }
 
-  async deleteHostInteractions(hostIds: readonly number[]): Promise<void> {
+  deleteHostInteractions(hostIds: readonly number[]): void {
     this.#tables.hostInteractions.delete(hostIds);
     this.#dates = undefined;
   }
@@ -166,7 +166,7 @@ export class HistoryRepository {
    * Closes the entries that an earlier run left open. Call it only at program start: a restarted background process
    * must not close entries that the windows are still recording.
    */
-  async deactivateAllHistoryElements(): Promise<void> {
+  deactivateAllHistoryElements(): void {
     this.#change(this.#tables.activities.getAll().filter(isOpen), (row) => ({
       ...ended(row),
       log_status: closedLogStatus(row),
@@ -174,7 +174,7 @@ export class HistoryRepository {
   }
 
   /** Takes over the open entries of a background process that has died while the windows went on. */
-  async adoptOpenHistoryElements(): Promise<void> {
+  adoptOpenHistoryElements(): void {
     for (const row of this.#tables.activities.getAll().filter(isOpen)) this.#noteWindow(row);
   }
 
@@ -191,24 +191,18 @@ export class HistoryRepository {
   }
 
   /** Without `prepareLog`, the log's writer reports later that the log is finished. */
-  async deactivateHistoryElement({
-    localIds,
-    prepareLog,
-  }: {
-    localIds: readonly number[];
-    prepareLog: boolean;
-  }) {
+  deactivateHistoryElement({ localIds, prepareLog }: { localIds: readonly number[]; prepareLog: boolean }) {
     this.#change(this.#tables.activities.getMany(localIds), (row) => ({
       ...ended(row),
       log_status: prepareLog || row.log_status !== "WRITING" ? closedLogStatus(row) : "WRITING",
     }));
   }
 
-  async startSessionLogWriting(localIds: readonly number[]): Promise<void> {
+  startSessionLogWriting(localIds: readonly number[]): void {
     this.#change(this.#tables.activities.getMany(localIds), () => ({ log_status: "WRITING" }));
   }
 
-  async sessionLogFinishedWriting(localIds: readonly number[]): Promise<void> {
+  sessionLogFinishedWriting(localIds: readonly number[]): void {
     const written = this.#tables.activities
       .getMany(localIds)
       .filter(({ log_status }) => log_status === "WRITING");
@@ -216,24 +210,24 @@ export class HistoryRepository {
   }
 
   /** The file names of session logs that may still be written. */
-  async getSessionLogsOfActiveHistory(): Promise<string[]> {
+  getSessionLogsOfActiveHistory(): string[] {
     return this.#logNames(this.#tables.activities.getAll().filter(({ active }) => active));
   }
 
-  async getSessionLogsByLocalIds(localIds: readonly number[]): Promise<string[]> {
+  getSessionLogsByLocalIds(localIds: readonly number[]): string[] {
     return this.#logNames(this.#tables.activities.getMany(localIds));
   }
 
-  async getSessionLogsByIds(ids: readonly number[]): Promise<string[]> {
+  getSessionLogsByIds(ids: readonly number[]): string[] {
     return this.#logNames(this.#tables.activities.where("id", ids));
   }
 
-  async getSessionLogsByLogsetIds(logIds: readonly number[]): Promise<string[]> {
+  getSessionLogsByLogsetIds(logIds: readonly number[]): string[] {
     return this.getSessionLogsByIds(this.#tables.logSet.getMany(logIds).map((log) => log.history_connection));
   }
 
   /** Ended connections whose recording the server does not have yet, also those that a killed process was sending. */
-  async getLogsToUpload(): Promise<HistoryRow[]> {
+  getLogsToUpload(): HistoryRow[] {
     const waiting = this.#tables.activities.where("log_status", ["UPLOAD_FAILED", "UPLOADING"]);
     return this.#rows.decryptAll(waiting.filter(({ active, id }) => !active && id)).filter(sessionLogOf);
   }
@@ -252,9 +246,10 @@ export class HistoryRepository {
   }
 
   /** Ended connections whose recording is on the server, all or those given, with the server's log records. */
-  async getSyncedLogs(
-    localIds?: readonly number[],
-  ): Promise<{ histories: HistoryRow[]; logMap: Map<number, LogSetRecord> }> {
+  getSyncedLogs(localIds?: readonly number[]): {
+    histories: HistoryRow[];
+    logMap: Map<number, LogSetRecord>;
+  } {
     const { activities, logSet } = this.#tables;
     const statuses: (SessionLogStatus | undefined)[] = ["LOG_SYNCHRONIZED", "UPLOAD_COMPLETE"];
     const uploaded = localIds
@@ -265,7 +260,7 @@ export class HistoryRepository {
     return { histories, logMap: new Map(logs.map((log) => [log.history_connection, log])) };
   }
 
-  async bulkSetLogStatus({
+  bulkSetLogStatus({
     localIds,
     status,
     fromStatus,
@@ -273,25 +268,25 @@ export class HistoryRepository {
     localIds: readonly number[];
     status: SessionLogStatus;
     fromStatus?: SessionLogStatus;
-  }): Promise<void> {
+  }): void {
     const rows = this.#tables.activities.getMany(localIds);
     const matching = fromStatus ? rows.filter(({ log_status }) => log_status === fromStatus) : rows;
     this.#change(matching, () => ({ log_status: status }));
   }
 
-  async updateLogSet(log: LogSetRecord): Promise<void> {
+  updateLogSet(log: LogSetRecord): void {
     this.#database.transaction(() => {
       this.#tables.logSet.put(log);
       this.#bookmarks.nameLogs();
     });
   }
 
-  async bulkDeleteLogSet(logIds: readonly number[]): Promise<void> {
+  bulkDeleteLogSet(logIds: readonly number[]): void {
     this.#tables.logSet.delete(logIds);
   }
 
   /** Recordings of open connections stay. */
-  async removeSessionLogDataFromHistory({
+  removeSessionLogDataFromHistory({
     localIds,
     ids,
   }: {
@@ -306,10 +301,10 @@ export class HistoryRepository {
    * Returns file names of session logs. `toSkip` belong to open connections; `toRemove` belong to older ones beyond
    * the limit, whose log data is removed here.
    */
-  async cleanup(limit: number | null): Promise<{ toSkip: Set<string>; toRemove: Set<string> }> {
-    const toSkip = new Set(await this.getSessionLogsOfActiveHistory());
+  cleanup(limit: number | null): { toSkip: Set<string>; toRemove: Set<string> } {
+    const toSkip = new Set(this.getSessionLogsOfActiveHistory());
     if (limit === null) return { toSkip, toRemove: new Set() };
-    const surplus = (await this.getAll())
+    const surplus = this.getAll()
       .filter((row) => !row.active && sessionLogOf(row))
       .sort((a, b) => (b.connected_at ?? 0) - (a.connected_at ?? 0))
       .slice(limit);
@@ -318,9 +313,9 @@ export class HistoryRepository {
   }
 
   /** The comments by the local ids of the history rows. */
-  async getBookmarksMap(): Promise<Map<number, string>> {
+  getBookmarksMap(): Map<number, string> {
     const bookmarks = this.#bookmarks.getShown();
-    const localIds = await this.resolveBatchHistoryLocalIdsByLogIds(
+    const localIds = this.resolveBatchHistoryLocalIdsByLogIds(
       bookmarks.flatMap(({ history_local_id, log_id }) => (history_local_id ? [] : (log_id ?? []))),
     );
     const comments = new Map<number, string>();
@@ -331,53 +326,53 @@ export class HistoryRepository {
     return comments;
   }
 
-  async bulkSetBookmarks(
+  bulkSetBookmarks(
     bookmarks: readonly ReadableBookmark[],
     status: Bookmark["status"] = "SYNCHRONIZED",
-  ): Promise<void> {
+  ): void {
     if (bookmarks.length === 0) return;
     this.#database.transaction(() => this.#bookmarks.setAll(bookmarks, status));
   }
 
-  async setBookmarkByHistoryLocalId(
+  setBookmarkByHistoryLocalId(
     historyLocalId: number,
     comment: string,
     status: Bookmark["status"] = "UPDATE_FAILED",
-  ): Promise<void> {
+  ): void {
     this.#bookmarks.setForHistory(historyLocalId, comment, status);
   }
 
-  async removeBookmarkByHistoryLocalId(historyLocalId: number): Promise<void> {
+  removeBookmarkByHistoryLocalId(historyLocalId: number): void {
     this.#bookmarks.removeFromHistory(historyLocalId);
   }
 
-  async deleteBookmarksByLogIds(logIds: readonly number[]): Promise<void> {
+  deleteBookmarksByLogIds(logIds: readonly number[]): void {
     this.#bookmarks.deleteByLogIds(logIds);
   }
 
-  async forgetBookmarks(logIds: readonly number[]): Promise<void> {
+  forgetBookmarks(logIds: readonly number[]): void {
     this.#bookmarks.forget(logIds);
   }
 
-  async getUnsyncedBookmarks(): Promise<UnsyncedBookmarks> {
+  getUnsyncedBookmarks(): UnsyncedBookmarks {
     return this.#bookmarks.getUnsynced();
   }
 
-  async resolveBatchHistoryLocalIdsByLogIds(logIds: readonly number[]): Promise<Map<number, number>> {
+  resolveBatchHistoryLocalIdsByLogIds(logIds: readonly number[]): Map<number, number> {
     return this.#mapLogs(logIds, ({ local_id }) => local_id!);
   }
 
   /** The keys of the vaults that the logs' connections belong to; null for the personal one. */
-  async getVaultInfoForLogIds(logIds: readonly number[]): Promise<Map<number, number | null>> {
+  getVaultInfoForLogIds(logIds: readonly number[]): Map<number, number | null> {
     return this.#mapLogs(logIds, ({ encrypted_with }) => encrypted_with ?? null);
   }
 
-  async getVaultInfoForHistoryConnectionIds(ids: readonly number[]): Promise<Map<number, number | null>> {
+  getVaultInfoForHistoryConnectionIds(ids: readonly number[]): Map<number, number | null> {
     const rows = this.#tables.activities.where("id", ids);
     return new Map(rows.map(({ id, encrypted_with }) => [id!, encrypted_with ?? null]));
   }
 
-  async getUnsynced(): Promise<UnsyncedHistory> {
+  getUnsynced(): UnsyncedHistory {
     const { activities, syncState } = this.#tables;
     const [{ lastSyncVersion = 0, revision = undefined } = {}] = syncState.getAll();
     const syncVersionUpgrade = lastSyncVersion < SYNC_VERSION;
@@ -392,12 +387,12 @@ export class HistoryRepository {
   }
 
   /** Rows that the server will never accept stay on this device and are not sent again. */
-  async markCreateFailedAsUpdateFailedByLocalIds(localIds: readonly number[]): Promise<void> {
+  markCreateFailedAsUpdateFailedByLocalIds(localIds: readonly number[]): void {
     const rows = this.#tables.activities.getMany(localIds).filter(({ status }) => status === "CREATE_FAILED");
     this.#change(rows, () => ({ status: "UPDATE_FAILED" }));
   }
 
-  async gotSynced(result: HistorySyncResult & { syncVersionUpgrade: boolean }): Promise<void> {
+  gotSynced(result: HistorySyncResult & { syncVersionUpgrade: boolean }): void {
     this.#database.transaction(() => {
       saveSyncResult(result, this.#tables, this.#bookmarks, {
         encrypt: (row) => this.#rows.encrypt(row),

@@ -1,4 +1,4 @@
-import { call, put, takeEvery } from "typed-redux-saga";
+import { put, takeEvery } from "typed-redux-saga";
 import {
   deactivateHistory,
   deactivateHistoryByWindowId,
@@ -24,13 +24,13 @@ export function* serveHistoryRequests(store: Store): Workflow {
   const closingByWindow = new Map<number, number[]>();
 
   function* showChanged(localIds: readonly number[]): Workflow<History[]> {
-    const changed = yield* call(() => historyService.getHistoryEntitiesByLocalIds(localIds));
+    const changed = historyService.getHistoryEntitiesByLocalIds(localIds);
     if (changed.length > 0) yield* put(upsertHistoryEntities(changed));
     return changed;
   }
 
   function* end(localIds: readonly number[], prepareLog: boolean): Workflow {
-    yield* call(() => historyRepository.deactivateHistoryElement({ localIds, prepareLog }));
+    historyRepository.deactivateHistoryElement({ localIds, prepareLog });
     const changed = yield* showChanged(localIds);
     if (changed.length === 0) return;
     const statuses: LogFileStatuses = Object.fromEntries(
@@ -46,7 +46,7 @@ export function* serveHistoryRequests(store: Store): Workflow {
   yield* serveRequests(
     pushHistory,
     function* (history, { meta }): Workflow<number> {
-      const { local_id } = yield* call(() => historyService.setHistory(history, meta?.windowId));
+      const { local_id } = historyService.setHistory(history, meta?.windowId);
       yield* showChanged([local_id!]);
       yield* put(syncHistory.request());
       return local_id!;
@@ -61,14 +61,14 @@ export function* serveHistoryRequests(store: Store): Workflow {
   );
 
   function* markFinished(localIds: readonly number[]): Workflow {
-    yield* call(() => historyRepository.sessionLogFinishedWriting(localIds));
+    historyRepository.sessionLogFinishedWriting(localIds);
     yield* showChanged(localIds);
   }
 
   yield* serveRequests(
     startSessionLogWriting,
     function* (localIds): Workflow {
-      yield* call(() => historyRepository.startSessionLogWriting(localIds));
+      historyRepository.startSessionLogWriting(localIds);
       yield* showChanged(localIds);
     },
     toPlainFailure,
@@ -83,7 +83,7 @@ export function* serveHistoryRequests(store: Store): Workflow {
       if (localIds.length === 0) return;
       closingByWindow.set(windowId, [...(closingByWindow.get(windowId) ?? []), ...localIds]);
       try {
-        const rows = yield* call(() => historyRepository.getByLocalIds(localIds));
+        const rows = historyRepository.getByLocalIds(localIds);
         const open = rows.filter(({ active }) => active).map(({ local_id }) => local_id!);
         yield* end(open, false);
       } catch (error) {

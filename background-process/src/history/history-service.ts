@@ -36,14 +36,14 @@ export class HistoryService {
     this.#records = records;
   }
 
-  async setHistory(history: HistoryFields, windowId?: number): Promise<History> {
+  setHistory(history: HistoryFields, windowId?: number): History {
     const row = this.convertToDBHistory(history);
-    const local_id = await this.#repository.add({ ...row, window_id: windowId });
+    const local_id = this.#repository.add({ ...row, window_id: windowId });
     return new History({ ...history, local_id });
   }
 
-  async getHistoryEntities(): Promise<History[]> {
-    return this.#toEntities(await this.#repository.getAll());
+  getHistoryEntities(): History[] {
+    return this.#toEntities(this.#repository.getAll());
   }
 
   /** What the windows have not been given yet. That includes an entry whose host has come or gone since. */
@@ -61,20 +61,20 @@ export class HistoryService {
     return { ...others, histories: { changed: this.#toEntities(rows.changed), removed: rows.removed } };
   }
 
-  async getHistoryEntitiesByLocalIds(localIds: readonly number[]): Promise<History[]> {
-    return this.#toEntities(await this.#repository.getByLocalIds(localIds));
+  getHistoryEntitiesByLocalIds(localIds: readonly number[]): History[] {
+    return this.#toEntities(this.#repository.getByLocalIds(localIds));
   }
 
-  async getLogsToUpload(): Promise<History[]> {
-    return this.#toEntities(await this.#repository.getLogsToUpload());
+  getLogsToUpload(): History[] {
+    return this.#toEntities(this.#repository.getLogsToUpload());
   }
 
   /** Resolves to undefined if the history cannot be read, in which case nothing is sent. */
-  async getUnsyncedDBHistories(): Promise<UnsyncedHistories | undefined> {
+  getUnsyncedDBHistories(): UnsyncedHistories | undefined {
     try {
       const [histories, bookmarks] = [
-        await this.#repository.getUnsynced(),
-        await this.#repository.getUnsyncedBookmarks(),
+        this.#repository.getUnsynced(),
+        this.#repository.getUnsyncedBookmarks(),
       ];
       return {
         ...histories,
@@ -86,8 +86,8 @@ export class HistoryService {
     }
   }
 
-  async getSyncedLogs(localIds?: readonly number[]): Promise<SyncedLog[]> {
-    const { histories, logMap } = await this.#repository.getSyncedLogs(localIds);
+  getSyncedLogs(localIds?: readonly number[]): SyncedLog[] {
+    const { histories, logMap } = this.#repository.getSyncedLogs(localIds);
     return histories.flatMap((row) => {
       const { local_id, id } = row;
       const session_log_data = sessionLogOf(row);
@@ -96,7 +96,7 @@ export class HistoryService {
     });
   }
 
-  async getLogFileStatuses(): Promise<LogFileStatuses> {
+  getLogFileStatuses(): LogFileStatuses {
     const recorded = [...this.#repository.changes.getRecorded()];
     return Object.fromEntries(
       recorded.map(([localId, isRecorded]) => [localId, isRecorded ? "available" : "not available"]),
@@ -113,33 +113,34 @@ export class HistoryService {
 
   /** Logs that are still being recorded are kept. */
   async removeSessionLogsByLocalIds(localIds: readonly number[]): Promise<void> {
-    const ended = (await this.#repository.getByLocalIds(localIds)).filter(({ active }) => !active);
-    const names = await this.#repository.getSessionLogsByLocalIds(ended.map(({ local_id }) => local_id!));
+    const rows = this.#repository.getByLocalIds(localIds).filter(({ active }) => !active);
+    const ended = rows.map(({ local_id }) => local_id!);
+    const names = this.#repository.getSessionLogsByLocalIds(ended);
     await this.#cleaner.cleanSessionLogs({ toRemove: new Set(names) });
-    await this.#repository.removeSessionLogDataFromHistory({ localIds });
+    this.#repository.removeSessionLogDataFromHistory({ localIds: ended });
   }
 
   /** With the flag only the newest recording stays. */
   async cleanUpHistory(keepsOnlyNewest: boolean): Promise<void> {
-    const names = await this.#repository.cleanup(keepsOnlyNewest ? 1 : null);
+    const names = this.#repository.cleanup(keepsOnlyNewest ? 1 : null);
     await this.#cleaner.cleanSessionLogs(names);
   }
 
   /** Deletes local recordings that the server has, since they can be downloaded again. */
   async cleanUpSessionLogFilesLocally(): Promise<void> {
-    const { histories } = await this.#repository.getSyncedLogs();
+    const { histories } = this.#repository.getSyncedLogs();
     await this.#cleaner.cleanSessionLogs({ toRemove: logNamesOf(histories) });
   }
 
   /** Deletes all recordings but those of open connections, which are still being written. */
   async cleanUpAllSessionLogs(): Promise<void> {
-    await this.#cleaner.cleanSessionLogsDirectory(await this.#openLogNames());
+    await this.#cleaner.cleanSessionLogsDirectory(this.#openLogNames());
   }
 
   async clearAllDBHistories(): Promise<void> {
     // Read first: once the rows are gone, there is no way to tell which files are still being written.
-    const open = await this.#openLogNames();
-    await this.#repository.clearAll();
+    const open = this.#openLogNames();
+    this.#repository.clearAll();
     await this.#cleaner.cleanSessionLogsDirectory(open);
   }
 
@@ -164,8 +165,8 @@ export class HistoryService {
     return entityToDB(history instanceof History ? history : new History(history), this.#records);
   }
 
-  async #openLogNames(): Promise<Set<string>> {
-    return new Set(this.#repository.hasCryptor ? await this.#repository.getSessionLogsOfActiveHistory() : []);
+  #openLogNames(): Set<string> {
+    return new Set(this.#repository.hasCryptor ? this.#repository.getSessionLogsOfActiveHistory() : []);
   }
 
   #toEntities(rows: readonly HistoryRow[]): History[] {

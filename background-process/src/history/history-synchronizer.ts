@@ -67,7 +67,7 @@ export class HistorySynchronizer {
       deletedLogSet: answer.deleted_log_set,
       deviceSet: answer.device_set,
       revision: lacksKey ? undefined : answer.revision,
-      bookmarks: await this.decryptBookmarksFromSync(
+      bookmarks: this.decryptBookmarksFromSync(
         options,
         commented.map(({ id, bookmark_comment, history_connection }) => ({
           log_id: id,
@@ -142,17 +142,17 @@ export class HistorySynchronizer {
   }
 
   /** Comments arrive with the logs, and only the log's connection tells which vault key decrypts them. */
-  async decryptBookmarksFromSync(
+  decryptBookmarksFromSync(
     options: SyncOptions,
     bookmarks: readonly (ReadableBookmark & { history_connection: number })[],
     items: readonly ReceivedHistoryItem[],
-  ): Promise<ReadableBookmark[]> {
+  ): ReadableBookmark[] {
     if (bookmarks.length === 0) return [];
     const received = new Map(items.map(({ id, encrypted_with }) => [id, encrypted_with ?? null]));
     const missing = bookmarks
       .map(({ history_connection }) => history_connection)
       .filter((id) => !received.has(id));
-    const stored = await this.#repository.getVaultInfoForHistoryConnectionIds(missing);
+    const stored = this.#repository.getVaultInfoForHistoryConnectionIds(missing);
     const vaults = new Map<number, number | null>();
     for (const { log_id, history_connection: id } of bookmarks) {
       const vault = received.has(id) ? received.get(id) : stored.get(id);

@@ -59,15 +59,15 @@ async function makeStore(t: TestContext) {
 }
 
 /** What the sync service does in one run. */
-async function sync(store: Store, peer: HistoryPeer, meanwhile?: () => Promise<unknown>): Promise<void> {
-  const unsynced = (await store.historyService.getUnsyncedDBHistories())!;
+async function sync(store: Store, peer: HistoryPeer, meanwhile?: () => void): Promise<void> {
+  const unsynced = store.historyService.getUnsyncedDBHistories()!;
   const result = await new HistorySynchronizer(peer, store).sync(options, unsynced, store.getHosts());
-  await meanwhile?.();
+  meanwhile?.();
   await store.historyService.removeSessionLogsAfterSync(result.deletedLogSet, result.deleted);
-  await store.historyRepository.gotSynced({ ...result, syncVersionUpgrade: unsynced.syncVersionUpgrade });
+  store.historyRepository.gotSynced({ ...result, syncVersionUpgrade: unsynced.syncVersionUpgrade });
 }
 
-async function connect(store: Store, logs: string, number: number): Promise<number> {
+function connect(store: Store, logs: string, number: number): number {
   const name = `${number}.log`;
   writeFileSync(join(logs, name), "recording");
   const history = new History({
@@ -78,20 +78,20 @@ async function connect(store: Store, logs: string, number: number): Promise<numb
     log_status: "WRITING",
     session_log_data: { name, secretKey: "secret of the log" },
   });
-  return (await store.historyService.setHistory(history)).local_id!;
+  return store.historyService.setHistory(history).local_id!;
 }
 
-const statusesOf = async (store: Store): Promise<SessionLogStatus[]> =>
-  (await store.historyService.getHistoryEntities()).map(({ log_status }) => log_status);
+const statusesOf = (store: Store): SessionLogStatus[] =>
+  store.historyService.getHistoryEntities().map(({ log_status }) => log_status);
 
 test("histories are sent in batches that the server accepts, and log files stay consistent with them", async (t) => {
   const { store, logs } = await makeStore(t);
   const { historyRepository, historyService } = store;
   const localIds: number[] = [];
-  for (let number = 1; number <= 6; number++) localIds.push(await connect(store, logs, number));
+  for (let number = 1; number <= 6; number++) localIds.push(connect(store, logs, number));
   const [open, ...ended] = localIds;
-  await historyRepository.deactivateHistoryElement({ localIds: ended, prepareLog: true });
-  await historyRepository.setBookmarkByHistoryLocalId(ended[0]!, "comment of the user");
+  historyRepository.deactivateHistoryElement({ localIds: ended, prepareLog: true });
+  historyRepository.setBookmarkByHistoryLocalId(ended[0]!, "comment of the user");
 
   // A teammate's connection, with a local id from their device and a log name that points outside the folder.
   const peer = new HistoryPeer(4);
@@ -114,33 +114,29 @@ test("histories are sent in batches that the server accepts, and log files stay 
   );
   assert.doesNotMatch(JSON.stringify(peer.requests), /session \d|secret/);
   await sync(store, peer);
-  const unsynced = (await historyService.getUnsyncedDBHistories())!;
+  const unsynced = historyService.getUnsyncedDBHistories()!;
   assert.deepEqual([unsynced.created, unsynced.syncVersionUpgrade, unsynced.historyLastId], [[], false, 7]);
-  const hostile = (await historyService.getHistoryEntities()).find(({ label }) => label === "hostile");
+  const hostile = historyService.getHistoryEntities().find(({ label }) => label === "hostile");
   assert.deepEqual([hostile?.address, hostile?.session_log_data], ["192.0.2.1", null]);
   // This device's own rows are unchanged: one open, the others waiting for their upload.
-  assert.deepEqual((await statusesOf(store)).sort(), [
-    "UNKNOWN",
-    ...Array(5).fill("UPLOAD_FAILED"),
-    "WRITING",
-  ]);
-  assert.equal((await historyService.getLogsToUpload()).length, 5);
+  assert.deepEqual(statusesOf(store).sort(), ["UNKNOWN", ...Array(5).fill("UPLOAD_FAILED"), "WRITING"]);
+  assert.equal(historyService.getLogsToUpload().length, 5);
 
   // The server's comment does not overwrite one written since, and that one can now be sent.
-  const [row] = await historyRepository.getByLocalIds([ended[0]!]);
+  const [row] = historyRepository.getByLocalIds([ended[0]!]);
   peer.logs = [{ id: 50, history_connection: row!.id!, bookmark_comment: sealText("comment of the server") }];
   await sync(store, peer);
-  assert.equal((await historyRepository.getBookmarksMap()).get(ended[0]!), "comment of the user");
-  assert.equal((await historyRepository.getUnsyncedBookmarks()).created[0]?.log_id, 50);
+  assert.equal(historyRepository.getBookmarksMap().get(ended[0]!), "comment of the user");
+  assert.equal(historyRepository.getUnsyncedBookmarks().created[0]?.log_id, 50);
   peer.logs = [{ id: 50, history_connection: row!.id! }];
   await sync(store, peer, () => historyRepository.removeBookmarkByHistoryLocalId(ended[0]!));
-  assert.deepEqual((await historyRepository.getUnsyncedBookmarks()).deleted, []);
+  assert.deepEqual(historyRepository.getUnsyncedBookmarks().deleted, []);
 
   await historyService.removeSessionLogsByLocalIds([open!, ended[1]!]);
   assert.ok(!readdirSync(logs).includes("3.log") && readdirSync(logs).includes("1.log"));
   await store.clearAll();
   assert.deepEqual(readdirSync(logs), ["1.log"]);
-  assert.deepEqual(await historyService.getHistoryEntities(), []);
+  assert.deepEqual(historyService.getHistoryEntities(), []);
 });
 
 test("a response keeps comments that were changed since, and recordings that wait for their upload", async (t) => {
@@ -157,11 +153,11 @@ test("a response keeps comments that were changed since, and recordings that wai
     { done: remove, answer: undefined, shown: undefined, isSent: false },
   ];
   const localIds: number[] = [];
-  for (const number of cases.keys()) localIds.push(await connect(store, logs, number + 1));
-  await historyRepository.deactivateHistoryElement({ localIds, prepareLog: true });
+  for (const number of cases.keys()) localIds.push(connect(store, logs, number + 1));
+  historyRepository.deactivateHistoryElement({ localIds, prepareLog: true });
   const peer = new HistoryPeer(100);
   await sync(store, peer);
-  const rows = await historyRepository.getByLocalIds(localIds);
+  const rows = historyRepository.getByLocalIds(localIds);
   const comment = (text: (index: number) => string | undefined) => {
     peer.logs = rows.map(({ id }, index) => {
       const bookmark_comment = text(index);
@@ -173,16 +169,16 @@ test("a response keeps comments that were changed since, and recordings that wai
     });
   };
   comment(() => "old");
-  await historyRepository.bulkSetLogStatus({ localIds: [localIds[0]!], status: "UPLOAD_COMPLETE" });
+  historyRepository.bulkSetLogStatus({ localIds: [localIds[0]!], status: "UPLOAD_COMPLETE" });
   await sync(store, peer);
-  assert.deepEqual(await statusesOf(store), ["LOG_SYNCHRONIZED", ...Array(4).fill("UPLOAD_FAILED")]);
+  assert.deepEqual(statusesOf(store), ["LOG_SYNCHRONIZED", ...Array(4).fill("UPLOAD_FAILED")]);
 
   comment((index) => cases[index]!.answer);
-  await sync(store, peer, async () => {
-    for (const [index, { done }] of cases.entries()) await done(localIds[index]!);
+  await sync(store, peer, () => {
+    for (const [index, { done }] of cases.entries()) done(localIds[index]!);
   });
-  const shown = await historyRepository.getBookmarksMap();
-  const { created, deleted } = await historyRepository.getUnsyncedBookmarks();
+  const shown = historyRepository.getBookmarksMap();
+  const { created, deleted } = historyRepository.getUnsyncedBookmarks();
   const unsent = new Set([...created.map(({ log_id }) => log_id), ...deleted]);
   assert.deepEqual(
     localIds.map((localId, index) => [shown.get(localId), unsent.has(50 + index)]),
@@ -192,14 +188,14 @@ test("a response keeps comments that were changed since, and recordings that wai
 
 test("a connection that is too large is set aside, and others are not held up by it", async (t) => {
   const { store, logs } = await makeStore(t);
-  const localIds = [await connect(store, logs, 1), await connect(store, logs, 2)];
+  const localIds = [connect(store, logs, 1), connect(store, logs, 2)];
   t.after(crashReporting.start(() => {}));
   await sync(store, new HistoryPeer(0)).catch(() => {});
-  assert.deepEqual((await store.historyRepository.getUnsynced()).created, []);
-  assert.equal((await store.historyRepository.getByLocalIds(localIds)).length, 2);
+  assert.deepEqual(store.historyRepository.getUnsynced().created, []);
+  assert.equal(store.historyRepository.getByLocalIds(localIds).length, 2);
   // The first exchange only replaces rows that the server knows, and it does not know these.
   await sync(store, new HistoryPeer(4));
-  assert.equal((await store.historyRepository.getByLocalIds(localIds)).length, 2);
+  assert.equal(store.historyRepository.getByLocalIds(localIds).length, 2);
 });
 
 test("a connection is listed with its host as it was then, and updates the current host's last-used date", async (t) => {
@@ -210,7 +206,7 @@ test("a connection is listed with its host as it was then, and updates the curre
   const host = new Host({ ...TEAM_VAULT, label: "old", address: "old.example", tags: ["eu"], ssh_config });
   await store.setHost(host);
   const now = new Date("2024-05-01T12:00:00.750Z");
-  const { local_id } = await store.historyService.setHistory(
+  const { local_id } = store.historyService.setHistory(
     History.createFromConnection({ host, protocol: "ssh" }, now),
   );
   const telnet = new Host({ address: "telnet.example", telnet_config: { charset: "ISO-8859-1" } });
@@ -218,11 +214,11 @@ test("a connection is listed with its host as it was then, and updates the curre
     { host: telnet, protocol: "telnet" },
     { host: new Host(), protocol: "local" },
   ]) {
-    await store.historyService.setHistory(History.createFromConnection(connection, now));
+    store.historyService.setHistory(History.createFromConnection(connection, now));
   }
   await store.setHost(store.getHost(host)!.clone({ label: "new" }));
 
-  const [ssh, overTelnet, local] = await store.historyService.getHistoryEntities();
+  const [ssh, overTelnet, local] = store.historyService.getHistoryEntities();
   assert.deepEqual(
     [ssh?.local_id, ssh?.label, ssh?.host?.local_id, ssh?.host?.label, ssh?.host?.tags, ssh?.connected_at],
     [local_id, "old", host.local_id, "old", ["eu"], now.setMilliseconds(0)],
@@ -240,7 +236,7 @@ test("a connection is listed with its host as it was then, and updates the curre
 
   // Without the key of the host's vault the connection still goes into the user's own history.
   t.after(crashReporting.start(() => {}));
-  const { created } = await store.historyRepository.getUnsynced();
+  const { created } = store.historyRepository.getUnsynced();
   const synchronizer = new HistorySynchronizer(new HistoryPeer(4), store);
   const [sealed] = synchronizer.encryptForSync(options, created, [host]);
   const [fallback] = synchronizer.encryptForSync(options, created, [host.clone({ encrypted_with: 99 })]);
@@ -254,12 +250,10 @@ test("a connection is listed with its host as it was then, and updates the curre
 
 test("entries that were left open are only closed at program start", async (t) => {
   const { store, logs } = await makeStore(t);
-  await connect(store, logs, 1);
-  await store.historyService.setHistory(
-    new History({ active: true, log_status: "WRITING", connected_at: 1 }),
-  );
-  await store.historyRepository.deactivateAllHistoryElements();
-  const rows = await store.historyRepository.getAll();
+  connect(store, logs, 1);
+  store.historyService.setHistory(new History({ active: true, log_status: "WRITING", connected_at: 1 }));
+  store.historyRepository.deactivateAllHistoryElements();
+  const rows = store.historyRepository.getAll();
   assert.deepEqual(
     rows.map(({ active, log_status, disconnected_at }) => [active, log_status, typeof disconnected_at]),
     [
@@ -295,16 +289,16 @@ test("session logs beyond the limit are deleted, oldest first", async (t) => {
 test("a new account gets the comments on the recordings that this device holds", async (t) => {
   const { store, logs } = await makeStore(t);
   const { historyRepository } = store;
-  const [first, second] = [await connect(store, logs, 1), await connect(store, logs, 2)];
+  const [first, second] = [connect(store, logs, 1), connect(store, logs, 2)];
   const peer = new HistoryPeer(9);
-  await historyRepository.setBookmarkByHistoryLocalId(first, "written here");
+  historyRepository.setBookmarkByHistoryLocalId(first, "written here");
   await sync(store, peer);
-  const [row] = await historyRepository.getByLocalIds([second]);
+  const [row] = historyRepository.getByLocalIds([second]);
   peer.logs = [{ id: 50, history_connection: row!.id!, bookmark_comment: sealText("written elsewhere") }];
   await sync(store, peer);
 
-  await historyRepository.startAnew();
-  const { created } = await historyRepository.getUnsyncedBookmarks();
+  historyRepository.startAnew();
+  const { created } = historyRepository.getUnsyncedBookmarks();
   assert.deepEqual(
     created.map(({ history_local_id, log_id, bookmark_comment }) => [
       history_local_id,

@@ -1,4 +1,4 @@
-import { call, put } from "typed-redux-saga";
+import { put } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { patchHistory, updateEntities } from "#shared/state/entities.ts";
 import type { Store } from "../storage/store.ts";
@@ -11,7 +11,7 @@ export function* publishHistory(
   { historyService, historyRepository }: Pick<Store, "historyService" | "historyRepository">,
   what: "all" | "changes",
 ): Workflow {
-  const deviceSet = yield* call(() => historyRepository.getDeviceSet());
+  const deviceSet = historyRepository.getDeviceSet();
   const { isWhole, histories, logSet } = historyService.takeChanges(what);
   yield* put(
     isWhole

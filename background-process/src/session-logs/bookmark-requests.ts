@@ -11,16 +11,16 @@ export function* serveBookmarkRequests(facade: ApiFacade): Workflow {
 
   yield* serveRequests(
     getBookmarksMap,
-    async () => Object.fromEntries(await historyRepository.getBookmarksMap()),
+    () => Object.fromEntries(historyRepository.getBookmarksMap()),
     toPlainFailure,
   );
 
   yield* serveRequests(
     setBookmark,
     function* ({ historyLocalId, comment }): Workflow {
-      const rows = yield* call(() => historyRepository.getByLocalIds([historyLocalId]));
+      const rows = historyRepository.getByLocalIds([historyLocalId]);
       if (rows.length === 0) throw new Error("The entry to bookmark is gone.");
-      yield* call(() => historyRepository.setBookmarkByHistoryLocalId(historyLocalId, comment));
+      historyRepository.setBookmarkByHistoryLocalId(historyLocalId, comment);
       yield* callRequest(getBookmarksMap, undefined);
     },
     toPlainFailure,
@@ -29,7 +29,7 @@ export function* serveBookmarkRequests(facade: ApiFacade): Workflow {
   yield* serveRequests(
     removeBookmark,
     function* ({ historyLocalId }): Workflow {
-      yield* call(() => historyRepository.removeBookmarkByHistoryLocalId(historyLocalId));
+      historyRepository.removeBookmarkByHistoryLocalId(historyLocalId);
       yield* callRequest(getBookmarksMap, undefined);
     },
     toPlainFailure,

@@ -11,15 +11,15 @@ export class DownloadRefusedError extends Error {
   override name = "DownloadRefusedError";
 }
 
-export async function requireSyncedLog(history: HistoryService, localId: number): Promise<SyncedLog> {
-  const [log] = await history.getSyncedLogs([localId]);
+export function requireSyncedLog(history: HistoryService, localId: number): SyncedLog {
+  const [log] = history.getSyncedLogs([localId]);
   if (!log) throw new Error("Log not available for download");
   return log;
 }
 
 /** Fetches the log of a history entry and resolves to its file name. Only the whole, checked log gets that name. */
 export async function downloadLog({ api, store }: ApiFacade, localId: number): Promise<string> {
-  const { session_log_data, logSet } = await requireSyncedLog(store.historyService, localId);
+  const { session_log_data, logSet } = requireSyncedLog(store.historyService, localId);
   const path = store.historyService.sessionLogPath(session_log_data.name);
   const unfinished = path + UNFINISHED_DOWNLOAD_SUFFIX;
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
@@ -33,7 +33,7 @@ export async function downloadLog({ api, store }: ApiFacade, localId: number): P
       throw new Error("The downloaded log does not fit its size and checksum.");
     }
     // The log may have been deleted meanwhile, and nothing would remove the file then.
-    await requireSyncedLog(store.historyService, localId);
+    requireSyncedLog(store.historyService, localId);
     await rename(unfinished, path);
     return session_log_data.name;
   } finally {

@@ -39,7 +39,7 @@ export function* serveLogFileRequests(facade: ApiFacade): Workflow {
   yield* serveRequests(
     getLogFileStatuses,
     function* (): Workflow<LogFileStatuses> {
-      const statuses = yield* call(() => historyService.getLogFileStatuses());
+      const statuses = historyService.getLogFileStatuses();
       yield* publishFolderSize();
       yield* put(getBookmarksMap.request());
       return statuses;
@@ -55,7 +55,7 @@ export function* serveLogFileRequests(facade: ApiFacade): Workflow {
 
   yield* serveRequests(
     canDownloadSessionLogFile,
-    async (localId) => void (await requireSyncedLog(historyService, localId)),
+    (localId) => void requireSyncedLog(historyService, localId),
     toSilentFailure,
   );
 
@@ -87,7 +87,7 @@ export function* serveLogFileRequests(facade: ApiFacade): Workflow {
       const keyId = (yield* select(selectVaultWithMembersMap)).get(vaultId)?.encryptionKeyId;
       // A team's vault whose key is unknown must not be taken for the personal one.
       if (keyId === undefined || (keyId === null && vaultId !== null)) return;
-      const rows = yield* call(() => historyRepository.getHistoriesByVaultId(keyId));
+      const rows = historyRepository.getHistoriesByVaultId(keyId);
       const localIds = rows
         .filter(({ log_status = "UNKNOWN" }) => !statuses || statuses.includes(log_status))
         .map(({ local_id }) => local_id!);

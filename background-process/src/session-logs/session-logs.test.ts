@@ -152,7 +152,7 @@ test("session logs between the devices of a team", async (t) => {
 
   await t.test("a teammate's entry with the name of an unsent recording does not take it along", async () => {
     const { localId, path } = await storeSession(ada, "unsent", output, team);
-    await ada.store.historyRepository.startSessionLogWriting([localId]);
+    ada.store.historyRepository.startSessionLogWriting([localId]);
     await ada.ask(syncHistory, undefined);
     await fetchAtBob("unsent");
     const sessionLogData = entryOf(bob, "unsent")!.session_log_data!;
@@ -169,7 +169,7 @@ test("session logs between the devices of a team", async (t) => {
     });
     await ada.ask(syncHistory, undefined);
     assert.deepEqual([entryOf(ada, "namesake"), existsSync(path)], [undefined, true]);
-    await ada.store.historyRepository.sessionLogFinishedWriting([localId]);
+    ada.store.historyRepository.sessionLogFinishedWriting([localId]);
     await upload(ada, "unsent");
   });
 
@@ -179,7 +179,7 @@ test("session logs between the devices of a team", async (t) => {
     await ada.sync();
     const hostAt = ({ store }: Teammate) => store.getHosts().find(({ label }) => label === "early")!;
     const entry = History.createFromConnection({ host: hostAt(ada), protocol: "ssh" }, new Date());
-    await ada.store.historyService.setHistory(entry);
+    ada.store.historyService.setHistory(entry);
     await ada.ask(syncHistory, undefined);
     const unchanged = entryOf(bob, "spoilt");
     await fetchAtBob("early");
@@ -244,10 +244,7 @@ test("session logs between the devices of a team", async (t) => {
     await untilComment(bob, "of ada", "first");
 
     await ada.setRole("Team", bob, "Member");
-    await bob.store.historyRepository.setBookmarkByHistoryLocalId(
-      entryOf(bob, "of ada")!.local_id!,
-      "second",
-    );
+    bob.store.historyRepository.setBookmarkByHistoryLocalId(entryOf(bob, "of ada")!.local_id!, "second");
     await bob.ask(setBookmark, { historyLocalId: own, comment: "mine" });
     await bob.ask(syncHistory, undefined);
     await untilComment(bob, "of ada", "first");
@@ -288,6 +285,6 @@ test("session logs between the devices of a team", async (t) => {
     await ada.setRole("Ops", bob, null);
     await bob.ask(syncHistory, undefined);
     assert.deepEqual([entryOf(bob, "secret"), existsSync(pathAtBob("secret"))], [undefined, false]);
-    assert.ok(![...(await bob.store.historyRepository.getBookmarksMap()).values()].includes("of ops"));
+    assert.ok(![...bob.store.historyRepository.getBookmarksMap().values()].includes("of ops"));
   });
 });

@@ -26,12 +26,12 @@ export async function uploadLog(facade: ApiFacade, profile: UserProfile, history
   });
   const parts = await uploadParts(api, log.id, path, file.size);
   const { completed_log, deleted_logs } = await api.completeLogUpload(log.id, parts);
-  await historyRepository.bulkSetLogStatus({ localIds: [localId], status: "UPLOAD_COMPLETE" });
-  await historyRepository.updateLogSet(completed_log);
+  historyRepository.bulkSetLogStatus({ localIds: [localId], status: "UPLOAD_COMPLETE" });
+  historyRepository.updateLogSet(completed_log);
   if (deleted_logs.length === 0) return;
   const deletedIds = deleted_logs.map((deleted) => deleted.id);
   await historyService.removeSessionLogsAfterSync(deletedIds, []);
-  await historyRepository.bulkDeleteLogSet(deletedIds);
+  historyRepository.bulkDeleteLogSet(deletedIds);
 }
 
 /** A session that ended before its recording was kept has no file. */
@@ -49,24 +49,24 @@ async function startUpload(
   const localId = local_id!;
   const options = await synchronization.getSyncOptions(profile);
   const cryptor = options && new SyncOptionsCryptor(options, { encrypted_with, is_shared: !!encrypted_with });
-  const findWaiting = async () =>
-    (await historyRepository.getUnsyncedBookmarks()).created.find(
-      ({ history_local_id, log_id }) => history_local_id === localId && !log_id,
-    );
+  const findWaiting = () =>
+    historyRepository
+      .getUnsyncedBookmarks()
+      .created.find(({ history_local_id, log_id }) => history_local_id === localId && !log_id);
 
-  const waiting = await findWaiting();
+  const waiting = findWaiting();
   const bookmark_comment = waiting && cryptor && orRaise(cryptor.encrypt(waiting.bookmark_comment));
   const log = await api.startLogUpload({ ...body, bookmark_comment });
-  const wasRemovedMeanwhile = waiting && !(await findWaiting());
-  await historyRepository.updateLogSet(log);
+  const wasRemovedMeanwhile = waiting && !findWaiting();
+  historyRepository.updateLogSet(log);
 
   if (typeof log.bookmark_comment !== "string") {
-    await historyRepository.deleteBookmarksByLogIds([log.id]);
+    historyRepository.deleteBookmarksByLogIds([log.id]);
     return log;
   }
   const comment = cryptor?.decrypt(log.bookmark_comment);
   if (comment === undefined || CryptoError.is(comment)) return log;
-  await historyRepository.setBookmarkByHistoryLocalId(localId, comment, "SYNCHRONIZED");
-  if (wasRemovedMeanwhile) await historyRepository.removeBookmarkByHistoryLocalId(localId);
+  historyRepository.setBookmarkByHistoryLocalId(localId, comment, "SYNCHRONIZED");
+  if (wasRemovedMeanwhile) historyRepository.removeBookmarkByHistoryLocalId(localId);
   return log;
 }

@@ -14,12 +14,12 @@ const outdatedStatuses = [400, 403, 404];
  */
 export async function uploadLogs(facade: ApiFacade, profile: UserProfile): Promise<number[] | undefined> {
   const { historyRepository, historyService } = facade.store;
-  const logs = await historyService.getLogsToUpload();
+  const logs = historyService.getLogsToUpload();
   if (logs.length === 0) return undefined;
   const session = facade.api.sessionSignal;
   const localIds = logs.map(({ local_id }) => local_id!);
   const outdated: number[] = [];
-  await historyRepository.bulkSetLogStatus({ localIds, status: "UPLOADING" });
+  historyRepository.bulkSetLogStatus({ localIds, status: "UPLOADING" });
   try {
     for (const log of logs) {
       if (session.aborted) return [];
@@ -35,7 +35,7 @@ export async function uploadLogs(facade: ApiFacade, profile: UserProfile): Promi
       }
     }
   } finally {
-    await historyRepository.bulkSetLogStatus({ localIds, status: "UPLOAD_FAILED", fromStatus: "UPLOADING" });
+    historyRepository.bulkSetLogStatus({ localIds, status: "UPLOAD_FAILED", fromStatus: "UPLOADING" });
   }
   // Bookmarks that changed during the upload had no log to go to until now.
   await facade.syncBookmarks(profile);

@@ -169,10 +169,10 @@ const cases: Case[] = [
         ],
         ...(version > 2 && { connectionProps: [{ connectionID: "gone" }] }),
       },
-      async check(store) {
-        const [log] = await store.historyService.getLogsToUpload();
+      check(store) {
+        const [log] = store.historyService.getLogsToUpload();
         assert.deepEqual([log?.label, log?.session_log_data?.name], ["session", "a.log"]);
-        assert.deepEqual(await store.historyRepository.getBookmarksMap(), new Map());
+        assert.deepEqual(store.historyRepository.getBookmarksMap(), new Map());
       },
     }),
   ),

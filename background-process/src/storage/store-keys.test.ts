@@ -31,7 +31,7 @@ async function fill(store: Store): Promise<void> {
       ssh_config: { identity },
     }),
   );
-  await store.historyService.setHistory(
+  store.historyService.setHistory(
     new History({
       label: "session",
       connected_at: 1000,
@@ -43,7 +43,7 @@ async function fill(store: Store): Promise<void> {
 }
 
 async function read(store: Store) {
-  const [history] = await store.historyService.getHistoryEntities();
+  const [history] = store.historyService.getHistoryEntities();
   return {
     hosts: store.getHosts().map(({ label, ssh_config }) => [label, ssh_config?.identity?.password]),
     mosh: store.getHosts()[0]?.ssh_config?.mosh_server_command,
@@ -87,7 +87,7 @@ test("without a key everything can be cleared, and any key is then accepted", as
   await store.clearAll();
   store.database.close();
   const fresh = await openStore(t, folder, new LocalCryptoSystem(makeKey()));
-  assert.deepEqual([fresh.getHosts().length, (await fresh.historyRepository.getAll()).length], [0, 0]);
+  assert.deepEqual([fresh.getHosts().length, fresh.historyRepository.getAll().length], [0, 0]);
 });
 
 test("a migration to the local key that is killed halfway leaves everything readable", async (t) => {

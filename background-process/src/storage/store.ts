@@ -195,8 +195,10 @@ export class Store<SyncApiService = unknown> extends RecordStore {
    */
   async moveToNewAccount(formerUserId: number, ownedTeam: boolean): Promise<void> {
     if (!ownedTeam) await this.removeSharedLocalData();
-    await this.change(() => startAnew(this.collections, formerUserId));
-    await this.historyRepository.startAnew();
+    await this.change(() => {
+      startAnew(this.collections, formerUserId);
+      this.historyRepository.startAnew();
+    });
   }
 
   /** Rewrites the records that are never synced. */

@@ -28,7 +28,7 @@ export class BookmarksSync {
   /** The options are only asked for when there is something to send. */
   async sync(getOptions: () => Promise<SyncOptions | undefined>): Promise<void> {
     try {
-      const { created, deleted } = await this.#repository.getUnsyncedBookmarks();
+      const { created, deleted } = this.#repository.getUnsyncedBookmarks();
       const named = created.flatMap(({ log_id, bookmark_comment }) =>
         log_id ? [{ log_id, bookmark_comment }] : [],
       );
@@ -53,7 +53,7 @@ export class BookmarksSync {
   }
 
   async #exchange(options: SyncOptions, created: ReadableBookmark[], deleted: number[]): Promise<void> {
-    const vaults = await this.#repository.getVaultInfoForLogIds(created.map(({ log_id }) => log_id));
+    const vaults = this.#repository.getVaultInfoForLogIds(created.map(({ log_id }) => log_id));
     const sealed = this.#history.encryptBookmarks(options, created, vaults);
     if (created.length > 0 && sealed.length === 0) {
       logger.exception("Failed to encrypt bookmark for sync", new Error("Encryption returned empty array"));
@@ -63,17 +63,17 @@ export class BookmarksSync {
       create_and_update_bookmarks: sealed,
       remove_bookmarks: deleted,
     });
-    await this.#repository.bulkSetBookmarks(this.#history.decryptBookmarks(options, received, vaults));
-    if (deleted.length > 0) await this.#repository.deleteBookmarksByLogIds(deleted);
+    this.#repository.bulkSetBookmarks(this.#history.decryptBookmarks(options, received, vaults));
+    if (deleted.length > 0) this.#repository.deleteBookmarksByLogIds(deleted);
   }
 
   /** Goes back to the comment that the service last told of. */
-  async #giveUp(options: SyncOptions, log_id: number): Promise<void> {
-    const { bookmark_comment } = (await this.#repository.getLogSet()).find(({ id }) => id === log_id) ?? {};
-    const vaults = await this.#repository.getVaultInfoForLogIds([log_id]);
-    await this.#repository.forgetBookmarks([log_id]);
+  #giveUp(options: SyncOptions, log_id: number): void {
+    const { bookmark_comment } = this.#repository.getLogSet().find(({ id }) => id === log_id) ?? {};
+    const vaults = this.#repository.getVaultInfoForLogIds([log_id]);
+    this.#repository.forgetBookmarks([log_id]);
     if (typeof bookmark_comment !== "string") return;
     const stored = this.#history.decryptBookmarks(options, [{ log_id, bookmark_comment }], vaults);
-    await this.#repository.bulkSetBookmarks(stored);
+    this.#repository.bulkSetBookmarks(stored);
   }
 }

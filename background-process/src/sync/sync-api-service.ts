@@ -224,7 +224,7 @@ export class SyncApiService {
     const hosts = find(SyncSetName.HOSTS, "hosts");
     if (hosts.length > 0) {
       activities.deleteAllBasedOn("host", ...hosts);
-      void store.historyRepository.deleteHostInteractions(hosts.flatMap(({ id }) => id ?? []));
+      store.historyRepository.deleteHostInteractions(hosts.flatMap(({ id }) => id ?? []));
       store.workspaceTemplatesRepository.deleteHostsFromWorkspaceTemplates(
         hosts.map(({ local_id }) => local_id),
       );

@@ -133,7 +133,7 @@ export class SyncService {
     const options = await this.getSyncOptions(profile);
     if (!options) return;
     const { historyService, historyRepository } = this.#store;
-    const unsynced = await historyService.getUnsyncedDBHistories();
+    const unsynced = historyService.getUnsyncedDBHistories();
     if (!unsynced) return;
     const hosts = unsynced.created.flatMap(({ host }) => (host && this.#store.getHost(host)) || []);
     const result = await this.#history.sync(options, unsynced, hosts);
@@ -141,7 +141,7 @@ export class SyncService {
     await historyService.removeSessionLogsAfterSync(result.deletedLogSet, result.deleted);
     // Clearing files takes a moment, in which the user may have logged out.
     signal.throwIfAborted();
-    await historyRepository.gotSynced({ ...result, syncVersionUpgrade: unsynced.syncVersionUpgrade });
+    historyRepository.gotSynced({ ...result, syncVersionUpgrade: unsynced.syncVersionUpgrade });
     // After the answer is stored, whose comments are older than those that go out now.
     await this.#bookmarks.sync(async () => options);
   }
