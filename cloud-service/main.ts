@@ -2,6 +2,7 @@ import type { Socket } from "node:net";
 import { join } from "node:path";
 import { parseArgs } from "node:util";
 import type { CloudServiceMessage, HandedConnection } from "#shared/cloud/service-process.ts";
+import { failureOf } from "#shared/failure.ts";
 import { attempt } from "#shared/result.ts";
 import { startCloudService } from "./start-cloud-service.ts";
 import { SharedRecordIdError } from "./sync/record-tables.ts";
@@ -17,7 +18,7 @@ function fail(error: Error): never {
 if (process.argv[2] === "enterprise") {
   const { runEnterpriseCommand } = await import("./enterprises/enterprise-command.ts");
   const outcome = attempt(() => runEnterpriseCommand(process.argv.slice(3)));
-  if (!outcome.ok) fail(outcome.error as Error);
+  if (!outcome.ok) fail(failureOf(outcome.error));
   console.log(outcome.value);
   process.exit(0);
 }

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 
-/** A request's outcome: its result, the name of its error, or its plain failure payload. */
+/** A request's outcome: its result, the fields of its `RequestError`, or the name of any other error. */
 export type Outcome = { result: unknown } | { error: string } | { failure: unknown };
 
 /** Sends a request as a view of that window would, by the name of its family. */
@@ -16,7 +16,8 @@ export function requestInPage(page: Page, name: string, payload?: unknown): Prom
           if (meta?.requestId !== requestId) continue;
           if (type === `${name}/success`) return { result: payload };
           if (type === `${name}/failure`) {
-            return payload instanceof Error ? { error: payload.name } : { failure: payload };
+            const { name, message } = payload as Error;
+            return name === "RequestError" ? { failure: { ...payload, message } } : { error: name };
           }
         }
       });

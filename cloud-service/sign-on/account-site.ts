@@ -5,6 +5,7 @@ import {
   CONTINUE_SSO_LINK,
   SIGN_ON_MS,
 } from "#shared/cloud/sign-on.ts";
+import { failureOf } from "#shared/failure.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import { Refused } from "../web/refused.ts";
 import { readForm, type SitePage, sendPage } from "../web/site-page.ts";
@@ -102,7 +103,7 @@ export function accountSite({ accounts, links, signOnProviders, tickets }: Servi
     } catch (error) {
       if (error instanceof Refused) return sendPage(response, error.status, failurePage(error.message));
       // Only its message: the error itself carries what the provider has sent.
-      console.error("A sign-on has failed:", Object(error).message);
+      console.error("A sign-on has failed:", failureOf(error).message);
       sendPage(
         response,
         502,

@@ -1,6 +1,7 @@
 import { ZodError } from "zod";
 import type { GatewayErrorName } from "#shared/cloud/gateway.ts";
 import type { Refusal } from "#shared/cloud/operations.ts";
+import { UNEXPLAINED } from "#shared/failure.ts";
 
 /** Ends a request with this status and body. Thrown inside a transaction, it rolls that back. */
 export class Refused extends Error {
@@ -34,7 +35,7 @@ export function toRefusal(error: unknown): Refused {
   if (error instanceof Refused) return error;
   if (!(error instanceof ZodError)) {
     console.error("A request has failed:", error);
-    return new Refused(500, "Something went wrong.");
+    return new Refused(500, UNEXPLAINED);
   }
   const fields = new Map<string, string[]>();
   for (const { path, message } of error.issues) {

@@ -8,8 +8,8 @@ const EVALUATION_LIMIT_MS = 60_000;
 
 const [from, to] = process.argv.slice(2) as [string, string];
 
-/** An error object of ours would hand the evaluated code a way out of its context. */
 function refuseImport(): never {
+  // biome-ignore lint/style/useThrowOnlyError: an error object of ours would hand the evaluated code a way out of its context
   throw "Imports are refused.";
 }
 

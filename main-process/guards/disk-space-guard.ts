@@ -3,6 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { DesktopShell, QuitEvent } from "#native/desktop-shell/desktop-shell.ts";
 import type { MessageBox, ShowMessageBox } from "#native/desktop-shell/message-box.ts";
 import { SafeToLogError } from "#shared/errors.ts";
+import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 
 const CHECK_INTERVAL_MS = 10_000;
@@ -167,7 +168,7 @@ async function measureFreeMb(path: string): Promise<number> {
 }
 
 function reportMeasurementFailure(error: unknown): undefined {
-  const code = (error as NodeJS.ErrnoException | undefined)?.code ?? "unknown";
+  const code = failureOf(error).code ?? "unknown";
   logger.exception(
     "Failed to measure free disk space",
     new DiskSpaceMeasurementFailed(`Free disk space query failed: ${code}`),

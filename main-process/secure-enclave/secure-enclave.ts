@@ -1,4 +1,5 @@
 import { type SepKey, sep } from "#native/libvellmar/sep.ts";
+import { failureOf } from "#shared/failure.ts";
 import type {
   SecureEnclaveModule,
   SepOperations,
@@ -49,6 +50,6 @@ async function reply<Value>(work: () => Promise<Value>): Promise<SepReply<Value>
   try {
     return { isSuccess: true, result: await work() };
   } catch (error) {
-    return { isSuccess: false, error: { message: error instanceof Error ? error.message : String(error) } };
+    return { isSuccess: false, error: { message: failureOf(error).message } };
   }
 }

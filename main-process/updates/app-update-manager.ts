@@ -1,5 +1,6 @@
 import { type Actor, createActor } from "xstate";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { type AppUpdatePhase, updateAppUpdateState } from "#shared/state/app-update.ts";
 import type { UpdateClient } from "./update-client.ts";
@@ -143,7 +144,7 @@ export class AppUpdateManager {
   #report(message: string, error: unknown): void {
     const path = this.#updatePath;
     const text = `${message} ${path ? `updatePath: ${path}.` : "updatePath is missing."}`;
-    const { code, syscall, path: file, message: reason } = error as NodeJS.ErrnoException;
+    const { code, syscall, path: file, message: reason } = failureOf<NodeJS.ErrnoException>(error);
     const details = {
       ...(code && { code }),
       ...(syscall && { syscall }),

@@ -1,5 +1,6 @@
 import type { MessageBox, ShowMessageBox } from "#native/desktop-shell/message-box.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import { failureOf } from "#shared/failure.ts";
 
 export interface UpdateDialogsDependencies {
   showMessageBox: ShowMessageBox;
@@ -58,7 +59,7 @@ export class UpdateDialogsNotifier {
 
   async notifyUpdateError({ error, isInteractive }: { error: unknown } & Asker): Promise<void> {
     if (!isInteractive) return;
-    const { code, message } = error as NodeJS.ErrnoException;
+    const { code, message } = failureOf(error);
     await this.#warn(
       code === "ENOSPC"
         ? {

@@ -1,3 +1,5 @@
+import { failureOf } from "#shared/failure.ts";
+
 /** The channel for each processor type, by the path in the installer's configuration. */
 const channels: Record<string, Record<string, string>> = {
   "mac-universal": { x64: "mac", arm64: "mac-arm64" },
@@ -47,13 +49,13 @@ const networkFailureByCode: Record<string, string> = {
 
 /** `fetch` says only that it has failed, and keeps the reason in the error's cause. */
 export function nameNetworkFailure(error: Error): Error {
-  const name = networkFailureByCode[(error.cause as NodeJS.ErrnoException | undefined)?.code ?? ""];
+  const name = networkFailureByCode[failureOf(error.cause).code ?? ""];
   return name ? new Error(`net::ERR_${name}`, { cause: error }) : error;
 }
 
 /** Failures caused by being offline or by an installation that cannot update. They are not faults of the program. */
 export function isTransientUpdateError(error: unknown): boolean {
-  const { message, code, syscall, path } = error as NodeJS.ErrnoException;
+  const { message, code, syscall, path } = failureOf<NodeJS.ErrnoException>(error);
   const isWithoutConfiguration =
     code === "ENOENT" && syscall === "open" && fileNameOf(path ?? "") === "app-update.yml";
   return transientNetworkFailures.has(message) || isWithoutConfiguration;

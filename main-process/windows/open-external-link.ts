@@ -2,6 +2,7 @@ import { openWithSystem } from "#native/desktop-shell/opener.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import type { ExternalLink } from "#shared/bridge-modules.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { MainApplication } from "../application/main-application.ts";
 
@@ -25,7 +26,7 @@ export async function openExternalLink(
     if (isWebsite && showsWebsitesItself()) return openWebsiteWindow(app, link);
     await openWithSystem(link.url);
   } catch (error) {
-    const { message } = error as Error;
+    const { message } = failureOf(error);
     logger.exception(`Cannot open a URL with the '${scheme ?? "unknown"}' protocol: ${message}`);
   }
   return undefined;

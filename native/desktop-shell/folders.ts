@@ -1,6 +1,7 @@
 import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, parse, resolve } from "node:path";
+import { hasCode } from "#shared/failure.ts";
 import type { FolderContent, FolderEntry, FoundPath } from "./file-choice.ts";
 
 /** Lists a folder. For a file it lists the containing folder, and for a missing path the nearest existing parent. */
@@ -11,8 +12,7 @@ export async function listFolder(path: string = homedir()): Promise<FolderConten
     const entries = await Promise.all(names.map((name) => describe(folder, name)));
     return { path: folder, trail: trailOf(folder), entries: entries.filter((entry) => entry !== undefined) };
   } catch (error) {
-    const { code } = error as NodeJS.ErrnoException;
-    if ((code !== "ENOENT" && code !== "ENOTDIR") || folder === dirname(folder)) throw error;
+    if (!hasCode(error, "ENOENT", "ENOTDIR") || folder === dirname(folder)) throw error;
     return listFolder(dirname(folder));
   }
 }

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { json, text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
+import { type Failure, failureOf } from "#shared/failure.ts";
 
 /** An instance that is starting or exiting is unreachable for a moment; a hung one stays unreachable. */
 const OTHER_INSTANCE_PATIENCE_MS = 15_000;
@@ -52,9 +53,9 @@ function tryLock(path: string): DatabaseSync | undefined {
     return database;
   } catch (error) {
     database?.close();
-    if ((error as Error).message === "database is locked") return undefined;
-    if (!garbledCodes.includes(Object(error).errcode))
-      throw new Error(`${path} cannot be locked.`, { cause: error });
+    const { message, errcode = 0 } = failureOf<Failure & { errcode?: number }>(error);
+    if (message === "database is locked") return undefined;
+    if (!garbledCodes.includes(errcode)) throw new Error(`${path} cannot be locked.`, { cause: error });
     // Emptied for the next try, not replaced: two starts at once must still lock the same file.
     truncateSync(path);
     return undefined;

@@ -1,3 +1,4 @@
+import { failureOf } from "#shared/failure.ts";
 import type { SecretService, StoredPassword } from "./secret-service.ts";
 
 /** There is no key store in this session; one that is merely locked fails otherwise. */
@@ -21,7 +22,7 @@ let opened: Promise<SecretService> | undefined;
 /** Opened at the first use: on most systems the library behind it is missing. */
 function keyStore(): Promise<SecretService> {
   opened ??= open().catch((cause) => {
-    throw new NoKeyStoreError(cause.message, { cause });
+    throw new NoKeyStoreError(failureOf(cause).message, { cause });
   });
   return opened;
 }

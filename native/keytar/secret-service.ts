@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import koffi, { type LibraryHandle } from "koffi";
+import { failureOf } from "#shared/failure.ts";
 import { NoKeyStoreError } from "./keytar.ts";
 
 export interface StoredPassword {
@@ -95,7 +96,7 @@ export class SecretService {
     if (!hasSessionBus()) throw new NoKeyStoreError("There is no session bus, and so no key store.");
     const library = this.#library;
     const connection = await callInBackground<Pointer>(library.connect, SESSION_BUS, null).catch((cause) => {
-      throw new NoKeyStoreError(cause.message, { cause });
+      throw new NoKeyStoreError(failureOf(cause).message, { cause });
     });
     library.setExitOnClose(connection, 0);
 

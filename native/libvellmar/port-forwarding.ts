@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net";
 import type { Client, ClientChannel } from "ssh2";
+import { failureOf } from "#shared/failure.ts";
 import { acceptSocks } from "./socks-server.ts";
 
 export interface ForwardingRule {
@@ -28,7 +29,7 @@ export function forwardLocalPort(client: Client, rule: ForwardingRule): Promise<
     try {
       join(socket, await openChannel(client, socket, rule.host, rule.hostPort));
     } catch (error) {
-      rule.onUnreachable?.(explainRefusal(error as ChannelError));
+      rule.onUnreachable?.(explainRefusal(error));
       throw error;
     }
   });
@@ -138,7 +139,8 @@ function openChannel(client: Client, { remoteAddress, remotePort }: Socket, host
 type ChannelError = Error & { reason?: number };
 const NOT_ALLOWED = 1;
 
-function explainRefusal({ message, reason }: ChannelError): string {
+function explainRefusal(error: unknown): string {
+  const { message, reason } = failureOf<ChannelError>(error);
   if (reason === NOT_ALLOWED) return "The server does not forward connections";
   return message.replace("(SSH) Channel open failure: ", "");
 }

@@ -1,3 +1,4 @@
+import { failureOf } from "#shared/failure.ts";
 /** An operation that the server has refused; `status` is SFTP's own code. */
 export class SftpError extends Error {
   override name = "SftpError";
@@ -33,7 +34,7 @@ export function sftpAnswer<Value = void>(ask: (answer: Answer<Value>) => void): 
   return new Promise((resolve, reject) => {
     ask((error, value) => {
       if (!error) return resolve(value);
-      const { code } = error as { code?: unknown };
+      const { code } = failureOf(error);
       reject(new SftpError(typeof code === "number" ? code : CONNECTION_LOST));
     });
   });

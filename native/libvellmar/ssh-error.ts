@@ -1,3 +1,4 @@
+import { type Failure, failureOf } from "#shared/failure.ts";
 /** 1: no connection, or it was lost; 2: an error that the server reported. */
 export type SshErrorType = 1 | 2;
 
@@ -30,10 +31,9 @@ const networkFailures: Record<string, string> = {
 /** Turns a system or protocol error into one that the user can understand. */
 export function toSshError(error: unknown): SshError {
   if (error instanceof SshError) return error;
-  const { message, code, level, errno, errors } = error as NodeJS.ErrnoException & {
-    level?: string;
-    errors?: unknown[];
-  };
+  const { message, code, level, errno, errors } = failureOf<
+    Failure & { level?: string; errno?: number; errors?: unknown[] }
+  >(error);
   // A name with several addresses fails once for each of them.
   if (errors?.[0]) return toSshError(errors[0]);
   if (typeof code === "string") return new SshError(networkFailures[code] ?? message, 1, errno);

@@ -1,4 +1,5 @@
 import type { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
+import { failureOf } from "#shared/failure.ts";
 import { checkPublicKeyIsCertificate } from "./key-reader.ts";
 import { openPrivateKey, type PrivateKey } from "./private-key.ts";
 import type { LoginRefusal, LoginSteps, LoginVerdict } from "./ssh2-extension.ts";
@@ -141,7 +142,7 @@ export class Login {
     try {
       key = await openPrivateKey(privateKey, passphrase);
     } catch (error) {
-      const { message } = error as Error;
+      const { message } = failureOf(error);
       this.#options.logger.warning(`A key can not be used: ${message}`);
       this.#options.unusableKeyCallback(message);
       return false;

@@ -1,17 +1,8 @@
 import type { BodyOf } from "../cloud/operations.ts";
 import type { SsoProvider } from "../cloud/sign-on.ts";
+import type { Failure } from "../failure.ts";
 import { createAction } from "./create-action.ts";
 import { createRequest } from "./create-request.ts";
-
-/** The failure of account requests; `message` can be shown to the user. */
-export interface AccountFailure {
-  status: number;
-  message: string;
-  code: string;
-  /** The service's response, by the fields that it is about. */
-  responseJSON?: unknown;
-  detail?: string;
-}
 
 /** The account as the cloud service describes it; further fields are carried along. */
 export interface UserProfile {
@@ -41,19 +32,17 @@ interface Confirmation {
   authyToken?: string;
 }
 
-export const refreshUserProfile = createRequest<void, UserProfile, AccountFailure>("REFRESH_USER_PROFILE");
+export const refreshUserProfile = createRequest<void, UserProfile>("REFRESH_USER_PROFILE");
 export const setUserProfile = createAction<UserProfile>("SET_USER_PROFILE");
-export const updateUserFullName = createRequest<
-  { firstName: string; lastName: string },
-  unknown,
-  AccountFailure
->("UPDATE_USER_FULL_NAME");
+export const updateUserFullName = createRequest<{ firstName: string; lastName: string }, unknown>(
+  "UPDATE_USER_FULL_NAME",
+);
 
-export const setEmailPreferences = createRequest<BodyOf<"setEmailPreferences">, unknown, AccountFailure>(
+export const setEmailPreferences = createRequest<BodyOf<"setEmailPreferences">, unknown>(
   "SET_EMAIL_PREFERENCES",
 );
 /** Takes the first five digits of a password's SHA-1, and gives the breached hashes that begin so, as `SUFFIX:COUNT` lines. */
-export const getBreachedHashes = createRequest<string, string, AccountFailure>("GET_BREACHED_HASHES");
+export const getBreachedHashes = createRequest<string, string>("GET_BREACHED_HASHES");
 
 export const login = createRequest<
   {
@@ -66,8 +55,7 @@ export const login = createRequest<
     isReLogin?: boolean;
     authMethod?: string;
   },
-  unknown,
-  AccountFailure
+  unknown
 >("LOGIN");
 export const loggedIn = createAction<{
   userId: number;
@@ -83,6 +71,10 @@ export const signedIn = createAction<{ isRestored: boolean }>("SIGNED_IN");
 /** What the account has not got, by the names of its kinds. */
 export type UnsentData = { count: number; singular: string; plural: string }[];
 
+export interface LogoutFailure extends Failure {
+  unsent?: UnsentData;
+}
+
 export interface LogoutRequest {
   /** Biometric keys exist only on this device. */
   keepSepKeys?: boolean;
@@ -92,13 +84,9 @@ export interface LogoutRequest {
 
 /**
  * Closes the terminals, sends what only this device has, and then erases everything. If something cannot be sent,
- * nothing is erased, and the failure names it in `unsent`.
+ * nothing is erased, and the `LogoutFailure` names it.
  */
-export const logout = createRequest<
-  LogoutRequest | undefined,
-  unknown,
-  AccountFailure & { unsent?: UnsentData }
->("LOGOUT");
+export const logout = createRequest<LogoutRequest | undefined, unknown>("LOGOUT");
 /** Gives up a log-out that is still sending. */
 export const cancelLogout = createAction("CANCEL_LOGOUT");
 
@@ -111,8 +99,7 @@ export const emailSignUp = createRequest<
     rememberPassword?: boolean;
     authMethod?: string;
   },
-  unknown,
-  AccountFailure
+  unknown
 >("EMAIL_SIGN_UP");
 export const ssoSignUp = createRequest<
   {
@@ -122,13 +109,11 @@ export const ssoSignUp = createRequest<
     rememberPassword?: boolean;
     authMethod?: string;
   },
-  unknown,
-  AccountFailure
+  unknown
 >("SSO_SIGN_UP");
 export const detectSsoAction = createRequest<
   { firebase_token?: string; apple_id_token?: string },
-  { action: string; email: string; firebase_token: string },
-  AccountFailure
+  { action: string; email: string; firebase_token: string }
 >("DETECT_SSO_ACTION");
 
 interface CheckedEmail {
@@ -137,62 +122,52 @@ interface CheckedEmail {
 }
 
 /** Whether the address belongs to an enterprise that uses single sign-on. */
-export const queryWhetherUserEnterpriseSso = createRequest<CheckedEmail, boolean, AccountFailure>(
+export const queryWhetherUserEnterpriseSso = createRequest<CheckedEmail, boolean>(
   "QUERY_WHETHER_USER_ENTERPRISE_SSO",
 );
 /** Fails for an address that has an account. */
-export const queryWhetherEmailIsAvailable = createRequest<CheckedEmail, void, AccountFailure>(
+export const queryWhetherEmailIsAvailable = createRequest<CheckedEmail, void>(
   "QUERY_WHETHER_EMAIL_IS_AVAILABLE",
 );
-export const sendEmailVerificationCode = createRequest<CheckedEmail, void, AccountFailure>(
-  "SEND_EMAIL_VERIFICATION_CODE",
-);
+export const sendEmailVerificationCode = createRequest<CheckedEmail, void>("SEND_EMAIL_VERIFICATION_CODE");
 /** Shows the last mail to this address once more, if the program's own service has sent it in this run. */
 export const showMailAgain = createRequest<string, void>("SHOW_MAIL_AGAIN");
 /** Fails for a wrong code. */
-export const queryWhetherEmailVerificationCodeIsValid = createRequest<
-  { email: string; code: string },
-  void,
-  AccountFailure
->("QUERY_WHETHER_EMAIL_VERIFICATION_CODE_IS_VALID");
+export const queryWhetherEmailVerificationCodeIsValid = createRequest<{ email: string; code: string }, void>(
+  "QUERY_WHETHER_EMAIL_VERIFICATION_CODE_IS_VALID",
+);
 
 export const changeUsername = createRequest<
   { username: string; password: string; authyToken?: string },
-  unknown,
-  AccountFailure
+  unknown
 >("CHANGE_USERNAME");
 export const changePassword = createRequest<
   { oldPassword: string; newPassword: string; authyToken?: string },
-  unknown,
-  AccountFailure
+  unknown
 >("CHANGE_PASSWORD");
-export const deleteAccount = createRequest<Confirmation, unknown, AccountFailure>("DELETE_ACCOUNT");
+export const deleteAccount = createRequest<Confirmation, unknown>("DELETE_ACCOUNT");
 /**
  * Only after the local key is lost. With the account's password, its data comes back from the service afterwards;
  * without, the device also forgets its user.
  */
-export const removeLocalData = createRequest<Confirmation | undefined, void, AccountFailure>(
-  "REMOVE_LOCAL_DATA",
-);
+export const removeLocalData = createRequest<Confirmation | undefined, void>("REMOVE_LOCAL_DATA");
 export const recoverAccount = createRequest<
   { securityToken: string; newPassword: string; authyToken?: string },
   unknown
 >("RECOVER_ACCOUNT");
-export const resetPassword = createRequest<string, unknown, AccountFailure>("RESET_PASSWORD");
-export const confirmEmail = createRequest<void, unknown, AccountFailure>("CONFIRM_EMAIL");
+export const resetPassword = createRequest<string, unknown>("RESET_PASSWORD");
+export const confirmEmail = createRequest<void, unknown>("CONFIRM_EMAIL");
 export const sendVerificationCode = createRequest<void, { now: string; next_retry_available_at: string }>(
   "SEND_VERIFICATION_CODE",
 );
 
-export const securityToken = createRequest<string, string, AccountFailure>("SECURITY_TOKEN");
+export const securityToken = createRequest<string, string>("SECURITY_TOKEN");
 export const securityTokenCacheStatus = createRequest<void, { shouldRetrieveToken: boolean }>(
   "SECURITY_TOKEN_CACHE_STATUS",
 );
-export const refreshSecurityToken = createRequest<
-  { password: string },
-  { token: string } | null,
-  AccountFailure
->("REFRESH_SECURITY_TOKEN");
+export const refreshSecurityToken = createRequest<{ password: string }, { token: string } | null>(
+  "REFRESH_SECURITY_TOKEN",
+);
 export const getSecurityTokenFromCache = createRequest<void, { token: string } | null>(
   "GET_SECURITY_TOKEN_FROM_CACHE",
 );
@@ -205,16 +180,12 @@ interface OneTimeCode {
 /** How long the dialog says that two-factor sign-in is on before it closes. */
 export const TWO_FACTOR_SUCCESS_MS = 3000;
 
-export const enable2FA = createRequest<OneTimeCode, unknown, AccountFailure>("ENABLE_2FA");
-export const disable2FA = createRequest<OneTimeCode, unknown, AccountFailure>("DISABLE_2FA");
-export const otpRegisterProviderAuthy = createRequest<string, unknown, AccountFailure>(
-  "OTP_REGISTER_PROVIDER_AUTHY",
+export const enable2FA = createRequest<OneTimeCode, unknown>("ENABLE_2FA");
+export const disable2FA = createRequest<OneTimeCode, unknown>("DISABLE_2FA");
+export const otpRegisterProviderAuthy = createRequest<string, unknown>("OTP_REGISTER_PROVIDER_AUTHY");
+export const otpRegisterProviderTotp = createRequest<void, { secret: string; otpauth_url: string }>(
+  "OTP_REGISTER_PROVIDER_TOTP",
 );
-export const otpRegisterProviderTotp = createRequest<
-  void,
-  { secret: string; otpauth_url: string },
-  AccountFailure
->("OTP_REGISTER_PROVIDER_TOTP");
 
 export const migrateToNewCryptoSystem = createRequest<{ password: string }, unknown>(
   "MIGRATE_TO_NEW_CRYPTO_SYSTEM",
@@ -229,24 +200,20 @@ export const getStaleEncryptionDevicesList = createRequest<
 >("GET_STALE_ENCRYPTION_DEVICES_LIST");
 
 /** The token with which the portal for feature requests knows the user. */
-export const getProductboardToken = createRequest<void, { jwt: string }, AccountFailure>(
-  "GET_PRODUCTBOARD_TOKEN",
-);
+export const getProductboardToken = createRequest<void, { jwt: string }>("GET_PRODUCTBOARD_TOKEN");
 
 export const getUserDevices = createRequest<void, UserDevice[]>("GET_USER_DEVICES");
 export const setUserDevices = createAction<UserDevice[]>("SET_USER_DEVICES");
 export const logoutDevice = createRequest<UserDevice, unknown>("LOGOUT_DEVICE");
 
-/** Both wait until the user is back from the provider, and fail with null when the attempt is abandoned. */
+/** Both wait until the user is back from the provider, and fail with `UserCancelDialogueError` when the attempt is abandoned. */
 export const signInWithFirebaseSso = createRequest<
   { provider: SsoProvider; windowId: number },
-  { firebaseToken: string },
-  AccountFailure | null
+  { firebaseToken: string }
 >("SIGN_IN_WITH_FIREBASE_SSO");
 export const signInWithWorkOsSso = createRequest<
   { email: string; windowId: number },
-  { accessToken: string },
-  AccountFailure | null
+  { accessToken: string }
 >("SIGN_IN_WITH_WORK_OS_SSO");
 /** Abandons the sign-on that is under way. */
 export const resetSsoAuthorization = createAction("RESET_SSO_AUTHORIZATION");

@@ -10,9 +10,7 @@ export const syncGroupWithCloud = createRequest<{ group: GroupFields; withBacken
 /** Pulls the hosts of every cloud group now. */
 export const instantCloudsSync = createRequest("INSTANT_CLOUDS_SYNC");
 /** Succeeds when the provider accepts the credentials; a failure carries the provider's message. */
-export const checkCloudCredentials = createRequest<CloudConfigFields, void, { message: string }>(
-  "CHECK_CLOUD_CREDENTIALS",
-);
+export const checkCloudCredentials = createRequest<CloudConfigFields, void>("CHECK_CLOUD_CREDENTIALS");
 
 export const setFailedGroupSyncWithCloud = createAction<{ group: GroupFields; errorMessage: string }>(
   "SET_FAILED_GROUP_SYNC_WITH_CLOUD",

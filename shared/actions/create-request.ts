@@ -1,10 +1,11 @@
+import type { Failure } from "../failure.ts";
 import { type Action, createAction } from "./create-action.ts";
 
 /**
  * A request from one process to another: `request` starts it, and exactly one `success` or `failure` with the same
  * request id answers it.
  */
-export function createRequest<Payload = void, Result = void, Failure = unknown>(name: string) {
+export function createRequest<Payload = void, Result = void>(name: string) {
   return {
     request: createAction(`${name}/request`, (payload: Payload, requestId: string = crypto.randomUUID()) => ({
       payload,
@@ -21,10 +22,7 @@ export function createRequest<Payload = void, Result = void, Failure = unknown>(
   };
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: code that only awaits or serves requests accepts any failure type
-export type RequestFamily<Payload, Result, Failure = any> = ReturnType<
-  typeof createRequest<Payload, Result, Failure>
->;
+export type RequestFamily<Payload, Result> = ReturnType<typeof createRequest<Payload, Result>>;
 
 /** Tells which member of a request family an action is, if any. */
 export function readFamilyMember({ type, meta }: Action) {

@@ -1,4 +1,5 @@
 import type { CommandRequest, GeneratedCommand } from "../cloud/shell-assist.ts";
+import type { Failure } from "../failure.ts";
 import type { ImportCounts } from "../import/import-counts.ts";
 import type { RawEntities } from "../import/raw-entities.ts";
 import type { KnownHostsEntry } from "../known-hosts-file.ts";
@@ -20,61 +21,50 @@ import type { WorkspaceTemplateFields } from "../workspaces/workspace-template.t
 import { createAction } from "./create-action.ts";
 import { createRequest } from "./create-request.ts";
 
-/** `code` is the type of the failure action itself. */
-export interface EntityFailure {
-  code: string;
-}
-
-/** A request that changes stored records; most return the stored record. */
-const changeRecords = <Payload, Result = void>(name: string) =>
-  createRequest<Payload, Result, EntityFailure>(name);
+// Most of these requests change stored records, and return the stored record.
 
 // Snippets
-export const setSnippet = changeRecords<SnippetFields, SnippetFields>("SET_SNIPPET");
-export const deleteSnippets = changeRecords<SnippetFields[]>("DELETE_SNIPPETS");
-export const duplicateSnippets = changeRecords<SnippetFields[]>("DUPLICATE_SNIPPETS");
+export const setSnippet = createRequest<SnippetFields, SnippetFields>("SET_SNIPPET");
+export const deleteSnippets = createRequest<SnippetFields[]>("DELETE_SNIPPETS");
+export const duplicateSnippets = createRequest<SnippetFields[]>("DUPLICATE_SNIPPETS");
 /** With `cancelable`, the user can undo it before it is done. */
-export const moveSnippetToSnippetsPackage = changeRecords<{
+export const moveSnippetToSnippetsPackage = createRequest<{
   snippetsPackage: SnippetsPackageFields;
   snippets: SnippetFields[];
   cancelable?: boolean;
 }>("MOVE_SNIPPET_TO_SNIPPETS_PACKAGE");
-export const setSnippetsPackage = changeRecords<SnippetsPackageFields, SnippetsPackageFields>(
+export const setSnippetsPackage = createRequest<SnippetsPackageFields, SnippetsPackageFields>(
   "SET_SNIPPETS_PACKAGE",
 );
-export const deleteSnippetsPackages = changeRecords<SnippetsPackageFields[]>("DELETE_SNIPPETS_PACKAGES");
-export const generateScript = createRequest<
-  CommandRequest,
-  GeneratedCommand,
-  EntityFailure & { status?: number; message: string }
->("GENERATE_SCRIPT");
+export const deleteSnippetsPackages = createRequest<SnippetsPackageFields[]>("DELETE_SNIPPETS_PACKAGES");
+export const generateScript = createRequest<CommandRequest, GeneratedCommand>("GENERATE_SCRIPT");
 export const setCommandExecuted = createRequest<{ id: number }>("SET_COMMAND_EXECUTED");
 
 // Keychain
-export const setHardwareKeys = changeRecords<HardwareKeyFields[], HardwareKeyFields[]>("SET_HARDWARE_KEYS");
-export const generateSepKey = changeRecords<{ label: string }, HardwareKeyFields>("GENERATE_SEP_KEY");
+export const setHardwareKeys = createRequest<HardwareKeyFields[], HardwareKeyFields[]>("SET_HARDWARE_KEYS");
+export const generateSepKey = createRequest<{ label: string }, HardwareKeyFields>("GENERATE_SEP_KEY");
 export const cleanupSepKeys = createAction("CLEANUP_SEP_KEYS");
-export const setSshKey = changeRecords<
+export const setSshKey = createRequest<
   { entity: SshKeyFields; context?: { wizardID?: string; keySource?: string; connectionID?: string } },
   SshKeyFields
 >("SET_SSHKEY");
-export const generateKey = changeRecords<
+export const generateKey = createRequest<
   { keygenOptions: KeygenOptions; entity: SshKeyFields },
   SshKeyFields
 >("GENERATE_KEY");
-export const deleteSshKeysAndIdentities = changeRecords<{
+export const deleteSshKeysAndIdentities = createRequest<{
   sshKeys: SshKeyFields[];
   identities: IdentityFields[];
   hardwareKeys: HardwareKeyFields[];
 }>("DELETE_SSHKEYS_AND_IDENTITIES");
-export const setIdentity = changeRecords<IdentityFields, IdentityFields>("SET_IDENTITY");
+export const setIdentity = createRequest<IdentityFields, IdentityFields>("SET_IDENTITY");
 /** A host or group by its id, which an unsaved one lacks. */
 export interface LinkedEntityReference {
   entityName: "host" | "group";
   local_id: number | null;
 }
 /** `path` names the settings of each host or group that get the identity. */
-export const linkIdentity = changeRecords<
+export const linkIdentity = createRequest<
   {
     data: {
       identity: IdentityFields;
@@ -84,82 +74,82 @@ export const linkIdentity = changeRecords<
   },
   IdentityFields
 >("LINK_IDENTITY");
-export const unlinkIdentity = changeRecords<
+export const unlinkIdentity = createRequest<
   { entity: LinkedEntityReference; identity: IdentityFields },
   IdentityFields
 >("UNLINK_IDENTITY");
 
 // Port forwarding
-export const savePortForwardingRule = changeRecords<PortForwardingRuleFields, PortForwardingRuleFields>(
+export const savePortForwardingRule = createRequest<PortForwardingRuleFields, PortForwardingRuleFields>(
   "SAVE_PORT_FORWARDING_RULE",
 );
-export const savePortForwardingRuleInteraction = changeRecords<{ localId: number; date: Date }>(
+export const savePortForwardingRuleInteraction = createRequest<{ localId: number; date: Date }>(
   "SAVE_PORT_FORWARDING_RULE_INTERACTION",
 );
-export const deletePortForwardingRules = changeRecords<PortForwardingRuleFields[]>(
+export const deletePortForwardingRules = createRequest<PortForwardingRuleFields[]>(
   "DELETE_PORT_FORWARDING_RULES",
 );
-export const duplicatePortForwardingRules = changeRecords<PortForwardingRuleFields[]>(
+export const duplicatePortForwardingRules = createRequest<PortForwardingRuleFields[]>(
   "DUPLICATE_PORT_FORWARDING_RULES",
 );
 
 // Hosts and groups
-export const deleteHostsAndGroups = changeRecords<{ hosts: HostFields[]; groups: GroupFields[] }>(
+export const deleteHostsAndGroups = createRequest<{ hosts: HostFields[]; groups: GroupFields[] }>(
   "DELETE_HOSTS_AND_GROUPS",
 );
-export const saveGroup = changeRecords<GroupFields, GroupFields>("SAVE_GROUP");
-export const saveHostWithGroup = changeRecords<{ host: HostFields }, HostFields>("SAVE_HOST_WITH_GROUP");
-export const saveHost = changeRecords<{ host: HostFields }, HostFields>("SAVE_HOST");
-export const duplicateHosts = changeRecords<HostFields[]>("DUPLICATE_HOSTS");
+export const saveGroup = createRequest<GroupFields, GroupFields>("SAVE_GROUP");
+export const saveHostWithGroup = createRequest<{ host: HostFields }, HostFields>("SAVE_HOST_WITH_GROUP");
+export const saveHost = createRequest<{ host: HostFields }, HostFields>("SAVE_HOST");
+export const duplicateHosts = createRequest<HostFields[]>("DUPLICATE_HOSTS");
 export const saveHostOS = createAction<{ host: HostFields; os: string; terminalId: string }>("SAVE_HOST_OS");
-export const moveHostsAndGroupsToGroup = changeRecords<{
+export const moveHostsAndGroupsToGroup = createRequest<{
   hosts: HostFields[];
   groups: GroupFields[];
   targetGroup: GroupFields | null;
   cancelable?: boolean;
 }>("MOVE_HOSTS_AND_GROUPS_TO_GROUP");
 export const saveHostLatestActivity =
-  changeRecords<Partial<HostLatestActivityFields>>("SAVE_HOST_LATEST_ACTIVITY");
-export const saveTag = changeRecords<{ previousValue: string; newValue: string }>("SAVE_TAG");
-export const deleteTag = changeRecords<string>("DELETE_TAG");
+  createRequest<Partial<HostLatestActivityFields>>("SAVE_HOST_LATEST_ACTIVITY");
+export const saveTag = createRequest<{ previousValue: string; newValue: string }>("SAVE_TAG");
+export const deleteTag = createRequest<string>("DELETE_TAG");
 
 // Known hosts
 export const replaceKnownHost = createAction<KnownHostFields>("REPLACE_KNOWN_HOST");
 export const addKnownHost = createAction<KnownHostFields>("ADD_KNOWN_HOST");
 /** Stores a file's entries in the personal vault, all or none; gives how many were not there yet. */
-export const importKnownHosts = changeRecords<KnownHostsEntry[], number>("IMPORT_KNOWN_HOSTS");
+export const importKnownHosts = createRequest<KnownHostsEntry[], number>("IMPORT_KNOWN_HOSTS");
 /** Only stored known hosts: each has a numeric local id. */
 export const deleteKnownHosts =
   createAction<(KnownHostFields & { local_id: number })[]>("DELETE_KNOWN_HOSTS");
 
 // Workspaces
 /** With `tabId`, the template was made from the workspace that this tab shows. */
-export const saveWorkspaceTemplate = changeRecords<
+export const saveWorkspaceTemplate = createRequest<
   { workspaceTemplate: WorkspaceTemplateFields; tabId?: string },
   WorkspaceTemplateFields
 >("SAVE_WORKSPACE_TEMPLATE");
 /** Takes the template's local id. */
-export const deleteWorkspaceTemplate = changeRecords<number>("DELETE_WORKSPACE_TEMPLATE");
+export const deleteWorkspaceTemplate = createRequest<number>("DELETE_WORKSPACE_TEMPLATE");
 
 // History and session logs
-export const updateHistoryEntities = changeRecords<"all" | "changes">("UPDATE_HISTORY_ENTITIES");
-export const pushHistory = changeRecords<HistoryFields, number>("PUSH_HISTORY");
-export const deactivateHistory = changeRecords<{ localIds: number[]; prepareLog: boolean }>(
+export const updateHistoryEntities = createRequest<"all" | "changes">("UPDATE_HISTORY_ENTITIES");
+export const pushHistory = createRequest<HistoryFields, number>("PUSH_HISTORY");
+export const deactivateHistory = createRequest<{ localIds: number[]; prepareLog: boolean }>(
   "DEACTIVATE_HISTORY",
 );
 /** The payload is the id of a window that closes. */
 export const deactivateHistoryByWindowId = createAction<number>("DEACTIVATE_HISTORY_BY_WINDOW_ID");
-export const startSessionLogWriting = changeRecords<number[]>("START_SESSION_LOG_WRITING");
-export const prepareSessionLogsUpload = changeRecords<number[]>("PREPARE_SESSION_LOGS_UPLOAD");
-export const saveHistoryCommands = changeRecords<HistoryCommandFields[]>("SAVE_HISTORY_COMMANDS");
-export const deleteHistoryCommands = changeRecords<void>("DELETE_HISTORY_COMMANDS");
-export const deleteSessionLogsByVault = changeRecords<{ vaultId: number | null; statuses?: string[] }>(
+export const startSessionLogWriting = createRequest<number[]>("START_SESSION_LOG_WRITING");
+export const prepareSessionLogsUpload = createRequest<number[]>("PREPARE_SESSION_LOGS_UPLOAD");
+export const saveHistoryCommands = createRequest<HistoryCommandFields[]>("SAVE_HISTORY_COMMANDS");
+export const deleteHistoryCommands = createRequest<void>("DELETE_HISTORY_COMMANDS");
+export const deleteSessionLogsByVault = createRequest<{ vaultId: number | null; statuses?: string[] }>(
   "DELETE_SESSION_LOGS_BY_VAULT",
 );
-export const deleteAllSessionLogs = changeRecords<void>("DELETE_ALL_SESSION_LOGS");
+export const deleteAllSessionLogs = createRequest<void>("DELETE_ALL_SESSION_LOGS");
 
 // All kinds
-export const hasSyncableEntities = changeRecords<void, boolean>("HAS_SYNCABLE_ENTITIES");
+export const hasSyncableEntities = createRequest<void, boolean>("HAS_SYNCABLE_ENTITIES");
 export interface ImportRequest {
   wizardID: string;
   entities: RawEntities;
@@ -167,10 +157,9 @@ export interface ImportRequest {
   targetState: VaultConfig;
 }
 /** An import that has broken off keeps what it had `saved` until then. After a logout, that is unknown. */
-export interface ImportFailure extends EntityFailure {
-  message: string;
+export interface ImportFailure extends Failure {
   saved?: ImportCounts;
 }
-export const importEntities = createRequest<ImportRequest, ImportCounts, ImportFailure>("IMPORT_ENTITIES");
+export const importEntities = createRequest<ImportRequest, ImportCounts>("IMPORT_ENTITIES");
 /** Names the removed records by their local paths, such as "host/12". */
 export const entitiesRemoved = createAction<{ entitiesLocalPath: string[] }>("ENTITIES_REMOVED");

@@ -3,4 +3,4 @@ import type { RawEntities } from "../import/raw-entities.ts";
 import { createRequest } from "./create-request.ts";
 
 /** Reads a source into a tree and stores nothing. It fails with one of the import errors. */
-export const parseImportSource = createRequest<ImportInput, RawEntities, Error>("PARSE_IMPORT_SOURCE");
+export const parseImportSource = createRequest<ImportInput, RawEntities>("PARSE_IMPORT_SOURCE");

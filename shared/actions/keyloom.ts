@@ -3,12 +3,6 @@ import type { KeyloomCombinedData, LocalPasskey } from "../records/keyloom-data.
 import type { PasskeyTypeName } from "../records/passkey-types.ts";
 import { createRequest } from "./create-request.ts";
 
-export interface KeyloomFailure {
-  message: string;
-  /** The service did not answer. */
-  isOffline?: boolean;
-}
-
 export interface CAKey {
   ca_public_key: string;
   ca_private_key: string;
@@ -28,8 +22,7 @@ type Stored = { data: KeyloomCombinedData };
 type DevicePasskeys = { deviceBoundPasskeys: LocalPasskey[] };
 type Uploaded = Stored & { generatedPasskeys: DevicePasskeys };
 
-const request = <Payload = void, Result = Stored>(name: string) =>
-  createRequest<Payload, Result, KeyloomFailure>(name);
+const request = <Payload = void, Result = Stored>(name: string) => createRequest<Payload, Result>(name);
 
 export const fetchKeyloom = request<void, { needToGenerateCA: boolean }>("FETCH_KEYLOOM");
 export const setupKeyloom = request<Wizard & { username: string }>("SETUP_KEYLOOM");

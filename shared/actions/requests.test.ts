@@ -4,6 +4,7 @@ import { configureStore, type Middleware, Tuple } from "@reduxjs/toolkit";
 import createSagaMiddleware from "redux-saga";
 import { cancel, fork, put, take } from "typed-redux-saga";
 import { UserCancelDialogueError } from "../errors.ts";
+import { RequestError } from "../failure.ts";
 import { backgroundProcessId } from "../window-ids.ts";
 import type { Action } from "./create-action.ts";
 import { createAction } from "./create-action.ts";
@@ -35,7 +36,7 @@ test("each caller gets the answer to its own request, whatever it is", async () 
   const doors = new Map<number, () => void>();
   runner.run(serveRequests<number, number>, double, async (number) => {
     await new Promise<void>((open) => doors.set(number, open));
-    if (number < 0) throw { code: double.failure.type };
+    if (number < 0) throw new RequestError({}, double.failure.type);
     return number * 2;
   });
   runner.run(serveRequests<void, void>, sayHello, () => {});
@@ -47,7 +48,7 @@ test("each caller gets the answer to its own request, whatever it is", async () 
     [one, two],
     [2, 4].map((value) => ({ status: "fulfilled", value })),
   );
-  assert.deepEqual(three, { status: "rejected", reason: { code: double.failure.type } });
+  assert.deepEqual(three, { status: "rejected", reason: new RequestError({}, double.failure.type) });
   assert.equal(await dispatchRequest(runner, sayHello, undefined), undefined);
   assert.equal(types.filter((type) => /success|failure/.test(type)).length, 4);
   assert.deepEqual(unhandled, []);

@@ -1,6 +1,7 @@
 import type { Saga, Task } from "redux-saga";
 import { call, cancelled, fork, join, put, take, takeEvery } from "typed-redux-saga";
 import { UserCancelDialogueError } from "../errors.ts";
+import { type Failure, failureOf, RequestError } from "../failure.ts";
 import { err, ok, type Result } from "../result.ts";
 import { type Action, createLocalAction } from "./create-action.ts";
 import type { RequestFamily } from "./create-request.ts";
@@ -20,8 +21,8 @@ export type RequestHandler<Payload, Result> = (
   action: Action<Payload>,
 ) => Result | Promise<Result> | Workflow<Result>;
 
-/** Picks what the caller may know of an error. The failure's type is added to it as `code`. */
-export type ToFailure = (error: unknown, code: string) => object;
+/** Picks what the caller may know of an error. The request fails with a `RequestError` of these fields. */
+export type ToFailure = (error: unknown, code: string) => Partial<Failure>;
 
 /** Sends a request from outside a workflow and resolves to the answer's payload. */
 export async function dispatchRequest<Payload, Answer>(
@@ -95,7 +96,8 @@ export function* handleRequest<Payload, Result>(
     // The handler has failed, or its result cannot be sent.
     isDone = true;
     const code = family.failure.type;
-    yield* put(family.failure(toFailure ? { ...toFailure(error, code), code } : error, requestId));
+    const failure = toFailure ? new RequestError(toFailure(error, code), code) : failureOf(error);
+    yield* put(family.failure(failure, requestId));
   } finally {
     const isCancelled = yield* cancelled();
     if (isCancelled && !isDone) yield* put(family.failure(new UserCancelDialogueError(), requestId));

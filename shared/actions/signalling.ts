@@ -1,25 +1,21 @@
 import type { IncomingSignal, OutgoingSignal, SignallingConfiguration } from "../cloud/signalling.ts";
+import type { Failure } from "../failure.ts";
 import { createAction } from "./create-action.ts";
 import { createRequest } from "./create-request.ts";
 
 // A page cannot reach the cloud service, so the background process holds the signalling sockets of its peers.
 
-export interface SignallingFailure {
-  /** Written for the user. */
-  message: string;
+export interface SignallingFailure extends Failure {
   /** The service has said no; asking again would not help. */
   isRefusal: boolean;
 }
 
-export const signalingConfiguration = createRequest<void, SignallingConfiguration, SignallingFailure>(
-  "SIGNALING_CONFIGURATION",
-);
+export const signalingConfiguration = createRequest<void, SignallingConfiguration>("SIGNALING_CONFIGURATION");
 
 /** The window draws `socketId`. The answer is the peer's id. */
 export const registerPeer = createRequest<
   { socketId: string; role: "host" | "participant"; id?: string },
-  string,
-  SignallingFailure
+  string
 >("REGISTER_PEER");
 
 export const sendSignal = createAction<OutgoingSignal & { socketId: string }>("SEND_SIGNAL");

@@ -6,16 +6,14 @@ import type {
   TeamSettings,
   VaultList,
 } from "../cloud/team.ts";
+import type { Failure } from "../failure.ts";
 import type { Result } from "../result.ts";
 import type { TeamMember } from "../state/team-members.ts";
 import type { ResponseVault } from "../vaults/vault-record.ts";
-import type { AccountFailure, emailSignUp } from "./account.ts";
+import type { emailSignUp } from "./account.ts";
 import { createRequest } from "./create-request.ts";
 
 // A request that changes something is answered once profile, vaults and members in the state show the change.
-
-const teamRequest = <Payload = void, Answer = void>(name: string) =>
-  createRequest<Payload, Answer, AccountFailure>(name);
 
 export interface Invite {
   email: string;
@@ -46,44 +44,36 @@ export function refusedInvites(
 }
 
 /** For somebody who owns a team already, it leaves that as it is. */
-export const createTeam = teamRequest<{ teamName: string; force2fa?: boolean }>("CREATE_TEAM");
+export const createTeam = createRequest<{ teamName: string; force2fa?: boolean }>("CREATE_TEAM");
 /** Without `createTeam`, name and setting go to the team that is there. Fails when no invitation of some has gone out. */
-export const createTeamWithInvites = teamRequest<
+export const createTeamWithInvites = createRequest<
   { createTeam: boolean; teamName: string; force2fa: boolean; invites: Invite[] },
   RefusedInvite[]
 >("CREATE_TEAM_WITH_INVITES");
-export const signUpAndCreateTeam = teamRequest<
+export const signUpAndCreateTeam = createRequest<
   Parameters<typeof emailSignUp.request>[0] & { teamName: string }
 >("SIGN_UP_AND_CREATE_TEAM");
-export const modifyTeam = teamRequest<TeamSettings>("MODIFY_TEAM");
-export const leaveTeam = teamRequest("LEAVE_TEAM");
+export const modifyTeam = createRequest<TeamSettings>("MODIFY_TEAM");
+export const leaveTeam = createRequest("LEAVE_TEAM");
 /** The link works once, within a minute. */
-export const getManageTeamLink = teamRequest<void, { url: string }>("GET_MANAGE_TEAM_LINK");
+export const getManageTeamLink = createRequest<void, { url: string }>("GET_MANAGE_TEAM_LINK");
 
-export const getTeamMembersList = teamRequest<void, TeamMemberRecord[]>("GET_TEAM_MEMBERS_LIST");
-export const getTeamMemberStaleEncryptionList = teamRequest<
+export const getTeamMembersList = createRequest<void, TeamMemberRecord[]>("GET_TEAM_MEMBERS_LIST");
+export const getTeamMemberStaleEncryptionList = createRequest<
   void,
   { objects: { email: string; user_id: number; full_name: string }[] }
 >("GET_TEAM_MEMBER_STALE_ENCRYPTION_LIST");
 
-export const getTeamInvitesList = teamRequest<void, TeamInviteRecord[]>("GET_TEAM_INVITES_LIST");
-export const inviteTeamMember = teamRequest<Invite>("INVITE_TEAM_MEMBER");
-export const resendTeamInvite = teamRequest<{ id: number }>("RESEND_TEAM_INVITE");
-export const generateInvitationLink = teamRequest<
+export const getTeamInvitesList = createRequest<void, TeamInviteRecord[]>("GET_TEAM_INVITES_LIST");
+export const inviteTeamMember = createRequest<Invite>("INVITE_TEAM_MEMBER");
+export const resendTeamInvite = createRequest<{ id: number }>("RESEND_TEAM_INVITE");
+export const generateInvitationLink = createRequest<
   { createTeam: false } | { createTeam: true; teamName: string },
   { url: string }
 >("GENERATE_INVITATION_LINK");
 
-/** The message is "Network error" when the service could not be reached. */
-export interface VaultFailure {
-  message: string;
-  status?: number;
-  payload?: unknown;
-}
-
-/** These always succeed, with a result value. */
-const vaultRequest = <Payload, Answer>(name: string) =>
-  createRequest<Payload, Result<Answer, VaultFailure>>(name);
+/** These always succeed, with a result value. Its error's message is "Network error" when the service could not be reached. */
+const vaultRequest = <Payload, Answer>(name: string) => createRequest<Payload, Result<Answer, Failure>>(name);
 
 /** What the owner gives a waiting member. */
 export interface AccessGrant {

@@ -1,5 +1,6 @@
 import { decode, encode } from "../codec/codec.ts";
 import type { Dispose } from "../dispose.ts";
+import { failureOf } from "../failure.ts";
 import { logger } from "../logger/logger.ts";
 import type { Channel } from "./channel.ts";
 
@@ -214,7 +215,7 @@ export class Link {
 
   #sendFailure(id: number, error: unknown): void {
     try {
-      this.#send(["failure", id, error]);
+      this.#send(["failure", id, failureOf(error)]);
     } catch {
       // The error has a field that cannot be encoded, but the caller still has to learn of the failure.
       this.#send(["failure", id, new Error(String(error))]);

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { DEVICE_SETTING_CHANNEL, DEVICE_SETTINGS_MODULE } from "../channels.ts";
 import type { DeviceSettings, SavedSettings, SettingChange } from "../device-settings/device-settings.ts";
 import { isSecretSetting } from "../device-settings/secret-settings.ts";
+import { hasCode } from "../failure.ts";
 import type { Link } from "../link/link.ts";
 import { logger } from "../logger/logger.ts";
 
@@ -81,7 +82,7 @@ function readSettings(path: string): Record<string, string> {
     text = readFileSync(path, "utf8");
   } catch (error) {
     // Any other failure stops the start, because continuing would overwrite a file that is merely inaccessible.
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return {};
+    if (hasCode(error, "ENOENT")) return {};
     throw error;
   }
   try {

@@ -1,5 +1,5 @@
 import { createReducer } from "@reduxjs/toolkit";
-import { type AccountFailure, logout } from "../actions/account.ts";
+import { logout } from "../actions/account.ts";
 import { createAction } from "../actions/create-action.ts";
 import { createRequest } from "../actions/create-request.ts";
 import type {
@@ -28,7 +28,7 @@ export interface EnterprisePlanState {
 }
 
 const enterpriseRequest = <Payload = void, Answer = void>(name: string) =>
-  createRequest<Payload, Answer, AccountFailure>(`enterprisePlan/${name}`);
+  createRequest<Payload, Answer>(`enterprisePlan/${name}`);
 
 /** Takes a country code. */
 export const getEnterpriseInfo = enterpriseRequest<string, EnterpriseRecord>("GET_ENTERPRISE_INFO");

@@ -23,7 +23,7 @@ export const getBookmarksMap = createRequest<void, HistoryState["bookmarksMap"]>
 export const setBookmark = createRequest<{ historyLocalId: number; comment: string }, void>("SET_BOOKMARK");
 export const removeBookmark = createRequest<{ historyLocalId: number }, void>("REMOVE_BOOKMARK");
 export const validateSessionLogFileExists = createRequest<string, void>("VALIDATE_SESSION_LOG_FILE_EXIST");
-export const downloadSessionLog = createRequest<number, void, true>("DOWNLOAD_SESSION_LOG_FILE");
+export const downloadSessionLog = createRequest<number, void>("DOWNLOAD_SESSION_LOG_FILE");
 export const syncHistory = createRequest<void, unknown>("SYNC_HISTORY");
 
 const initialState: HistoryState = {

@@ -47,23 +47,14 @@ export interface InAppMessagesState {
 }
 
 type MessageId = InAppMessage["id"];
-type Failure = { message: string; code: string };
 
-export const initInAppMessages = createRequest<void, Partial<InAppMessagesState>, Failure>(
-  "INIT_IN_APP_MESSAGES",
-);
-export const getInAppMessages = createRequest<void, Partial<InAppMessagesState>, Failure>(
-  "GET_IN_APP_MESSAGES",
-);
+export const initInAppMessages = createRequest<void, Partial<InAppMessagesState>>("INIT_IN_APP_MESSAGES");
+export const getInAppMessages = createRequest<void, Partial<InAppMessagesState>>("GET_IN_APP_MESSAGES");
 /** A message replaces a listed one with the same id, so a repeated notice is listed once. */
-export const addLocalInAppMessage = createRequest<InAppMessage, InAppMessage, Failure>(
-  "ADD_LOCAL_IN_APP_MESSAGE",
-);
-export const markAsSeen = createRequest<MessageId, MessageId, Failure>("MARK_AS_READ");
-export const updateInAppMessages = createRequest<InAppMessage[], InAppMessage[], Failure>(
-  "UPDATE_IN_APP_MESSAGES",
-);
-export const removeInAppMessages = createRequest<MessageId[], MessageId[], Failure>("REMOVE_IN_APP_MESSAGES");
+export const addLocalInAppMessage = createRequest<InAppMessage, InAppMessage>("ADD_LOCAL_IN_APP_MESSAGE");
+export const markAsSeen = createRequest<MessageId, MessageId>("MARK_AS_READ");
+export const updateInAppMessages = createRequest<InAppMessage[], InAppMessage[]>("UPDATE_IN_APP_MESSAGES");
+export const removeInAppMessages = createRequest<MessageId[], MessageId[]>("REMOVE_IN_APP_MESSAGES");
 export const inAppMessageDetailsPressed = createAction<{
   teamMemberID?: string;
   messageAction?: string;

@@ -5,6 +5,7 @@ import {
   regenerateKeyloomPasskeys as regenerate,
   removeKeyloomSecurityKeyBoundPasskey as remove,
 } from "../actions/keyloom.ts";
+import { RequestError } from "../failure.ts";
 import { type KeyloomCombinedData, noKeyloomData } from "../records/keyloom-data.ts";
 import { appendKeyloomPasskeyComment } from "../records/passkey-comment.ts";
 import { keyloomGenerationShown, storeKeyloomData } from "./keyloom.ts";
@@ -48,7 +49,7 @@ function stored(local: string[], remote: string[][], more: Partial<KeyloomCombin
 test("the rows and the set-up state follow the passkeys and the requests", () => {
   const done = stored(["A"], [["A"]]);
   const begun = regenerate.request({ wizard_id: "" }, "1");
-  const failed = regenerate.failure({ message: "" }, "1");
+  const failed = regenerate.failure(new RequestError(), "1");
   const made = regenerate.success(undefined, "1");
   const securityPasskeys = [
     { ...passkey("S"), remote_id: 7, type: "security" as const, label: "", metadata: "file" },
@@ -72,7 +73,7 @@ test("the rows and the set-up state follow the passkeys and the requests", () =>
     [[done, begun, failed, storeKeyloomData(noKeyloomData), stored([], [[]])], "idle", "idle"],
     [removing, "done removing", "waiting-other-devices ableToCompleteLater"],
     [
-      [...removing, remove.failure({ message: "" }, "2")],
+      [...removing, remove.failure(new RequestError(), "2")],
       "done done",
       "ready ableToCompleteNow ableToCompletePostponedSetup",
     ],

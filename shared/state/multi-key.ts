@@ -2,7 +2,6 @@ import { createReducer } from "@reduxjs/toolkit";
 import { logout } from "../actions/account.ts";
 import { createAction } from "../actions/create-action.ts";
 import { createRequest } from "../actions/create-request.ts";
-import type { EntityFailure } from "../actions/entities.ts";
 import type { MultiKeyFields } from "../records/multi-key.ts";
 import type { RootState } from "./root-reducer.ts";
 
@@ -23,13 +22,11 @@ export interface MultiKeyState {
 }
 
 export const hydrateMultiKey = createAction<DeviceKeyPair | null>("@MULTI_KEY/HYDRATE");
-export const getAuthorizedKeys = createRequest<
-  void,
-  AuthorizedKeysOfUser[],
-  { message: string; code: string }
->("@MULTI_KEY/GET_AUTHORIZED_KEYS");
+export const getAuthorizedKeys = createRequest<void, AuthorizedKeysOfUser[]>(
+  "@MULTI_KEY/GET_AUTHORIZED_KEYS",
+);
 export const setTeamMultiKeyFormOpen = createAction<boolean>("@MULTI_KEY/SET_FORM_OPEN");
-export const updateTeamMultiKeyUsername = createRequest<MultiKeyFields, MultiKeyFields, EntityFailure>(
+export const updateTeamMultiKeyUsername = createRequest<MultiKeyFields, MultiKeyFields>(
   "@MULTI_KEY/UPDATE_USERNAME",
 );
 export const exportMultiKeySnippetWasCreated = createAction<unknown>("@MULTI_KEY/EXPORT_SNIPPET_WAS_CREATED");

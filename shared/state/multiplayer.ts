@@ -3,6 +3,7 @@ import { createAction } from "../actions/create-action.ts";
 import { createRequest } from "../actions/create-request.ts";
 import { windowDestroyed } from "../actions/windows.ts";
 import type { YesOrNo } from "../analytics/flags.ts";
+import type { Failure } from "../failure.ts";
 import type { MultiplayerSessionPeer } from "../sharing/messages.ts";
 import { removeTerminal } from "./terminals.ts";
 
@@ -131,10 +132,14 @@ interface SharingStart {
   startSharingSource: string;
 }
 
+/** What `startMultiplayerRequest` fails with. */
+export interface SharingFailure extends Failure {
+  connectionId: string;
+}
+
 export const startMultiplayerRequest = createRequest<
   SharingStart & { hostId?: number; targetWindowId: number },
-  SharingStart & Session & { inviteLink: string },
-  { connectionId: string; message: string }
+  SharingStart & Session & { inviteLink: string }
 >(`${NAMESPACE}/startMultiplayer`);
 
 const initialState: MultiplayerState = {

@@ -21,8 +21,7 @@ export interface PresenceEntry {
 
 export const initPresenceEffect = createRequest<
   void,
-  { invites: TeamInviteRecord[]; members: TeamMemberRecord[]; avatars: Avatar[] },
-  { message: string; code: string }
+  { invites: TeamInviteRecord[]; members: TeamMemberRecord[]; avatars: Avatar[] }
 >("INIT_PRESENCE_EFFECT");
 export const updatePresenceEffect = createAction<PresenceEntry[]>("UPDATE_PRESENCE_EFFECT");
 /** By client id. */

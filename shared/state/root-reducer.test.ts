@@ -10,6 +10,7 @@ import {
 } from "../actions/account.ts";
 import type { Action } from "../actions/create-action.ts";
 import { windowBlurred, windowCreated, windowDestroyed, windowFocused } from "../actions/windows.ts";
+import { RequestError } from "../failure.ts";
 import { settingsWindowId } from "../window-ids.ts";
 import { updateAvatars } from "./avatars.ts";
 import { criteriaWereUpdated, userInteractedWithSurvey } from "./customer-experience.ts";
@@ -94,7 +95,7 @@ test("account requests block the windows until each is answered", () => {
     emailSignUp.request({ email: "", password: "" }),
   ];
   assert.equal(blockedBy(...requests), 2);
-  assert.equal(blockedBy(...requests, login.failure({ status: 0, message: "", code: "" }, "1")), 1);
+  assert.equal(blockedBy(...requests, login.failure(new RequestError(), "1")), 1);
   assert.equal(
     blockedBy(
       changePassword.request({ oldPassword: "", newPassword: "" }),
@@ -187,10 +188,7 @@ test("a failed check for vault support keeps sharing available", () => {
 test("a successful sync ends, and a failed one keeps the last sync date", () => {
   const synced = after([sync.request("blocks-ui"), sync.success({ lastSyncDate: new Date(3) }, "1")]);
   assert.deepEqual([synced.sync.inProcess, synced.sync.lastSyncDate], ["no", new Date(3)]);
-  const failed = after(
-    [sync.request("blocks-ui"), sync.failure({ status: 0, reason: null, code: "" }, "1")],
-    synced,
-  );
+  const failed = after([sync.request("blocks-ui"), sync.failure(new RequestError(), "1")], synced);
   assert.deepEqual([failed.sync.inProcess, failed.sync.lastSyncDate], ["no", new Date(3)]);
 });
 

@@ -2,15 +2,14 @@ import { createReducer } from "@reduxjs/toolkit";
 import { logout } from "../actions/account.ts";
 import { createAction } from "../actions/create-action.ts";
 import { createRequest } from "../actions/create-request.ts";
+import type { Failure } from "../failure.ts";
 import type { Result } from "../result.ts";
 import type { RootState } from "./root-reducer.ts";
 
 export type SyncKind = "does-not-block-ui" | "blocks-ui" | "sync-all-data";
 
-export interface SyncFailure {
-  status: number | null;
+export interface SyncFailure extends Failure {
   reason: string | null;
-  code: string;
   /** A newer sync or a log-out has ended this one. */
   wasCancelled?: true;
 }
@@ -23,7 +22,7 @@ export interface SyncState {
   isResolvingDecryptionError: boolean;
 }
 
-export const sync = createRequest<SyncKind, { lastSyncDate: Date | null }, SyncFailure>("SYNC");
+export const sync = createRequest<SyncKind, { lastSyncDate: Date | null }>("SYNC");
 export const sequentialSync = createRequest<SyncKind, unknown>("SYNC_SEQUENTIALLY");
 export const syncOnPushNotification = createRequest<unknown, unknown>("SYNC_ON_PUSH_NOTIFICATION");
 export const toggleSyncKeysAndIdentities = createRequest<boolean, unknown>("TOGGLE_SYNC_KEYS_AND_IDENTITIES");

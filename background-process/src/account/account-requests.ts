@@ -1,6 +1,7 @@
 import { call, put, race, select, take } from "typed-redux-saga";
 import * as requests from "#shared/actions/account.ts";
 import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
+import { RequestError } from "#shared/failure.ts";
 import { attemptAsync } from "#shared/result.ts";
 import { getInAppMessages } from "#shared/state/in-app-messages.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -50,7 +51,10 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
         api.updateApiToken(formerToken);
         await attemptAsync(() => api.logout(response.credentials.token));
         if (!isSuccessor.ok) throw isSuccessor.error;
-        throw { status: 400, message: "This is another account than the one on this device. Log out first." };
+        throw new RequestError({
+          status: 400,
+          message: "This is another account than the one on this device. Log out first.",
+        });
       }
     }
     await facade.afterLogin({ isReLogin: false, ...fields, response });
@@ -62,7 +66,10 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
     async ({ email, password, recaptcha, emailVerificationCode, authMethod }) => {
       const storedEmail = facade.settings.getDeprecatedUserStr();
       if (storedEmail && storedEmail.toLowerCase() !== email.toLowerCase())
-        throw { status: 400, message: `What is on this device belongs to ${storedEmail}. Log out first.` };
+        throw new RequestError({
+          status: 400,
+          message: `What is on this device belongs to ${storedEmail}. Log out first.`,
+        });
       await auth.signUp({ email, password, recaptcha, email_verification_code: emailVerificationCode });
       // The next steps of the welcome flow need a session.
       await logIn({ username: email, password, rememberPassword: true, authMethod }, true);
@@ -174,7 +181,7 @@ function* refreshProfile(facade: ApiFacade): Workflow<requests.UserProfile> {
 
 function* requireUser(): Workflow<RootState> {
   const state: RootState = yield* select();
-  if (!usernameSelector(state)) throw { status: 0, message: "There is no username" };
+  if (!usernameSelector(state)) throw new RequestError({ status: 0, message: "There is no username" });
   return state;
 }
 
@@ -210,8 +217,11 @@ function* logOut(
       unsent: call(sendBeforeLogout, facade),
       isCancelled: take(requests.cancelLogout),
     });
-    if (isCancelled) throw { status: 0, message: "The log-out was cancelled." };
-    if (unsent?.length) throw { status: 0, message: "Not everything could be sent to your account.", unsent };
+    if (isCancelled) throw new RequestError({ status: 0, message: "The log-out was cancelled." });
+    if (unsent?.length) {
+      const message = "Not everything could be sent to your account.";
+      throw new RequestError<requests.LogoutFailure>({ status: 0, message, unsent });
+    }
   }
   const sepKeys = store.getAllSepKeys();
   if (!keepSepKeys) {

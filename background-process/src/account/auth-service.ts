@@ -5,6 +5,7 @@ import type { AccountRecord, Salts, SignInAnswer } from "#shared/cloud/records.t
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { markWhatsNewSeen } from "#shared/device-settings/whats-new.ts";
 import { SafeToLogError } from "#shared/errors.ts";
+import { hasStatus } from "#shared/failure.ts";
 import { accountFeatureToggles } from "#shared/state/user.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
 import { NotMigratedError } from "../api/gateway/gateway-errors.ts";
@@ -84,7 +85,7 @@ export class AuthService {
       await this.getSecurityToken(password, schema);
     } catch (error) {
       // The service only asks for a one-time code (487) after it has accepted the password.
-      if (Object(error).status !== 487) throw error;
+      if (!hasStatus(error, 487)) throw error;
     }
     const salts = credentialsStorage.getSalts();
     if (!salts) throw new Error("Could not find salts for remembered user");

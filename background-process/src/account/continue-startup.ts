@@ -4,6 +4,7 @@ import { cleanupSepKeys } from "#shared/actions/entities.ts";
 import { callRequest, type Workflow } from "#shared/actions/requests.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { wasWelcomeFlowSeen } from "#shared/device-settings/welcome-flow.ts";
+import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { attemptAsync } from "#shared/result.ts";
 import type { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
@@ -69,7 +70,7 @@ function* signInRememberedUser(facade: ApiFacade): Workflow {
   const { auth, api } = facade;
   const profile = yield* call(() => attemptAsync(() => auth.updateUserProfile()));
   if (!profile.ok) {
-    const { status } = Object(profile.error);
+    const { status } = failureOf(profile.error);
     if (status === 401) logger.info("Unauthorized user");
     else if (status === undefined) logger.exception("Failed to update user profile", profile.error);
     else logger.info(`Unable to update user profile: ${status}`);
@@ -81,7 +82,7 @@ function* signInRememberedUser(facade: ApiFacade): Workflow {
 
   const update = yield* call(() => attemptAsync(() => api.updateDevice(describeDevice())));
   if (update.ok) return;
-  const { status } = Object(update.error);
+  const { status } = failureOf(update.error);
   if (status === undefined) logger.exception("Failed to update user device", update.error);
   else logger.info(`Unable to update user device: ${status}`);
 }

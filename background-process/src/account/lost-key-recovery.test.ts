@@ -3,6 +3,7 @@ import { test } from "node:test";
 import { removeLocalData } from "#shared/actions/account.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { RequestError } from "#shared/failure.ts";
 import { initDataBase } from "#shared/state/lifecycle.ts";
 import { recoverFromDecryptionError } from "#shared/state/navigation.ts";
 import { isResolvingDecryptionError } from "#shared/state/sync.ts";
@@ -31,7 +32,7 @@ test("a recovery that fails says why, can be tried again, and only then lets the
     assert.deepEqual([start.isRunning(), isResolvingDecryptionError(state.getState())], [true, false]);
   };
 
-  failOnce(facade.gRPCApi, "login", { status: 487, message: "A code is required." });
+  failOnce(facade.gRPCApi, "login", new RequestError({ status: 487, message: "A code is required." }));
   await assert.rejects(remove(), { status: 487 });
   await assert.rejects(create());
   assert.deepEqual([facade.store.getHosts().length, getDeviceToken()], [1, formerToken]);

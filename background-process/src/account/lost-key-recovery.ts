@@ -9,6 +9,7 @@ import { deviceSettings } from "#shared/device-settings/device-settings.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { type LostKeyProblem, TRY_AGAIN } from "#shared/device-settings/lost-key.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import { failureOf, RequestError } from "#shared/failure.ts";
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { DAMAGED_SETTINGS_PREFIX } from "#shared/node/settings-file.ts";
@@ -99,7 +100,7 @@ class Recovery {
   /** The busy flag is set here, so that it falls even if the window that asked is closed meanwhile. */
   async #step(work: () => Promise<void>): Promise<void> {
     if (this.isComplete) return;
-    if (this.#isBusy) throw { status: 0, message: "Another window is already doing this." };
+    if (this.#isBusy) throw new RequestError({ status: 0, message: "Another window is already doing this." });
     this.#setBusy(true);
     await work().finally(() => this.#setBusy(false));
   }
@@ -115,7 +116,7 @@ async function explained(problem: string, work: () => Promise<void>): Promise<vo
     await work();
   } catch (error) {
     logger.exception(problem, error);
-    throw { status: 0, message: `${problem}: ${Object(error).message}` };
+    throw new RequestError({ status: 0, message: `${problem}: ${failureOf(error).message}` });
   }
 }
 

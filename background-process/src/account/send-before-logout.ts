@@ -2,7 +2,7 @@ import { call, delay, race, select, take } from "typed-redux-saga";
 import type { UnsentData } from "#shared/actions/account.ts";
 import { attemptRequest, type Workflow } from "#shared/actions/requests.ts";
 import { ACCOUNT_RESET } from "#shared/cloud/operations.ts";
-import { HttpError } from "#shared/errors.ts";
+import { failureOf, hasStatus, refusalOf } from "#shared/failure.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import { attemptAsync, type Result } from "#shared/result.ts";
 import { upsertHistoryEntities } from "#shared/state/entities.ts";
@@ -39,7 +39,7 @@ export function* sendBeforeLogout(facade: ApiFacade): Workflow<UnsentData> {
   if (countUnsent(facade).length > 0 && !facade.isLoggedOut()) {
     const sent = yield* sendRecords();
     // A service that is away is not waited for a second time.
-    if (!sent.ok && !Object(sent.error).status) return countUnsent(facade);
+    if (!sent.ok && !failureOf(sent.error).status) return countUnsent(facade);
     yield* attemptRequest(syncHistory, undefined);
     const profile = yield* select(userSelector);
     yield* call(() => facade.uploadSessionLogs(profile));
@@ -50,7 +50,7 @@ export function* sendBeforeLogout(facade: ApiFacade): Workflow<UnsentData> {
 /** Replaces a running sync, which may be waiting for a service that is silent. */
 function* sendRecords(): Workflow<Result<unknown>> {
   const sent = yield* attemptRequest(sync, "does-not-block-ui");
-  const isReplaced = !sent.ok && (sent.error as SyncFailure).wasCancelled;
+  const isReplaced = !sent.ok && failureOf<SyncFailure>(sent.error).wasCancelled;
   return isReplaced ? yield* attemptRequest(sequentialSync, "does-not-block-ui") : sent;
 }
 
@@ -61,8 +61,8 @@ function* untilSessionsEnd({ store }: ApiFacade): Workflow {
 /** After a reset, this device may hold the only copy of everything. */
 async function isAccountGone({ auth, api, settings }: ApiFacade): Promise<boolean> {
   const profile = await attemptAsync(() => auth.fetchUserProfile());
-  if (profile.ok || !(profile.error instanceof HttpError) || profile.error.status !== 401) return false;
-  if (Object(profile.error.responseJSON).detail === ACCOUNT_RESET) return true;
+  if (profile.ok || !hasStatus(profile.error, 401)) return false;
+  if (refusalOf(profile.error, "detail") === ACCOUNT_RESET) return true;
   // A device that has not remembered the password has no session to ask with.
   return (await attemptAsync(() => api.checkEmailAvailable(settings.getDeprecatedUserStr() ?? ""))).ok;
 }

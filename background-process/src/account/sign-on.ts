@@ -4,6 +4,8 @@ import type { Action } from "#shared/actions/create-action.ts";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { ACCOUNT_SITE_PATH, SIGN_ON_MS, SIGN_ON_TITLES } from "#shared/cloud/sign-on.ts";
 import { endpoints } from "#shared/endpoints.ts";
+import { UserCancelDialogueError } from "#shared/errors.ts";
+import { RequestError } from "#shared/failure.ts";
 import { toAuthFailure } from "../api/account-failure.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
 
@@ -40,7 +42,7 @@ export function* serveSignOn(api: CloudApi): Workflow {
   });
 }
 
-/** Fails with null when the attempt is abandoned. */
+/** Fails with `UserCancelDialogueError` when the attempt is abandoned. */
 function* signOn<Link>(api: CloudApi, attempt: Attempt): Workflow<Link> {
   // Anybody can make the program follow a link: only one that knows this id is taken.
   const requestId = crypto.randomUUID();
@@ -61,18 +63,18 @@ function* signOn<Link>(api: CloudApi, attempt: Attempt): Workflow<Link> {
     tooLate: delay(SIGN_ON_MS),
   });
   yield* put(account.ssoAttemptEnded({ requestId }));
-  if (!link) throw null;
+  if (!link) throw new UserCancelDialogueError();
   return link.payload as Link;
 }
 
 /** Fails, with words for the user, unless the service offers this way of signing on. */
 async function findAccountSite(api: CloudApi, way: Attempt["way"]): Promise<string> {
   const { providers } = await api.getSignOnProviders().catch((error) => {
-    throw toAuthFailure(error);
+    throw new RequestError(toAuthFailure(error));
   });
   if (!providers.includes(way)) {
     const message = `This service doesn't offer sign-in with ${SIGN_ON_TITLES[way]}. Continue with your email.`;
-    throw { status: 400, message };
+    throw new RequestError({ status: 400, message });
   }
   return endpoints.accountSite || (await api.addresses.getService()) + ACCOUNT_SITE_PATH;
 }

@@ -1,30 +1,25 @@
-import type { AccountFailure } from "#shared/actions/account.ts";
 import { HttpError, SafeToLogError, SSLVerificationError } from "#shared/errors.ts";
+import { type Failure, failureOf, RequestError, refusalOf, UNEXPLAINED } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { GRPCResponseError } from "./gateway/gateway-errors.ts";
 
-type Failure = Omit<AccountFailure, "code">;
-
-const UNEXPECTED = { status: 0, message: "Something went wrong, try again." };
-
 /** Turns an error into a status and a message for the user. */
-export function toAuthFailure(error: unknown): Failure {
+export function toAuthFailure(error: unknown): Partial<Failure> {
   if (error instanceof SSLVerificationError || error instanceof GRPCResponseError) {
     return { status: error.status, message: error.message };
   }
   if (HttpError.networkError(error)) return { status: 0, message: "Network error" };
   if (error instanceof HttpError) {
     const { status, responseJSON } = error;
-    const { detail } = Object(responseJSON);
-    return { status, message: findMessage(responseJSON), responseJSON, detail };
+    return { status, message: findMessage(responseJSON), responseJSON };
   }
   if (error instanceof SafeToLogError) {
     logger.exception(error.message, error);
-    return UNEXPECTED;
+    return { status: 0, message: UNEXPLAINED };
   }
   // A nested request has already mapped its error.
-  if (!(error instanceof Error) && typeof Object(error).status === "number") return error as Failure;
-  return { status: 0, message: "" };
+  const { status } = failureOf(error);
+  return error instanceof RequestError && typeof status === "number" ? error : { status: 0, message: "" };
 }
 
 /** The first string in the service's response, whichever field it is about. */
@@ -38,18 +33,15 @@ function findMessage(body: unknown): string {
   return "";
 }
 
-const firstOf = (value: unknown) => (Array.isArray(value) ? value[0] : value) as string | undefined;
-
 /** A password change can fail on several fields; the user is shown one message. */
-export function toChangePasswordFailure(error: unknown): Failure {
-  const { status, responseJSON } = { status: 0, responseJSON: undefined, ...Object(error) };
-  const body = Object(responseJSON);
+export function toChangePasswordFailure(error: unknown): Partial<Failure> {
+  const status = failureOf(error).status ?? 0;
   const messages: Record<number, string | undefined> = {
     0: "Network error",
-    400: firstOf(body.authy_token ?? body.old_password ?? body.new_password ?? body.error),
-    401: body.detail,
-    429: body.detail,
-    487: firstOf(body.otp_token),
+    400: refusalOf(error, "authy_token", "old_password", "new_password", "error"),
+    401: refusalOf(error, "detail"),
+    429: refusalOf(error, "detail"),
+    487: refusalOf(error, "otp_token"),
   };
   // The sign-in gateway reports a plain message, without fields.
   const own = error instanceof GRPCResponseError ? error.message : undefined;

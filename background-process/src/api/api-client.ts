@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { IncomingMessage } from "node:http";
 import { HttpError, SSLVerificationError } from "#shared/errors.ts";
+import { failureOf } from "#shared/failure.ts";
 import { invariant } from "#shared/invariant.ts";
 import { attempt } from "#shared/result.ts";
 import type { CloudAddresses } from "./cloud-addresses.ts";
@@ -219,7 +220,7 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     try {
       return await send();
     } catch (error) {
-      const { code } = Object(error);
+      const { code } = failureOf(error);
       // A kept-alive connection only reveals on use that the other end has gone.
       if (code === "ECONNRESET" && isReading) return this.#reach(send, false);
       if (code !== "ECONNREFUSED") throw error;

@@ -8,6 +8,7 @@ import {
 } from "#shared/cloud/operations.ts";
 import type { DeviceRecord, PushBody, SyncAnswer } from "#shared/cloud/records.ts";
 import { HttpError } from "#shared/errors.ts";
+import { failureOf } from "#shared/failure.ts";
 import type { KeyServer } from "../encryption/key-server.ts";
 import type { HistoryApi, HistorySyncRequest, HistorySyncResponse } from "../history/history-wire.ts";
 import { ApiClient, withQueryString } from "./api-client.ts";
@@ -104,7 +105,7 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
       return check(operations.sync, await runner.run(body, onPartialAnswer));
     } catch (error) {
       if (HttpError.ignorableAPIError(error)) this.addresses.forget();
-      this.reportStatus(Object(error).status, SYNC_SOCKET_PATH, api_token);
+      this.reportStatus(failureOf(error).status ?? 0, SYNC_SOCKET_PATH, api_token);
       throw error;
     }
   }

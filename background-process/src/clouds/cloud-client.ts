@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { ZodType } from "zod";
+import { failureOf } from "#shared/failure.ts";
 import type { CloudConfigFields } from "#shared/records/cloud-config.ts";
 import { attempt, valueOr } from "#shared/result.ts";
 import { CloudSyncError } from "./cloud-sync-error.ts";
@@ -111,7 +112,7 @@ export class CloudClient {
       if (error instanceof CloudSyncError) throw error;
       if (silence.signal.aborted) throw this.#failure(`${url.host} does not answer.`, "TimeoutError");
       // The error's own message can quote a header, and with it the secret.
-      const code = Object(error).cause?.code;
+      const { code } = failureOf(failureOf(error).cause);
       throw this.#failure(`${url.host} could not be reached${code ? ` (${code})` : ""}.`, "NetworkError");
     } finally {
       clearTimeout(timer);

@@ -8,6 +8,7 @@ import {
 } from "#shared/actions/clouds.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
+import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { createCloudConfig } from "#shared/records/cloud-config.ts";
 import type { Group } from "#shared/records/group.ts";
@@ -59,7 +60,7 @@ export function* serveCloudRequests(facade: ApiFacade): Workflow {
   yield* serveRequests(
     checkCloudCredentials,
     (config) => controller.checkCredentials(createCloudConfig(config)),
-    (error) => ({ message: Object(error).message }),
+    (error) => ({ message: failureOf(error).message }),
   );
   yield* takeEvery(cloudEntitiesResolved, () => publishRecords(store));
   yield* takeEvery(cloudCredentialsSaved, ({ payload: group }) => syncSoon(group));

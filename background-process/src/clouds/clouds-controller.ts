@@ -6,6 +6,7 @@ import {
 } from "#shared/actions/clouds.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { describeCloud } from "#shared/analytics/cloud.ts";
+import { explainFailure } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { type AnyCloudConfig, sameCloudSettings } from "#shared/records/cloud-config.ts";
 import type { Group } from "#shared/records/group.ts";
@@ -101,8 +102,8 @@ export class CloudsController {
   #reportFailure(group: Group, config: AnyCloudConfig, error: unknown): void {
     if (!(error instanceof CloudSyncError))
       logger.exception("Clouds: cannot fetch data for cloud config", error);
-    const { message = "Unknown error", type = "Unknown" } = Object(error);
-    this.#dispatch(setFailedGroupSyncWithCloud({ group, errorMessage: message }));
+    const type = error instanceof CloudSyncError ? error.type : "Unknown";
+    this.#dispatch(setFailedGroupSyncWithCloud({ group, errorMessage: explainFailure(error) }));
     if (config.isFulfilled())
       this.#dispatch(analytics("cloudSyncFailed", { ...describeCloud(config), errorType: type }));
   }

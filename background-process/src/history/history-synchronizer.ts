@@ -1,3 +1,4 @@
+import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { getDefaultProtocol } from "#shared/records/default-protocol.ts";
 import type { Host } from "#shared/records/host.ts";
@@ -120,7 +121,7 @@ export class HistorySynchronizer {
         if (!text) return failure(item, "decrypt", "empty decrypt");
         return toRow(item, text);
       } catch (error) {
-        return failure(item, "decrypt", error instanceof Error ? error.message : "unknown", error);
+        return failure(item, "decrypt", failureOf(error).message, error);
       }
     });
   }
@@ -213,7 +214,7 @@ function encryptHistoryCommandWithFallback(
   try {
     return seal();
   } catch (error) {
-    const message = error instanceof Error ? error.message : "unknown";
+    const message = failureOf(error).message;
     return new CryptoError(
       "encrypt fallback to personal cryptor failed",
       CryptorVersion.sodium,

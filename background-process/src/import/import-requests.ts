@@ -1,8 +1,9 @@
 import { call } from "typed-redux-saga";
-import { type ImportRequest, importEntities } from "#shared/actions/entities.ts";
+import { type ImportFailure, type ImportRequest, importEntities } from "#shared/actions/entities.ts";
 import { parseImportSource } from "#shared/actions/import.ts";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { SafeToLogError } from "#shared/errors.ts";
+import { failureOf, RequestError } from "#shared/failure.ts";
 import { type ImportCounts, sumImportCounts } from "#shared/import/import-counts.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
@@ -25,7 +26,8 @@ export function* serveImportRequests(store: Store): Workflow {
     if (!isErased) logger.exception("An import has failed", outcome.error);
     // After a logout the counts would mislead: only what a sync had sent until then is left.
     const saved = isErased ? undefined : sumImportCounts(results);
-    throw { code: importEntities.failure.type, message: Object(outcome.error).message, saved };
+    const { message } = failureOf(outcome.error);
+    throw new RequestError<ImportFailure>({ message, saved }, importEntities.failure.type);
   });
 }
 

@@ -13,6 +13,7 @@ import {
   setSshKey,
   unlinkIdentity,
 } from "#shared/actions/entities.ts";
+import { RequestError } from "#shared/failure.ts";
 import { Group } from "#shared/records/group.ts";
 import { HardwareKey, WINDOWS_HELLO_STORAGE_NAME } from "#shared/records/hardware-key.ts";
 import { Host } from "#shared/records/host.ts";
@@ -75,7 +76,7 @@ test("a failed generation stores nothing, and its failure holds no secret", asyn
   await assert.rejects(
     ask(generateKey, { keygenOptions, entity: new SshKey({ label: "key" }) }),
     (failure) => {
-      assert.deepEqual(failure, { code: generateKey.failure.type });
+      assert.deepEqual(failure, new RequestError({}, generateKey.failure.type));
       return true;
     },
   );

@@ -3,6 +3,7 @@ import { analytics } from "#shared/actions/analytics.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import * as requests from "#shared/actions/keyloom.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
+import type { Failure } from "#shared/failure.ts";
 import { sendKeyloomDetailsScreenOpened, sendSetupKeyloomWizardPresented } from "#shared/state/keyloom.ts";
 import { keyloomAnalyticsDataSelector } from "#shared/state/keyloom-devices.ts";
 
@@ -19,7 +20,7 @@ const setupSteps = {
 /** Reports the failed steps of a set-up, and the opening of Keyloom's screens. */
 export function* watchKeyloomSetupFailures(): Workflow {
   for (const [KeyloomSetUpStep, { failure }] of Object.entries(setupSteps)) {
-    yield* takeEvery(failure.type, function* ({ payload }: Action<requests.KeyloomFailure>): Workflow {
+    yield* takeEvery(failure.type, function* ({ payload }: Action<Failure>): Workflow {
       const { wizardID: WizardID } = yield* select(keyloomAnalyticsDataSelector);
       yield* put(
         analytics("Keyloom Setup Failed", {

@@ -1,6 +1,6 @@
-import type { KeyloomFailure } from "#shared/actions/keyloom.ts";
 import type { ToFailure } from "#shared/actions/requests.ts";
 import { HttpError, SafeToLogError } from "#shared/errors.ts";
+import { failureOf, hasStatus, RequestError } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { LoggedOutError } from "../api/logged-out-error.ts";
 
@@ -11,20 +11,20 @@ export const failWith =
     throw new SafeToLogError(message, { cause });
   };
 
-const isOffline = (error: unknown): boolean =>
-  HttpError.networkError(error) || Object(error).isOffline === true;
+const isOffline = (error: unknown): boolean => HttpError.networkError(error) || hasStatus(error, 0);
 
 /** A request's failure with one of two messages. What the service did not cause is logged. */
 export const failure =
   (message: string, httpMessage = message): ToFailure =>
-  (error): KeyloomFailure => {
-    if (error instanceof HttpError) return { message: httpMessage, isOffline: isOffline(error) };
-    if (error instanceof Error && !(error instanceof LoggedOutError)) logger.exception(message, error);
-    return { message, isOffline: isOffline(error) };
+  (error) => {
+    const status = isOffline(error) ? 0 : undefined;
+    if (error instanceof HttpError) return { message: httpMessage, status };
+    if (!(error instanceof RequestError || error instanceof LoggedOutError)) logger.exception(message, error);
+    return { message, status };
   };
 
 /** For a request that only sends others, and fails as they do. */
-export const passOn: ToFailure = (error): KeyloomFailure => ({ message: Object(error).message ?? "" });
+export const passOn: ToFailure = (error) => ({ message: failureOf(error).message });
 
 /** What the wizard shows under the name. */
 export const toCreationFailure: ToFailure = (error, code) => {

@@ -1,6 +1,7 @@
 import { call, put, select, takeEvery } from "typed-redux-saga";
 import { logout, signedIn } from "#shared/actions/account.ts";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
+import { failureOf } from "#shared/failure.ts";
 import { criteriaWereUpdated } from "#shared/state/customer-experience.ts";
 import * as messages from "#shared/state/in-app-messages.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -8,7 +9,7 @@ import type { ApiFacade } from "../account/api-facade.ts";
 import { StoredMessages } from "./stored-messages.ts";
 
 const serve: typeof serveRequests = (family, handler) =>
-  serveRequests(family, handler, (error) => ({ message: String(Object(error).message ?? "") }));
+  serveRequests(family, handler, (error) => ({ message: failureOf(error).message }));
 
 /** Serves the bell's requests, and fetches the service's messages whenever there may be new ones. */
 export function* serveMessageRequests(facade: ApiFacade): Workflow {

@@ -1,6 +1,7 @@
 import { closeSync, fsyncSync, openSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { decode, encode } from "#shared/codec/codec.ts";
+import { hasCode } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { CURRENT_VERSION, migrate, type StoredRecord } from "./migrations.ts";
 
@@ -28,7 +29,7 @@ export class StateFile {
       const { _persist: bookkeeping, ...state } = stored as StoredRecord;
       return migrate(state, bookkeeping?.version);
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === "ENOENT") return {};
+      if (hasCode(error, "ENOENT")) return {};
       renameSync(this.#path, `${this.#path}.unreadable-${Date.now()}`);
       throw error;
     }

@@ -3,6 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { ApiEndpoints } from "#shared/cloud/api-endpoints.ts";
 import { type ClientInfo, type NoticeKind, noticeKinds } from "#shared/cloud/realtime.ts";
 import { HttpError } from "#shared/errors.ts";
+import { failureOf, hasStatus } from "#shared/failure.ts";
 import { attemptAsync } from "#shared/result.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
 import { RealtimeSocket } from "./realtime-socket.ts";
@@ -88,7 +89,7 @@ export class RealtimeClient extends EventEmitter<{ notice: [NoticeKind] }> {
     try {
       return await socket.call("connect", { token: this.#token });
     } catch (error) {
-      if (Object(error).status !== 401) throw error;
+      if (!hasStatus(error, 401)) throw error;
       return socket.call("connect", { token: await this.#refreshToken() });
     }
   }
@@ -107,7 +108,7 @@ export class RealtimeClient extends EventEmitter<{ notice: [NoticeKind] }> {
   async #refreshToken(): Promise<string> {
     if (this.#throttle.isRefreshRequestThrottled()) throw HttpError.connectionAborted();
     const fetched = await attemptAsync(() => this.#fetchToken());
-    this.#throttle.record(fetched.ok ? 200 : Object(fetched.error).status);
+    this.#throttle.record(fetched.ok ? 200 : (failureOf(fetched.error).status ?? 0));
     if (!fetched.ok) throw fetched.error;
     this.#token = fetched.value;
     return fetched.value;
@@ -117,7 +118,7 @@ export class RealtimeClient extends EventEmitter<{ notice: [NoticeKind] }> {
     try {
       return (await this.#api.getRealtimeToken()).token;
     } catch (error) {
-      if (Object(error).status === 401) this.disconnect();
+      if (hasStatus(error, 401)) this.disconnect();
       throw error;
     }
   }

@@ -1,7 +1,6 @@
 import { put, takeEvery } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { RequestFamily } from "#shared/actions/create-request.ts";
-import type { EntityFailure } from "#shared/actions/entities.ts";
 import { handleRequest, type RequestHandler, runHandler, type Workflow } from "#shared/actions/requests.ts";
 import { sync } from "#shared/state/sync.ts";
 import { toPlainFailure } from "../plain-failure.ts";
@@ -14,7 +13,7 @@ import { takeChangedRecords } from "./record-lists.ts";
  */
 export function* serveRecordRequests<Payload, Result>(
   store: Store,
-  family: RequestFamily<Payload, Result, EntityFailure>,
+  family: RequestFamily<Payload, Result>,
   change: NoInfer<RequestHandler<Payload, Result>>,
 ): Workflow {
   yield* takeEvery(family.request.type, function* (request: Action<Payload>): Workflow {

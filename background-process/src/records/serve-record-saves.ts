@@ -1,6 +1,5 @@
 import { call } from "typed-redux-saga";
 import type { RequestFamily } from "#shared/actions/create-request.ts";
-import type { EntityFailure } from "#shared/actions/entities.ts";
 import { formEditOf } from "#shared/actions/form-edit.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { SafeToLogError } from "#shared/errors.ts";
@@ -22,7 +21,7 @@ interface SavedKind<Payload, Kind, Result> {
  */
 export function* serveRecordSaves<Payload, Kind extends { local_id: number | null }, Result>(
   store: Store,
-  family: RequestFamily<Payload, Result, EntityFailure>,
+  family: RequestFamily<Payload, Result>,
   { RecordClass, recordOf, getStored, save }: SavedKind<NoInfer<Payload>, Kind, NoInfer<Result>>,
 ): Workflow {
   // By form id. A window that closes during the first save of a record sends its last changes without the new id.

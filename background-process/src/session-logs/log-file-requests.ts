@@ -5,6 +5,7 @@ import {
   updateHistoryEntities,
 } from "#shared/actions/entities.ts";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
+import { RequestError } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import {
   canDownloadSessionLogFile,
@@ -73,9 +74,9 @@ export function* serveLogFileRequests(facade: ApiFacade): Workflow {
         logger.exception("Failed to download session log file", error);
         yield* put(sync.request("does-not-block-ui"));
       }
-      throw true;
+      throw new RequestError({}, downloadSessionLog.failure.type);
     }
-    yield* put(canDownloadSessionLogFile.failure(undefined, crypto.randomUUID()));
+    yield* put(canDownloadSessionLogFile.failure(new RequestError(), crypto.randomUUID()));
     yield* put(validateSessionLogFileExists.request(name));
     yield* publishFolderSize();
     yield* put(setLogFileStatusForItems({ [localId]: "available" }));

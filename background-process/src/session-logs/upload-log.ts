@@ -1,5 +1,6 @@
 import type { UserProfile } from "#shared/actions/account.ts";
 import type { LogRecord } from "#shared/cloud/logs.ts";
+import { hasCode } from "#shared/failure.ts";
 import { measure, readInPieces } from "#shared/node/read-in-pieces.ts";
 import type { History } from "#shared/records/history.ts";
 import { toBackendTimeFormat } from "#shared/records/server-time.ts";
@@ -35,8 +36,8 @@ export async function uploadLog(facade: ApiFacade, profile: UserProfile, history
 }
 
 /** A session that ended before its recording was kept has no file. */
-function ignoreMissingFile(error: NodeJS.ErrnoException): undefined {
-  if (error.code !== "ENOENT" && error.code !== "ENOTDIR") throw error;
+function ignoreMissingFile(error: unknown): undefined {
+  if (!hasCode(error, "ENOENT", "ENOTDIR")) throw error;
 }
 
 /** A bookmark that was set before the service knew the log travels with the start. */

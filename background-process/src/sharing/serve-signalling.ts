@@ -35,7 +35,7 @@ const refusals: Record<number, string> = {
   404: SESSION_ENDED,
 };
 
-function toFailure(error: unknown): SignallingFailure {
+function toFailure(error: unknown): Partial<SignallingFailure> {
   const refusal = error instanceof HttpError ? refusals[error.status] : undefined;
   return { message: refusal ?? SERVICE_UNREACHABLE, isRefusal: refusal !== undefined };
 }

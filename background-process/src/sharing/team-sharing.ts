@@ -2,6 +2,7 @@ import type { Action } from "#shared/actions/create-action.ts";
 import { openMultiplayerTerminal } from "#shared/actions/deep-links.ts";
 import type { ClientInfo } from "#shared/cloud/realtime.ts";
 import { deepEqual } from "#shared/deep-equal.ts";
+import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { attempt } from "#shared/result.ts";
 import { readInviteLink } from "#shared/sharing/invite-link.ts";
@@ -165,7 +166,7 @@ export class TeamSharing {
       const request = { ...link.value, windowId, connectionOrigin: JOINED_FROM_CARD };
       return void this.#dispatch(openMultiplayerTerminal.request(request));
     }
-    logger.info("Invalid Multiplayer deeplink", { reason: (link.error as Error).message });
+    logger.info("Invalid Multiplayer deeplink", { reason: failureOf(link.error).message });
     this.#dispatch(joinFailure(SESSION_ENDED));
   }
 

@@ -1,6 +1,7 @@
 import { generateScript, setCommandExecuted } from "#shared/actions/entities.ts";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { HttpError } from "#shared/errors.ts";
+import { type Failure, failureOf, refusalOf } from "#shared/failure.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 
 /** Passes the requests for generated commands on to the cloud service. */
@@ -18,10 +19,8 @@ export function* serveShellAssistRequests({ api }: Pick<ApiFacade, "api">): Work
 }
 
 /** The message is shown to the user, so the service's own words come first. */
-function toFailure(error: unknown): { status?: number; message: string } {
-  if (!(error instanceof HttpError)) return { message: String(Object(error).message) };
-  const { status, statusText, responseJSON } = error;
+function toFailure(error: unknown): Partial<Failure> {
+  const { status, message } = failureOf(error);
   if (HttpError.networkError(error)) return { status, message: "The service cannot be reached." };
-  const { detail } = Object(responseJSON);
-  return { status, message: typeof detail === "string" ? detail : statusText };
+  return { status, message: refusalOf(error, "detail") ?? message };
 }

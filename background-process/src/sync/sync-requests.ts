@@ -5,6 +5,7 @@ import type { Action } from "#shared/actions/create-action.ts";
 import { hasSyncableEntities, updateHistoryEntities } from "#shared/actions/entities.ts";
 import { callRequest, handleRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { FailedToFetchUser, HttpError } from "#shared/errors.ts";
+import { failureOf, RequestError } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { attemptAsync } from "#shared/result.ts";
 import { syncHistory } from "#shared/state/history.ts";
@@ -69,7 +70,7 @@ function* syncToTheEnd(facade: ApiFacade, kind: SyncKind): Workflow<unknown> {
     try {
       return yield* callRequest(sync, kind);
     } catch (failure) {
-      if (!(failure as SyncFailure).wasCancelled || facade.isLoggedOut()) throw failure;
+      if (!failureOf<SyncFailure>(failure).wasCancelled || facade.isLoggedOut()) throw failure;
     }
   }
 }
@@ -103,9 +104,14 @@ function* handleSyncRequest(facade: ApiFacade, kind: SyncKind): Workflow<SyncAns
   return { lastSyncDate: date === undefined ? null : new Date(date) };
 }
 
-function toFailure(error: unknown, reason: string | null): SyncFailure {
-  const failure = { status: Object(error).status ?? null, reason, code: sync.failure.type };
-  return error instanceof CancelledSyncError ? { ...failure, wasCancelled: true } : failure;
+function toFailure(error: unknown, reason: string | null): RequestError {
+  const { status = null } = failureOf(error);
+  const failure = {
+    status,
+    reason,
+    ...(error instanceof CancelledSyncError && { wasCancelled: true as const }),
+  };
+  return new RequestError<SyncFailure>(failure, sync.failure.type);
 }
 
 /** The caller of a full upload must learn of a failure; an ordinary sync is simply retried later. */

@@ -3,6 +3,7 @@ import { loggedIn, refreshUserProfile } from "#shared/actions/account.ts";
 import { creatingDefaultTeamVaultKey } from "#shared/actions/keys.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import type { VaultList } from "#shared/cloud/team.ts";
+import { hasStatus } from "#shared/failure.ts";
 import { PERSONAL_VAULT_ID } from "#shared/records/vault.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { sync } from "#shared/state/sync.ts";
@@ -57,7 +58,7 @@ export function* loadVaults(api: CloudApi, { selectAll }: Options = {}): Workflo
     yield* put(vaultsLoaded({ isTeamVault: true }));
     return list;
   } catch (error) {
-    if ([401, 403].includes(Object(error).status)) yield* forgetTeamVaults();
+    if (hasStatus(error, 401, 403)) yield* forgetTeamVaults();
     throw error;
   }
 }

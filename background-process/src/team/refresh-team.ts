@@ -2,6 +2,7 @@ import { all, call } from "typed-redux-saga";
 import { refreshUserProfile } from "#shared/actions/account.ts";
 import { attemptRequest, type Workflow } from "#shared/actions/requests.ts";
 import { getTeamInvitesList, getTeamMembersList } from "#shared/actions/team.ts";
+import { hasStatus } from "#shared/failure.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { refreshVaults } from "./load-vaults.ts";
 
@@ -9,7 +10,7 @@ import { refreshVaults } from "./load-vaults.ts";
 export function* refreshTeam(facade: ApiFacade): Workflow {
   const profile = yield* attemptRequest(refreshUserProfile, undefined);
   // A service that is away is not waited for a second time.
-  if (!profile.ok && Object(profile.error).status === 0) return;
+  if (!profile.ok && hasStatus(profile.error, 0)) return;
   yield* all([call(refreshVaults, facade), call(refreshPeople)]);
 }
 

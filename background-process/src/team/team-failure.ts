@@ -1,6 +1,6 @@
 import { serveRequests } from "#shared/actions/requests.ts";
-import type { VaultFailure } from "#shared/actions/team.ts";
 import { HttpError, SafeToLogError } from "#shared/errors.ts";
+import { failureOf, RequestError } from "#shared/failure.ts";
 import { toAuthFailure } from "../api/account-failure.ts";
 
 /** The key code wraps what the service has answered in errors of its own. */
@@ -12,9 +12,9 @@ function causeOf(error: unknown): unknown {
 export const serve: typeof serveRequests = (family, handler) =>
   serveRequests(family, handler, (error) => toAuthFailure(causeOf(error)));
 
-export function toVaultFailure(failure: unknown): VaultFailure {
+export function toVaultFailure(failure: unknown): RequestError {
   const error = causeOf(failure);
-  if (HttpError.networkError(error)) return { message: "Network error" };
-  if (!(error instanceof HttpError)) return { message: String(Object(error).message) };
-  return { message: error.statusText, status: error.status, payload: error.responseJSON };
+  if (HttpError.networkError(error)) return new RequestError({ message: "Network error" });
+  const { message, status, responseJSON } = failureOf(error);
+  return new RequestError({ message, status, responseJSON });
 }

@@ -6,6 +6,7 @@ import {
   getTeamMembersList,
 } from "#shared/actions/team.ts";
 import type { AuthorizedKeys } from "#shared/cloud/team.ts";
+import { hasStatus } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { attempt, attemptAsync } from "#shared/result.ts";
 import { avatarsSelector, downloadAvatars, updateAvatars } from "#shared/state/avatars.ts";
@@ -60,7 +61,7 @@ async function downloadAvatar({ api, store }: ApiFacade, id: number): Promise<vo
     session.throwIfAborted();
     await store.teamMemberAvatarRepository.set({ id, base64: Buffer.from(picture).toString("base64") });
   } catch (error) {
-    if (Object(error).status === 404) await store.teamMemberAvatarRepository.delete([id]);
+    if (hasStatus(error, 404)) await store.teamMemberAvatarRepository.delete([id]);
   }
 }
 

@@ -3,6 +3,7 @@ import { emailSignUp, refreshUserProfile } from "#shared/actions/account.ts";
 import { callRequest, type Workflow } from "#shared/actions/requests.ts";
 import * as requests from "#shared/actions/team.ts";
 import { SafeToLogError } from "#shared/errors.ts";
+import { UNEXPLAINED } from "#shared/failure.ts";
 import { attemptAsync } from "#shared/result.ts";
 import { syncOnPushNotification } from "#shared/state/sync.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
@@ -73,7 +74,7 @@ function* inviteAll(
   const sendAll = async () => {
     const send = (invite: requests.Invite) => attemptAsync(() => facade.api.inviteTeamMember(invite));
     const outcomes = await Promise.all(invites.map(send));
-    return requests.refusedInvites(invites, outcomes, (error) => toAuthFailure(error).message);
+    return requests.refusedInvites(invites, outcomes, (error) => toAuthFailure(error).message || UNEXPLAINED);
   };
   return yield* refreshed(facade, sendAll());
 }

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { logout, setUserProfile } from "#shared/actions/account.ts";
 import * as requests from "#shared/actions/team.ts";
+import { RequestError } from "#shared/failure.ts";
 import { unwrap } from "#shared/result.ts";
 import { getAuthorizedKeys } from "#shared/state/multi-key.ts";
 import {
@@ -186,7 +187,7 @@ test("a retry doubles no team and no invitation, and every failure is told", asy
     await ada.ask(requests.grantAccessToVaults, { memberId: 2, vaults: [] }),
     await ada.ask(requests.rejectAccessToVaults, { user_id: 2 }),
   ]) {
-    assert.deepEqual(result, { ok: false, error: { message: "Network error" } });
+    assert.deepEqual(result, { ok: false, error: new RequestError({ message: "Network error" }) });
   }
   await assert.rejects(ada.ask(requests.modifyTeam, { name: "Away" }), isAway);
   await assert.rejects(ada.ask(requests.generateInvitationLink, { createTeam: false }), isAway);

@@ -7,9 +7,9 @@ import {
   grantAccessToVaults,
   rejectAccessToVaults,
   updateVault,
-  type VaultFailure,
 } from "#shared/actions/team.ts";
 import { SafeToLogError } from "#shared/errors.ts";
+import { type Failure, hasStatus } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { attemptAsync, err, type Result } from "#shared/result.ts";
 import { syncOnPushNotification } from "#shared/state/sync.ts";
@@ -22,10 +22,7 @@ import { toVaultFailure } from "./team-failure.ts";
 export function* serveVaultRequests(facade: ApiFacade): Workflow {
   const { api, syncKeyManager } = facade;
 
-  function* change<Answer>(
-    what: string,
-    work: () => Promise<Answer>,
-  ): Workflow<Result<Answer, VaultFailure>> {
+  function* change<Answer>(what: string, work: () => Promise<Answer>): Workflow<Result<Answer, Failure>> {
     const outcome = yield* call(() => attemptAsync(work));
     if (!outcome.ok) {
       logger.exception(`Cannot ${what}`, outcome.error);
@@ -58,7 +55,7 @@ export function* serveVaultRequests(facade: ApiFacade): Workflow {
       // It is gone already: by a teammate, or by a first try whose answer was lost.
       api
         .deleteVault(vaultId)
-        .catch((error) => (error.status === 404 ? api.getAllVaults() : Promise.reject(error))),
+        .catch((error) => (hasStatus(error, 404) ? api.getAllVaults() : Promise.reject(error))),
     ),
   );
 

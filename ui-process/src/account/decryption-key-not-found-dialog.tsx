@@ -5,6 +5,7 @@ import { showDialogImpl } from "#shared/actions/dialogs.ts";
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
 import { type LostKeyProblem, TRY_AGAIN } from "#shared/device-settings/lost-key.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
+import { type Failure, failureOf } from "#shared/failure.ts";
 import { initDataBase } from "#shared/state/lifecycle.ts";
 import { recoverFromDecryptionError } from "#shared/state/navigation.ts";
 import { isResolvingDecryptionError } from "#shared/state/sync.ts";
@@ -24,12 +25,7 @@ import { capitalize, ENCRYPTION_PASSWORD_DISPLAY as term } from "../sign-in/encr
 import { OTPTokenDialog } from "../sign-in/one-time-code/otp-token-dialog.tsx";
 import { PasswordField } from "../sign-in/parts/fields.tsx";
 import { ErrorLine, Note, SecondButton, Step, SubmitButton } from "../sign-in/parts/step.tsx";
-import {
-  isAccessBlockedError,
-  isOneTimeCodeError,
-  type PlainApiError,
-  toPlainApiError,
-} from "../sign-in/sign-in-errors.ts";
+import { isAccessBlockedError, isOneTimeCodeError } from "../sign-in/sign-in-errors.ts";
 import { useReport } from "../sign-in/use-report.ts";
 import { FullWindow } from "./full-window.tsx";
 
@@ -75,7 +71,7 @@ export function DecryptionKeyNotFoundDialog({ closeDialog, problem = "missing", 
   const mailSupport = useSupportMail();
   const email = useSelector(usernameSelector);
   const [password, setPassword] = useState("");
-  const [error, setError] = useState<PlainApiError>();
+  const [error, setError] = useState<Failure>();
   const [isSubmitting, setSubmitting] = useState(false);
   const isBusy = useSelector(isResolvingDecryptionError) || isSubmitting;
 
@@ -102,7 +98,7 @@ export function DecryptionKeyNotFoundDialog({ closeDialog, problem = "missing", 
       setSubmitting(false);
       if (isAccessBlockedError(failure))
         dispatch(showDialogImpl.request({ dialog: "BlockAccess", target: "all-windows" }));
-      else if (!(failure instanceof UserCancelDialogueError)) setError(toPlainApiError(failure));
+      else if (!(failure instanceof UserCancelDialogueError)) setError(failureOf(failure));
     }
   };
 
@@ -209,8 +205,8 @@ async function resetForgottenPassword(runner: WorkflowRunner, email: string): Pr
   try {
     await dispatchRequest(runner, resetPassword, email);
   } catch (failure) {
-    const { status } = toPlainApiError(failure);
-    if (status === 0) return;
+    const { status } = failureOf(failure);
+    if (!status) return;
     const title = `${capitalize(term)} reset failed`;
     const text =
       status === 400 ? "Account with specified email is not registered" : `${title} with status ${status}`;

@@ -7,6 +7,7 @@ import { HOST_CHAIN_DELAY_MS, STEP_DELAY_MS } from "#shared/connecting/constants
 import { updateHostKeyloomContext } from "#shared/connecting/keyloom-contexts.ts";
 import { getNecessaryConnectionStep } from "#shared/connecting/necessary-step.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
+import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { withConnectionPath } from "#shared/records/connection-path.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
@@ -141,7 +142,7 @@ export class ConnectionAttempt {
       await connector(connection);
     } catch (error) {
       if (round === this.#round && !(error instanceof ConnectionAborted))
-        this.#fail((error as Error).message);
+        this.#fail(failureOf(error).message);
     }
   };
 

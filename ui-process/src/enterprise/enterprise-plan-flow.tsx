@@ -1,4 +1,5 @@
 import { HttpError } from "#shared/errors.ts";
+import { hasStatus } from "#shared/failure.ts";
 import { ImportFlowDialog } from "../import/dialog/import-flow-dialog.tsx";
 import { useUuid } from "../kit/index.ts";
 import { GenericError, NetworkError } from "../sign-in/flow-errors.tsx";
@@ -34,7 +35,7 @@ export function EnterprisePlanFlow({
 
   if (error) {
     const clear = () => setError(undefined);
-    const isOffline = HttpError.networkError(error) || Object(error).status === 0;
+    const isOffline = HttpError.networkError(error) || hasStatus(error, 0);
     const screen = isOffline ? (
       <NetworkError onTryAgain={clear} onBack={clear} />
     ) : (

@@ -36,7 +36,7 @@ export interface ImportContext extends ReadEntities, Selection {
   passphraseError?: Error;
   importFileError?: Error;
   /** The background process may also have died, without telling what it had saved. */
-  saveFailure?: Partial<ImportFailure>;
+  saveFailure?: ImportFailure;
 }
 
 /** Everything starts ticked. */

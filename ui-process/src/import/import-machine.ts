@@ -1,4 +1,5 @@
 import { assign, setup } from "xstate";
+import { failureOf } from "#shared/failure.ts";
 import { InvalidPassphrase } from "#shared/import/import-errors.ts";
 import type { ImportFile } from "#shared/import/import-input.ts";
 import { isEmptyTree, type RawKeyFile } from "#shared/import/raw-entities.ts";
@@ -84,7 +85,7 @@ export function createImportStateMachine(surroundings: ImportSurroundings, owner
             { guard: isPassphraseError, target: "passphrasePrompt" },
             {
               target: "invalidImportFile",
-              actions: assign({ importFileError: ({ event }) => event.error as Error }),
+              actions: assign({ importFileError: ({ event }) => failureOf(event.error) }),
             },
           ],
         },
@@ -123,11 +124,11 @@ export function createImportStateMachine(surroundings: ImportSurroundings, owner
             {
               guard: isPassphraseError,
               target: "passphrasePrompt",
-              actions: assign({ passphraseError: ({ event }) => event.error as Error }),
+              actions: assign({ passphraseError: ({ event }) => failureOf(event.error) }),
             },
             {
               target: "invalidImportFile",
-              actions: assign({ importFileError: ({ event }) => event.error as Error }),
+              actions: assign({ importFileError: ({ event }) => failureOf(event.error) }),
             },
           ],
         },
@@ -152,7 +153,7 @@ export function createImportStateMachine(surroundings: ImportSurroundings, owner
           onDone: "done",
           onError: {
             target: "saveFailed",
-            actions: assign({ saveFailure: ({ event }) => Object(event.error) }),
+            actions: assign({ saveFailure: ({ event }) => failureOf(event.error) }),
           },
         },
       },

@@ -5,6 +5,7 @@ import { analytics } from "#shared/actions/analytics.ts";
 import { importKnownHosts } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import { WINDOWS_MODULE } from "#shared/channels.ts";
+import { failureOf } from "#shared/failure.ts";
 import { markLocal } from "#shared/relay/mark-local.ts";
 import { addLocalSnackNotification } from "#shared/state/snacks.ts";
 import { selectPersonalVault } from "#shared/state/vaults.ts";
@@ -49,7 +50,7 @@ export function KnownHostsImportButton() {
       );
     } catch (error) {
       dispatch(analytics("importFailed", { source, reason: "Error", fileExtension: "" }));
-      const message = error instanceof Error ? error.message : "The known hosts could not be stored.";
+      const message = failureOf(error).message || "The known hosts could not be stored.";
       void requestErrorDialog({ title: "Import failed", message });
     } finally {
       setStoring(false);

@@ -11,6 +11,7 @@ import type {
   ServiceProvider,
   ShellCallbacks,
 } from "#shared/connecting/service-provider.ts";
+import { failureOf } from "#shared/failure.ts";
 import type { FilesClient } from "#shared/files/files-client.ts";
 import type { Link } from "#shared/link/link.ts";
 import type { ListedEntry } from "#shared/service-protocol/listed-entry.ts";
@@ -93,7 +94,7 @@ export class InProcessServiceProvider implements ServiceProvider {
     try {
       client = await this.#getClient();
     } catch (error) {
-      delegate.onError({ message: (error as Error).message, title: displayLabel });
+      delegate.onError({ message: failureOf(error).message, title: displayLabel });
       return;
     }
     await work(client);

@@ -8,6 +8,7 @@ import type {
   ServiceProvider,
   ShellCallbacks,
 } from "#shared/connecting/service-provider.ts";
+import { failureOf } from "#shared/failure.ts";
 import type { Link } from "#shared/link/link.ts";
 import {
   OutOfProcessServiceClient,
@@ -80,7 +81,7 @@ export class OutOfProcessServiceProvider implements ServiceProvider {
     try {
       borrowed = await this.#borrowHost();
     } catch (error) {
-      delegate.onError({ message: (error as Error).message, title: displayLabel });
+      delegate.onError({ message: failureOf(error).message, title: displayLabel });
       return;
     }
     await work(borrowed).finally(borrowed.disconnect);

@@ -5,6 +5,7 @@ import { ConnectionError, SESSION_ENDED } from "#shared/connecting/connection-er
 import type { Shell, ShellInformation, ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
 import { drawReportSecret } from "#shared/connecting/shell-integration-sequences.ts";
 import { Subject } from "#shared/event-stream.ts";
+import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import {
   DISABLE_ALT_BUFFER,
@@ -403,7 +404,7 @@ export class TerminalMediator {
       if (exitCode === 0) return { success: true, output: data };
       return { success: false, error: new ConnectionError(data, { code: exitCode }) };
     } catch (error) {
-      return { success: false, error: error as Error };
+      return { success: false, error: failureOf(error) };
     }
   }
 

@@ -1,5 +1,6 @@
 import { useStore } from "react-redux";
 import { dispatchRequest } from "#shared/actions/requests.ts";
+import { explainFailure } from "#shared/failure.ts";
 import { SERVICE_UNREACHABLE, SHARING_DISABLED_BY_TEAM } from "#shared/sharing/multiplayer-error.ts";
 import { startMultiplayerRequest } from "#shared/state/multiplayer.ts";
 import { isMultiplayerEnabled } from "#shared/state/multiplayer-selectors.ts";
@@ -39,7 +40,7 @@ export function useMultiplayerSharing() {
       findObstacle(getState()) ??
       (await dispatchRequest(runner, startMultiplayerRequest, request).then(
         ({ inviteLink }) => copyInviteLink(inviteLink),
-        (failure: { message: string }) => failure.message,
+        explainFailure,
       ));
     if (obstacle) dispatch(failureNotice("Could not start multiplayer", obstacle));
   }

@@ -5,6 +5,7 @@ import { MultiplayerError, SERVICE_UNREACHABLE } from "#shared/sharing/multiplay
 import {
   forgetWindowSharing,
   jumpToTerminal,
+  type SharingFailure,
   startMultiplayerRequest,
   toggleMultiplayerWidgetOpened,
   toggleStartMultiplayerMenuOpened,
@@ -36,7 +37,7 @@ export function* watchSharing(registry: MultiplayerApiRegistry): Workflow {
       startMultiplayerRequest,
       (payload) => startSharingSession(registry, starting, payload),
       request,
-      (error) => ({
+      (error): Partial<SharingFailure> => ({
         connectionId,
         message: error instanceof MultiplayerError ? error.message : NOT_CONNECTED,
       }),

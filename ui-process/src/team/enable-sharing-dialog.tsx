@@ -1,5 +1,6 @@
 import { type SyntheticEvent, useState } from "react";
 import { dispatchRequest } from "#shared/actions/requests.ts";
+import { explainFailure } from "#shared/failure.ts";
 import { tryFixSharingSetup } from "#shared/state/sync.ts";
 import type { DialogProps } from "../base/dialogs/dialog.tsx";
 import { useWorkflows } from "../base/window/common-providers.tsx";
@@ -42,7 +43,7 @@ export function EnableSharingDialog(dialog: DialogProps) {
       report("Enable Sharing Form Succeeded");
       dialog.closeDialog();
     } catch (failure) {
-      setError({ message: Object(failure).message || "Something went wrong, try again." });
+      setError({ message: explainFailure(failure) });
       report("Enable Sharing Form Error Caught");
     }
     setSubmitting(false);

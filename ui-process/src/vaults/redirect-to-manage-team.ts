@@ -1,6 +1,7 @@
 import { call, put, select } from "typed-redux-saga";
 import { attemptRequest, type Workflow, type WorkflowRunner } from "#shared/actions/requests.ts";
 import { getManageTeamLink } from "#shared/actions/team.ts";
+import { explainFailure } from "#shared/failure.ts";
 import { openSettingsWindow } from "#shared/state/navigation.ts";
 import { isTeamSelector } from "#shared/state/user.ts";
 import { openExternal } from "../base/desktop/open-external.ts";
@@ -12,7 +13,11 @@ export function redirectToManageTeam(runner: WorkflowRunner): void {
     if (!(yield* select(isTeamSelector))) return void (yield* put(openSettingsWindow("/invite-people")));
     const link = yield* attemptRequest(getManageTeamLink, undefined);
     if (link.ok) return openExternal({ title: "Manage Team", url: link.value.url });
-    const message = Object(link.error).message || "Something went wrong, try again.";
-    yield* call(() => requestErrorDialog({ title: "The team's page could not be opened", message }));
+    yield* call(() =>
+      requestErrorDialog({
+        title: "The team's page could not be opened",
+        message: explainFailure(link.error),
+      }),
+    );
   });
 }

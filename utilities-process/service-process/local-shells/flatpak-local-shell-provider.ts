@@ -3,6 +3,7 @@ import { constants } from "node:fs";
 import { cp } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { hasCode } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { LocalShellProvider, type PreparedShell } from "./local-shell-provider.ts";
 import type { CommandLine } from "./run-command.ts";
@@ -27,7 +28,7 @@ export class FlatpakLocalShellProvider extends LocalShellProvider {
       await promisify(execFile)("flatpak-spawn", ["--host", "test", testFlags[mode] ?? "-e", path]);
       return path;
     } catch (error) {
-      const isMissing = (error as { code?: unknown }).code === 1;
+      const isMissing = hasCode(error, 1);
       if (!isMissing) logger.exception("Shell validation failed", error);
       return null;
     }

@@ -2,6 +2,7 @@ import { sessionLogPath } from "#native/libvellmar/session-log-path.ts";
 import { SessionLogWriter } from "#native/libvellmar/session-log-writer.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { SessionLogData } from "#shared/connecting/session-log-data.ts";
+import { hasCode } from "#shared/failure.ts";
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 
@@ -80,7 +81,7 @@ export class SessionLogBuffer {
       await writer.end();
     } catch (error) {
       logger.exception("Failed to write a session log", error, this.logContext);
-      const isDiskFull = ["ENOSPC", "EDQUOT"].includes(Object(error).code);
+      const isDiskFull = hasCode(error, "ENOSPC", "EDQUOT");
       failure = isDiskFull ? "The disk is full." : "The log could not be written.";
     }
     // Also after a failure, since what has reached the disk can be read.

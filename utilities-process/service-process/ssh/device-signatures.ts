@@ -2,6 +2,7 @@ import { openPrivateKey } from "#native/libvellmar/private-key.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import type { KeyEntry } from "#shared/connecting/key-selection.ts";
+import { type Failure, failureOf } from "#shared/failure.ts";
 import { PIN_REQUIRED, TOUCH_REQUIRED } from "#shared/fido/devices.ts";
 import { CancelledByUser } from "#shared/fido/errors.ts";
 import { explainFidoFailure, WRONG_PIN } from "#shared/fido/explain-failure.ts";
@@ -32,7 +33,7 @@ export class DeviceSignatures {
         ? this.#askPlatform(key.hardwareKey, data)
         : this.#askSecurityKey(key, data, isLogin));
     } catch (error) {
-      this.#logger.warning((error as Error).message);
+      this.#logger.warning(failureOf(error).message);
       return new Uint8Array();
     }
   }
@@ -70,7 +71,7 @@ export class DeviceSignatures {
         return await this.#signWithDevice({ ...info, pin });
       } catch (error) {
         if (!isLogin || error instanceof CancelledByUser) throw error;
-        const failure = error as Error & { pinAttempts?: number };
+        const failure = failureOf<Failure & { pinAttempts?: number }>(error);
         this.#logger.warning(failure.message);
         const reason = explainFidoFailure(failure) ?? `The device has not signed: ${failure.message}.`;
         const isPinWrong = failure.message === WRONG_PIN && failure.pinAttempts !== 0;

@@ -7,8 +7,7 @@ import {
 import { INVALID_CAPTCHA } from "#shared/cloud/operations.ts";
 import { registerIpcError } from "#shared/codec/errors.ts";
 import { SafeToLogError } from "#shared/errors.ts";
-
-const UNEXPECTED = "Something went wrong, try again.";
+import { UNEXPLAINED } from "#shared/failure.ts";
 
 /** An error from the sign-in gateway, with the HTTP status that the same error has over REST. */
 export class GRPCResponseError extends Error {
@@ -32,7 +31,7 @@ type Name = keyof typeof GatewayErrorCode;
 
 /** An entry without a message shows the gateway's own text. */
 const refusals: Partial<Record<Name, { status: number; message?: string }>> = {
-  INVALID_ARGUMENT: { status: 400, message: UNEXPECTED },
+  INVALID_ARGUMENT: { status: 400, message: UNEXPLAINED },
   OTP_TOKEN_REQUIRED: { status: 487 },
   OTP_TOKEN_ERROR: { status: 487 },
   DELETION_IS_SCHEDULED: { status: 488 },
@@ -41,8 +40,8 @@ const refusals: Partial<Record<Name, { status: number; message?: string }>> = {
   UNAUTHENTICATED: { status: 408 },
   THROTTLED: { status: 429 },
   LOGIN_APPROVE_REQUIRED: { status: 403 },
-  UNKNOWN: { status: 0, message: UNEXPECTED },
-  INVALID_PUBLIC_DATA: { status: 0, message: UNEXPECTED },
+  UNKNOWN: { status: 0, message: UNEXPLAINED },
+  INVALID_PUBLIC_DATA: { status: 0, message: UNEXPLAINED },
 };
 
 const signUpTexts: Partial<Record<string, string>> = {

@@ -2,6 +2,7 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { validatePublicKeyFormat } from "#native/libvellmar/key-reader.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import { hasCode } from "#shared/failure.ts";
 import { NoEntitiesError } from "#shared/import/import-errors.ts";
 import type { RawEntities, RawHost } from "#shared/import/raw-entities.ts";
 import { knownHostOfEntry } from "#shared/known-hosts-file.ts";
@@ -43,7 +44,7 @@ export async function autoImportSshConfig(): Promise<RawEntities> {
 
 async function readTextFiles(folder: string): Promise<TextFile[]> {
   const names = await readdir(folder).catch((error) => {
-    if (!["ENOENT", "ENOTDIR"].includes(error.code)) throw error;
+    if (!hasCode(error, "ENOENT", "ENOTDIR")) throw error;
     throw new NoEntitiesError("", "There is no ~/.ssh folder on this computer.");
   });
   const files: TextFile[] = [];

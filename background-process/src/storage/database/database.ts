@@ -1,6 +1,7 @@
 import { chmodSync, closeSync, mkdirSync, openSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { failureOf } from "#shared/failure.ts";
 import { DatabaseError } from "./database-error.ts";
 import { parseIndexes } from "./indexes.ts";
 import { Table } from "./table.ts";
@@ -162,6 +163,6 @@ function connect(path: string): DatabaseSync {
     return connection;
   } catch (error) {
     connection?.close();
-    throw new DatabaseError(path, error instanceof Error ? error.message : String(error), error);
+    throw new DatabaseError(path, failureOf(error).message, error);
   }
 }

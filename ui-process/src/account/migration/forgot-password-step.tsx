@@ -15,7 +15,7 @@ import { PasswordStrength } from "../../sign-in/password-strength/password-stren
 import { usePasswordStrength } from "../../sign-in/password-strength/use-password-strength.ts";
 import { isOneTimeCodeError } from "../../sign-in/sign-in-errors.ts";
 import { EnableButton } from "./enable-button.tsx";
-import { NETWORK_FAILURE, readFailure } from "./migration-failures.ts";
+import { NETWORK_FAILURE, readMigrationFailure } from "./migration-failures.ts";
 import type { StepProps } from "./step-props.ts";
 import { useCountdown } from "./use-countdown.ts";
 
@@ -50,7 +50,7 @@ export function ForgotPassword({ send, ask, isSubmitting, unlessMigrated }: Step
       startCountdown(parseBackendTimeFormat(next).getTime() - parseBackendTimeFormat(now).getTime());
       mailing.update("success");
     } catch (failure) {
-      const { status, waitMs, text } = readFailure(failure);
+      const { status, waitMs, text } = readMigrationFailure(failure);
       if (status === 429) startCountdown(waitMs);
       mailing.update("error", status === 429 ? undefined : status === 0 ? NETWORK_FAILURE : text);
     }
@@ -72,7 +72,7 @@ export function ForgotPassword({ send, ask, isSubmitting, unlessMigrated }: Step
       );
       migration.update("success");
     } catch (failure) {
-      const { status, waitMs, codeText, text } = readFailure(failure);
+      const { status, waitMs, codeText, text } = readMigrationFailure(failure);
       setThrottled(status === 429);
       if (status === 429) {
         startCountdown(waitMs);

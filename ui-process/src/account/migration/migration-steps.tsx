@@ -21,7 +21,7 @@ import { capitalize, ENCRYPTION_PASSWORD_DISPLAY as term } from "../../sign-in/e
 import { PasswordField } from "../../sign-in/parts/fields.tsx";
 import { ErrorLine, Link, SecondButton, Step, SubmitButton } from "../../sign-in/parts/step.tsx";
 import { EnableButton } from "./enable-button.tsx";
-import { NETWORK_FAILURE, readFailure } from "./migration-failures.ts";
+import { NETWORK_FAILURE, readMigrationFailure } from "./migration-failures.ts";
 import type { StepProps } from "./step-props.ts";
 import { useCountdown } from "./use-countdown.ts";
 
@@ -69,7 +69,7 @@ export function Setup({ send, ask, unlessMigrated }: StepProps) {
     if (isBusy) return;
     setBusy(true);
     await unlessMigrated(findOutdated).catch((failure) =>
-      setCard(!navigator.onLine || readFailure(failure).status === 0 ? "offline" : "error"),
+      setCard(!navigator.onLine || readMigrationFailure(failure).status === 0 ? "offline" : "error"),
     );
     setBusy(false);
   };
@@ -156,7 +156,7 @@ export function EnterPassword({ send, ask, isSubmitting, unlessMigrated }: StepP
         ask(migrateToNewCryptoSystem, { password }).then(() => send({ type: "MIGRATION_SUCCESS" })),
       );
     } catch (failure) {
-      const { status, waitMs, text } = readFailure(failure);
+      const { status, waitMs, text } = readMigrationFailure(failure);
       if (status === 429) startCountdown(waitMs);
       else setError(status === 0 ? NETWORK_FAILURE : text);
     }

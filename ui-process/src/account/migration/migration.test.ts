@@ -1,11 +1,12 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { RequestError } from "#shared/failure.ts";
 import { openSecondWindow } from "#testing/settings.ts";
 import { button, enter, field, STRONG_PASSWORD, shows } from "#testing/sign-in.ts";
 import { email, password, TestDevice } from "../../../../background-process/src/account/test-account.ts";
 import { settled, startDevice } from "../../../../background-process/src/account/test-program.ts";
 import { startTestCloud } from "../../../../background-process/src/api/test-cloud.ts";
-import { readFailure } from "./migration-failures.ts";
+import { readMigrationFailure } from "./migration-failures.ts";
 
 async function startOldAccount(t: TestContext) {
   const service = await startTestCloud(t);
@@ -32,7 +33,10 @@ test("the wait after too many attempts is the first number of the service's text
     ["Expected available in 59.0 seconds.", 59_000],
     ["Later.", 45_000],
   ] as const) {
-    assert.equal(readFailure({ status: 429, responseJSON: { detail } }).waitMs, waitMs);
+    assert.equal(
+      readMigrationFailure(new RequestError({ status: 429, responseJSON: { detail } })).waitMs,
+      waitMs,
+    );
   }
 });
 

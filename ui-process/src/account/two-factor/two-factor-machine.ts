@@ -2,6 +2,7 @@ import { assign, fromPromise, setup } from "xstate";
 import {
   disable2FA,
   enable2FA,
+  type LogoutFailure,
   type LogoutRequest,
   logout,
   otpRegisterProviderAuthy,
@@ -9,8 +10,7 @@ import {
   TWO_FACTOR_SUCCESS_MS,
 } from "#shared/actions/account.ts";
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
-import type { LogoutFailure } from "../../sign-in/log-out/logout-main-screen.tsx";
-import { isPlainApiError, type PlainApiError } from "../../sign-in/sign-in-errors.ts";
+import { failureOf, RequestError } from "#shared/failure.ts";
 
 export type Provider = "TOTP" | "Authy";
 
@@ -30,7 +30,7 @@ export interface TwoFactorContext {
   provider?: Provider;
   /** Drawn once for as long as the dialog is open: the app keeps the one that was scanned, whatever steps follow. */
   totpKey?: TotpKey;
-  error?: PlainApiError & LogoutFailure;
+  error?: LogoutFailure;
   keepSepKeys?: boolean;
   discardsUnsent?: boolean;
 }
@@ -58,7 +58,7 @@ export type TwoFactorEvent =
   | { type: "CHANGE_KEEP_KEYS"; data: boolean }
   | ({ type: "REQUEST_LOG_OUT" } & LogoutRequest);
 
-const unknownError = { status: 0, message: "Something went wrong, please try again later" };
+const unknownError = new RequestError({ status: 0, message: "Something went wrong, please try again later" });
 
 /** Turns two-factor sign-in on or off. Where the team requires it, logging out is the only other way to end. */
 export function twoFactorMachine(runner: WorkflowRunner, onCloseFlow: () => void) {
@@ -95,10 +95,12 @@ export function twoFactorMachine(runner: WorkflowRunner, onCloseFlow: () => void
     },
     actions: {
       onCloseFlow,
-      assignSecurityToken: assign(({ event }) => ({ securityToken: Object(event).output })),
+      assignSecurityToken: assign(({ event }) => ({
+        securityToken: String("output" in event && event.output),
+      })),
       setError: assign(({ event }) => {
-        const { error } = Object(event);
-        return { error: isPlainApiError(error) && error.message ? error : unknownError };
+        const error = failureOf("error" in event && event.error);
+        return { error: typeof error.status === "number" && error.message ? error : unknownError };
       }),
       clearError: assign({ error: undefined }),
       clearOtpToken: assign({ otpToken: "" }),

@@ -3,6 +3,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import { format } from "date-fns";
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from "react";
 import type { FileChoice, FolderContent, FolderEntry } from "#native/desktop-shell/file-choice.ts";
+import { failureOf } from "#shared/failure.ts";
 import { findByKey, listEntries, readableSize, selectEntries } from "../../base/desktop/folder-listing.ts";
 import { shell } from "../../base/desktop/shell.ts";
 import { Button } from "../../kit/buttons/button.tsx";
@@ -82,7 +83,7 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
       setReplacing(false);
       return content;
     } catch (error) {
-      setProblem((error as Error).message);
+      setProblem(failureOf(error).message);
     }
   };
   useEffect(() => {
@@ -160,7 +161,7 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
       setName("");
       await open(path);
     } catch (error) {
-      setProblem((error as Error).message);
+      setProblem(failureOf(error).message);
     }
   };
 

@@ -1,6 +1,7 @@
 import { assign, enqueueActions, fromPromise, sendTo, setup } from "xstate";
 import type { GeneratedCommand } from "#shared/cloud/shell-assist.ts";
 import { hasExecCrashRisk } from "#shared/connecting/exec-crash-risk.ts";
+import { explainFailure } from "#shared/failure.ts";
 import { getShellIntegrationActivatedConnectionsSelector } from "#shared/state/terminals-selectors.ts";
 import { hasControlCharacter } from "#shared/terminal/control-characters.ts";
 import { PopupKeyboardActor } from "../sources/popup-keys.ts";
@@ -238,7 +239,7 @@ export const autocompleteMachine = setup({
                 onError: {
                   target: "answered",
                   actions: assign({
-                    rows: ({ event }) => generationFailureRows(String(Object(event.error).message)),
+                    rows: ({ event }) => generationFailureRows(explainFailure(event.error)),
                   }),
                 },
               },

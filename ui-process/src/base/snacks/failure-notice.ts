@@ -1,5 +1,6 @@
 import { put } from "typed-redux-saga";
 import type { WorkflowRunner } from "#shared/actions/requests.ts";
+import { UNEXPLAINED } from "#shared/failure.ts";
 import { addLocalSnackNotification } from "#shared/state/snacks.ts";
 
 const NOTICE_MS = 10_000;
@@ -25,7 +26,7 @@ export async function noticingFailure<Answer>(
     return await request;
   } catch {
     runner.run(function* () {
-      yield* put(failureNotice(title, "Something went wrong, try again."));
+      yield* put(failureNotice(title, UNEXPLAINED));
     });
     return undefined;
   }

@@ -1,4 +1,5 @@
 import { HttpError } from "#shared/errors.ts";
+import { hasStatus } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 
 /**
@@ -6,7 +7,6 @@ import { logger } from "#shared/logger/logger.ts";
  * program; a request that the service considers malformed is.
  */
 export function logErrorToCrashReporting(error: unknown, message: string): void {
-  const { status } = Object(error);
-  const isExpected = status === 0 || (error instanceof HttpError && status !== 400);
+  const isExpected = hasStatus(error, 0) || (error instanceof HttpError && error.status !== 400);
   if (!isExpected) logger.exception(message, error);
 }

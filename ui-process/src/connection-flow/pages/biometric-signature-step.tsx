@@ -3,6 +3,7 @@ import { loadFromBridge } from "#page-bridge/load-from-bridge.ts";
 import { securityKeys } from "#page-bridge/security-keys.ts";
 import { SECURE_ENCLAVE_MODULE } from "#shared/channels.ts";
 import type { SignatureOptions } from "#shared/connecting/connection-delegate.ts";
+import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { SECURE_ENCLAVE_STORAGE_NAME, WINDOWS_HELLO_STORAGE_NAME } from "#shared/records/hardware-key.ts";
 import { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
@@ -48,7 +49,7 @@ export function BiometricSignatureStep(props: BiometricSignatureStepProps) {
       (error) => {
         change({ state: "Error" });
         setTimeout(() => onReject(error), REJECTION_DELAY_MS);
-        if ((error as Error).message !== "Cancelled") {
+        if (failureOf(error).message !== "Cancelled") {
           logger.exception("Failed to sign with a biometric key", error);
         }
       },

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { refreshUserProfile, updateUserFullName } from "#shared/actions/account.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
+import { refusalOf } from "#shared/failure.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { NameEmblem } from "../../kit/icons/emblems.tsx";
 import { Button, InputField } from "../../kit/index.ts";
@@ -16,7 +17,7 @@ export function EnterUserName({ onDone, setError }: StepProps) {
   const runner = useWorkflows();
   const [names, setNames] = useState({ firstName: "", lastName: "" });
   /** What the service has said about each field. */
-  const [refusals, setRefusals] = useState<Partial<Record<keyof typeof names, string | string[]>>>({});
+  const [refusals, setRefusals] = useState<Partial<typeof names>>({});
   const [isSubmitting, setSubmitting] = useState(false);
 
   async function submit(): Promise<void> {
@@ -27,7 +28,8 @@ export function EnterUserName({ onDone, setError }: StepProps) {
       await dispatchRequest(runner, refreshUserProfile, undefined);
       onDone();
     } catch (failure) {
-      const { firstName, lastName } = Object(Object(failure).responseJSON);
+      const firstName = refusalOf(failure, "firstName");
+      const lastName = refusalOf(failure, "lastName");
       if (firstName || lastName) setRefusals({ firstName, lastName });
       else setError(failure);
       setSubmitting(false);
@@ -56,7 +58,7 @@ export function EnterUserName({ onDone, setError }: StepProps) {
           name={name}
           placeholder={placeholder}
           value={names[name]}
-          error={refusals[name] ? { message: [refusals[name]].flat()[0] } : null}
+          error={refusals[name] ? { message: refusals[name] } : null}
           onChange={({ target }) => {
             setNames({ ...names, [name]: target.value });
             setRefusals({ ...refusals, [name]: undefined });

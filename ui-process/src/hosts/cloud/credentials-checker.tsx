@@ -5,6 +5,7 @@ import { checkCloudCredentials } from "#shared/actions/clouds.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import { describeCloud } from "#shared/analytics/cloud.ts";
 import { toYesOrNo } from "#shared/analytics/flags.ts";
+import { failureOf } from "#shared/failure.ts";
 import { type AnyCloudConfig, cloudSettingsOf } from "#shared/records/cloud-config.ts";
 import { attemptAsync } from "#shared/result.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
@@ -93,7 +94,7 @@ function useCredentialsChecker(config: AnyCloudConfig): Check | undefined {
       setCheck(
         answer.ok
           ? { status: "success" }
-          : { status: "error", errorMessage: Object(answer.error).message ?? "" },
+          : { status: "error", errorMessage: failureOf(answer.error).message },
       );
       dispatch(
         analytics("cloudCredentialsChecked", { ...describeCloud(config), success: toYesOrNo(answer.ok) }),

@@ -5,6 +5,7 @@ import { analytics } from "#shared/actions/analytics.ts";
 import { generateSepKey, setHardwareKeys } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import { KEYS_MODULE } from "#shared/channels.ts";
+import { failureOf } from "#shared/failure.ts";
 import { CancelledByUser, WindowsHelloUnavailable } from "#shared/fido/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { HardwareKey, type HardwareKeyFields } from "#shared/records/hardware-key.ts";
@@ -90,8 +91,8 @@ function useBiometricKeyGeneration(key: HardwareKey) {
       return new HardwareKey(await create(getUniqueTitle(key.label || backendOf(key).defaultLabel, taken)));
     } catch (failure) {
       const isCancelled = failure instanceof CancelledByUser;
-      // The background process answers with a code alone.
-      setError(isCancelled ? undefined : (Object(failure).message ?? "The key could not be created."));
+      // The background process keeps its reason to itself.
+      setError(isCancelled ? undefined : failureOf(failure).message || "The key could not be created.");
       if (!isCancelled && !(failure instanceof WindowsHelloUnavailable)) {
         logger.exception("Failed to generate a biometric key", failure);
       }

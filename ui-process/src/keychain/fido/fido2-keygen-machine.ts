@@ -1,4 +1,5 @@
 import { assign, fromCallback, fromPromise, setup } from "xstate";
+import { failureOf } from "#shared/failure.ts";
 import {
   type CredentialOptions,
   FIDO2_LIBRARY_MISSING,
@@ -16,7 +17,7 @@ import {
   toKeyProtection,
 } from "../generation/generation-options.ts";
 import { supportsPin } from "./device-presenter.ts";
-import { messageOf, sanitizeAndLogFidoError } from "./fido-errors.ts";
+import { sanitizeAndLogFidoError } from "./fido-errors.ts";
 import type { Fido2Connection } from "./fido2-connection.ts";
 
 const POLLING_INTERVAL_MS = 3000;
@@ -174,7 +175,7 @@ export function createFIDO2KeygenStateMachine({ fido2, onKeygenResult, onCancel 
               src: "listDevices",
               onDone: { target: "listed", actions: assign({ u2fDevices: ({ event }) => event.output }) },
               onError: [
-                { ...fail, guard: ({ event }) => messageOf(event.error) === FIDO2_LIBRARY_MISSING },
+                { ...fail, guard: ({ event }) => failureOf(event.error).message === FIDO2_LIBRARY_MISSING },
                 { target: "waiting" },
               ],
             },
@@ -250,7 +251,7 @@ export function createFIDO2KeygenStateMachine({ fido2, onKeygenResult, onCancel 
               onError: [
                 {
                   ...fail,
-                  guard: ({ event }) => messageOf(event.error) === WRONG_PIN,
+                  guard: ({ event }) => failureOf(event.error).message === WRONG_PIN,
                   target: "countingTries",
                 },
                 fail,

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { RequestFamily } from "#shared/actions/create-request.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
+import { failureOf } from "#shared/failure.ts";
 import { attemptAsync } from "#shared/result.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 
@@ -18,7 +19,7 @@ export function useRequest<Payload, Answer>(family: RequestFamily<Payload, Answe
       setRunning(true);
       const outcome = await attemptAsync(() => dispatchRequest(runner, family, payload));
       setRunning(false);
-      if (!outcome.ok) setError(Object(outcome.error).message || "Something went wrong");
+      if (!outcome.ok) setError(failureOf(outcome.error).message || "Something went wrong");
       return outcome.ok;
     },
   };

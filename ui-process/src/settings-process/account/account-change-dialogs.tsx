@@ -1,6 +1,7 @@
 import { type ComponentType, useState } from "react";
 import { changePassword, changeUsername, deleteAccount } from "#shared/actions/account.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
+import { explainFailure } from "#shared/failure.ts";
 import { dialogPromisify } from "../../base/dialogs/dialog-promisify.tsx";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
@@ -10,7 +11,7 @@ import { InputField, type InputFieldProps } from "../../kit/forms/input-field.ts
 import { capitalize, ENCRYPTION_PASSWORD_DISPLAY as term } from "../../sign-in/encryption-password.ts";
 import { PasswordStrength } from "../../sign-in/password-strength/password-strength.tsx";
 import { usePasswordStrength } from "../../sign-in/password-strength/use-password-strength.ts";
-import { isOneTimeCodeError, toPlainApiError } from "../../sign-in/sign-in-errors.ts";
+import { isOneTimeCodeError } from "../../sign-in/sign-in-errors.ts";
 
 /** Sends a dialog's request again with a one-time code. */
 export type RetryWithCode = (authyToken?: string) => Promise<unknown>;
@@ -53,7 +54,7 @@ function useChange<Name extends string>(initial: Record<Name, string>, { onOk, o
       onOk(undefined);
     } catch (failure) {
       if (isOneTimeCodeError(failure)) return onOk(send);
-      setError(toPlainApiError(failure).message);
+      setError(explainFailure(failure));
       setFetching(false);
     }
   };

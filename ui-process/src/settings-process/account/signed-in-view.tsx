@@ -7,6 +7,7 @@ import { dispatchRequest } from "#shared/actions/requests.ts";
 import { CloudStatus } from "#shared/cloud/operations.ts";
 import { createDateTimeFormatter } from "#shared/date-time-format.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
+import { failureOf, hasStatus } from "#shared/failure.ts";
 import {
   getLastSyncDate,
   getSyncKeysAndIdentities,
@@ -191,15 +192,15 @@ function SynchronizationSection() {
     try {
       setPullingClouds(true);
       await dispatchRequest(runner, instantCloudsSync, undefined).finally(() => setPullingClouds(false));
-      await dispatchRequest(runner, sync, "blocks-ui").catch((failure: SyncFailure) => {
+      await dispatchRequest(runner, sync, "blocks-ui").catch((failure) => {
         // The outcome is that of the sync which has taken its place.
-        if (!failure.wasCancelled) throw failure;
+        if (!failureOf<SyncFailure>(failure).wasCancelled) throw failure;
         return dispatchRequest(runner, sequentialSync, "blocks-ui");
       });
     } catch (failure) {
-      if (Object(failure).wasCancelled) return;
-      if (!explainedStatuses.includes(Object(failure).status))
-        void showSyncServerProblem("Error during synchronization");
+      const isExplained =
+        failureOf<SyncFailure>(failure).wasCancelled || hasStatus(failure, ...explainedStatuses);
+      if (!isExplained) void showSyncServerProblem("Error during synchronization");
     }
   };
   const formatter = createDateTimeFormatter({ dateStyle: "medium", timeStyle: "medium" });

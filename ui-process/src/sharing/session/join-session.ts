@@ -1,6 +1,7 @@
 import type { Connection } from "#shared/connecting/connection.ts";
 import { FORCED_TO_CLOSE_BY_USER } from "#shared/connecting/connection-error.ts";
 import type { Shell, ShellCallbacks } from "#shared/connecting/service-provider.ts";
+import { failureOf } from "#shared/failure.ts";
 import { buildInviteLink } from "#shared/sharing/invite-link.ts";
 import { MultiplayerError, PROTOCOL_VERSION, SESSION_ENDED } from "#shared/sharing/multiplayer-error.ts";
 import { renewInviteLink } from "#shared/state/multiplayer.ts";
@@ -97,7 +98,7 @@ export async function joinSession(
     // The host's team knows its teammates, and a stranger need not learn the user's address.
     protocol.connectToHost(hostPeerId, { participantId, username: "", password, takesCompressed: true });
   } catch (error) {
-    fail(error as Error);
+    fail(failureOf(error));
   }
   await ended;
 }

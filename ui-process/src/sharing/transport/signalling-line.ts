@@ -9,6 +9,7 @@ import {
 } from "#shared/actions/signalling.ts";
 import type { IncomingSignal, OutgoingSignal } from "#shared/cloud/signalling.ts";
 import { Subject } from "#shared/event-stream.ts";
+import { failureOf } from "#shared/failure.ts";
 import { MultiplayerError, SERVICE_UNREACHABLE } from "#shared/sharing/multiplayer-error.ts";
 import { listenToActions } from "../../kit/hooks/listen-to-actions.ts";
 import type { SharingContext } from "../sharing-context.ts";
@@ -18,7 +19,7 @@ const LONGEST_RETRY_MS = 5000;
 
 /** The error for a failed request to the background process, which may also have died. */
 export function toMultiplayerError(failure: unknown): MultiplayerError {
-  const { isRefusal, message } = failure as Partial<SignallingFailure>;
+  const { isRefusal, message } = failureOf<SignallingFailure>(failure);
   return new MultiplayerError(isRefusal ? message : SERVICE_UNREACHABLE);
 }
 
@@ -80,8 +81,9 @@ export class SignallingLine {
     this.#retry = setTimeout(() => {
       this.#register().then(
         () => this.onRestored.emit(),
-        (failure: Partial<SignallingFailure>) => {
-          if (failure.isRefusal) this.onRefused.emit(toMultiplayerError(failure));
+        (failure) => {
+          if (failureOf<SignallingFailure>(failure).isRefusal)
+            this.onRefused.emit(toMultiplayerError(failure));
           else this.#restore(Math.min(2 * wait, LONGEST_RETRY_MS));
         },
       );

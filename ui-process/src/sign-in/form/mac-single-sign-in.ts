@@ -1,6 +1,7 @@
 import { loadFromBridge } from "#page-bridge/load-from-bridge.ts";
 import { AUTH_MODULE } from "#shared/channels.ts";
 import type { SsoProvider } from "#shared/cloud/sign-on.ts";
+import { failureOf } from "#shared/failure.ts";
 
 export class MacSingleSignInError extends Error {
   override name = "MacSingleSignInError";
@@ -11,6 +12,6 @@ export async function macSingleSignIn(provider: SsoProvider) {
   try {
     return await loadFromBridge(AUTH_MODULE).macSingleSignIn(provider);
   } catch (error) {
-    throw new MacSingleSignInError((error as Error).message);
+    throw new MacSingleSignInError(failureOf(error).message);
   }
 }

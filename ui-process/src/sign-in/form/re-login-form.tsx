@@ -1,13 +1,14 @@
 import { useEffect, useState } from "react";
 import { queryWhetherEmailIsAvailable } from "#shared/actions/account.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
+import { failureOf } from "#shared/failure.ts";
 import { attemptAsync } from "#shared/result.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { FormWarning } from "../../kit/forms/helper-text.tsx";
 import { EmailField, PasswordField, RememberMe } from "../parts/fields.tsx";
 import { EnterpriseButton } from "../parts/provider-buttons.tsx";
 import { ErrorLine, Link, Note, SecondButton, Step, SubmitButton } from "../parts/step.tsx";
-import { toPlainApiError, unauthorizedError } from "../sign-in-errors.ts";
+import { unauthorizedError } from "../sign-in-errors.ts";
 import { FormBackButton } from "./form-back-button.tsx";
 import { runPasswordReset } from "./reset-password-dialogs.ts";
 import { useAuthFormContext } from "./use-authorization-form.ts";
@@ -42,7 +43,7 @@ export function ReLoginForm({ email }: { email: string }) {
   };
   const signOn = () => {
     setError(undefined);
-    actions.signInWithEnterpriseSso(email).catch((failure) => setError(toPlainApiError(failure)));
+    actions.signInWithEnterpriseSso(email).catch((failure) => setError(failureOf(failure)));
   };
 
   return (

@@ -1,8 +1,8 @@
 import { resetPassword } from "#shared/actions/account.ts";
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
+import { failureOf } from "#shared/failure.ts";
 import { promisifiedAlertDialog, promisifiedInputDialog } from "../../base/dialogs/promised-dialogs.ts";
-import { isPlainApiError } from "../sign-in-errors.ts";
 
 /** Asks for the address, has the link mailed and says so. Rejects when the user cancels or the service refuses. */
 export async function askForResetLink(runner: WorkflowRunner, title: string, value: string): Promise<void> {
@@ -23,11 +23,12 @@ export async function runPasswordReset(runner: WorkflowRunner, email: string): P
   try {
     await askForResetLink(runner, "Reset password", email);
   } catch (error) {
-    if (!isPlainApiError(error)) return;
-    const isUnknown = error.status === 400;
+    const { status } = failureOf(error);
+    if (typeof status !== "number") return;
+    const isUnknown = status === 400;
     const text = isUnknown
       ? "Account with specified email is not registered"
-      : `Password reset failed with status ${error.status}`;
+      : `Password reset failed with status ${status}`;
     await promisifiedAlertDialog({ title: "Password reset failed", text, type: "error", dark: true }).catch(
       UserCancelDialogueError.swallow,
     );

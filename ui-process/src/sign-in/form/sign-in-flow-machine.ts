@@ -1,5 +1,6 @@
 import { assertEvent, assign, type SnapshotFrom, setup } from "xstate";
 import type { WorkflowRunner } from "#shared/actions/requests.ts";
+import type { Failure } from "#shared/failure.ts";
 import {
   type AccountEvent,
   accountActors,
@@ -9,7 +10,7 @@ import {
   type SsoResult,
   toLoginParams,
 } from "../account-steps.ts";
-import { readFailure } from "../captcha/captcha-refusal.ts";
+import { afterFailure } from "../captcha/captcha-refusal.ts";
 import {
   type EmailCodes,
   isEmailVerificationRequestTimeoutPassed,
@@ -18,11 +19,7 @@ import {
   noteCodeSent,
   turnToAddress,
 } from "../email-codes.ts";
-import {
-  isEmailCodeExpiredError,
-  isVerificationCodeDidNotPassError,
-  type SignInFlowError,
-} from "../sign-in-errors.ts";
+import { isEmailCodeExpiredError, isVerificationCodeDidNotPassError } from "../sign-in-errors.ts";
 import type { LoginParams } from "./authorization-state.ts";
 
 export interface SignInOptions {
@@ -38,7 +35,7 @@ interface SignInContext extends EmailCodes, Required<SignInOptions> {
   password: string;
   otpToken: string;
   isSignUpEmailVerificationExperimentOn: boolean;
-  error?: SignInFlowError;
+  error?: Failure;
   ssoProvider?: SignOnWay;
   ssoData?: SsoResult;
   recaptchaToken: string;
@@ -95,8 +92,12 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
       keepFailure: assign(({ context, event }) => {
         // The tabbed form obtains a token before every sign-up, unasked.
         const wasObtained = context.showRecaptcha || !context.isWelcomeFlow;
-        const failure = readFailure(Object(event).error, { wasObtained, token: context.recaptchaToken });
-        return { ...failure, showRecaptcha: failure.showRecaptcha && context.isWelcomeFlow };
+        const token = context.recaptchaToken;
+        const { error, showRecaptcha } = afterFailure("error" in event && event.error, {
+          wasObtained,
+          token,
+        });
+        return { error, showRecaptcha: showRecaptcha && context.isWelcomeFlow };
       }),
       keepLoginParams: assign(({ context, event }) => {
         assertEvent(event, ["LOG_IN_WITH_EMAIL", "LOG_IN_WITH_SSO"]);

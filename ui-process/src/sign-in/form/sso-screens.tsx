@@ -3,6 +3,7 @@ import { useState } from "react";
 import { ssoSignUp } from "#shared/actions/account.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
+import { failureOf, RequestError } from "#shared/failure.ts";
 import { redirectToSynchronization } from "../../base/desktop/external-links.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { HelperText } from "../../kit/forms/helper-text.tsx";
@@ -17,7 +18,7 @@ import { PasswordField, RememberMe } from "../parts/fields.tsx";
 import { ErrorLine, Link, Note, Step, SubmitButton } from "../parts/step.tsx";
 import { PasswordStrength } from "../password-strength/password-strength.tsx";
 import { usePasswordStrength } from "../password-strength/use-password-strength.ts";
-import { isAccessBlockedError, toPlainApiError } from "../sign-in-errors.ts";
+import { isAccessBlockedError } from "../sign-in-errors.ts";
 import { askForResetLink } from "./reset-password-dialogs.ts";
 import { showBlockedAccess, useAuthFormContext } from "./use-authorization-form.ts";
 import { useSubmission } from "./use-submission.ts";
@@ -99,16 +100,16 @@ function SsoLogIn() {
     try {
       await actions.handleSignIn({ accessToken, username, firebaseToken, password, rememberPassword });
     } catch (thrown) {
-      const { status, message } = toPlainApiError(thrown);
+      const { status, message } = failureOf(thrown);
       // The user has typed no name here, so none can be wrong.
       const words = "username/password|email or password|password";
-      throw { status, message: replaceCaseSensitiveAccordingly(message, words, term) };
+      throw new RequestError({ status, message: replaceCaseSensitiveAccordingly(message, words, term) });
     }
   };
   const reset = () =>
     askForResetLink(runner, `Reset ${term}`, username).catch((thrown) => {
       if (thrown instanceof UserCancelDialogueError) return;
-      setError({ ...toPlainApiError(thrown), message: "Something went wrong" });
+      setError(new RequestError({ status: failureOf(thrown).status, message: "Something went wrong" }));
       if (isAccessBlockedError(thrown)) showBlockedAccess(runner);
     });
 

@@ -11,6 +11,7 @@ import { showDialog } from "#shared/actions/dialogs.ts";
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
 import type { SsoProvider } from "#shared/cloud/sign-on.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import { UserCancelDialogueError } from "#shared/errors.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { windowId } from "../../base/window/window-identity.ts";
 import type { SsoResult } from "../account-steps.ts";
@@ -91,7 +92,8 @@ export function useAuthorizationForm(options: AuthorizationOptions) {
       take(result);
       return true;
     } catch (error) {
-      if (error && count === signOnCount.current) throw error;
+      const isAbandoned = error instanceof UserCancelDialogueError && !error.isProcessLost;
+      if (!isAbandoned && count === signOnCount.current) throw error;
       return false;
     }
   }

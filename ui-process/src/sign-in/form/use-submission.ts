@@ -1,11 +1,11 @@
 import { useState } from "react";
-import { type PlainApiError, toPlainApiError } from "../sign-in-errors.ts";
+import { explainFailure, type Failure, failureOf } from "#shared/failure.ts";
 import { useReport } from "../use-report.ts";
 
 /** The progress and the failure of a screen without a machine. A failure is reported under `logInScreen`. */
 export function useSubmission(logInScreen?: string) {
   const report = useReport();
-  const [error, setError] = useState<PlainApiError>();
+  const [error, setError] = useState<Failure>();
   const [isSubmitting, setSubmitting] = useState(false);
 
   const submit = async (work: () => Promise<unknown>) => {
@@ -14,9 +14,9 @@ export function useSubmission(logInScreen?: string) {
     try {
       await work();
     } catch (thrown) {
-      const failure = toPlainApiError(thrown);
-      setError(failure);
-      if (logInScreen) report("userLoginFailed", { errorMessage: failure.message, onScreen: logInScreen });
+      setError(failureOf(thrown));
+      if (logInScreen)
+        report("userLoginFailed", { errorMessage: explainFailure(thrown), onScreen: logInScreen });
     } finally {
       setSubmitting(false);
     }

@@ -1,7 +1,8 @@
 import { useEffect, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
-import { cancelLogout, type LogoutRequest, logout } from "#shared/actions/account.ts";
+import { cancelLogout, type LogoutFailure, type LogoutRequest, logout } from "#shared/actions/account.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
+import { failureOf } from "#shared/failure.ts";
 import { attemptAsync } from "#shared/result.ts";
 import { sepKeysSelector } from "#shared/state/entity-selectors.ts";
 import type { DialogProps } from "../../base/dialogs/dialog.tsx";
@@ -10,7 +11,7 @@ import { DialogPanel } from "../../kit/dialogs/dialog-panel.tsx";
 import { useFadeIn } from "../../kit/layout/movements.tsx";
 import { StepLayer } from "../parts/step.tsx";
 import { useReport } from "../use-report.ts";
-import { KeepBiometricKeysScreen, type LogoutFailure, LogoutMainScreen } from "./logout-main-screen.tsx";
+import { KeepBiometricKeysScreen, LogoutMainScreen } from "./logout-main-screen.tsx";
 
 /** Confirms a log-out, and asks what becomes of the keys that exist on this device alone. */
 export function LogOut(props: DialogProps<void>) {
@@ -28,7 +29,7 @@ export function LogOut(props: DialogProps<void>) {
     const outcome = await attemptAsync(() => dispatchRequest(runner, logout, request));
     setLoggingOut(false);
     if (outcome.ok) return props.closeDialog();
-    const error = outcome.error as LogoutFailure;
+    const error = failureOf<LogoutFailure>(outcome.error);
     if (!error.unsent) return;
     setFailure(error);
     setScreen("mainScreen");

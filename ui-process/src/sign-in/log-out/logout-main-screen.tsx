@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { useSelector } from "react-redux";
-import type { UnsentData } from "#shared/actions/account.ts";
+import type { LogoutFailure } from "#shared/actions/account.ts";
 import { Button } from "../../kit/buttons/button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { DialogFooter } from "../../kit/dialogs/dialog-panel.tsx";
@@ -60,12 +60,6 @@ function Layout({
       <DialogFooter left={left} right={right} />
     </div>
   );
-}
-
-/** What a log-out has failed with. */
-export interface LogoutFailure {
-  message: string;
-  unsent?: UnsentData;
 }
 
 interface MainScreenProps extends Omit<ScreenProps, "onLogOut"> {

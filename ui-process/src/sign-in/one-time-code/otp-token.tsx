@@ -1,4 +1,5 @@
 import { type ReactNode, useRef, useState } from "react";
+import { failureOf } from "#shared/failure.ts";
 import { InputField } from "../../kit/forms/input-field.tsx";
 import { Note, Step, SubmitButton } from "../parts/step.tsx";
 
@@ -30,7 +31,7 @@ export function OTPToken({
     try {
       await submitCallback(code);
     } catch (error) {
-      setMessage(Object(error).message || "Unknown error");
+      setMessage(failureOf(error).message || "Unknown error");
     }
     setSubmitting(false);
   };

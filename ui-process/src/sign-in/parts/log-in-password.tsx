@@ -1,15 +1,16 @@
 import { useRef } from "react";
+import type { Failure } from "#shared/failure.ts";
 import type { Icon } from "../../kit/icons/create-icon.tsx";
 import type { SendAccountEvent, SsoResult } from "../account-steps.ts";
 import { ENCRYPTION_PASSWORD_DISPLAY } from "../encryption-password.ts";
-import { requestTimeoutError, type SignInFlowError, unauthorizedError } from "../sign-in-errors.ts";
+import { requestTimeoutError, unauthorizedError } from "../sign-in-errors.ts";
 import { useReport } from "../use-report.ts";
 import { PasswordField, TooManyFailedLoginAttemptsErrorContent } from "./fields.tsx";
 import { Address, ErrorLine, Link, Note, Step, SubmitButton } from "./step.tsx";
 
 interface LogInPasswordProps {
   picture?: Icon;
-  context: { email: string; password: string; error?: SignInFlowError; ssoData?: SsoResult };
+  context: { email: string; password: string; error?: Failure; ssoData?: SsoResult };
   progress: boolean;
   isReLogin: boolean;
   send: SendAccountEvent;
@@ -28,7 +29,7 @@ export function LogInPassword({
   const report = useReport();
   const { email, password, error, ssoData } = context;
   // Kept, or the field would come back while the step fades out.
-  const lockOut = useRef<SignInFlowError>(undefined);
+  const lockOut = useRef<Failure>(undefined);
   if (requestTimeoutError(error)) lockOut.current = error;
 
   const logIn = () => {

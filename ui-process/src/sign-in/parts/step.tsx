@@ -1,5 +1,6 @@
 import { type ComponentProps, type ReactNode, useContext, useEffect, useRef, useState } from "react";
 import { SSLVerificationError } from "#shared/errors.ts";
+import { type Failure, UNEXPLAINED } from "#shared/failure.ts";
 import { Button, type ButtonProps } from "../../kit/buttons/button.tsx";
 import { InlineButton, type InlineButtonProps } from "../../kit/buttons/inline-button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
@@ -126,7 +127,7 @@ export function ResetWarning() {
 }
 
 /** Takes no room without an error. */
-export function ErrorLine({ error }: { error: { status?: number; message?: string } | null | undefined }) {
+export function ErrorLine({ error }: { error: Partial<Failure> | null | undefined }) {
   const { classes, cx } = useStyles();
   if (SSLVerificationError.isInstanceOf(error?.status)) {
     return (
@@ -137,7 +138,12 @@ export function ErrorLine({ error }: { error: { status?: number; message?: strin
   }
   const className = cx(classes.error, !error && classes.noError);
   return (
-    <ErrorWarning fullWidth enter={Boolean(error)} errorMessage={error?.message} className={className} />
+    <ErrorWarning
+      fullWidth
+      enter={Boolean(error)}
+      errorMessage={error && (error.message || UNEXPLAINED)}
+      className={className}
+    />
   );
 }
 

@@ -3,6 +3,7 @@ import { useDispatch, useSelector } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { generateScript } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
+import { explainFailure } from "#shared/failure.ts";
 import type { Snippet } from "#shared/records/snippet.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isUserUnauthorizedSelector, shouldShowShellAssistSelector } from "#shared/state/user.ts";
@@ -43,8 +44,7 @@ export function useScriptGeneration(form: EntityForm<Snippet>) {
       const { result } = await untilUnmounted(dispatchRequest(runner, generateScript, { prompt: label }));
       await form.updateForm({ script: result, aianalyticsID: crypto.randomUUID() });
     } catch (error) {
-      if (!(error instanceof CanceledPromiseError))
-        setFailure({ message: (error as { message?: string }).message });
+      if (!(error instanceof CanceledPromiseError)) setFailure({ message: explainFailure(error) });
     }
     setBusy(false);
   }

@@ -1,12 +1,12 @@
 import { assign, fromPromise, type SnapshotFrom, setup } from "xstate";
 import type { AnalyticsProperties } from "#shared/actions/analytics.ts";
-import type { VaultFailure } from "#shared/actions/team.ts";
 import type { AccessAnswer, MemberRole, TeamMemberRecord } from "#shared/cloud/team.ts";
+import type { Failure } from "#shared/failure.ts";
 import { err, type Result } from "#shared/result.ts";
 import type { CopiedPermission, NewVaultRequest, VaultRequest } from "./vault-choices.ts";
 
 export type WaitingMember = Pick<TeamMemberRecord, "user_id" | "email" | "full_name" | "role">;
-type AccessOutcome = Result<AccessAnswer, VaultFailure>;
+type AccessOutcome = Result<AccessAnswer, Failure>;
 
 interface GrantAccessInput {
   firstUserId: number | undefined;
@@ -38,7 +38,7 @@ export type GrantAccessEvent =
 
 const NOBODY: WaitingMember = { user_id: 0, email: "", full_name: "", role: "Editor" };
 
-const notProvided = fromPromise<AccessOutcome, GrantAccessContext>(async () => err({ message: "" }));
+const notProvided = fromPromise<AccessOutcome, GrantAccessContext>(async () => err(new Error()));
 
 type Done = { event: { output: AccessOutcome } };
 const isNetworkErrorResult = ({ event: { output } }: Done) =>

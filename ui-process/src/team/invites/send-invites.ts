@@ -6,8 +6,8 @@ import {
   type RefusedInvite,
   refusedInvites,
 } from "#shared/actions/team.ts";
+import { explainFailure, hasStatus } from "#shared/failure.ts";
 import { attemptAsync } from "#shared/result.ts";
-import { toPlainApiError } from "../../sign-in/sign-in-errors.ts";
 
 // Each way of inviting gives those who were not invited, and fails when no invitation has gone out.
 
@@ -25,8 +25,6 @@ export const inviteToNewTeam = (runner: WorkflowRunner, invites: Invite[]): Prom
 const attemptInvite = (runner: WorkflowRunner, invite: Invite) =>
   attemptAsync(() => dispatchRequest(runner, inviteTeamMember, invite));
 
-const reasonOf = (error: unknown) => toPlainApiError(error).message;
-
 export async function inviteToDepartment(
   runner: WorkflowRunner,
   invites: Invite[],
@@ -34,7 +32,7 @@ export async function inviteToDepartment(
   return refusedInvites(
     invites,
     await Promise.all(invites.map((invite) => attemptInvite(runner, invite))),
-    reasonOf,
+    explainFailure,
   );
 }
 
@@ -46,8 +44,8 @@ export async function inviteToTeam(runner: WorkflowRunner, invites: Invite[]): P
   const results = [];
   for (const invite of invites) {
     const result = await attemptInvite(runner, invite);
-    if (!result.ok && !refusals.includes(Object(result.error).status)) throw result.error;
+    if (!result.ok && !hasStatus(result.error, ...refusals)) throw result.error;
     results.push(result);
   }
-  return refusedInvites(invites, results, reasonOf);
+  return refusedInvites(invites, results, explainFailure);
 }

@@ -1,7 +1,8 @@
+import { explainFailure } from "#shared/failure.ts";
 import { redirectToSupportFormPage } from "../../base/desktop/external-links.ts";
 import { ErrorEmblem } from "../../kit/icons/emblems.tsx";
 import { Button, InlineButton } from "../../kit/index.ts";
-import { badRequestError, toPlainApiError } from "../../sign-in/sign-in-errors.ts";
+import { badRequestError } from "../../sign-in/sign-in-errors.ts";
 import { WizardScreen } from "./wizard.tsx";
 
 interface OopsErrorScreenProps {
@@ -20,7 +21,7 @@ export function OopsErrorScreen({ error, onBack, onRetry }: OopsErrorScreenProps
       title="Something went wrong"
       description={
         isRefused ? (
-          toPlainApiError(error).message
+          explainFailure(error)
         ) : (
           <>
             We couldn't process your request. Please retry or{" "}

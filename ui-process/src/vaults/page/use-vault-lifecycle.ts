@@ -30,8 +30,8 @@ export function useVaultLifecycle({ vault, draft, onSaved, onDismiss }: Lifecycl
   const vaults = useSelector(allVaultsSelector);
 
   async function save(): Promise<VaultOutcome> {
-    if (!teamOwnerId) return err({ message: "Team owner not found" });
-    if (!vault || !draft?.id) return err({ message: "Vault not found" });
+    if (!teamOwnerId) return err(new Error("Team owner not found"));
+    if (!vault || !draft?.id) return err(new Error("Vault not found"));
     const values = { vaultName: draft.name.trim(), newVaultMembers: membersToSave(draft, vault) };
     if (isNewVaultWithMembers(draft)) {
       // An earlier try may have created the vault, and lost only its answer.
@@ -44,7 +44,7 @@ export function useVaultLifecycle({ vault, draft, onSaved, onDismiss }: Lifecycl
   }
 
   async function remove(): Promise<VaultOutcome> {
-    return vault?.id ? dispatchRequest(runner, deleteVault, vault.id) : err({ message: "Vault not found" });
+    return vault?.id ? dispatchRequest(runner, deleteVault, vault.id) : err(new Error("Vault not found"));
   }
 
   const [state, send] = useMachine(

@@ -1,16 +1,16 @@
 import { assign, fromPromise, setup } from "xstate";
-import type { VaultFailure } from "#shared/actions/team.ts";
+import type { Failure } from "#shared/failure.ts";
 import { err, type Result } from "#shared/result.ts";
 
 /** Without a vault, the user no longer has a part in what they saved. */
 export type SavedVault = { id: number | null } | undefined;
-export type VaultOutcome = Result<{ vault?: SavedVault }, VaultFailure>;
+export type VaultOutcome = Result<{ vault?: SavedVault }, Failure>;
 
 type FlowEvent = {
   type: "CREATE" | "UPDATE" | "DELETE" | "CONFIRM_DELETE" | "CANCEL_DELETE" | "RETRY" | "RESET" | "CLOSE";
 };
 
-const notProvided = fromPromise(async (): Promise<VaultOutcome> => err({ message: "Vault not found" }));
+const notProvided = fromPromise(async (): Promise<VaultOutcome> => err(new Error("Vault not found")));
 
 type Done = { event: { output: VaultOutcome } };
 const isNetworkError = ({ event: { output } }: Done) =>

@@ -7,6 +7,7 @@ import {
   getInvitesWithFilledEmails,
   modifyTeam,
 } from "#shared/actions/team.ts";
+import { RequestError } from "#shared/failure.ts";
 import { addLocalSnackNotification } from "#shared/state/snacks.ts";
 import { isNetworkError } from "../../sign-in/sign-in-errors.ts";
 import { namesOfNewVaults } from "./vault-structures.ts";
@@ -72,7 +73,7 @@ const createTeamVaults: FinalRequest = async (runner, data) => {
   // Where an earlier try has made them and only its answer was lost, the service refuses the names as taken.
   const outcome = await dispatchRequest(runner, createVaults, { teamOwnerId, vaults });
   if (!outcome.ok && outcome.error.message === "Network error")
-    throw { status: 0, message: outcome.error.message };
+    throw new RequestError({ status: 0, message: outcome.error.message });
 };
 
 const forTeams =

@@ -1,10 +1,10 @@
 import type { UserDevice } from "#shared/actions/account.ts";
 import type { BodyOf } from "#shared/cloud/operations.ts";
 import { emailAddress } from "#shared/cloud/records.ts";
+import type { Failure } from "#shared/failure.ts";
 import type { AccountEvent, SignOnWay, SsoResult } from "../../sign-in/account-steps.ts";
 import { type EmailCodes, noEmailCodes } from "../../sign-in/email-codes.ts";
 import type { LoginParams } from "../../sign-in/form/authorization-state.ts";
-import type { SignInFlowError } from "../../sign-in/sign-in-errors.ts";
 import type { VaultRow, VaultsStructure } from "./vault-structures.ts";
 
 export type WelcomeFlowScreen =
@@ -73,7 +73,7 @@ export interface WelcomeContext {
   screen: WelcomeFlowScreen;
   email: string;
   password: string;
-  error?: SignInFlowError;
+  error?: Failure;
   ssoData?: SsoResult;
   recaptchaToken: string;
   loginParams?: LoginParams;
@@ -126,9 +126,9 @@ export type WelcomeEvent =
 export const newInvite = (): Invite => ({ id: crypto.randomUUID(), email: "" });
 
 /** Why the service would refuse the address. It is asked only at the end of the flow, too late to correct one. */
-export function findRefusal({ email }: Invite): { status: number; message: string } | undefined {
+export function findRefusal({ email }: Invite): Error | undefined {
   const { error } = emailAddress.safeParse(email);
-  return email.trim() && error ? { status: 400, message: error.issues[0]!.message } : undefined;
+  return email.trim() && error ? new Error(error.issues[0]!.message) : undefined;
 }
 
 export const noTeamInfo = { teamName: "", ownerFirstName: "", ownerLastName: "" };

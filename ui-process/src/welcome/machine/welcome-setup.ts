@@ -4,7 +4,7 @@ import type { WorkflowRunner } from "#shared/actions/requests.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isEnterprisePlanSelector } from "#shared/state/user.ts";
 import { accountActors, type FormCallbacks, toLoginParams } from "../../sign-in/account-steps.ts";
-import { readFailure } from "../../sign-in/captcha/captcha-refusal.ts";
+import { afterFailure } from "../../sign-in/captcha/captcha-refusal.ts";
 import { noteCodeSent } from "../../sign-in/email-codes.ts";
 import { finalRequests } from "./final-requests.ts";
 import { pollingMobileDevicesActor } from "./polling-mobile-devices.ts";
@@ -90,7 +90,7 @@ export function welcomeSetup(runner: WorkflowRunner, form: () => FormCallbacks, 
         uiState: { ...context.uiState, showRecaptcha: false },
       })),
       keepFailure: assign(({ context: { uiState, recaptchaToken: token }, event }) => {
-        const { error, showRecaptcha } = readFailure(Object(event).error, {
+        const { error, showRecaptcha } = afterFailure("error" in event && event.error, {
           wasObtained: uiState.showRecaptcha,
           token,
         });

@@ -3,6 +3,7 @@ import { constants } from "node:fs";
 import * as fs from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { hasCode } from "#shared/failure.ts";
 import {
   emptyAttributes,
   type FileAttributes,
@@ -70,7 +71,7 @@ export class LocalFileSystem implements FileSystemClient {
         : fs.lstat(path));
       return { mode, uid, gid, size, atime: atimeMs / 1000, mtime: mtimeMs / 1000 };
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+      if (!hasCode(error, "ENOENT")) throw error;
     }
   }
 

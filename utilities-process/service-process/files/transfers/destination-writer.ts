@@ -1,5 +1,6 @@
 import { posix } from "node:path";
 import { FAILURE, PERMISSION_DENIED, UNSUPPORTED } from "#native/libvellmar/sftp-answer.ts";
+import { hasCode, hasStatus } from "#shared/failure.ts";
 import {
   type FileAttributes,
   isDirectory,
@@ -217,7 +218,7 @@ export class DestinationWriter {
     const path = this.#pathOf(file);
     const old = await this.#findOldFile(file, path);
     this.#closed.throwIfAborted();
-    const failWith = (isRefused: (error: SystemError) => boolean) => (error: SystemError) => {
+    const failWith = (isRefused: (error: unknown) => boolean) => (error: unknown) => {
       throw old && isRefused(error) ? new OnlyInPlace() : error;
     };
     const made = this.#places.pathBeside(path);
@@ -306,15 +307,13 @@ export class DestinationWriter {
 /** What a new file gets from the one that it is a copy of. */
 export const modeFor = ({ mode }: FileAttributes) => (mode === 0 ? DEFAULT_MODE : mode & PERMISSION_BITS);
 
-type SystemError = Error & { code?: unknown; status?: unknown };
-
 /** Neither a full disk nor a lost connection. */
-const isForbidden = ({ code, status }: SystemError) =>
-  code === "EACCES" || code === "EPERM" || status === PERMISSION_DENIED || status === UNSUPPORTED;
+const isForbidden = (error: unknown) =>
+  hasCode(error, "EACCES", "EPERM") || hasStatus(error, PERMISSION_DENIED, UNSUPPORTED);
 
 /** Some servers say no more about an owner or a mode that they do not set, or a mounted file that must stay. */
-const isRefused = (error: SystemError) =>
-  isForbidden(error) || error.status === FAILURE || error.code === "EBUSY";
+const isRefused = (error: unknown) =>
+  isForbidden(error) || hasStatus(error, FAILURE) || hasCode(error, "EBUSY");
 
 /** SFTP gives no file numbers, and its times are whole seconds. A copy does not keep its source's time. */
 function looksLikeOneFile(one: FileAttributes, other: FileAttributes): boolean {
