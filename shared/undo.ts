@@ -17,14 +17,13 @@ export const universalUndo = () => ({
 /** Dispatched in a process that is about to exit, so that what still waits behind an "Undo" is done first. */
 export const doWaitingWork = createLocalAction("DO_WAITING_WORK");
 
-/** The actions of the notice that offers to reconnect dropped terminals. */
-export const reconnectHint = universalUndo();
-type Processed = ReturnType<typeof reconnectHint.processed>;
+const undo = universalUndo();
+type Processed = ReturnType<typeof undo.processed>;
 
 export const isOperationProcessed = (id: string) => (action: Action) =>
-  reconnectHint.processed.match(action) && action.payload.id === id;
+  undo.processed.match(action) && action.payload.id === id;
 export const isOperationCanceled = (id: string) => (action: Action) =>
-  reconnectHint.canceled.match(action) && action.payload.id === id;
+  undo.canceled.match(action) && action.payload.id === id;
 
 interface UndoFlow {
   payload: SnackNotification;
@@ -64,8 +63,12 @@ export function* showUndoFlow({
   return outcome;
 }
 
-/** For the queue of dropped terminals, with a notice of the variant "reconnect". */
+/**
+ * The notice that offers to reconnect dropped terminals. It undoes nothing, but waits for an answer in the same way:
+ * "processed" reconnects them now, and "canceled" leaves them as they are.
+ */
 export const showReconnectHintFlow = showUndoFlow;
+export const reconnectHint = universalUndo();
 
 /**
  * `showUndoFlow` for work on records: the notice names the one record, or counts several. Only "Undo" drops the work: if

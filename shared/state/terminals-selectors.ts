@@ -60,7 +60,7 @@ export function findWorkspaceTabById(
   return isWorkspaceTab(tab) ? tab : undefined;
 }
 
-/** The tabs of a window, in the order in which it shows them. */
+/** Reads the tabs of a window, in the order in which it shows them. It selects none of them for the user. */
 export const selectTabs = createSelector([allTabs, secondArgument<number>], tabsOfWindow);
 
 export const workspaceTerminalTabs = createSelector(selectTabs, (tabs) => tabs.filter(isWorkspaceTab));

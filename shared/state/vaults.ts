@@ -53,7 +53,7 @@ export const setVaultsMembers = createAction<VaultMember[]>("vault/SET_VAULTS_ME
 export const setVaultsLogSettings = createAction<VaultLogSetting[]>("vault/SET_LOG_SETTINGS");
 /** The list has come from the service, or there is only the personal vault. */
 export const vaultsLoaded = createAction<{ isTeamVault: boolean }>("vault/VAULTS_LOADED");
-/** Reaches every window. For a window's own choice, wrap this or `selectPersonalVault` in `markLocal`. */
+/** An action: the user chooses which vaults are shown. It reaches every window. For a window's own choice, wrap this or `selectPersonalVault` in `markLocal`. */
 export const selectVaults = createAction<VaultIds | "all">("vault/SELECT_VAULTS");
 export const selectPersonalVault = () => selectVaults([PERSONAL_VAULT_ID]);
 export const setDefaultVaultIdForNewEntities = createAction<number | null>(

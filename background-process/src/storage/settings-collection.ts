@@ -107,6 +107,8 @@ export class SettingsCollection {
     this.#save("user", facts);
   }
 
+  // "Deprecated" is only part of these names: they are in use, and the one way to what is stored about the user.
+
   getDeprecatedUserStr(): string | undefined {
     return this.#records.user?.username_str;
   }

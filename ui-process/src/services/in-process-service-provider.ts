@@ -20,7 +20,10 @@ import {
   type SessionLogDecisions,
 } from "#shared/service-protocol/service-client.ts";
 
-/** Runs sessions in the window's own service host, which lives as long as the window. */
+/**
+ * Runs sessions in the window's own service host, which lives as long as the window. "In process" says only that no
+ * other window shares it: the host is a process of its own.
+ */
 export class InProcessServiceProvider implements ServiceProvider {
   #borrow: () => Promise<Link>;
   #decisions: SessionLogDecisions;
