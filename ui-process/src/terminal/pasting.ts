@@ -5,9 +5,8 @@ import type { Clipboard } from "../base/desktop/clipboard.ts";
 import { pathOfFile } from "../base/desktop/path-of-file.ts";
 import type { OutgoingData } from "./outgoing-data.ts";
 
-/** This sequence would end the bracketed paste, and let the rest of the pasted text run. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
-const endOfPaste = /(?:\x1b\[|\x9b)201~/g;
+/** All control characters but tabs and line breaks. As keys, some would end a marked paste, and let its rest run. */
+const controlKeys = /[^\P{Cc}\t\r\n]/gu;
 
 /** Pastes texts and file names into a terminal in such a way that they never run by themselves. */
 export class Pasting {
@@ -23,10 +22,7 @@ export class Pasting {
   }
 
   paste(text: string): void {
-    let safeText = text;
-    // Removing one sequence can join the remains into another.
-    while (safeText.search(endOfPaste) !== -1) safeText = safeText.replaceAll(endOfPaste, "");
-    const keys = safeText.replace(/\r?\n/g, "\r");
+    const keys = text.replace(controlKeys, "").replace(/\r?\n/g, "\r");
     // The emulator's own method fails in a terminal that was never on the page.
     this.#terminal.input(this.#terminal.modes.bracketedPasteMode ? `\x1b[200~${keys}\x1b[201~` : keys);
   }
@@ -65,7 +61,12 @@ export class Pasting {
       logger.exception("A dropped file could not be found", error);
     }
     place.fill(() => {
-      if (paths.length > 0 && !this.#isDisposed) this.paste(paths.map(escapeLocalPath).join(" "));
+      if (paths.length === 0 || this.#isDisposed) return;
+      // Where pastes are not marked, no quotes keep a line break in a name from running what follows it.
+      const names = this.#terminal.modes.bracketedPasteMode
+        ? paths
+        : paths.map((path) => path.replace(/\p{Cc}/gu, ""));
+      this.paste(names.map(escapeLocalPath).join(" "));
     });
     this.#terminal.focus();
   }

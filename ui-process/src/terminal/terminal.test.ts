@@ -178,8 +178,7 @@ test("pasted text never runs by itself, and what is typed meanwhile comes after 
   const lines = await paste("touch $F\ntouch $F\ntouch $F".replaceAll("$F", file));
   assert.equal(lines.split("touch").length - 1, 3);
   assert.match(lines, /was-run#\s*$/);
-  // Removing the inner sequence joins the outer one.
-  await paste(`x\x1b[201\x1b[201~~\ntouch ${file}\n`);
+  for (const end of ["\x1b[201~", "\x1b[201\x1b[201~~", "\x03"]) await paste(`x${end}\ntouch ${file}\n`);
   assert.ok(!existsSync(file));
 
   // The browser's own paste goes the same way.
@@ -196,7 +195,7 @@ test("pasted text never runs by itself, and what is typed meanwhile comes after 
 });
 
 test("files, links and the clipboard work, and failures of them only reach the log", options, async (t) => {
-  const paths = ["/tmp/plain.txt", "/tmp/it's here.txt"];
+  const paths = ["/tmp/plain.txt", "/tmp/it's here.txt", "/tmp/two\nlines.txt"];
   const { page, received, openedLinks, reports } = await openTerminalPage(t, {
     pathOfFile: () => paths.shift()!,
   });
@@ -208,19 +207,25 @@ test("files, links and the clipboard work, and failures of them only reach the l
   await runBash(page);
 
   received.a = "";
-  await page.evaluate(() => {
-    const drop = (dataTransfer: DataTransfer) =>
+  const drop = (fileCount: number) =>
+    page.evaluate((fileCount) => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.setData("text/plain", "nothing");
+      for (let index = 0; index < fileCount; index++) dataTransfer.items.add(new File([], "file"));
       document
         .querySelector(".xterm-screen")!
         .dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
-    const [text, files] = [new DataTransfer(), new DataTransfer()];
-    text.setData("text/plain", "nothing");
-    for (const name of ["plain.txt", "it's here.txt"]) files.items.add(new File([], name));
-    drop(text);
-    drop(files);
-  });
+    }, fileCount);
+  await drop(0);
+  await drop(2);
   await waitFor(page, "here.txt");
   assert.equal(received.a, "\x1b[200~/tmp/plain.txt /tmp/it\\'s\\ here.txt\x1b[201~");
+  await page.keyboard.press("Control+C");
+  // Not every shell keeps a quoted line break from running the rest, and a program marks no pastes.
+  await page.keyboard.type("echo to $((6*7)); cat\n");
+  await waitFor(page, "to 42");
+  await drop(1);
+  await waitFor(page, "/tmp/twolines.txt");
   await page.keyboard.press("Control+C");
 
   // A remote program can write the clipboard, but neither clear it with malformed data nor read it.
