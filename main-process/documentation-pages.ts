@@ -5,15 +5,20 @@ import type { Plugin } from "vite";
 import { DOCUMENTATION_FOLDER } from "./pages-folder.ts";
 
 const folder = join(import.meta.dirname, "../docs");
+const fontFolder = join(import.meta.dirname, "../node_modules/@fontsource/figtree/files");
+
+/** The program's own font, by weight. */
+const fonts = [400, 700].map((weight) => ({ weight, file: `figtree-latin-${weight}-normal.woff2` }));
 
 const style = `
-:root { color-scheme: light dark; font: 16px/1.6 Figtree, system-ui, sans-serif }
-body { max-width: 760px; margin: 0 auto; padding: 24px 20px 60px }
+${fonts.map(({ weight, file }) => `@font-face { font-family: Figtree; font-weight: ${weight}; src: url(${file}) }`).join("\n")}
+:root { color-scheme: light dark; background: light-dark(#edf1f2, #141729); color: light-dark(#141729, #fff) }
+body { max-width: 760px; margin: 0 auto; padding: 24px 20px 60px; font: 16px/1.6 Figtree, system-ui, sans-serif }
 nav { display: flex; flex-wrap: wrap; gap: 6px 20px; padding-bottom: 14px; border-bottom: 1px solid #8884 }
 h1 { margin: 32px 0 8px; font-size: 28px; line-height: 1.25 }
 h2 { margin: 32px 0 8px; font-size: 20px; line-height: 1.25 }
 a { color: light-dark(#1b62d6, #8ab4ff) }
-a[aria-current] { color: inherit; font-weight: 600; text-decoration: none }
+a[aria-current] { color: inherit; font-weight: 700; text-decoration: none }
 code { padding: 1px 4px; border-radius: 4px; background: #8882; font-size: 14px; overflow-wrap: anywhere }
 pre { overflow-x: auto; padding: 12px; border-radius: 8px; background: #8882 }
 pre code { padding: 0; background: none; overflow-wrap: normal }
@@ -41,6 +46,10 @@ const markdown = new Marked({
 export const documentationPages: Plugin = {
   name: "documentation-pages",
   generateBundle() {
+    for (const { file } of fonts) {
+      const source = readFileSync(join(fontFolder, file));
+      this.emitFile({ type: "asset", fileName: `${DOCUMENTATION_FOLDER}/${file}`, source });
+    }
     const files = readdirSync(folder).filter((name) => name.endsWith(".md"));
     const documents = files.map((file) => {
       const text = readFileSync(join(folder, file), "utf8");

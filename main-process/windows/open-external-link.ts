@@ -4,6 +4,7 @@ import type { ExternalLink } from "#shared/bridge-modules.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { isDarkModeSelector } from "#shared/state/ui.ts";
 import type { MainApplication } from "../application/main-application.ts";
 
 const websiteSize = { width: 1280, height: 800 };
@@ -32,8 +33,9 @@ export async function openExternalLink(
   return undefined;
 }
 
-function openWebsiteWindow({ shell }: MainApplication, { title, url }: ExternalLink): ShellWindow {
-  return shell.openWebsite({ url, title: title || "Website", bounds: websiteSize });
+function openWebsiteWindow({ shell, store }: MainApplication, { title, url }: ExternalLink): ShellWindow {
+  const isDark = isDarkModeSelector(store.getState());
+  return shell.openWebsite({ url, title: title || "Website", isDark, bounds: websiteSize });
 }
 
 function showsWebsitesItself(): boolean {

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
 import { type FixedPage, linkToFixedPage } from "#shared/fixed-pages.ts";
+import { isDarkModeSelector } from "#shared/state/ui.ts";
 import type { MainApplication } from "../application/main-application.ts";
 import { DOCUMENTATION_FOLDER, getPagesFolder } from "../pages-folder.ts";
 import { openExternalLink } from "./open-external-link.ts";
@@ -23,7 +24,8 @@ export async function openFixedPage(
   );
 }
 
-async function openOwnDocumentation({ shell }: MainApplication, title: string): Promise<void> {
+async function openOwnDocumentation({ shell, store }: MainApplication, title: string): Promise<void> {
   const url = pathToFileURL(join(await getPagesFolder(), DOCUMENTATION_FOLDER, "using-vellmar.html")).href;
-  shell.openWebsite({ url, title, bounds: { width: 900, height: 800 } });
+  const isDark = isDarkModeSelector(store.getState());
+  shell.openWebsite({ url, title, isDark, bounds: { width: 900, height: 800 } });
 }

@@ -118,9 +118,10 @@ export class DesktopShell extends EventEmitter<{
   }
 
   /** Shows an external website. It gets neither our cookie nor a link to us, and cannot open windows. */
-  openWebsite({ url, title, bounds }: { url: string; title: string; bounds: Bounds }): ShellWindow {
+  openWebsite(website: { url: string; title: string; isDark: boolean; bounds: Bounds }): ShellWindow {
+    const { url, title, isDark, bounds } = website;
     const window = this.openWindow({ page: BLANK_PAGE, bounds });
-    void window.showWebsite(url, title, new URL(this.pages.origin).hostname);
+    void window.showWebsite(url, title, isDark, new URL(this.pages.origin).hostname);
     return window;
   }
 

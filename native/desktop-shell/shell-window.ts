@@ -115,13 +115,16 @@ export class ShellWindow extends EventEmitter<{
   }
 
   /** Navigates to an external website, which can neither change the window's title nor reach our host name. */
-  async showWebsite(url: string, title: string, ownHostName: string): Promise<void> {
+  async showWebsite(url: string, title: string, isDark: boolean, ownHostName: string): Promise<void> {
     await this.#withPage(async (page) => {
       page.isForeign = true;
       const source = `(${keepTitle})(${JSON.stringify(title)})`;
       await page.keepAwayFrom(ownHostName);
       await page.send("Page.enable");
       await page.send("Page.addScriptToEvaluateOnNewDocument", { source });
+      await page.send("Emulation.setEmulatedMedia", {
+        features: [{ name: "prefers-color-scheme", value: isDark ? "dark" : "light" }],
+      });
       await page.send("Page.navigate", { url });
     });
   }

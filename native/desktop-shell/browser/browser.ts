@@ -50,8 +50,9 @@ const flags = [
   "--password-store=basic",
   // After a crash it would offer to restore windows that we open ourselves.
   "--hide-crash-restore-bubble",
-  // The window's frame is dark in every theme, so it must not flash white before the first page is drawn.
-  "--force-dark-mode",
+  // The window's frame is dark in every theme, so it must not flash white before the first page is drawn. Pages then
+  // take the system for dark, which on macOS and Windows only they can tell.
+  ...(process.platform === "linux" ? ["--force-dark-mode"] : []),
   // Terminals and transfers must keep running in windows that are not visible.
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",

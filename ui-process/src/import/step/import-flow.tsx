@@ -17,7 +17,7 @@ const useStyles = defineStyles()({
   step: { position: "relative", flex: 1, width: "100%" },
   source: {
     height: 48,
-    "& > span:last-of-type": { flex: 1, textAlign: "left" },
+    "& > span": { flex: 1, textAlign: "left" },
   },
   row: { display: "flex", alignItems: "center", gap: 12 },
   chevron: { width: 10, height: 10, marginLeft: "auto", transform: "rotate(-90deg)" },

@@ -46,7 +46,7 @@ const useStyles = defineStyles()({
     "&:focus-visible": focusRing,
   },
   name: ellipsis,
-  item: { height: "auto", alignItems: "flex-start", padding: 10, "& > span:last-child": { marginTop: 3 } },
+  item: { height: "auto", alignItems: "flex-start", padding: 10, "& > span:nth-child(2)": { marginTop: 3 } },
   description: {
     display: "block",
     maxWidth: 190,
