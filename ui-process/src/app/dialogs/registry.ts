@@ -38,6 +38,7 @@ export const dialogRegistry: Record<RegisteredDialogName, RegisteredDialog> = {
   GrantVaultsAccess: {
     load: async () => (await import("../../team/grant-access/grant-vaults-access.tsx")).GrantVaultsAccess,
     animated: true,
+    closeOnEscape: true,
   },
   ImportFlowDialog: {
     load: async () => (await import("../../import/dialog/import-flow-dialog.tsx")).ImportFlowDialog,
@@ -89,10 +90,12 @@ export const dialogRegistry: Record<RegisteredDialogName, RegisteredDialog> = {
   ShareAndInvite: {
     load: async () => (await import("../../team/sharing/share-and-invite.tsx")).ShareAndInvite,
     animated: true,
+    closeOnEscape: true,
   },
   ShareEntities: {
     load: async () => (await import("../../team/sharing/share-entities.tsx")).ShareEntities,
     animated: true,
+    closeOnEscape: true,
   },
   SignInScreen: {
     load: async () => (await import("../../sign-in/sign-in-screen.tsx")).SignInScreen,

@@ -62,10 +62,17 @@ test("the keys that every desktop program has", async (t) => {
     await card(page, "lab").waitFor();
   });
 
-  await t.test("Escape closes the dialogs that invite people", async () => {
-    for (const dialog of ["InviteMembersOnboardingStep", "InvitePeopleDialog"]) {
-      const answer = requestInPage(page, "SHOW_DIALOG", { dialog, target: 3 });
-      await page.getByRole("dialog").locator("input:focus").waitFor();
+  await t.test("Escape closes the wizards of a team", async () => {
+    for (const dialog of [
+      "InviteMembersOnboardingStep",
+      "InvitePeopleDialog",
+      "ShareEntities",
+      "ShareAndInvite",
+    ]) {
+      const props = { entitiesToShare: {} };
+      const answer = requestInPage(page, "SHOW_DIALOG", { dialog, target: 3, props });
+      await page.getByRole("dialog").waitFor();
+      await page.waitForFunction(() => document.activeElement?.closest("[role=presentation]"));
       await page.keyboard.press("Escape");
       assert.deepEqual(await answer, { error: "UserCancelDialogueError" });
     }

@@ -17,7 +17,7 @@ import type { DialogProps } from "../../base/dialogs/dialog.tsx";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { useFadeIn } from "../../kit/index.ts";
 import { GenericError, NetworkError } from "../../sign-in/flow-errors.tsx";
-import { DoneScreen, Screens, WizardFrame } from "../parts/wizard.tsx";
+import { DoneScreen, Screens, useKeptOpen, WizardFrame } from "../parts/wizard.tsx";
 import { grantAccessFlow } from "./grant-access-flow.ts";
 import { grantAccessVaultsSelector } from "./grant-access-vaults.ts";
 import { MemberScreen } from "./member-screen.tsx";
@@ -61,6 +61,8 @@ export function GrantVaultsAccess({ firstUserId, ...dialog }: DialogProps & { fi
     }),
     { input: { firstUserId, members, isEnterprise } },
   );
+
+  useKeptOpen(state.hasTag("pending"));
 
   const isPointless = !isOwner || (state.matches("introScreen") && members.length === 0);
   useEffect(() => {

@@ -1,5 +1,5 @@
 // What the dialogs of teams and enterprises are put together from.
-import type { CSSProperties, ReactNode } from "react";
+import { type CSSProperties, type ReactNode, useEffect } from "react";
 import { DoneEmblem } from "../../kit/icons/emblems.tsx";
 import {
   Button,
@@ -146,8 +146,19 @@ export function WizardScreen({
   );
 }
 
+/** While work is under way, Escape must not close the wizard that is to show its outcome. */
+export function useKeptOpen(isBusy: boolean): void {
+  useEffect(() => {
+    if (!isBusy) return;
+    const keep = (event: KeyboardEvent) => event.key === "Escape" && event.stopPropagation();
+    addEventListener("keydown", keep, true);
+    return () => removeEventListener("keydown", keep, true);
+  }, [isBusy]);
+}
+
 export function LoadingScreen({ size = 205 }: { size?: number }) {
   const { classes } = useStyles();
+  useKeptOpen(true);
   return <CircularProgress aria-label="Loading" size={size} thickness={2} className={classes.spinner} />;
 }
 
