@@ -65,12 +65,10 @@ test("the side panel", async (t) => {
       await openSidePanel(page, "Snippets");
       await panel.getByRole("button", { name: "New Snippet" }).click();
       await form.getByLabel("Action description").fill("Answer");
-      await page.keyboard.press("Escape");
       const question = page.getByRole("dialog").filter({ hasText: "Do you want to discard changes?" });
-      await question
-        .locator(":focus")
-        .or(question.and(page.locator(":focus")))
-        .waitFor();
+      // The question opens before the mouse button is up, and its harmless answer has the focus afterwards.
+      await page.mouse.click(300, 400, { delay: 100 });
+      await question.getByRole("button", { name: "Keep editing" }).and(page.locator(":focus")).waitFor();
       await page.keyboard.press("Escape");
       await question.waitFor({ state: "detached" });
       await form.getByRole("combobox", { name: "Package" }).fill("Sums");

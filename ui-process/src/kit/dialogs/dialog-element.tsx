@@ -1,5 +1,4 @@
 import { type ComponentProps, createContext, useId } from "react";
-import { useKeptFocus } from "./use-kept-focus.ts";
 
 /** The id that the title of the surrounding dialog takes, so that a screen reader names the dialog by it. */
 export const DialogTitleId = createContext<string | undefined>(undefined);
@@ -7,7 +6,6 @@ export const DialogTitleId = createContext<string | undefined>(undefined);
 /** The element that a screen reader knows as a dialog. Without a label it is named by the title inside it. */
 export function DialogElement({ "aria-label": label, ...props }: ComponentProps<"div">) {
   const titleId = useId();
-  const keepFocus = useKeptFocus();
   return (
     <DialogTitleId value={titleId}>
       <div
@@ -15,7 +13,6 @@ export function DialogElement({ "aria-label": label, ...props }: ComponentProps<
         aria-label={label}
         aria-labelledby={label ? undefined : titleId}
         tabIndex={-1}
-        onFocus={keepFocus}
         {...props}
       />
     </DialogTitleId>

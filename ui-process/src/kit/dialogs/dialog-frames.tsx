@@ -5,6 +5,7 @@ import { defineStyles } from "../define-styles.ts";
 import { DialogElement } from "./dialog-element.tsx";
 import type { DialogOptions } from "./kit-dialog.tsx";
 import { TransitionScreenHOC, type TransitionScreenProps } from "./transition-screen.tsx";
+import { useKeptFocus } from "./use-kept-focus.ts";
 
 export interface ModalWrapperProps extends Omit<ModalProps, "slots" | "slotProps">, DialogOptions {}
 
@@ -53,6 +54,7 @@ export function ModalWrapper({
   ...modalProps
 }: ModalWrapperProps) {
   const { classes, cx } = useStyles();
+  const keepFocus = useKeptFocus();
   return (
     <Modal
       {...modalProps}
@@ -67,7 +69,8 @@ export function ModalWrapper({
       slotProps={{ backdrop: { className: cx(classes.backdrop, backdrop && classes.visibleBackdrop) } }}
       className={cx(classes.root, className)}
     >
-      <div tabIndex={-1} className={classes.place}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only passes the focus on to the dialog's controls */}
+      <div tabIndex={-1} onFocus={keepFocus} className={classes.place}>
         {children}
       </div>
     </Modal>
