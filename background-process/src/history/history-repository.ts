@@ -297,21 +297,6 @@ export class HistoryRepository {
     this.#removeLogData(localIds ? activities.getMany(localIds) : activities.where("id", ids ?? []));
   }
 
-  /**
-   * Returns file names of session logs. `toSkip` belong to open connections; `toRemove` belong to older ones beyond
-   * the limit, whose log data is removed here.
-   */
-  cleanup(limit: number | null): { toSkip: Set<string>; toRemove: Set<string> } {
-    const toSkip = new Set(this.getSessionLogsOfActiveHistory());
-    if (limit === null) return { toSkip, toRemove: new Set() };
-    const surplus = this.getAll()
-      .filter((row) => !row.active && sessionLogOf(row))
-      .sort((a, b) => (b.connected_at ?? 0) - (a.connected_at ?? 0))
-      .slice(limit);
-    this.#removeLogData(this.#tables.activities.getMany(surplus.map(({ local_id }) => local_id!)));
-    return { toSkip, toRemove: new Set(surplus.map((row) => sessionLogOf(row)!.name)) };
-  }
-
   /** The comments by the local ids of the history rows. */
   getBookmarksMap(): Map<number, string> {
     const bookmarks = this.#bookmarks.getShown();

@@ -108,7 +108,7 @@ export class HistoryService {
       this.#repository.getSessionLogsByLogsetIds(logIds),
       this.#repository.getSessionLogsByIds(historyIds),
     ]);
-    await this.#cleaner.cleanSessionLogs({ toRemove: new Set(names.flat()) });
+    await this.#cleaner.cleanSessionLogs(new Set(names.flat()));
   }
 
   /** Logs that are still being recorded are kept. */
@@ -116,20 +116,14 @@ export class HistoryService {
     const rows = this.#repository.getByLocalIds(localIds).filter(({ active }) => !active);
     const ended = rows.map(({ local_id }) => local_id!);
     const names = this.#repository.getSessionLogsByLocalIds(ended);
-    await this.#cleaner.cleanSessionLogs({ toRemove: new Set(names) });
+    await this.#cleaner.cleanSessionLogs(new Set(names));
     this.#repository.removeSessionLogDataFromHistory({ localIds: ended });
-  }
-
-  /** With the flag only the newest recording stays. */
-  async cleanUpHistory(keepsOnlyNewest: boolean): Promise<void> {
-    const names = this.#repository.cleanup(keepsOnlyNewest ? 1 : null);
-    await this.#cleaner.cleanSessionLogs(names);
   }
 
   /** Deletes local recordings that the server has, since they can be downloaded again. */
   async cleanUpSessionLogFilesLocally(): Promise<void> {
     const { histories } = this.#repository.getSyncedLogs();
-    await this.#cleaner.cleanSessionLogs({ toRemove: logNamesOf(histories) });
+    await this.#cleaner.cleanSessionLogs(logNamesOf(histories));
   }
 
   /** Deletes all recordings but those of open connections, which are still being written. */

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readdirSync, utimesSync, writeFileSync } from "node:fs";
+import { readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { HttpError } from "#shared/errors.ts";
@@ -263,16 +263,14 @@ test("entries that were left open are only closed at program start", async (t) =
   );
 });
 
-test("session logs beyond the limit are deleted, oldest first", async (t) => {
+test("only the named session logs are deleted", async (t) => {
   const { logs } = await makeStore(t);
   const cleaner = new SessionLogCleaner(logs);
   for (let number = 1; number <= 5; number++) {
     writeFileSync(join(logs, `${number}.log`), "12345");
-    utimesSync(join(logs, `${number}.log`), number, number);
   }
   assert.equal(await cleaner.getSessionLogsFolderSize(), 25);
-  assert.deepEqual([await cleaner.getFilesOverLimit(), await cleaner.getFilesOverLimit(4)], [[], ["1.log"]]);
-  await cleaner.cleanSessionLogs({ toSkip: new Set(["1.log"]) }, 3);
+  await cleaner.cleanSessionLogs(new Set(["2.log", "9.log"]));
   assert.deepEqual(readdirSync(logs), ["1.log", "3.log", "4.log", "5.log"]);
   await cleaner.validateSessionLogFileExists("1.log");
   await assert.rejects(cleaner.validateSessionLogFileExists("2.log"));
@@ -280,7 +278,7 @@ test("session logs beyond the limit are deleted, oldest first", async (t) => {
   const reports: string[] = [];
   t.after(crashReporting.start(({ message }) => void reports.push(message)));
   const missing = new SessionLogCleaner(join(logs, "missing"));
-  await missing.cleanSessionLogs({});
+  await missing.cleanSessionLogs(new Set());
   await missing.cleanSessionLogsDirectory();
   assert.equal(await missing.getSessionLogsFolderSize(), 0);
   assert.ok(reports.length === 1 && reports[0]!.startsWith("Failed to clean session logs directory"));

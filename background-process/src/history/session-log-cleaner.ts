@@ -3,15 +3,8 @@ import { basename, join } from "node:path";
 import { sessionLogPath } from "#native/libvellmar/session-log-path.ts";
 import { logger } from "#shared/logger/logger.ts";
 
-const DEFAULT_LIMIT = 100;
-
 /** A log that is still being downloaded has this after its name. */
 export const UNFINISHED_DOWNLOAD_SUFFIX = ".download";
-
-interface FileNames {
-  toRemove?: ReadonlySet<string>;
-  toSkip?: ReadonlySet<string>;
-}
 
 /** Deletes session logs. It only touches files directly inside its own folder. */
 export class SessionLogCleaner {
@@ -21,28 +14,11 @@ export class SessionLogCleaner {
     this.logsDirectory = logsDirectory;
   }
 
-  /** All files but the newest. */
-  async getFilesOverLimit(limit = DEFAULT_LIMIT): Promise<string[]> {
-    const names = await readdir(this.logsDirectory);
-    if (names.length < limit) return [];
-    const files = await Promise.all(
-      names.map(async (name) => ({ name, time: (await stat(join(this.logsDirectory, name))).mtimeMs })),
-    );
-    return files
-      .sort((a, b) => a.time - b.time)
-      .reverse()
-      .slice(limit)
-      .map(({ name }) => name);
-  }
-
   /** Never fails, since a log that is not deleted only costs disk space. */
-  async cleanSessionLogs({ toRemove = new Set(), toSkip = new Set() }: FileNames, limit = 0): Promise<void> {
+  async cleanSessionLogs(toRemove: ReadonlySet<string>): Promise<void> {
     try {
       const names = await readdir(this.logsDirectory);
       await this.#remove(names.filter((name) => toRemove.has(basename(name, UNFINISHED_DOWNLOAD_SUFFIX))));
-      if (limit === 0) return;
-      const surplus = await this.getFilesOverLimit(limit);
-      await this.#remove(surplus.filter((name) => !toSkip.has(name)));
     } catch (error) {
       logger.exception("Failed to clean session logs directory", error);
     }

@@ -135,7 +135,6 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     for (const database of this.#localDatabases) await database.init();
     for (const database of this.#sealedDatabases) database.setCryptor(cryptor);
     this.#cryptor = cryptor;
-    await this.historyService.cleanUpHistory(false);
     await this.historyService.cleanUpSessionLogFilesLocally();
     await this.change(() => this.workspaceTemplatesRepository.cleanupInvalidRecords());
     await this.migrateCollectionsAfterInit();

@@ -39,6 +39,7 @@ export class TagHostsRepository extends EntityRepository {
     });
   }
 
+  /** Makes sure that the host has the tag. */
   getOrCreateRelation(host: HostFields, tag: StoredReference): void {
     invariant(tag.local_id);
     const links = this.filterBasedOn("host", host);

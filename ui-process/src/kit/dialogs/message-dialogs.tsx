@@ -252,7 +252,7 @@ export interface InputDialogProps {
   readOnly?: boolean;
 }
 
-const isGiven = (value: string) => (value ? "" : "Required");
+const requireText = (value: string) => (value ? "" : "Required");
 
 /** Asks for one value. */
 export function InputDialog({
@@ -262,7 +262,7 @@ export function InputDialog({
   title = "",
   text,
   value: initialValue = "",
-  validator = isGiven,
+  validator = requireText,
   titleButton = "Confirm",
   dark,
   description,

@@ -21,7 +21,7 @@ const left = "M11 0C11 5 8.5 7 5 9C2 10.5 2 13.5 5 15C8.5 17 11 19 11 24Z";
 const right = "M0 0C0 5 2.5 7 6 9C9 10.5 9 13.5 6 15C2.5 17 0 19 0 24Z";
 
 const shape = (path: string) => ({ clipPath: `path("${path}")` });
-const isPlaced = (side: string) => `[data-popper-placement*="${side}"] &`;
+const whenPlaced = (side: string) => `[data-popper-placement*="${side}"] &`;
 
 const useStyles = defineStyles()({
   layer: { zIndex: 2300 },
@@ -44,16 +44,16 @@ const useStyles = defineStyles()({
     width: 24,
     height: 11,
     background: "var(--tooltip-color)",
-    [isPlaced("bottom")]: { top: -10, marginLeft: "var(--arrow-offset)", ...shape(up) },
-    [isPlaced("top")]: { bottom: -10, marginLeft: "var(--arrow-offset)", ...shape(down) },
-    [isPlaced("right")]: {
+    [whenPlaced("bottom")]: { top: -10, marginLeft: "var(--arrow-offset)", ...shape(up) },
+    [whenPlaced("top")]: { bottom: -10, marginLeft: "var(--arrow-offset)", ...shape(down) },
+    [whenPlaced("right")]: {
       left: -10,
       width: 11,
       height: 24,
       marginTop: "var(--arrow-offset)",
       ...shape(left),
     },
-    [isPlaced("left")]: {
+    [whenPlaced("left")]: {
       right: -10,
       width: 11,
       height: 24,
