@@ -8,6 +8,7 @@ import { ACTION_CHANNEL } from "#shared/channels.ts";
 import { Link } from "#shared/link/link.ts";
 import { assignWindowIdToActions } from "#shared/relay/assign-window-id.ts";
 import { forwardToMain } from "#shared/relay/forward-to-main.ts";
+import { rootReducer } from "#shared/state/root-reducer.ts";
 import { showUndoFlow } from "#shared/undo.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
 
@@ -28,7 +29,7 @@ if (process.argv[1]?.endsWith("start-background.ts")) {
 function serveTestRequests(link: Link): void {
   const runner = createSagaMiddleware();
   const store = configureStore({
-    reducer: () => null,
+    reducer: rootReducer,
     middleware: () => new Tuple(assignWindowIdToActions(backgroundProcessId), forwardToMain(link), runner),
   });
   link.on<Action>(ACTION_CHANNEL, (action) => void store.dispatch(action));

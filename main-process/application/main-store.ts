@@ -2,7 +2,8 @@ import { configureStore, type Middleware } from "@reduxjs/toolkit";
 import createSagaMiddleware from "redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import { assignWindowIdToActions } from "#shared/relay/assign-window-id.ts";
-import { rootReducer } from "#shared/state/root-reducer.ts";
+import { isUnheardEvent } from "#shared/state/analytics-service.ts";
+import { type RootState, rootReducer } from "#shared/state/root-reducer.ts";
 import { mainProcessId } from "#shared/window-ids.ts";
 import { onWorkflowError } from "#shared/workflow-errors.ts";
 import type { ActionRetranslator } from "../relay/action-retranslator.ts";
@@ -25,10 +26,13 @@ export function createMainStore(retranslator: ActionRetranslator) {
 
 export type MainStore = ReturnType<typeof createMainStore>["store"];
 
-function forwardToRenderer(retranslator: ActionRetranslator): Middleware {
-  return () => (next) => (value) => {
-    const action = value as Action;
-    if (action.meta?.scope !== "local") retranslator.sendAction(action);
-    return next(action);
-  };
+function forwardToRenderer(retranslator: ActionRetranslator): Middleware<unknown, RootState> {
+  return ({ getState }) =>
+    (next) =>
+    (value) => {
+      const action = value as Action;
+      if (action.meta?.scope !== "local" && !isUnheardEvent(action, getState()))
+        retranslator.sendAction(action);
+      return next(action);
+    };
 }

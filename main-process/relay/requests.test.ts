@@ -1,6 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Saga } from "redux-saga";
+import { put, take, takeEvery } from "typed-redux-saga";
+import { analytics } from "#shared/actions/analytics.ts";
+import type { Action } from "#shared/actions/create-action.ts";
 import { createRequest } from "#shared/actions/create-request.ts";
 import { dispatchRequest, serveRequests } from "#shared/actions/requests.ts";
 import { settleAbandonedRequests } from "#shared/actions/settle-abandoned-requests.ts";
@@ -10,6 +13,7 @@ import { HttpError, UserCancelDialogueError } from "#shared/errors.ts";
 import { receiveBootData } from "#shared/receive-boot-data.ts";
 import type { HostFields } from "#shared/records/host.ts";
 import { createReplica } from "#shared/relay/create-replica.ts";
+import { analyticsServiceFound } from "#shared/state/analytics-service.ts";
 import { patchEntities, updateEntities } from "#shared/state/entities.ts";
 import { fanOutPath } from "#shared/state/navigation.ts";
 import { backgroundProcessId } from "#shared/window-ids.ts";
@@ -67,6 +71,25 @@ test("a window's request waits for the background process, fails with its error,
   const later = dispatchRequest(window.runner, open, "four");
   await startBackground(serve);
   assert.equal(await later, 4);
+});
+
+test("a product event leaves its process only while somebody receives it", async () => {
+  const startProcess = startMain();
+  const heard: string[] = [];
+  const background = await startProcess(backgroundProcessId)(function* () {
+    yield* takeEvery("*", ({ type }: Action) => void heard.push(type));
+  });
+  const ended = background.runner.run(() => take("END")).toPromise();
+  const window = await startProcess(3)();
+  window.runner.run(function* () {
+    yield* put(analytics("early"));
+    yield* put(analyticsServiceFound());
+    yield* take(analyticsServiceFound.type);
+    yield* put(analytics("late"));
+    yield* put({ type: "END" });
+  });
+  await ended;
+  assert.deepEqual(heard, [analyticsServiceFound.type, "@analytics/late", "END"]);
 });
 
 test("a page that stops reading is disconnected and resumes from a new snapshot", async () => {

@@ -1,4 +1,5 @@
 import { combineReducers, type Reducer, type StateFromReducersMapObject } from "@reduxjs/toolkit";
+import { hasAnalyticsService } from "./analytics-service.ts";
 import { apiCertificate } from "./api-certificate.ts";
 import { app } from "./app.ts";
 import { appUpdate } from "./app-update.ts";
@@ -81,6 +82,7 @@ const replicatedSlices = {
   experiments,
   globalTerminalSettings,
   grantAccess,
+  hasAnalyticsService,
   history,
   identitySuggestions,
   inAppMessages,

@@ -1,4 +1,4 @@
-import { call, fork, select, take, takeEvery } from "typed-redux-saga";
+import { call, fork, put, select, take, takeEvery } from "typed-redux-saga";
 import { setUserProfile, type UserProfile } from "#shared/actions/account.ts";
 import {
   type AnalyticsProperties,
@@ -10,6 +10,7 @@ import type { Action } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { deepEqual } from "#shared/deep-equal.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
+import { analyticsServiceFound } from "#shared/state/analytics-service.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { sync } from "#shared/state/sync.ts";
 import type { AnalyticsClient } from "./analytics-client.ts";
@@ -27,6 +28,7 @@ export function* watchAnalytics(
   readFacts: () => Promise<SystemFacts>,
 ): Workflow {
   if (!client) return;
+  yield* put(analyticsServiceFound());
   let systemProperties: AnalyticsProperties = {};
 
   function* reportSystemAnalyticsProperties(): Workflow {
