@@ -2,7 +2,6 @@ import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
 import { type AnyCloudConfig, type CloudConfigFields, createCloudConfig } from "./cloud-config.ts";
 import type { CredentialsMode } from "./credentials-mode.ts";
 import { groupChain } from "./group-chain.ts";
-import { isKind } from "./is-kind.ts";
 import { MergedSshConfig } from "./merged-ssh-config.ts";
 import { MergedTelnetConfig } from "./merged-telnet-config.ts";
 import { SshConfig, type SshConfigFields } from "./ssh-config.ts";
@@ -43,10 +42,6 @@ export class Group extends BaseEntity<GroupFields> implements GroupFields {
     this.credentials_mode = fields.credentials_mode ?? null;
   }
 
-  static override is(value: unknown): value is GroupFields {
-    return isKind(value, "group");
-  }
-
   static clone(record: Init<GroupFields>, patch?: Init<GroupFields>): Group {
     return new Group(record).clone(patch);
   }
@@ -62,10 +57,6 @@ export class Group extends BaseEntity<GroupFields> implements GroupFields {
   /** The groups above this one, nearest first. */
   get parentGroups(): Group[] {
     return groupChain<Group>(this).slice(1);
-  }
-
-  get rootGroup(): Group {
-    return groupChain<Group>(this).at(-1) ?? this;
   }
 
   /** Whether the record or a group above it has SSH settings. */

@@ -57,10 +57,6 @@ export class HardwareKey implements HardwareKeyFields {
     return this.isWindowsHello() ? "WindowsHelloKey" : "SEPKey";
   }
 
-  get keyVariant() {
-    return "key" as const;
-  }
-
   isSep(): boolean {
     return this.storage === SECURE_ENCLAVE_STORAGE_NAME;
   }

@@ -50,8 +50,4 @@ export class HistoryCommand implements HistoryCommandFields {
     this.completed_at = isNonNullable(fields.completed_at) ? new Date(fields.completed_at) : null;
     this.exit_code = tryConvertExitCode(fields.exit_code);
   }
-
-  clone(patch: HistoryCommandInit = {}): HistoryCommand {
-    return new HistoryCommand({ ...this, ...patch });
-  }
 }

@@ -3,7 +3,6 @@ import { type CopiedRecord, replaceRelated } from "./copied-record.ts";
 import type { CredentialsMode } from "./credentials-mode.ts";
 import { Group, type GroupFields } from "./group.ts";
 import { groupChain } from "./group-chain.ts";
-import { isKind } from "./is-kind.ts";
 import { MergedSshConfig } from "./merged-ssh-config.ts";
 import { MergedTelnetConfig } from "./merged-telnet-config.ts";
 import { getAllowedConfigName, type Protocol } from "./protocols.ts";
@@ -75,10 +74,6 @@ export class Host extends BaseEntity<HostFields> implements HostFields {
     this.cloud_instance_type = fields.cloud_instance_type ?? null;
     this.connectionPath = fields.connectionPath?.map((host) => new Host(host)) ?? [];
     this.credentials_mode = fields.credentials_mode ?? null;
-  }
-
-  static override is(value: unknown): value is HostFields {
-    return isKind(value, "host");
   }
 
   static clone(record: Init<HostFields>, patch?: Init<HostFields>): Host {

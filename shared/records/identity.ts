@@ -1,6 +1,5 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
 import { HardwareKey, type HardwareKeyFields } from "./hardware-key.ts";
-import { isKind } from "./is-kind.ts";
 import { SshKey, type SshKeyFields } from "./ssh-key.ts";
 
 export interface IdentityFields extends BaseFields {
@@ -39,10 +38,6 @@ export class Identity extends BaseEntity<IdentityFields> implements IdentityFiel
     this.hardware_key = fields.hardware_key ? new HardwareKey(fields.hardware_key) : null;
     this.username = fields.username || null;
     this.keyloom_mode = fields.keyloom_mode || null;
-  }
-
-  static override is(value: unknown): value is IdentityFields {
-    return isKind(value, "identity");
   }
 
   get nameInAnalytic() {

@@ -1,5 +1,4 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
-import { isKind } from "./is-kind.ts";
 import { applyVaultConfig, PERSONAL_VAULT_TARGET_STATE, type VaultConfig } from "./vault.ts";
 
 export interface KnownHostFields extends BaseFields {
@@ -34,10 +33,6 @@ export class KnownHost extends BaseEntity<KnownHostFields> implements KnownHostF
     this.hostnames = fields.hostnames ?? "";
     this.key = fields.key ?? "";
     this.comment = fields.comment ?? "";
-  }
-
-  static override is(value: unknown): value is KnownHostFields {
-    return isKind(value, "knownHost");
   }
 
   static buildHostName(address: string, port: number | string): string {

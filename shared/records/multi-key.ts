@@ -40,8 +40,4 @@ export class MultiKey implements MultiKeyFields {
   get entityLocalPath(): string {
     return buildEntityLocalPath(this.entityName, this.local_id);
   }
-
-  clone(patch: Init<MultiKeyFields> = {}): MultiKey {
-    return new MultiKey({ ...this, ...patch });
-  }
 }

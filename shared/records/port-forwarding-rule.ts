@@ -1,6 +1,5 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
 import { Host, type HostFields } from "./host.ts";
-import { isKind } from "./is-kind.ts";
 
 export type PortForwardingType = "Local Rule" | "Remote Rule" | "Dynamic Rule";
 
@@ -47,10 +46,6 @@ export class PortForwardingRule
     this.interaction_date = fields.interaction_date ?? null;
   }
 
-  static override is(value: unknown): value is PortForwardingRuleFields {
-    return isKind(value, "portForwardingRule");
-  }
-
   get nameInAnalytic() {
     return "PortForwardingRule";
   }
@@ -74,10 +69,6 @@ export class PortForwardingRule
     return (
       this.pf_type?.toLowerCase().includes("dynamic") || (this.hostname !== "" && isPort(this.remote_port))
     );
-  }
-
-  getHost(): Host {
-    return this.host;
   }
 
   prepareForDuplicate(): void {

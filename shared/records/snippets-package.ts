@@ -1,5 +1,4 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
-import { isKind } from "./is-kind.ts";
 
 export interface SnippetsPackageFields extends BaseFields {
   entityName: "snippetsPackage";
@@ -20,10 +19,6 @@ export class SnippetsPackage extends BaseEntity<SnippetsPackageFields> implement
     this.label = fields.label ?? "";
     this.snippets_count = fields.snippets_count ?? null;
     this.analytics_id = fields.analytics_id ?? null;
-  }
-
-  static override is(value: unknown): value is SnippetsPackageFields {
-    return isKind(value, "snippetsPackage");
   }
 
   get nameInAnalytic() {

@@ -1,5 +1,4 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
-import { isKind } from "./is-kind.ts";
 import { keyType } from "./key-types.ts";
 import { SshCertificate, type SshCertificateFields } from "./ssh-certificate.ts";
 
@@ -28,10 +27,6 @@ export class SshKey extends BaseEntity<SshKeyFields> implements SshKeyFields {
     this.private_key = fields.private_key ?? "";
     this.public_key = fields.public_key ?? "";
     this.certificates = fields.certificates?.map((certificate) => new SshCertificate(certificate)) ?? [];
-  }
-
-  static override is(value: unknown): value is SshKeyFields {
-    return isKind(value, "sshKey");
   }
 
   get nameInAnalytic() {

@@ -74,10 +74,6 @@ export class WorkspaceTemplate extends BaseEntity<WorkspaceTemplateFields> {
     this.workspaceLayout.removeInvalidTerminals(this.workspaceTerminals);
   }
 
-  static override is(value: unknown): value is WorkspaceTemplateFields {
-    return (value as WorkspaceTemplateFields | null)?.entityName === "workspaceTemplate";
-  }
-
   static isValidWorkspaceTemplateInit(value: unknown): boolean {
     return storedTemplateSchema.safeParse(value).success;
   }
@@ -109,10 +105,6 @@ export class WorkspaceTemplate extends BaseEntity<WorkspaceTemplateFields> {
 
   get nameInAnalytic() {
     return "Workspace Template";
-  }
-
-  get displayLabel(): string {
-    return this.label;
   }
 
   get workspaceLayoutRoot(): LayoutNode {

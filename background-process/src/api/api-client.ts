@@ -83,14 +83,6 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     return this.http(path, options);
   }
 
-  post(path: string, body: unknown = {}, options: RequestOptions = {}): Promise<unknown> {
-    return this.http(path, withBody("POST", body, options));
-  }
-
-  put(path: string, body: unknown, options: RequestOptions = {}): Promise<unknown> {
-    return this.http(path, withBody("PUT", body, options));
-  }
-
   delete(path: string, body?: unknown, options: RequestOptions = {}): Promise<unknown> {
     return this.http(path, withBody("DELETE", body, options));
   }

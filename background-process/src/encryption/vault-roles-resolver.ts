@@ -30,9 +30,4 @@ export class VaultRolesResolver {
         return keyRing;
     }
   }
-
-  async getAccessibleVaultKeyIds(userId: number, team: TeamOptions): Promise<AccessibleVaultKeyIds> {
-    const vaults = await this.getVaultRoles(userId, team);
-    return "roles" in vaults ? { status: vaults.status, keyIds: new Set(vaults.roles?.keys()) } : vaults;
-  }
 }

@@ -60,10 +60,6 @@ export class ExperimentsManager {
     logger.info("[Experiments]: Props has been updated");
   }
 
-  reset(): void {
-    this.#store([]);
-  }
-
   async #startExperiment(
     name: string,
     trafficKey: string | undefined,

@@ -2,7 +2,6 @@ import { setImmediate } from "node:timers/promises";
 import { logger } from "#shared/logger/logger.ts";
 import type { Init } from "#shared/records/base-entity.ts";
 import { withConnectionPath } from "#shared/records/connection-path.ts";
-import type { CredentialsMode } from "#shared/records/credentials-mode.ts";
 import { Group } from "#shared/records/group.ts";
 import { GroupWithChildren } from "#shared/records/group-with-children.ts";
 import type { HardwareKey } from "#shared/records/hardware-key.ts";
@@ -12,19 +11,15 @@ import { hostsFromPlain } from "#shared/records/hosts-from-plain.ts";
 import { Identity } from "#shared/records/identity.ts";
 import type { KnownHost } from "#shared/records/known-host.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
-import type { Proxy } from "#shared/records/proxy.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { SshConfig } from "#shared/records/ssh-config.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
-import type { TelnetConfig } from "#shared/records/telnet-config.ts";
 import type { CollectionName } from "./collections.ts";
 import { type InteractionDates, RecordReader } from "./record-reader.ts";
 import { RecordRelations } from "./record-relations.ts";
 import type { Reference } from "./reference.ts";
 import { Repositories } from "./repositories.ts";
-
-type Mode = CredentialsMode | null;
 
 /**
  * The records of the user's vaults, each with its related records. Reads are synchronous, from memory. Every change
@@ -140,20 +135,8 @@ export abstract class RecordStore extends Repositories {
     return this.change(() => this.#relations.setHost(host));
   }
 
-  setSshConfig(config: SshConfig, credentialsMode: Mode): Promise<void> {
-    return this.change(() => this.#relations.setSshConfig(config, credentialsMode));
-  }
-
-  setTelnetConfig(config: TelnetConfig, credentialsMode: Mode = null): Promise<void> {
-    return this.change(() => this.#relations.setTelnetConfig(config, credentialsMode));
-  }
-
   setIdentity(identity: Identity): Promise<void> {
     return this.change(() => this.identitiesRepository.save(identity));
-  }
-
-  setProxy(proxy: Proxy): Promise<void> {
-    return this.change(() => this.#relations.setProxy(proxy));
   }
 
   setSshKey(key: SshKey): Promise<void> {
@@ -190,10 +173,6 @@ export abstract class RecordStore extends Repositories {
       const model = this.groupsRepository.getModel(group);
       if (model) this.#relations.deleteGroups(this.#read().subtreeOf(model));
     });
-  }
-
-  deleteProxy(...proxies: readonly Reference[]): Promise<void> {
-    return this.change(() => this.#relations.deleteProxy(...proxies));
   }
 
   deleteIdentity(...identities: readonly Reference[]): Promise<void> {

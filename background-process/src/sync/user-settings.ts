@@ -44,10 +44,6 @@ export class UserSettingsSync {
     return this.#store(await this.#send(changes));
   }
 
-  async reload(): Promise<UserSettings> {
-    return this.#store(await this.#api.getSettings());
-  }
-
   get #local(): UserSettings {
     const { local_id: _, ...settings } = this.#settings.getSettings() ?? {};
     return settings;

@@ -191,10 +191,6 @@ export class TerminalApi {
     return this.cursorAddon.cursorRect;
   }
 
-  get cursorPlacement() {
-    return this.cursorAddon.cursorPlacement;
-  }
-
   get onInput() {
     return this.shellIntegrationBridgeAddon.onUserInput;
   }
@@ -209,14 +205,6 @@ export class TerminalApi {
 
   get onCommandExited() {
     return this.shellIntegrationBridgeAddon.onCommandExited;
-  }
-
-  get onShellPrompt() {
-    return this.shellIntegrationBridgeAddon.onShellPrompt;
-  }
-
-  get onShellPromptDimensions() {
-    return this.shellIntegrationBridgeAddon.onShellPromptDimensions;
   }
 
   // Place on the page
@@ -234,12 +222,6 @@ export class TerminalApi {
     const from = this.#focusWantedFrom;
     this.#focusWantedFrom = null;
     if (from && [from, document.body].includes(document.activeElement!)) this.focus();
-  }
-
-  /** Makes the emulator's elements, with the font that is set. */
-  async open(container: HTMLElement): Promise<void> {
-    await this.#loadFont();
-    if (!this.#isDisposed) this.terminal.open(container);
   }
 
   /**

@@ -168,10 +168,6 @@ export class EntityRepository<Kind extends object = Fields> {
     return this.collection.models.filter((model) => wanted.has(model.get(field))).toArray();
   }
 
-  clear(): void {
-    this.collection.clearData();
-  }
-
   /**
    * The records that would point into another vault after the entity has moved: those that refer to it, do not move
    * with it and are not already in the target vault. `moved` holds the `idOf` values of the records that move with

@@ -84,10 +84,6 @@ export class SelectionState {
     return this;
   }
 
-  geometry(): SelectionGeometry {
-    return this.#geometry;
-  }
-
   setGeometry(geometry: SelectionGeometry): this {
     this.#geometry = geometry;
     return this.resetPath();
