@@ -143,8 +143,8 @@ async function startServer(
   }
   const server = parseMoshConnectLine(data);
   if (server.ok) return server.value;
-  new ConnectionLogger((line) => delegate.onLogMessage(line)).error(server.error);
-  fail(server.error);
+  new ConnectionLogger((line) => delegate.onLogMessage(line)).error(server.error.message);
+  fail(server.error.message);
   return undefined;
 }
 

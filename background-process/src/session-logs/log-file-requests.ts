@@ -24,7 +24,7 @@ import { toPlainFailure } from "../plain-failure.ts";
 
 import { DownloadRefusedError, downloadLog, requireSyncedLog } from "./download-log.ts";
 
-/** The answer "no" is no fault, so it is not reported. */
+/** For the answer "no", which is no fault, and for what is reported already. */
 const toSilentFailure = () => ({});
 
 /** Serves the requests about the files of session logs on this device. */
@@ -60,27 +60,31 @@ export function* serveLogFileRequests(facade: ApiFacade): Workflow {
     toSilentFailure,
   );
 
-  yield* serveRequests(downloadSessionLog, function* (localId): Workflow {
-    const download =
-      downloads.get(localId) ?? downloadLog(facade, localId).finally(() => downloads.delete(localId));
-    downloads.set(localId, download);
-    let name: string;
-    try {
-      name = yield* call(() => download);
-    } catch (error) {
-      if (error instanceof DownloadRefusedError) {
-        logger.exception("Failed to download session log file, no response from S3", error);
-      } else {
-        logger.exception("Failed to download session log file", error);
-        yield* put(sync.request("does-not-block-ui"));
+  yield* serveRequests(
+    downloadSessionLog,
+    function* (localId): Workflow {
+      const download =
+        downloads.get(localId) ?? downloadLog(facade, localId).finally(() => downloads.delete(localId));
+      downloads.set(localId, download);
+      let name: string;
+      try {
+        name = yield* call(() => download);
+      } catch (error) {
+        if (error instanceof DownloadRefusedError) {
+          logger.exception("Failed to download session log file, no response from S3", error);
+        } else {
+          logger.exception("Failed to download session log file", error);
+          yield* put(sync.request("does-not-block-ui"));
+        }
+        throw error;
       }
-      throw new RequestError({}, downloadSessionLog.failure.type);
-    }
-    yield* put(canDownloadSessionLogFile.failure(new RequestError(), crypto.randomUUID()));
-    yield* put(validateSessionLogFileExists.request(name));
-    yield* publishFolderSize();
-    yield* put(setLogFileStatusForItems({ [localId]: "available" }));
-  });
+      yield* put(canDownloadSessionLogFile.failure(new RequestError(), crypto.randomUUID()));
+      yield* put(validateSessionLogFileExists.request(name));
+      yield* publishFolderSize();
+      yield* put(setLogFileStatusForItems({ [localId]: "available" }));
+    },
+    toSilentFailure,
+  );
 
   yield* serveRequests(
     deleteSessionLogsByVault,

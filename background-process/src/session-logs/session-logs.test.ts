@@ -12,6 +12,7 @@ import {
 import { serviceHostsEnded } from "#shared/actions/windows.ts";
 import { LOG_PART_BYTES } from "#shared/cloud/logs.ts";
 import { createSessionLogData } from "#shared/connecting/session-log-data.ts";
+import { RequestError } from "#shared/failure.ts";
 import { crashReporting } from "#shared/logger/logger.ts";
 import { History } from "#shared/records/history.ts";
 import { Host } from "#shared/records/host.ts";
@@ -129,10 +130,7 @@ test("session logs between the devices of a team", async (t) => {
       filesIn(join(folder, "cloud/logs")).find((name) => !known.includes(name))!,
     );
     writeFileSync(part, readFileSync(part).fill(0));
-    await assert.rejects(
-      bob.ask(downloadSessionLog, await fetchAtBob("spoilt")),
-      (failure) => failure === true,
-    );
+    await assert.rejects(bob.ask(downloadSessionLog, await fetchAtBob("spoilt")), RequestError);
     assert.deepEqual(filesIn(dirname(pathAtBob("spoilt"))), ["two.log"]);
   });
 

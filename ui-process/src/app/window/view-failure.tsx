@@ -28,7 +28,7 @@ function Notice() {
   const { classes } = useStyles();
   return (
     <main className={classes.place}>
-      <Typography variant="h3">Something went wrong in this window</Typography>
+      <Typography variant="h3">Something went wrong</Typography>
       <Button color="accent" onClick={() => location.reload()}>
         Show it again
       </Button>

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { UNEXPLAINED } from "#shared/failure.ts";
 import { redirectToBreachCheckDoc } from "../../base/desktop/external-links.ts";
 import { InlineButton } from "../../kit/buttons/inline-button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
@@ -116,7 +117,7 @@ function Feedback({ level, warning, suggestions, status, checkHIBP, alwaysLight 
         </FormTooltip>
       </Line>
       <Line when={status === "failed"}>
-        <FormWarning>Something went wrong, try again.</FormWarning>
+        <FormWarning>{UNEXPLAINED}</FormWarning>
       </Line>
     </div>
   );

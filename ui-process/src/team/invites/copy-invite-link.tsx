@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { UNEXPLAINED } from "#shared/failure.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { Button, CheckIcon, CircularProgress, WarningCircleIcon } from "../../kit/index.ts";
 import { InvitationLinkIcon } from "../team-icons.ts";
@@ -10,7 +11,7 @@ const looks = {
   default: { text: "Copy invitation link", icon: <InvitationLinkIcon /> },
   loading: { text: "Copying", icon: <CircularProgress size={13} aria-hidden /> },
   success: { text: "Link copied", icon: <CheckIcon /> },
-  error: { text: "Something went wrong!", icon: <WarningCircleIcon width={14} height={14} /> },
+  error: { text: UNEXPLAINED, icon: <WarningCircleIcon width={14} height={14} /> },
 };
 
 export function CopyInviteLink() {

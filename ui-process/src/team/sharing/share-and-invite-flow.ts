@@ -36,7 +36,11 @@ export const shareAndInviteFlow = setup({
     context: {} as FlowInput & TeamSetup & { failure?: unknown; refused: RefusedInvite[] },
     events: {} as FlowEvent,
   },
-  actors: { createTeamAndShareData: fromPromise<RefusedInvite[], TeamSetup>(() => Promise.reject()) },
+  actors: {
+    createTeamAndShareData: fromPromise<RefusedInvite[], TeamSetup>(() =>
+      Promise.reject(new Error("Not provided")),
+    ),
+  },
   actions: { reportStep: (_, _step: string) => {}, onDismiss: () => {}, onCloseAllRelatedDialogs: () => {} },
   guards: { isUnauthorizedFlow: ({ context }) => context.flowType === "signUp" },
 }).createMachine({
