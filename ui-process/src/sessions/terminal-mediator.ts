@@ -47,6 +47,20 @@ const SET_NUMERIC_KEYPAD = "\x1b>";
 const SET_DEFAULT_BACKGROUND_COLOR = "\x1b[49m";
 const SET_DEFAULT_FOREGROUND_COLOR = "\x1b[39m";
 
+const encoder = new TextEncoder();
+const encoded = new Uint8Array(64 * 1024);
+
+/** Encodes into the same memory each time, since new memory for all output takes much longer. */
+function countUtf8Bytes(text: string): number {
+  let bytes = 0;
+  for (let rest = text; rest; ) {
+    const { read, written } = encoder.encodeInto(rest, encoded);
+    bytes += written;
+    rest = rest.slice(read);
+  }
+  return bytes;
+}
+
 /** Joins a terminal of the window with the shell at the other end of its connection. */
 export class TerminalMediator {
   readonly id: string;
@@ -261,7 +275,7 @@ export class TerminalMediator {
 
   /** Resolves once the text is rendered, which keeps the shell from being read faster than that. */
   #takeOutput(text: string): Promise<void> {
-    this.#outputSize += new TextEncoder().encode(text).length;
+    this.#outputSize += countUtf8Bytes(text);
     const drawn = this.terminalApi.write(text);
     this.onShellOutput.emit(text);
     return drawn;

@@ -29,7 +29,23 @@ interface EmulatorCore {
   coreService: { isCursorHidden: boolean; onUserInput(listener: () => void): IDisposable };
   optionsService: { onOptionChange(listener: (name: string) => void): IDisposable };
   _inputHandler: Record<"cursorUp" | "eraseInDisplay", (sequence: { params: number[] }) => void>;
-  _renderService?: { dimensions: { css: { cell: { width: number; height: number } } } };
+  _renderService?: RenderService;
+  _selectionService: { readonly selectionStart: unknown; refresh(isMadeByMouse?: boolean): void };
+  _syncTextArea(): void;
+}
+
+/** Decides when an emulator draws, in place of the page's functions of these names. */
+export interface FrameSource {
+  requestAnimationFrame(draw: () => void): number;
+  cancelAnimationFrame(): void;
+}
+
+interface RenderService {
+  dimensions: { css: { cell: { width: number; height: number } } };
+  _selectionState: { start: unknown };
+  _renderDebouncer: { _coreBrowserService: { window: FrameSource } };
+  /** The callback runs right after the next drawing. */
+  addRefreshCallback(callback: () => void): void;
 }
 
 export interface CellSize {
@@ -133,4 +149,33 @@ export function recolorCells(
     work.fg = (work.fg & ~COLOR_BITS) | packedColor;
     stored.setCell(column, work);
   }
+}
+
+/**
+ * Draws an opened terminal with the frames that `source` gives, and without the work that the emulator would do for
+ * each scrolled line although it changes nothing between two drawings.
+ */
+export function drawFrugally(terminal: Terminal, source: FrameSource): void {
+  const core = coreOf(terminal);
+  const { _selectionService: selection } = core;
+  const renderService = core._renderService!;
+  renderService._renderDebouncer._coreBrowserService = { window: source };
+
+  // This draws all rows a second time, even if none is selected, nor has been.
+  const refreshSelection = selection.refresh.bind(selection);
+  selection.refresh = (isMadeByMouse) => {
+    if (selection.selectionStart || renderService._selectionState.start) refreshSelection(isMadeByMouse);
+  };
+
+  // The hidden text field follows the cursor, for input methods.
+  const syncTextArea = core._syncTextArea.bind(core);
+  let isSyncDue = false;
+  core._syncTextArea = () => {
+    if (isSyncDue) return;
+    isSyncDue = true;
+    renderService.addRefreshCallback(() => {
+      isSyncDue = false;
+      syncTextArea();
+    });
+  };
 }

@@ -34,6 +34,25 @@ test("a flood of output is received completely, while keys are still sent", opti
   assert.ok(sent[0].megabytesLeft > 50, `${sent[0].megabytesLeft} MB were left`);
 });
 
+test("a flood is drawn less often than the page, and its end at once", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  const { drawings, duration, shown } = await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    let drawings = 0;
+    terminal.terminal.onRender(() => {
+      drawings += 1;
+    });
+    const start = performance.now();
+    await Promise.all([terminal.write("some text\r\n".repeat(1_000_000)), terminal.write("the last line")]);
+    const duration = performance.now() - start;
+    // The first frame may have been under way.
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+    return { drawings, duration, shown: document.querySelector(".xterm-rows")!.textContent };
+  });
+  assert.ok(drawings < duration / 30 + 3, `${drawings} times in ${duration} ms`);
+  assert.match(shown, /the last line/);
+});
+
 test("50,000 rows can be searched, and have their keywords coloured", options, async (t) => {
   const { page } = await openTerminalPage(t);
   const result = await page.evaluate(async () => {

@@ -23,7 +23,14 @@ import { RevealCursorAddon } from "./addons/reveal-cursor-addon.ts";
 import { ScrollbarAddon } from "./addons/scrollbar-addon.ts";
 import { ShellIntegrationBridgeAddon } from "./addons/shell-integration-bridge-addon.ts";
 import { playBell } from "./bell.ts";
-import { type CellSize, freeClearedLines, onOutgoingData, setTerminalIsMac } from "./emulator-internals.ts";
+import { DrawingPace } from "./drawing-pace.ts";
+import {
+  type CellSize,
+  drawFrugally,
+  freeClearedLines,
+  onOutgoingData,
+  setTerminalIsMac,
+} from "./emulator-internals.ts";
 import { allowEmulatorStyles } from "./emulator-styles.ts";
 import { toEmulatorTheme } from "./emulator-theme.ts";
 import { lineHeightFor, measureTerminalCellSize, preloadFont, toFontStack } from "./fonts/terminal-font.ts";
@@ -73,7 +80,7 @@ export class TerminalApi {
   readonly serializeAddon = new SerializeAddon();
   readonly searchAddon = new SearchAddon();
   readonly cursorAddon = new CursorAddon();
-  readonly highlightAddon = new HighlightAddon();
+  readonly highlightAddon = new HighlightAddon(() => this.flowControl.isBehind);
   readonly shellIntegrationBridgeAddon = new ShellIntegrationBridgeAddon();
 
   readonly onPaste = new Subject<string>();
@@ -258,6 +265,7 @@ export class TerminalApi {
       container.append(element);
     } else {
       this.terminal.open(container);
+      drawFrugally(this.terminal, new DrawingPace(this.flowControl));
       this.#setupEventListeners();
       this.#setupPostRenderAddons();
     }

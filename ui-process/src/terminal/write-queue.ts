@@ -27,6 +27,11 @@ export class WriteQueue {
     this.#terminal = terminal;
   }
 
+  /** More output is waiting than anybody could read before it has scrolled away. */
+  get isBehind(): boolean {
+    return this.#ahead > PIECE_LENGTH;
+  }
+
   /** Resolves once the emulator has processed the text, or never will. */
   write(text: string): Promise<void> {
     if (!text) return Promise.resolve();

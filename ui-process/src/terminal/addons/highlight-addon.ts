@@ -32,6 +32,12 @@ export class HighlightAddon implements ITerminalAddon {
   /** The next slice of a scan is due. A render must not put a scan of fewer rows in its place. */
   #hasRest = false;
   #cell: IBufferCell | undefined;
+  #isOutputWaiting: () => boolean;
+
+  /** Most of a flood has scrolled away before anybody reads it, so lines are scanned once no more output is waiting. */
+  constructor(isOutputWaiting: () => boolean) {
+    this.#isOutputWaiting = isOutputWaiting;
+  }
 
   activate(terminal: Terminal): void {
     this.#terminal = terminal;
@@ -72,6 +78,7 @@ export class HighlightAddon implements ITerminalAddon {
   #scanLater(rows: { start: number; end: number }, delayMs = SCAN_DELAY_MS): void {
     clearTimeout(this.#delay);
     this.#delay = setTimeout(() => {
+      if (this.#isOutputWaiting()) return this.#scanLater(rows);
       this.#hasRest = false;
       try {
         this.#updateHighlight(rows);
