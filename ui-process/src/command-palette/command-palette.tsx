@@ -1,4 +1,4 @@
-import { useEffect, useId, useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { CommandPaletteFilter } from "#shared/records/list-constants.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -8,6 +8,7 @@ import { shortcutsBinder } from "../base/shortcuts/shortcuts-binder.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { SearchIcon } from "../kit/icons/interface-icons.tsx";
+import { useCombobox } from "../kit/selectors/use-combobox.ts";
 import { bareInput } from "../kit/shared-rules.ts";
 import { allHostsByStringSelectorWithFilter } from "../lists/filters/hosts-by-text.ts";
 import { TabControl } from "../tabs/tab-control.tsx";
@@ -19,7 +20,7 @@ import {
   type PaletteGroup,
   rowAt,
 } from "./palette-groups.ts";
-import { getOptionId, PaletteResults } from "./palette-results.tsx";
+import { PaletteResults } from "./palette-results.tsx";
 import { requestCommandPaletteToggle } from "./palette-state.ts";
 import { PaletteWindow } from "./palette-window.tsx";
 import { type TypedAhead, typeAhead } from "./type-ahead.ts";
@@ -53,7 +54,6 @@ export function CommandPalette({
 }) {
   const { classes } = useStyles();
   const dispatch = useDispatch();
-  const listId = useId();
   const input = useRef<HTMLInputElement>(null);
   const isJumpTo = filter === CommandPaletteFilter.JUMP_TO;
   const [text, setText] = useState(userInput);
@@ -75,29 +75,30 @@ export function CommandPalette({
   const select = (position: number) => setSelection({ query, position });
 
   const chooseItem = useChooseItem();
-  const choose = (position: number, via: "Click" | "Enter") => {
-    const row = rowAt(groups, position);
-    if (row) chooseItem(row.item, position, via);
-  };
   const close = () => void dispatch(requestCommandPaletteToggle({ isOpen: false }));
   const setMode = (mode: CommandPaletteFilter | undefined, via: "Click" | "Backspace") =>
     void dispatch(
       requestCommandPaletteToggle({ isOpen: true, filter: mode, commandPaletteStateChangedVia: via }),
     );
 
-  const keyHandlers: Record<string, (() => void) | undefined> = {
-    ArrowDown: () => select((selected + 1) % Math.max(1, count)),
-    ArrowUp: () => select((selected + count - 1) % Math.max(1, count)),
-    Enter: () => choose(selected, "Enter"),
-    Escape: close,
-    // The focus stays here, and the toolbar has a single button.
-    Tab: () => setMode(isJumpTo ? undefined : CommandPaletteFilter.JUMP_TO, "Click"),
-    Backspace: text === "" && filter ? () => setMode(undefined, "Backspace") : undefined,
-  };
+  const combobox = useCombobox({
+    isOpen: true,
+    count,
+    highlighted: selected,
+    onHighlight: select,
+    onChoose: (position, by) =>
+      chooseItem(rowAt(groups, position)!.item, position, by === "key" ? "Enter" : "Click"),
+    onClose: close,
+    otherKeys: {
+      // The focus stays here, and the toolbar has a single button.
+      Tab: () => setMode(isJumpTo ? undefined : CommandPaletteFilter.JUMP_TO, "Click"),
+      Backspace: text === "" && filter ? () => setMode(undefined, "Backspace") : undefined,
+    },
+  });
   useTypedAhead((typed) => {
     if ("text" in typed) setText(text + typed.text);
-    else if (keyHandlers[typed.key]) keyHandlers[typed.key]?.();
-    else setText([...text].slice(0, -1).join(""));
+    else if (!combobox.press(typed.key) && typed.key === "Backspace")
+      setText([...text].slice(0, -1).join(""));
   });
 
   return (
@@ -116,21 +117,14 @@ export function CommandPalette({
         )}
         <input
           ref={input}
-          role="combobox"
-          aria-expanded
-          aria-controls={listId}
-          aria-activedescendant={count > 0 ? getOptionId(listId, selected) : undefined}
+          {...combobox.inputProps}
           className={classes.input}
           placeholder={isJumpTo ? "Jump to a host or tab" : "Search hosts or tabs"}
           spellCheck={false}
           value={text}
           onChange={({ target }) => setText(target.value)}
           onKeyDown={(event) => {
-            const handle = keyHandlers[event.key];
-            if (!handle || event.nativeEvent.isComposing || shortcutsBinder.getBoundShortcutFromEvent(event))
-              return;
-            event.preventDefault();
-            handle();
+            if (!shortcutsBinder.getBoundShortcutFromEvent(event)) combobox.inputProps.onKeyDown(event);
           }}
         />
         <KeyCaps
@@ -151,14 +145,11 @@ export function CommandPalette({
         )}
       </div>
       <PaletteResults
-        id={listId}
+        combobox={combobox}
         groups={groups}
         query={query}
         isJumpTo={isJumpTo}
         isOverTerminal={scheme !== undefined}
-        selected={selected}
-        onSelect={select}
-        onChoose={(position) => choose(position, "Click")}
       />
     </PaletteWindow>
   );

@@ -6,6 +6,7 @@ import { isTabWithTerminal, type TabRecord } from "#shared/state/tab-record.ts";
 import { throttle } from "#shared/throttle.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { useAutohideScrollbar } from "../kit/hooks/use-scrollbar.ts";
+import type { Combobox } from "../kit/selectors/use-combobox.ts";
 import { ellipsis } from "../kit/shared-rules.ts";
 import { selectTabIconType } from "../tabs/items/connection-icon-type.ts";
 import { ConnectionIcon, ConnectionStatusIcon } from "../tabs/items/connection-status-icon.tsx";
@@ -48,31 +49,17 @@ const useStyles = defineStyles()({
 });
 
 interface PaletteResultsProps {
-  /** Of the list; those of its options are made from it. */
-  id: string;
+  combobox: Combobox;
   groups: readonly PaletteGroup[];
   /** The list goes back to its first row whenever this changes. */
   query: string;
   isJumpTo: boolean;
   isOverTerminal: boolean;
-  selected: number;
-  onSelect: (position: number) => void;
-  onChoose: (position: number) => void;
 }
 
-export const getOptionId = (listId: string, position: number) => `${listId}-${position}`;
-
 /** The rows of the palette; only those in view are drawn. */
-export function PaletteResults({
-  id,
-  groups,
-  query,
-  isJumpTo,
-  isOverTerminal,
-  selected,
-  onSelect,
-  onChoose,
-}: PaletteResultsProps) {
+export function PaletteResults({ combobox, groups, query, isJumpTo, isOverTerminal }: PaletteResultsProps) {
+  const selected = combobox.highlighted;
   const { classes, cx } = useStyles();
   const list = useRef<HTMLDivElement>(null);
   const scrollbar = useAutohideScrollbar(list);
@@ -101,9 +88,8 @@ export function PaletteResults({
   return (
     <div
       ref={list}
-      id={id}
+      {...combobox.listProps}
       role="listbox"
-      tabIndex={-1}
       aria-label="Results"
       className={cx(classes.list, scrollbar)}
       style={{ height }}
@@ -115,20 +101,12 @@ export function PaletteResults({
             <div key={index} className={classes.row} style={{ transform: `translateY(${start}px)` }}>
               {heading && index > 0 && <div className={classes.divider} />}
               {heading && <div className={classes.heading}>{heading}</div>}
-              {/* biome-ignore lint/a11y: the keyboard stays in the input, which moves the selection */}
               <div
-                id={getOptionId(id, index)}
-                role="option"
-                aria-selected={index === selected}
-                aria-posinset={index + 1}
-                aria-setsize={count}
+                {...combobox.getOptionProps(index)}
                 className={classes.item}
                 onPointerMove={() => {
-                  if (index === selected) return;
-                  isPointed.current = true;
-                  onSelect(index);
+                  isPointed.current ||= index !== selected;
                 }}
-                onClick={() => onChoose(index)}
               >
                 {item.action === "JUMP_TO_TAB" && item.tab ? (
                   <TabStatusIcon key={item.path} tab={item.tab} isActive={isOverTerminal} />

@@ -4,9 +4,9 @@ import type { SerialOptions } from "#shared/connecting/serial-options.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { FormInputField, type InputFieldProps } from "../../kit/forms/input-field.tsx";
-import { TextFieldDropdown } from "../../kit/forms/text-field-dropdown.tsx";
-import { MenuItem } from "../../kit/menus/menu-item.tsx";
 import { ButtonRowSelector } from "../../kit/selectors/button-row-selector.tsx";
+import { Option, OptionList } from "../../kit/selectors/option-list.tsx";
+import { useCombobox } from "../../kit/selectors/use-combobox.ts";
 import { useServiceProviders } from "../../services/service-providers-context.ts";
 import { useContinueKey } from "../controls/use-continue-key.ts";
 import type { FlowPageProps } from "../page-props.ts";
@@ -225,6 +225,8 @@ function LabelledRow<Value extends string>({
   );
 }
 
+const above = { placement: "top-start", offset: [0, 5], flips: true } as const;
+
 interface FieldWithSuggestionsProps extends InputFieldProps {
   suggestions: readonly string[];
   onChoose: (suggestion: string) => void;
@@ -237,10 +239,12 @@ function FieldWithSuggestions({
   onChange,
   onBlur,
   value,
+  slotProps,
   ...fieldProps
 }: FieldWithSuggestionsProps) {
   const [isOpen, setOpen] = useState(false);
   const [typed, setTyped] = useState<string>();
+  const [highlighted, setHighlighted] = useState(-1);
   const frame = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLInputElement>(null);
   const isPrefilled = typed === undefined;
@@ -251,56 +255,63 @@ function FieldWithSuggestions({
   const fitting = suggestions.filter((each) => each.toLowerCase().includes(typed?.toLowerCase() ?? ""));
   // It would cover the button below without offering anything more.
   const isComplete = fitting.length === 1 && fitting[0] === typed;
+  const isListShown = isOpen && fitting.length > 0 && !isComplete;
+  const open = () => setOpen(true);
+  const close = () => {
+    setOpen(false);
+    setTyped(undefined);
+    setHighlighted(-1);
+  };
+  const combobox = useCombobox({
+    isOpen: isListShown,
+    count: fitting.length,
+    highlighted,
+    onHighlight: setHighlighted,
+    onChoose(index) {
+      onChoose(fitting[index]!);
+      close();
+    },
+    onClose: close,
+    otherKeys: { ArrowDown: open, ArrowUp: open },
+  });
   return (
     <div ref={frame}>
       <FormInputField
         {...fieldProps}
         value={value}
         inputRef={field}
+        slotProps={{ htmlInput: { ...slotProps?.htmlInput, ...combobox.inputProps } }}
         // Not for the focus that the page gives by itself: the list would cover the page before anybody has seen it.
         onFocus={({ target, relatedTarget }) =>
           setOpen(Boolean(target.closest("form")?.contains(relatedTarget)))
         }
-        onClick={() => setOpen(true)}
+        onClick={open}
         onChange={(event) => {
-          setOpen(true);
+          open();
           setTyped(event.target.value);
+          setHighlighted(-1);
           onChange?.(event);
         }}
         onBlur={(event) => {
-          setOpen(false);
-          setTyped(undefined);
+          close();
           onBlur?.(event);
         }}
       />
-      <TextFieldDropdown
-        isOpen={isOpen && fitting.length > 0 && !isComplete}
-        anchorEl={frame.current}
-        fullWidth
-        disableArrow
+      {isListShown && frame.current && (
         // Downwards it would cover the button that connects.
-        placement="top-start"
-        offset={[0, 5]}
-        fadeTime={100}
-        popperFlip
-      >
-        <div style={{ maxHeight: 220, overflowY: "auto" }}>
-          {fitting.map((suggestion) => (
-            <MenuItem
+        <OptionList combobox={combobox} anchor={frame.current} fullWidth position={above}>
+          {fitting.map((suggestion, index) => (
+            <Option
               key={suggestion}
-              // Keeps the focus in the field, and so keeps this list open, until the click has completed.
-              onMouseDown={(event: React.MouseEvent) => event.preventDefault()}
-              onClick={() => {
-                setOpen(false);
-                setTyped(undefined);
-                onChoose(suggestion);
-              }}
+              combobox={combobox}
+              index={index}
+              isChosen={suggestion === String(value)}
             >
               {suggestion}
-            </MenuItem>
+            </Option>
           ))}
-        </div>
-      </TextFieldDropdown>
+        </OptionList>
+      )}
     </div>
   );
 }

@@ -1,18 +1,10 @@
 import { mdiFolderEditOutline } from "@mdi/js";
 import { useForkRef } from "@mui/material/utils";
-import {
-  type KeyboardEvent,
-  type MouseEvent,
-  type ReactNode,
-  type Ref,
-  useId,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
+import { type MouseEvent, type ReactNode, type Ref, useMemo, useRef, useState } from "react";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { CloseIcon, createPathIcon, defineStyles, FormInputField, IconButton } from "../../kit/index.ts";
+import { useCombobox } from "../../kit/selectors/use-combobox.ts";
 import { ellipsis } from "../../kit/shared-rules.ts";
 import { OptionPath } from "./option-path.tsx";
 import {
@@ -86,7 +78,6 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
 ) {
   const { entityOptions, autocompleteFieldName: kind, autocompleteValue: value, editableEntity } = props;
   const { classes, cx } = useStyles();
-  const listId = useId();
   const [frame, setFrame] = useState<HTMLElement | null>(null);
   const input = useRef<HTMLInputElement>(null);
   const inputRef = useForkRef(input, props.keyFieldRef);
@@ -102,7 +93,6 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     () => getRows(entityOptions, text, canCreate),
     [entityOptions, text, canCreate],
   );
-  const highlighted = Math.min(wanted, rows.length - 1);
   const isListShown = isFocused && !props.disabled && rows.length > 0;
   const events = useAutocompleteEvents(props, { numberOfSymbols: text.length, numberOfSuggestions });
 
@@ -135,25 +125,19 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     setTyped(undefined);
     if (kind === "snippet" && !isAnswered.current && text && text !== label) props.createNewEntity?.(text);
   };
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.target !== input.current || event.nativeEvent.isComposing) return;
-    const last = rows.length - 1;
-    const moves: Record<string, number> = {
-      ArrowDown: highlighted === last ? 0 : highlighted + 1,
-      ArrowUp: highlighted === 0 ? last : highlighted - 1,
-      Home: 0,
-      End: last,
-    };
-    if (event.key === "Escape") input.current?.blur();
-    else if (event.key === "Enter") {
-      if (isListShown) choose(highlighted);
-      else if (kind === "snippet") input.current?.blur();
-      else if (canCreate && entityOptions.length === 0 && text === "") create();
-    } else if (isListShown && event.key in moves) setHighlighted(moves[event.key]!);
-    else return;
-    event.preventDefault();
-    event.stopPropagation();
+  const enterWithoutList = () => {
+    if (kind === "snippet") input.current?.blur();
+    else if (canCreate && entityOptions.length === 0 && text === "") create();
   };
+  const combobox = useCombobox({
+    isOpen: isListShown,
+    count: rows.length,
+    highlighted: Math.min(wanted, rows.length - 1),
+    onHighlight: setHighlighted,
+    onChoose: choose,
+    onClose: () => input.current?.blur(),
+    otherKeys: { Enter: enterWithoutList, Escape: () => input.current?.blur() },
+  });
 
   const getRow = (index: number) => {
     const row = rows[index]!;
@@ -213,19 +197,14 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
         value={text}
         placeholder={props.autocompletePlaceholder}
         disabled={props.disabled}
-        autoComplete="off"
         {...(props.isMultiLine && { multiline: true, rows: 1 })}
         inputRef={inputRef}
         className={cx(hasOverlay && classes.covered)}
         InputProps={{ startAdornment: props.startAdornment, endAdornment }}
         slotProps={{
           htmlInput: {
-            role: "combobox",
+            ...combobox.inputProps,
             "aria-label": props.autocompletePlaceholder,
-            "aria-autocomplete": "list",
-            "aria-expanded": isListShown,
-            "aria-controls": isListShown ? listId : undefined,
-            "aria-activedescendant": isListShown ? `${listId}-${highlighted}` : undefined,
             onFocus,
             onBlur,
           },
@@ -234,7 +213,6 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
           setTyped(target.value);
           setHighlighted(0);
         }}
-        onKeyDown={onKeyDown}
       />
       {hasOverlay && (
         <div
@@ -249,15 +227,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
         </div>
       )}
       {isListShown && frame && (
-        <VirtualizedListbox
-          id={listId}
-          anchor={frame}
-          rowCount={rows.length}
-          getRow={getRow}
-          highlighted={highlighted}
-          onHighlight={setHighlighted}
-          onChoose={choose}
-        />
+        <VirtualizedListbox combobox={combobox} anchor={frame} rowCount={rows.length} getRow={getRow} />
       )}
     </div>
   );

@@ -1,10 +1,10 @@
 import { useState } from "react";
 import { awsRegions, formatAwsRegion } from "#shared/records/cloud-names.ts";
-import { DownArrowIcon, defineStyles, FormInputField, MenuItem, TextFieldDropdown } from "../../kit/index.ts";
-import { scrollingArea } from "../../kit/shared-rules.ts";
+import { DownArrowIcon, defineStyles, FormInputField } from "../../kit/index.ts";
+import { Option, OptionList } from "../../kit/selectors/option-list.tsx";
+import { useCombobox } from "../../kit/selectors/use-combobox.ts";
 
 const useStyles = defineStyles()({
-  list: { maxHeight: 150, ...scrollingArea },
   chevron: { width: 10, height: 10, pointerEvents: "none", transition: "transform 0.2s" },
   turned: { transform: "rotate(180deg)" },
 });
@@ -20,47 +20,48 @@ export function RegionField({ region, disabled, onChange }: RegionFieldProps) {
   const { classes, cx } = useStyles();
   const [field, setField] = useState<HTMLElement | null>(null);
   const [isOpen, setOpen] = useState(false);
-  const choose = (name: string) => {
-    onChange(name);
-    setOpen(false);
+  const [highlighted, setHighlighted] = useState(-1);
+  const open = () => {
+    setOpen(!disabled);
+    setHighlighted(awsRegions.findIndex(({ name }) => name === region));
   };
+  const combobox = useCombobox({
+    isOpen,
+    count: awsRegions.length,
+    highlighted,
+    onHighlight: setHighlighted,
+    onChoose(index) {
+      onChange(awsRegions[index]!.name);
+      setOpen(false);
+    },
+    onClose: () => setOpen(false),
+    otherKeys: { ArrowDown: open, ArrowUp: open },
+  });
   return (
     <div ref={setField}>
       <FormInputField
         label="Region"
-        autoComplete="off"
         disabled={disabled}
         value={region}
         InputProps={{
           endAdornment: <DownArrowIcon className={cx(classes.chevron, isOpen && classes.turned)} />,
         }}
-        onChange={({ target }) => onChange(target.value.trim())}
-        onClick={() => setOpen(!disabled)}
-        onFocus={() => setOpen(true)}
-        onBlur={() => setOpen(false)}
+        slotProps={{ htmlInput: { ...combobox.inputProps, onFocus: open, onBlur: () => setOpen(false) } }}
+        onChange={({ target }) => {
+          onChange(target.value.trim());
+          setHighlighted(-1);
+        }}
+        onClick={open}
       />
-      <TextFieldDropdown
-        isOpen={isOpen}
-        anchorEl={field}
-        offset={[5, 5]}
-        fadeTime={100}
-        disableArrow
-        popperFlip
-      >
-        {/* A press on the list must not take the focus from the field, which would close the list. */}
-        <div
-          role="menu"
-          aria-label="Regions"
-          className={classes.list}
-          onMouseDown={(event) => event.preventDefault()}
-        >
-          {awsRegions.map((each) => (
-            <MenuItem key={each.name} onClick={() => choose(each.name)}>
+      {isOpen && field && (
+        <OptionList combobox={combobox} anchor={field} aria-label="Regions">
+          {awsRegions.map((each, index) => (
+            <Option key={each.name} combobox={combobox} index={index} isChosen={each.name === region}>
               {formatAwsRegion(each)}
-            </MenuItem>
+            </Option>
           ))}
-        </div>
-      </TextFieldDropdown>
+        </OptionList>
+      )}
     </div>
   );
 }

@@ -7,12 +7,6 @@ import { tagsWithPermissionSelector } from "#shared/state/tags-filter.ts";
 import { CreatableSelect } from "../../kit/index.ts";
 import { TagIcon } from "./form-icons.ts";
 
-interface TagOption {
-  label: string;
-  value: string;
-}
-
-const toOption = (text: string): TagOption => ({ label: text, value: text });
 const contains = (text: string, typed: string) => text.toLowerCase().includes(typed.trim().toLowerCase());
 
 interface TagsFieldProps {
@@ -27,12 +21,11 @@ export function TagsField({ tags, disabled, onChange }: TagsFieldProps) {
   const knownTags = useSelector(tagsWithPermissionSelector);
   const packages = useSelector(snippetsPackagesSelector);
   const options = useMemo(
-    () => [...new Set([...knownTags, ...packages].map(({ label }) => label))].filter(Boolean).map(toOption),
+    () => [...new Set([...knownTags, ...packages].map(({ label }) => label))].filter(Boolean),
     [knownTags, packages],
   );
   const typed = useRef("");
-  const offeredFor = (text: string) =>
-    options.filter(({ value }) => !tags.includes(value) && contains(value, text));
+  const offeredFor = (text: string) => options.filter((tag) => !tags.includes(tag) && contains(tag, text));
   const report = (event: string, properties?: object) =>
     dispatch(
       analytics(event, {
@@ -45,39 +38,33 @@ export function TagsField({ tags, disabled, onChange }: TagsFieldProps) {
     );
   const reportChoice = (tag: string) =>
     report("entityAutocompleteItemPressed", {
-      position: offeredFor(typed.current).findIndex(({ value }) => value === tag),
+      position: offeredFor(typed.current).indexOf(tag),
       numberOfLinkedElements: getState().entities.hosts.filter((host) => host.tags.includes(tag)).length,
     });
 
   return (
-    <CreatableSelect<TagOption, true>
+    <CreatableSelect
       isMulti
       aria-label="Tags"
       placeholder="Tags"
       startAdornment={<TagIcon />}
       isDisabled={disabled}
-      isClearable={false}
-      openMenuOnFocus
-      tabSelectsValue={false}
       options={options}
-      value={tags.map(toOption)}
-      noOptionsMessage={() => null}
-      filterOption={({ value }, text) => contains(value, text)}
-      isValidNewOption={(text) =>
-        text.trim() !== "" && !tags.includes(text.trim()) && offeredFor(text).length === 0
-      }
+      value={tags}
+      noOptionsMessage=""
+      isValidNewOption={(text) => !tags.includes(text) && offeredFor(text).length === 0}
       formatCreateLabel={(text) => `Create Tag ${text}`}
-      onInputChange={(text, { action }) => {
-        if (action === "input-change" || action === "input-blur") typed.current = text;
+      onInputChange={(text) => {
+        typed.current = text;
       }}
       onFocus={() => dispatch(analytics("entityAutocompleteFieldFocused", { inputFieldType: "Tag" }))}
       onMenuOpen={() => offeredFor("").length > 0 && report("entityAutocompleteShown")}
-      onChange={(chosen, change) => {
-        if (change.action === "create-option") dispatch(analytics("newTagCreated"));
-        if (change.action === "select-option" && change.option) reportChoice(change.option.value);
-        typed.current = "";
-        onChange(chosen.map(({ value }) => value.trim()));
+      onAdd={(tag, isNew) => {
+        if (isNew) dispatch(analytics("newTagCreated"));
+        else reportChoice(tag);
+        onChange([...tags, tag.trim()]);
       }}
+      onRemove={(removed) => onChange(tags.filter((tag) => tag !== removed))}
     />
   );
 }

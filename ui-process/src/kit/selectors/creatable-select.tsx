@@ -1,89 +1,54 @@
 import Chip from "@mui/material/Chip";
-import Paper from "@mui/material/Paper";
-import type { HTMLAttributes, KeyboardEvent, ReactNode, Ref } from "react";
-import {
-  type ClearIndicatorProps,
-  type ControlProps,
-  components,
-  type GroupBase,
-  type MenuProps,
-  type MultiValueProps,
-  type NoticeProps,
-  type OptionProps,
-  type PlaceholderProps,
-  type SingleValueProps,
-  type StylesConfig,
-  type ValueContainerProps,
-} from "react-select";
-import LibrarySelect, { type CreatableProps } from "react-select/creatable";
+import { createFilterOptions } from "@mui/material/useAutocomplete";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { defineStyles } from "../define-styles.ts";
-import { InputField, type InputFieldProps } from "../forms/input-field.tsx";
+import { InputField } from "../forms/input-field.tsx";
 import { CloseIcon } from "../icons/interface-icons.tsx";
-import { ellipsis } from "../shared-rules.ts";
+import { ListNotice, Option, OptionList } from "./option-list.tsx";
+import { useCombobox } from "./use-combobox.ts";
 
-interface OwnProps {
+interface CreatableSelectProps {
+  "aria-label"?: string;
+  options: readonly string[];
+  /** With `isMulti`, each value is a chip; otherwise the only one is the field's text. */
+  value: readonly string[];
+  isMulti?: boolean;
+  /** Gets the option, or the new text. */
+  onAdd: (text: string, isNew: boolean) => void;
+  onRemove?: (text: string) => void;
+  /** Whether the typed text may become a new option; by default, if there is none of that name. */
+  isValidNewOption?: (text: string) => boolean;
+  formatCreateLabel?: (text: string) => string;
+  /** What the list says when it has no option; without it, the list is not shown then. */
+  noOptionsMessage?: string;
+  /** Ends an option of the list. */
+  renderOptionEnd?: (option: string) => ReactNode;
+  onInputChange?: (text: string) => void;
+  onFocus?: () => void;
+  onMenuOpen?: () => void;
+  placeholder?: string;
+  isDisabled?: boolean;
+  startAdornment?: ReactNode;
+  /** Shown in the field, at its end. */
+  indicator?: ReactNode;
   /** Shown after the field, in the same row. */
   endAdornment?: ReactNode;
-  startAdornment?: ReactNode;
-  classNames?: { rootClassName?: string; inputClassName?: string };
-  textFieldProps?: InputFieldProps;
 }
 
-/** What the parts below read of the select around them. */
-type Select = { selectProps: unknown };
-const ownPropsOf = ({ selectProps }: Select) => selectProps as OwnProps;
-
-export interface CreatableSelectProps<Option, IsMulti extends boolean = false>
-  extends Omit<CreatableProps<Option, IsMulti, GroupBase<Option>>, "classNames">,
-    OwnProps {}
-
-const partStyles: StylesConfig<never> = {
-  container: () => ({}),
-  menuList: (list) => ({ ...list, maxHeight: 192, padding: "5px 0" }),
-  input: (input) => ({ ...input, margin: 0, padding: 0, color: "var(--text-primary)" }),
-  clearIndicator: (indicator) => ({
-    ...indicator,
-    padding: "0 4px",
-    color: "var(--text-secondary)",
-    "&:hover": { color: "var(--text-primary)" },
-  }),
-};
+const findOptions = createFilterOptions<string>({ trim: true });
+const isSame = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 const useStyles = defineStyles()({
-  row: { position: "relative", display: "flex", alignItems: "center", gap: 10, width: "100%" },
-  select: { flex: 1, minWidth: 0, position: "static" },
-  control: {
-    "& .MuiInputBase-root": { minHeight: 36, alignItems: "center" },
+  row: { display: "flex", alignItems: "center", gap: 10, width: "100%", minWidth: 0 },
+  field: {
+    minWidth: 0,
     "&& .MuiInputBase-adornedStart": { paddingLeft: 10 },
-    "& .MuiInputBase-root .MuiInputBase-input": { padding: "6px 12px" },
   },
-  content: { display: "flex", alignItems: "center", width: "100%", cursor: "text" },
-  menu: {
-    position: "absolute",
-    top: "calc(100% + 8px)",
-    left: 0,
-    zIndex: 2,
-    width: "100%",
-    overflow: "hidden",
-    border: "1px solid var(--border-basic)",
-    borderRadius: "var(--corner-radius-medium)",
-    background: "var(--card-c)",
-    boxShadow: "0 5px 20px rgb(0 0 0 / 15%)",
+  withChips: {
+    "& .MuiInputBase-root": { flexWrap: "wrap", rowGap: 4, minHeight: 36, padding: "6px 12px 6px 10px" },
+    "& .MuiInputBase-root > span:first-of-type": { flexWrap: "wrap", flexShrink: 1, gap: 4, minWidth: 0 },
+    "& .MuiInputBase-root .MuiInputBase-input": { flex: 1, width: 0, minWidth: 30, padding: "1px 0 1px 8px" },
   },
-  option: {
-    margin: "0 5px",
-    padding: "6px 10px",
-    borderRadius: "var(--corner-radius-small-medium)",
-    color: "var(--text-primary)",
-    cursor: "default",
-    fontSize: 14,
-    lineHeight: "21px",
-    fontWeight: 450,
-    ...ellipsis,
-  },
-  focusedOption: { background: "var(--surface-additional-light)" },
-  chosenOption: { fontWeight: 500 },
-  notice: { padding: "8px 10px", color: "var(--text-secondary)", fontSize: 14, textAlign: "center" },
   chip: {
     maxWidth: 355,
     height: 22,
@@ -100,179 +65,157 @@ const useStyles = defineStyles()({
       "&:hover": { color: "var(--text-primary)" },
     },
   },
-  placeholder: { position: "absolute", left: 15, color: "var(--form-input-color)", ...ellipsis },
-  placeholderAfterStart: { left: 36 },
-  value: { position: "absolute", maxWidth: "100%", color: "var(--form-input-text-color)", ...ellipsis },
-  disabledText: { color: "var(--form-disabled-input-color)" },
-  values: {
-    display: "flex",
-    flex: 1,
-    flexWrap: "wrap",
-    alignItems: "center",
-    gap: 4,
-    minWidth: 0,
-    overflow: "hidden",
-    color: "var(--form-input-text-color)",
-    "& input": { background: "none !important", color: "inherit !important" },
-  },
+  marked: { boxShadow: "0 0 0 2px var(--border-accent)" },
 });
 
-/** Escape closes the list that is shown, and not the form around it too. */
-function keepEscape(event: KeyboardEvent): void {
-  if (event.key === "Escape" && event.currentTarget.querySelector("[role=option]")) event.stopPropagation();
-}
-
 /** A field in which one or more options are picked from a list, or typed anew. */
-export function CreatableSelect<Option, IsMulti extends boolean = false>({
+export function CreatableSelect({
+  "aria-label": label,
+  options,
+  value,
+  isMulti = false,
+  isValidNewOption = (text) => ![...options, ...value].some((option) => isSame(option, text)),
+  formatCreateLabel = (text) => `Create "${text}"`,
+  noOptionsMessage = "No options",
   isDisabled,
-  endAdornment,
-  classNames,
-  noOptionsMessage = () => "No options",
-  ...selectProps
-}: CreatableSelectProps<Option, IsMulti>) {
+  ...props
+}: CreatableSelectProps) {
   const { classes, cx } = useStyles();
+  const input = useRef<HTMLInputElement>(null);
+  const [row, setRow] = useState<HTMLElement | null>(null);
+  const [isOpen, setOpen] = useState(false);
+  const [typed, setTyped] = useState<string>();
+  const [highlighted, setHighlighted] = useState(0);
+  /** The chip that the arrow keys have moved to; counted from the end, 0 is the input. */
+  const [markedFromEnd, markFromEnd] = useState(0);
+
+  useEffect(() => {
+    // Typing then replaces the text.
+    if (!isMulti && document.activeElement === input.current) input.current?.select();
+  }, [isMulti, value[0]]);
+
+  const text = typed?.trim() ?? "";
+  const offered = findOptions(isMulti ? options.filter((option) => !value.includes(option)) : [...options], {
+    inputValue: text,
+    getOptionLabel: (option) => option,
+  });
+  const canCreate = text !== "" && isValidNewOption(text);
+  const count = offered.length + Number(canCreate);
+  const isListShown = isOpen && !isDisabled && (count > 0 || noOptionsMessage !== "");
+
+  const type = (next: string | undefined) => {
+    setTyped(next);
+    setHighlighted(0);
+    markFromEnd(0);
+    props.onInputChange?.(next ?? "");
+  };
+  const open = () => {
+    if (isOpen || isDisabled) return;
+    setOpen(true);
+    setHighlighted(Math.max(0, isMulti ? 0 : offered.indexOf(value[0] ?? "")));
+    props.onMenuOpen?.();
+  };
+  const close = () => {
+    setOpen(false);
+    type(undefined);
+  };
+  const removeMarked = () => {
+    const marked = value.at(-Math.max(1, markedFromEnd));
+    if (marked !== undefined) props.onRemove?.(marked);
+    markFromEnd(0);
+  };
+  const moveMark = (step: number) => () =>
+    markFromEnd(Math.min(value.length, Math.max(0, markedFromEnd + step)));
+  const combobox = useCombobox({
+    isOpen: isListShown,
+    count,
+    highlighted: Math.min(highlighted, count - 1),
+    onHighlight: setHighlighted,
+    onChoose(index) {
+      const option = offered[index];
+      props.onAdd(option ?? text, option === undefined);
+      close();
+    },
+    onClose: close,
+    otherKeys: {
+      ArrowDown: open,
+      ArrowUp: open,
+      ...(isMulti && !typed && { Backspace: removeMarked, ArrowLeft: moveMark(1), ArrowRight: moveMark(-1) }),
+      ...(markedFromEnd > 0 && { Delete: removeMarked }),
+    },
+  });
+
+  const chips =
+    isMulti &&
+    value.map((each, index) => (
+      <Chip
+        key={each}
+        tabIndex={-1}
+        label={each}
+        className={cx(classes.chip, index === value.length - markedFromEnd && classes.marked)}
+        deleteIcon={<CloseIcon />}
+        onDelete={isDisabled ? undefined : () => props.onRemove?.(each)}
+      />
+    ));
   return (
-    <div className={cx(classes.row, classNames?.rootClassName)} aria-disabled={isDisabled}>
-      <LibrarySelect<Option, IsMulti, GroupBase<Option>>
-        {...selectProps}
-        {...({ inputClassName: classNames?.inputClassName } as object)}
-        isDisabled={isDisabled}
-        noOptionsMessage={noOptionsMessage}
-        onKeyDown={keepEscape}
-        className={classes.select}
-        styles={partStyles as StylesConfig<Option, IsMulti>}
-        components={{
-          Control,
-          Menu,
-          Option,
-          MultiValue,
-          Placeholder,
-          SingleValue,
-          ValueContainer,
-          NoOptionsMessage,
-          ClearIndicator,
-          DropdownIndicator: null,
-          IndicatorSeparator: null,
+    <div ref={setRow} className={classes.row} aria-disabled={isDisabled}>
+      <InputField
+        fullWidth
+        disabled={isDisabled}
+        inputRef={input}
+        value={typed ?? (isMulti ? "" : (value[0] ?? ""))}
+        placeholder={value.length === 0 ? props.placeholder : undefined}
+        className={cx(classes.field, isMulti && classes.withChips)}
+        InputProps={{
+          startAdornment: (props.startAdornment || value.length > 0) && (
+            <>
+              {props.startAdornment}
+              {chips}
+            </>
+          ),
+          endAdornment: props.indicator,
+        }}
+        slotProps={{
+          htmlInput: {
+            ...combobox.inputProps,
+            "aria-label": label,
+            spellCheck: false,
+            onFocus() {
+              if (!isMulti) input.current?.select();
+              props.onFocus?.();
+              open();
+            },
+            onBlur: close,
+            onClick: open,
+          },
+        }}
+        onChange={({ target }) => {
+          open();
+          type(target.value);
         }}
       />
-      {endAdornment}
-    </div>
-  );
-}
-
-/** Takes the place of the field's input, and holds the select's own input and values. */
-function ControlContent({ ref, ...props }: HTMLAttributes<HTMLDivElement> & { ref?: Ref<HTMLDivElement> }) {
-  return <div ref={ref} {...props} />;
-}
-
-function Control<Option, IsMulti extends boolean>(props: ControlProps<Option, IsMulti>) {
-  const { classes, cx } = useStyles();
-  const { startAdornment, textFieldProps } = ownPropsOf(props);
-  const { inputClassName } = props.selectProps as { inputClassName?: string };
-  return (
-    <InputField
-      fullWidth
-      disabled={props.isDisabled}
-      className={cx(classes.control, inputClassName)}
-      InputProps={{ startAdornment }}
-      {...textFieldProps}
-      slotProps={{
-        input: { inputComponent: ControlContent as never },
-        htmlInput: {
-          ...props.innerProps,
-          ref: props.innerRef,
-          className: classes.content,
-          role: "textbox",
-          "aria-label": "Creatable select field",
-          children: props.children,
-        },
-      }}
-    />
-  );
-}
-
-function Menu<Option, IsMulti extends boolean>({
-  innerProps,
-  innerRef,
-  children,
-}: MenuProps<Option, IsMulti>) {
-  const { classes } = useStyles();
-  return (
-    <Paper {...innerProps} ref={innerRef} square elevation={0} className={classes.menu}>
-      {children}
-    </Paper>
-  );
-}
-
-function Option<Item, IsMulti extends boolean>(props: OptionProps<Item, IsMulti>) {
-  const { classes, cx } = useStyles();
-  return (
-    <div
-      {...props.innerProps}
-      ref={props.innerRef}
-      className={cx(
-        classes.option,
-        props.isFocused && classes.focusedOption,
-        props.isSelected && classes.chosenOption,
+      {props.endAdornment}
+      {isListShown && row && (
+        <OptionList combobox={combobox} anchor={row} fullWidth disablePortal>
+          {offered.map((option, index) => (
+            <Option
+              key={option}
+              combobox={combobox}
+              index={index}
+              isChosen={value.includes(option)}
+              endAdornment={props.renderOptionEnd?.(option)}
+            >
+              {option}
+            </Option>
+          ))}
+          {canCreate && (
+            <Option combobox={combobox} index={offered.length}>
+              {formatCreateLabel(text)}
+            </Option>
+          )}
+          {count === 0 && <ListNotice>{noOptionsMessage}</ListNotice>}
+        </OptionList>
       )}
-    >
-      {props.children}
     </div>
-  );
-}
-
-function MultiValue<Option, IsMulti extends boolean>(props: MultiValueProps<Option, IsMulti>) {
-  const { classes } = useStyles();
-  return (
-    <Chip
-      tabIndex={-1}
-      label={props.children}
-      className={classes.chip}
-      deleteIcon={<CloseIcon />}
-      onDelete={props.isDisabled ? undefined : (props.removeProps.onClick as () => void)}
-    />
-  );
-}
-
-function Placeholder<Option, IsMulti extends boolean>(props: PlaceholderProps<Option, IsMulti>) {
-  const { classes, cx } = useStyles();
-  const isAfterStart = Boolean(ownPropsOf(props).startAdornment);
-  return (
-    <div
-      {...props.innerProps}
-      className={cx(
-        classes.placeholder,
-        isAfterStart && classes.placeholderAfterStart,
-        props.isDisabled && classes.disabledText,
-      )}
-    >
-      {props.children}
-    </div>
-  );
-}
-
-function SingleValue<Option, IsMulti extends boolean>(props: SingleValueProps<Option, IsMulti>) {
-  const { classes, cx } = useStyles();
-  return (
-    <div {...props.innerProps} className={cx(classes.value, props.isDisabled && classes.disabledText)}>
-      {props.children}
-    </div>
-  );
-}
-
-function ValueContainer<Option, IsMulti extends boolean>(props: ValueContainerProps<Option, IsMulti>) {
-  return <div className={useStyles().classes.values}>{props.children}</div>;
-}
-
-function NoOptionsMessage<Option, IsMulti extends boolean>(props: NoticeProps<Option, IsMulti>) {
-  return <div className={useStyles().classes.notice}>{props.children}</div>;
-}
-
-/** The library's clear indicator, with the kit's close icon. */
-function ClearIndicator<Option, IsMulti extends boolean>(props: ClearIndicatorProps<Option, IsMulti>) {
-  return (
-    <components.ClearIndicator {...props}>
-      <CloseIcon />
-    </components.ClearIndicator>
   );
 }

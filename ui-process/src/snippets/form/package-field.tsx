@@ -12,15 +12,13 @@ import { type EntityForm, useEntitySelector } from "../../forms/index.ts";
 import { CloseIcon, CreatableSelect, IconButton } from "../../kit/index.ts";
 import { PackageIcon } from "../snippet-icons.ts";
 
-const toOption = (label: string) => ({ label, value: label });
-
 /** Offers the packages of the snippet's vault and the tags of hosts, and makes a new package of any other name. */
 export function PackageField({ form }: { form: EntityForm<Snippet> }) {
   const runner = useWorkflows();
   const packages = useEntitySelector("snippetsPackages");
   const tags = useSelector(tagsWithPermissionSelector);
   const options = useMemo(
-    () => [...new Set([...packages, ...tags].map(({ label }) => label))].map(toOption),
+    () => [...new Set([...packages, ...tags].map(({ label }) => label))],
     [packages, tags],
   );
   const snippet = form.editableEntity;
@@ -52,11 +50,10 @@ export function PackageField({ form }: { form: EntityForm<Snippet> }) {
       startAdornment={<PackageIcon />}
       endAdornment={remove}
       isDisabled={form.isDisabled}
-      tabSelectsValue={false}
       options={options}
-      value={snippet.package && toOption(snippet.package.label)}
-      noOptionsMessage={() => "Create a new package by typing the name"}
-      onChange={(option) => choose(option?.value.trim())}
+      value={snippet.package ? [snippet.package.label] : []}
+      noOptionsMessage="Create a new package by typing the name"
+      onAdd={(label) => choose(label.trim())}
     />
   );
 }

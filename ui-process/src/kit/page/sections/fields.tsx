@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from "react";
+import { type ComponentProps, type ReactNode, useRef, useState } from "react";
 import {
   Card,
   CreatableSelect,
@@ -35,6 +35,8 @@ import {
   VerificationCode,
   WarningMessage,
 } from "../../index.ts";
+import { Option, OptionList } from "../../selectors/option-list.tsx";
+import { useCombobox } from "../../selectors/use-combobox.ts";
 import { Examples, Forced, longText, type SectionContent, Stage } from "../section.tsx";
 
 /** Fields are shown on cards, so that their labels are as readable as in the program. */
@@ -164,7 +166,52 @@ export const fields: SectionContent = {
   },
 };
 
-const packages = ["Deployment", "Docker", "Maintenance"].map((label) => ({ label, value: label }));
+const packages = ["Deployment", "Docker", "Maintenance"];
+
+function Packages({
+  chosen = [],
+  ...props
+}: Partial<ComponentProps<typeof CreatableSelect>> & { chosen?: string[] }) {
+  const [value, setValue] = useState(chosen);
+  return (
+    <CreatableSelect
+      {...props}
+      options={packages}
+      value={value}
+      onAdd={(text) => setValue(props.isMulti ? [...value, text] : [text])}
+      onRemove={(text) => setValue(value.filter((each) => each !== text))}
+    />
+  );
+}
+
+function OpenCombobox() {
+  const [anchor, setAnchor] = useState<HTMLDivElement | null>(null);
+  const [highlighted, setHighlighted] = useState(1);
+  const combobox = useCombobox({
+    isOpen: true,
+    count: packages.length,
+    highlighted,
+    onHighlight: setHighlighted,
+    onChoose() {},
+    onClose() {},
+  });
+  return (
+    <Stage width={300} height={190}>
+      <div ref={setAnchor} style={{ margin: 20 }}>
+        <InputField fullWidth placeholder="Add a Package" slotProps={{ htmlInput: combobox.inputProps }} />
+      </div>
+      {anchor && (
+        <OptionList combobox={combobox} anchor={anchor} fullWidth disablePortal>
+          {packages.map((name, index) => (
+            <Option key={name} combobox={combobox} index={index} isChosen={index === 0}>
+              {name}
+            </Option>
+          ))}
+        </OptionList>
+      )}
+    </Stage>
+  );
+}
 
 function Suggestions() {
   const field = useRef<HTMLDivElement>(null);
@@ -191,16 +238,14 @@ export const selects: SectionContent = {
       <>
         <Examples title="Picked or typed anew" top>
           <Column width={380}>
-            <CreatableSelect options={packages} placeholder="Add a Package" />
-            <CreatableSelect options={packages} isMulti defaultValue={packages.slice(0, 2)} isClearable />
-            <CreatableSelect options={packages} defaultValue={packages[0]} startAdornment={<SearchIcon />} />
-            <CreatableSelect options={packages} isMulti isDisabled defaultValue={packages} />
+            <Packages placeholder="Add a Package" />
+            <Packages isMulti chosen={packages.slice(0, 2)} />
+            <Packages chosen={packages.slice(0, 1)} startAdornment={<SearchIcon />} />
+            <Packages isMulti isDisabled chosen={packages} />
           </Column>
         </Examples>
         <Examples title="Open">
-          <div style={{ width: 380, height: 190 }}>
-            <CreatableSelect options={packages} menuIsOpen placeholder="Add a Package" />
-          </div>
+          <OpenCombobox />
           <Suggestions />
         </Examples>
         <Examples title="One of a short list">

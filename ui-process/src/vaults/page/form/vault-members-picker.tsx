@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { toYesOrNo } from "#shared/analytics/flags.ts";
 import { avatarsSelector, getAvatar } from "#shared/state/avatars.ts";
@@ -7,7 +7,8 @@ import type { VaultWithMembers } from "#shared/vaults/permissions.ts";
 import { extractVisibleVaultMembers, type VaultRecord } from "#shared/vaults/vault-record.ts";
 import { useWorkflows } from "../../../base/window/common-providers.tsx";
 import { defineStyles, ExternalLinkIcon, InputField, Typography, UserListItem } from "../../../kit/index.ts";
-import { PositionedLayer } from "../../../kit/popups/positioned-layer.tsx";
+import { Option, OptionList } from "../../../kit/selectors/option-list.tsx";
+import { useCombobox } from "../../../kit/selectors/use-combobox.ts";
 import { redirectToManageTeam } from "../../redirect-to-manage-team.ts";
 import type { VaultsController } from "../use-vaults-list.ts";
 import { VaultSummary } from "../vault-card.tsx";
@@ -18,7 +19,7 @@ export const MEMBER_SUGGESTIONS_ID = "vaults-autocomplete-popper";
 const LABEL = "Add members by name or email";
 const POSITION = { placement: "left-start", offset: [0, 10], windowMargin: 8 } as const;
 
-interface Option {
+interface Offer {
   key: string;
   content: ReactNode;
   /** Shown above the first option of a group. */
@@ -27,21 +28,8 @@ interface Option {
 }
 
 const useStyles = defineStyles()({
-  list: {
-    width: 300,
-    maxHeight: "min(400px, calc(100vh - 16px))",
-    padding: 5,
-    overflowY: "auto",
-    borderRadius: "var(--corner-radius-large)",
-    background: "var(--card-c)",
-    boxShadow: "0 0 0 1px var(--border-light), 0 5px 20px rgb(0 0 0 / 15%)",
-    color: "var(--text-primary)",
-  },
-  option: {
-    padding: "6px 10px",
-    borderRadius: "var(--corner-radius-medium)",
-    "&[aria-selected=true]": { background: "var(--surface-additional-light)" },
-  },
+  list: { width: 300, maxHeight: "min(400px, calc(100vh - 16px))" },
+  option: { display: "block", padding: "6px 10px" },
   // Lines up the smaller tile and the name with those of a vault.
   person: { gap: 13, minHeight: 36, padding: "0 3px" },
   pending: { opacity: 0.6 },
@@ -119,7 +107,7 @@ export function VaultMembersPicker({ page, draft }: { page: VaultsController; dr
       <ExternalLinkIcon />
     </Typography>
   );
-  const options: Option[] = [
+  const options: Offer[] = [
     ...offered.map((person) => ({
       key: `person ${person.user_id}`,
       content: personRow(person),
@@ -135,12 +123,7 @@ export function VaultMembersPicker({ page, draft }: { page: VaultsController; dr
       choose: () => copyFrom(source),
     })),
   ];
-  const highlighted = Math.min(wanted, options.length - 1);
-  const optionId = (index: number) => `${MEMBER_SUGGESTIONS_ID}-${index}`;
   const isShown = isOpen && !page.flow.isPending;
-  useEffect(() => {
-    document.getElementById(optionId(highlighted))?.scrollIntoView({ block: "nearest" });
-  }, [highlighted]);
 
   const open = () => {
     if (isOpen) return;
@@ -152,22 +135,19 @@ export function VaultMembersPicker({ page, draft }: { page: VaultsController; dr
     setOpen(false);
     setText("");
   };
-  const choose = (option: Option | undefined) => {
-    if (!option) return;
-    option.choose();
-    close();
-  };
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (event.key === "Escape" && isOpen) close();
-    else if (event.key === "Enter" && isOpen) choose(options[highlighted]);
-    else if (step && isOpen) setHighlighted((highlighted + step + options.length) % options.length || 0);
-    else if (step || event.key === "Enter") open();
-    else return;
-    event.preventDefault();
-    event.stopPropagation();
-  };
+  const combobox = useCombobox({
+    id: MEMBER_SUGGESTIONS_ID,
+    isOpen: isShown,
+    count: options.length,
+    highlighted: Math.min(wanted, options.length - 1),
+    onHighlight: setHighlighted,
+    onChoose(index) {
+      options[index]!.choose();
+      close();
+    },
+    onClose: close,
+    otherKeys: { ArrowDown: open, ArrowUp: open, Enter: open },
+  });
 
   const heading = (title: string) => (
     <Typography variant="body2" color="secondary" className={classes.heading}>
@@ -180,20 +160,14 @@ export function VaultMembersPicker({ page, draft }: { page: VaultsController; dr
         fullWidth
         size="medium"
         placeholder={LABEL}
-        autoComplete="off"
         value={text}
         disabled={page.flow.isPending}
         slotProps={{
           htmlInput: {
-            role: "combobox",
+            ...combobox.inputProps,
             "aria-label": LABEL,
-            "aria-autocomplete": "list",
-            "aria-expanded": isShown,
-            "aria-controls": isShown ? MEMBER_SUGGESTIONS_ID : undefined,
-            "aria-activedescendant": isShown && highlighted >= 0 ? optionId(highlighted) : undefined,
             onClick: open,
             onBlur: close,
-            onKeyDown,
           },
         }}
         onChange={({ target }) => {
@@ -203,15 +177,12 @@ export function VaultMembersPicker({ page, draft }: { page: VaultsController; dr
         }}
       />
       {isShown && anchor && (
-        <PositionedLayer
-          id={MEMBER_SUGGESTIONS_ID}
-          role="listbox"
+        <OptionList
+          combobox={combobox}
           aria-label="Suggestions"
           anchor={anchor}
           position={POSITION}
           className={classes.list}
-          // The field keeps the focus, or the list would close before the click.
-          onMouseDown={(event) => event.preventDefault()}
         >
           {offered.length === 0 && !canInvite && (
             <Typography color="secondary" className={cx(classes.option, classes.line)}>
@@ -221,17 +192,9 @@ export function VaultMembersPicker({ page, draft }: { page: VaultsController; dr
           {options.map((option, index) => (
             <div key={option.key}>
               {option.heading && heading(option.heading)}
-              {/* biome-ignore lint/a11y/useFocusableInteractive lint/a11y/useKeyWithClickEvents: the field has the keyboard */}
-              <div
-                id={optionId(index)}
-                role="option"
-                aria-selected={index === highlighted}
-                className={classes.option}
-                onMouseMove={() => setHighlighted(index)}
-                onClick={() => choose(option)}
-              >
+              <Option combobox={combobox} index={index} className={classes.option}>
                 {option.content}
-              </div>
+              </Option>
             </div>
           ))}
           {pending.length > 0 && heading("Pending access")}
@@ -240,7 +203,7 @@ export function VaultMembersPicker({ page, draft }: { page: VaultsController; dr
               {personRow(member)}
             </div>
           ))}
-        </PositionedLayer>
+        </OptionList>
       )}
     </div>
   );
