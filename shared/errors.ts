@@ -5,6 +5,11 @@ const CONNECTION_ABORTED_STATUS_CODE = 0;
 
 export const SSL_VERIFICATION_FAILED_STATUS_CODE = -104;
 
+/** The error, what has caused it, and so on. A failure that needs no report still needs none once it is wrapped. */
+export function* withCauses(error: unknown): Generator<unknown> {
+  for (let each = error; each; each = each instanceof Error ? each.cause : undefined) yield each;
+}
+
 export interface HttpErrorFields {
   statusText?: string;
   status?: number;
@@ -34,7 +39,9 @@ export class HttpError extends Error {
 
   /** Failures that the server decided on, for which a crash report would be of no use. */
   static ignorableAPIError(error: unknown): boolean {
-    return error instanceof HttpError && (error.status > 400 || error.ignorable);
+    return withCauses(error).some(
+      (each) => each instanceof HttpError && (each.status > 400 || each.ignorable),
+    );
   }
 
   static networkError(error: unknown): error is HttpError {

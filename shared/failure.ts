@@ -14,6 +14,8 @@ export interface Failure extends Error {
   responseJSON?: unknown;
   /** The cause's own name, such as "ENOENT". For a request, the type of its failure action. */
   code?: string | number;
+  /** Set if it needs no report, since the user has cancelled or the service cannot be reached. */
+  ignorable?: boolean;
 }
 
 /** What the user reads of a failure that has no words of its own. */

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { configureStore, type Middleware, Tuple } from "@reduxjs/toolkit";
 import createSagaMiddleware from "redux-saga";
 import { cancel, fork, put, take } from "typed-redux-saga";
-import { UserCancelDialogueError } from "../errors.ts";
+import { HttpError, UserCancelDialogueError } from "../errors.ts";
 import { RequestError } from "../failure.ts";
 import { backgroundProcessId } from "../window-ids.ts";
 import type { Action } from "./create-action.ts";
@@ -52,6 +52,20 @@ test("each caller gets the answer to its own request, whatever it is", async () 
   assert.equal(await dispatchRequest(runner, sayHello, undefined), undefined);
   assert.equal(types.filter((type) => /success|failure/.test(type)).length, 4);
   assert.deepEqual(unhandled, []);
+});
+
+test("a failure that needs no report needs none where the request came from", async () => {
+  const { runner } = startProcess();
+  const isOffline = HttpError.connectionAborted();
+  const serve = serveRequests<number, number>;
+  runner.run(
+    serve,
+    double,
+    (number) => Promise.reject(number ? isOffline : new Error("secret")),
+    () => ({}),
+  );
+  await assert.rejects(dispatchRequest(runner, double, 1), { message: "", ignorable: true });
+  await assert.rejects(dispatchRequest(runner, double, 0), (error: Error) => !("ignorable" in error));
 });
 
 test("a request is answered once, also when its work is cancelled or its result cannot be sent", async () => {

@@ -2,6 +2,7 @@ import type { Saga, Task } from "redux-saga";
 import { call, cancelled, fork, join, put, take, takeEvery } from "typed-redux-saga";
 import { UserCancelDialogueError } from "../errors.ts";
 import { type Failure, failureOf, RequestError } from "../failure.ts";
+import { isIgnorable } from "../logger/reported-error.ts";
 import { err, ok, type Result } from "../result.ts";
 import { type Action, createLocalAction } from "./create-action.ts";
 import type { RequestFamily } from "./create-request.ts";
@@ -96,7 +97,9 @@ export function* handleRequest<Payload, Result>(
     // The handler has failed, or its result cannot be sent.
     isDone = true;
     const code = family.failure.type;
+    // What needs no report here needs none in the caller's process either.
     const failure = toFailure ? new RequestError(toFailure(error, code), code) : failureOf(error);
+    if (isIgnorable(error)) Object.assign(failure, { ignorable: true });
     yield* put(family.failure(failure, requestId));
   } finally {
     const isCancelled = yield* cancelled();

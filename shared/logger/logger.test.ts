@@ -93,13 +93,14 @@ for (const [title, { failure, name, message = "Failed", fields }] of Object.entr
   });
 }
 
-test("what a user has cancelled is not reported", () => {
+test("what a user has cancelled is not reported, nor a service that cannot be reached", () => {
   const { logger, reports } = startLogger();
   const rebuilt = Object.assign(new Error("x"), { stack: "DialogAlreadyOpened: x\n" });
   const ignored = [
     new UserCancelDialogueError(),
     new DialogAlreadyOpened(),
     HttpError.connectionAborted(),
+    new SafeToLogError("Failed to fetch vault keys", { cause: HttpError.connectionAborted() }),
     rebuilt,
   ];
   for (const failure of ignored) logger.exception("Failed", failure);

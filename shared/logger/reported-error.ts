@@ -1,4 +1,4 @@
-import { SafeToLogError, SyncTransportError } from "../errors.ts";
+import { SafeToLogError, SyncTransportError, withCauses } from "../errors.ts";
 
 /** Fields that describe the kind of failure and never hold user data. */
 const plainFields = ["title", "code", "syscall", "name"];
@@ -32,8 +32,10 @@ export function isSafeToLogObject(value: unknown): boolean {
   return isObject(value) && value.safeToLog === true;
 }
 
-/** Cancellations and the like, which need no report. */
-export function isIgnorable(failure: unknown): boolean {
+/** Cancellations, a service that cannot be reached, and the like need no report, and neither does what they cause. */
+export const isIgnorable = (failure: unknown): boolean => withCauses(failure).some(needsNoReport);
+
+function needsNoReport(failure: unknown): boolean {
   if (!isObject(failure)) return false;
   const stack = typeof failure.stack === "string" ? failure.stack : "";
   return (

@@ -184,7 +184,8 @@ export class ApiClient extends EventEmitter<ApiEvents> {
       const parsed = attempt(() => (expectsBody(status) ? parse(response) : (undefined as Answer)));
       if (!isSuccess(status)) {
         if (shouldEmitErrorEvents && (status === 401 || !isQuiet)) this.reportStatus(status, path, usedToken);
-        throw new HttpError({ status, statusText, responseJSON: parsed.ok ? parsed.value : undefined });
+        const responseJSON = parsed.ok ? parsed.value : undefined;
+        throw new HttpError({ status, statusText, responseJSON, ignorable: isUnavailable(status) });
       }
       if (!parsed.ok) throw parsed.error;
       return parsed.value;
@@ -222,6 +223,9 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     }
   }
 }
+
+/** What a proxy answers for a service that is down. */
+const isUnavailable = (status: number) => status >= 502 && status <= 504;
 
 function withBody(method: string, body: unknown, { options, ...rest }: RequestOptions): RequestOptions {
   const text = body === undefined ? undefined : JSON.stringify(body);

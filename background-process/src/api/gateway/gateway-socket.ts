@@ -2,7 +2,7 @@ import { WebSocket } from "ws";
 import type { z } from "zod";
 import { GATEWAY_PATH } from "#shared/cloud/api-endpoints.ts";
 import { type GatewayMethod, gatewayFailure, gatewayFrame } from "#shared/cloud/gateway.ts";
-import { SafeToLogError } from "#shared/errors.ts";
+import { HttpError, SafeToLogError } from "#shared/errors.ts";
 import { closeWhenSilent } from "../close-when-silent.ts";
 import type { CloudAddresses } from "../cloud-addresses.ts";
 import { mapErrorResponseToAppError, mapStreamErrorToAppError } from "./gateway-errors.ts";
@@ -35,12 +35,10 @@ export class GatewaySocket {
     signal.addEventListener("abort", close);
     socket.on("open", () => this.#event("connect").resolve(undefined));
     socket.on("message", (data) => this.#take(String(data)));
-    socket.on("error", ({ message }) =>
-      this.#fail(new SafeToLogError(`The gateway cannot be reached: ${message}`)),
-    );
+    socket.on("error", ({ message }) => this.#fail(unreachable(`The gateway cannot be reached: ${message}`)));
     socket.on("close", () => {
       signal.removeEventListener("abort", close);
-      this.#fail(new SafeToLogError("Connection was closed too soon."));
+      this.#fail(unreachable("Connection was closed too soon."));
     });
   }
 
@@ -64,7 +62,7 @@ export class GatewaySocket {
         this.#fail(mapErrorResponseToAppError(gatewayFailure.parse(payload)));
       else if (event === "grpc-stream-error")
         this.#fail(mapStreamErrorToAppError(gatewayFailure.parse(payload)));
-      else if (event === "proxy-error") this.#fail(new SafeToLogError("The gateway's proxy has failed"));
+      else if (event === "proxy-error") this.#fail(unreachable("The gateway's proxy has failed"));
       else this.#event(event).resolve(payload);
     } catch {
       this.#fail(new SafeToLogError("The gateway has sent something unreadable"));
@@ -81,3 +79,6 @@ export class GatewaySocket {
     return event;
   }
 }
+
+const unreachable = (message: string) =>
+  new SafeToLogError(message, { cause: HttpError.connectionAborted() });
