@@ -34,18 +34,22 @@ test(
     assert.equal(column, 5);
 
     await runBash(page);
-    /** Types a command, and gives the size that it prints between dashes. */
+    const cell = await page.evaluate(async () => (await terminalPage.terminals.a!.getCharSize())!);
+    /** Drags the container to a width, and has a command print the size of the shell between dashes. */
     const askForSize = async (width: number, rowsOfFrame = 0) => {
-      const size = await page.evaluate(async (width) => {
+      await page.evaluate(async (width) => {
         const place = document.querySelector<HTMLElement>("#first")!;
-        const resized = new Promise((resolve) => terminalPage.terminals.a!.onResize.subscribe(resolve));
-        place.style.width = `${width}px`;
-        place.style.height = `${width / 2}px`;
-        await resized;
-        // The last of a burst of changes is fitted a moment later.
-        await new Promise((resolve) => setTimeout(resolve, 200));
-        return terminalPage.terminals.a!.size;
+        for (const missing of [60, 40, 20, 0]) {
+          place.style.width = `${width - missing}px`;
+          place.style.height = `${width / 2}px`;
+          await new Promise(requestAnimationFrame);
+        }
       }, width);
+      const fitted = await page.waitForFunction(({ width }) => {
+        const { size, terminal } = terminalPage.terminals.a!;
+        return size.cols === Math.floor(terminal.element!.clientWidth / width) && size;
+      }, cell);
+      const size = (await fitted.jsonValue()) as { rows: number; cols: number };
       await page.keyboard.type("echo -$(stty size)-\n");
       await waitFor(page, `-${size.rows - rowsOfFrame} ${size.cols}-`);
     };
