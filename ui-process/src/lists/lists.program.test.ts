@@ -121,4 +121,13 @@ test("among 2,000 hosts", async (t) => {
     assert.equal(await grid(page).evaluate(({ scrollTop }) => scrollTop), scrolled);
     await expectSelected(1998);
   });
+
+  await t.test("a selected host that another window deletes leaves no other one selected", async () => {
+    const hosts = await second.evaluate(() =>
+      storeForUi.store.getState().entities.hosts.filter(({ label }) => label === "Host 1998"),
+    );
+    await saveRecord(second, "DELETE_HOSTS_AND_GROUPS", { hosts, groups: [] });
+    await card(page, "Host 1998").waitFor({ state: "detached" });
+    await expectSelected();
+  });
 });
