@@ -44,7 +44,7 @@ test("a snippet is made, kept, and run on many hosts", async (t) => {
   for (const host of [down, await saveHost("one"), await saveHost("two")]) {
     await saveRecord(page, "SAVE_HOST", { host: { ...host, group } });
   }
-  await saveHost("apart");
+  const apart = await saveHost("apart");
 
   await t.test("a new snippet in a new package outlasts a restart", async () => {
     await showSnippets(page);
@@ -173,4 +173,16 @@ test("a snippet is made, kept, and run on many hosts", async (t) => {
       await untilEqual(() => drawnLabels(page), ["Stays"]);
     },
   );
+
+  await t.test("what was just typed into the open panel runs, as the card shows it", async () => {
+    const output = join(temporaryFolder(t), "output");
+    const old = { label: "Typed", script: `echo old >> ${output}`, targetHosts: [apart] };
+    await saveRecord(page, "SET_SNIPPET", new Snippet(old));
+    await chooseInCardMenu(page, "Typed", "Edit");
+    await form("Edit Snippet")
+      .getByRole("textbox", { name: /^Script/ })
+      .fill(`echo new >> ${output}`);
+    await card(page, "Typed").dblclick();
+    await untilEqual(() => existsSync(output) && readFileSync(output, "utf8"), "new\n");
+  });
 });
