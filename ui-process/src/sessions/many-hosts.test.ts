@@ -12,7 +12,7 @@ import { untilEqual } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { untilTerminalHasFocus } from "#testing/terminal-tabs.ts";
 
-test("a script with tabs and a broadcast paste reach five hosts, of which only one is shown", async (t) => {
+test("a script with tabs and a broadcast paste reach all hosts, of which only one is shown", async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);
   const { sshd, saveHost } = await startServerWithKey(t, page);
@@ -34,14 +34,22 @@ test("a script with tabs and a broadcast paste reach five hosts, of which only o
   await untilTerminalHasFocus(page);
   await page.keyboard.press("Control+Alt+B");
   await page.getByRole("button", { name: "Broadcast", pressed: true }).waitFor();
-  await page.evaluate(() => navigator.clipboard.writeText("echo $SSH_CLIENT >> pasted"));
+  // One that fails holds up no other.
+  await page.evaluate(() => {
+    const [, second] = singletonsForUi.mediatorPool.values();
+    second!.terminalApi.paste = () => {
+      throw new Error("This terminal takes no paste");
+    };
+    return navigator.clipboard.writeText("echo $SSH_CLIENT >> pasted");
+  });
   await page.keyboard.press("Control+Shift+V");
-  await page.waitForFunction(() =>
-    [...singletonsForUi.mediatorPool.values()].every(({ terminalApi }) =>
-      terminalApi.serialize().includes(">> pasted"),
-    ),
-  );
+  await page.waitForFunction(() => {
+    const shown = [...singletonsForUi.mediatorPool.values()].map(({ terminalApi }) =>
+      terminalApi.serialize(),
+    );
+    return shown.filter((text) => text.includes(">> pasted")).length === 4;
+  });
   await page.keyboard.press("Enter");
   const file = join(folder, "pasted");
-  await untilEqual(() => (existsSync(file) ? new Set(readFileSync(file, "utf8").split("\n")).size : 0), 6);
+  await untilEqual(() => (existsSync(file) ? new Set(readFileSync(file, "utf8").split("\n")).size : 0), 5);
 });

@@ -7,6 +7,7 @@ import {
   lastLineOfIntegration,
   parseShellIntegrationSequence,
 } from "#shared/connecting/shell-integration-sequences.ts";
+import { escapeWord } from "#shared/terminal/escape-word.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { startServiceHost } from "#testing/service-host.ts";
 import { testConnection } from "#testing/ssh-connection.ts";
@@ -131,9 +132,11 @@ for (const [path, reportsCommands] of [
     await shell.waitFor(/[#$>] $/);
     await shell.setupShellIntegration();
     await shell.waitFor(promptEnd);
+    const folder = join(temporaryFolder(t), `my "$HOME" \`id\`; it's`);
+    mkdirSync(folder);
     // The second one holds the letters of "\r\n" when it is encoded.
-    for (const line of ["cd /", "true kernels run on"]) {
-      assert.deepEqual(await run(shell, line), tracked(line, "0", "/").slice(reportsCommands ? 0 : 2));
+    for (const line of [`cd ${escapeWord(folder)}`, "true kernels run on"]) {
+      assert.deepEqual(await run(shell, line), tracked(line, "0", folder).slice(reportsCommands ? 0 : 2));
     }
     await checkSecrecy(shell);
   });
