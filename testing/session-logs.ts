@@ -5,6 +5,7 @@ import type { TestContext } from "node:test";
 import type { Locator, Page } from "playwright-core";
 import { SessionLogWriter } from "#native/libvellmar/session-log-writer.ts";
 import { createSessionLogData, type SessionLogData } from "#shared/connecting/session-log-data.ts";
+import { hasCode } from "#shared/failure.ts";
 import { History, type HistoryFields } from "#shared/records/history.ts";
 import { Host } from "#shared/records/host.ts";
 import { syncHistory } from "#shared/state/history.ts";
@@ -35,7 +36,7 @@ export function filesWith(word: string, folder: string): string[] {
       return statSync(path).isFile() && readFileSync(path).includes(word);
     } catch (error) {
       // A running program removes files of its own.
-      if (Object(error).code === "ENOENT") return false;
+      if (hasCode(error, "ENOENT")) return false;
       throw error;
     }
   });

@@ -78,6 +78,7 @@ export interface ConnectionDelegate {
   connectedWithKeyloomPasskey(passkey: PasskeyRecord, host: Host): void;
 }
 
+/** What the pages of a connection show of a failure. It is plain data, because the state keeps it. */
 export interface ConnectionFailure {
   message: string;
   title: string;
