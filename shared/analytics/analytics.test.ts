@@ -4,7 +4,7 @@ import { createCloudConfig } from "../records/cloud-config.ts";
 import { Group } from "../records/group.ts";
 import { Host } from "../records/host.ts";
 import { Identity } from "../records/identity.ts";
-import { getCloudServiceByConfig, prepareCloudTypeFromHost } from "./cloud.ts";
+import { getCloudServiceByConfig } from "./cloud.ts";
 import {
   createEmptyConnectionAnalyticsProperties,
   getAddressType,
@@ -21,12 +21,7 @@ import {
   getSharingModeEntityValueType,
 } from "./credentials.ts";
 import { convertBooleanToYesOrNo, convertSourcedFlagToEnabledState } from "./flags.ts";
-import {
-  getHostCustomVaultIdForAnalytics,
-  getInstallSourceAnalyticsValue,
-  getInstallSourceDisplayName,
-  getSelectedItemsProperties,
-} from "./names.ts";
+import { getHostCustomVaultIdForAnalytics, getInstallSourceDisplayName } from "./names.ts";
 
 const inline = { is_visible: false };
 
@@ -122,15 +117,5 @@ test("clouds, sources and selections have names of their own", () => {
     message: "Incorrect cloud config",
   });
   assert.throws(() => new Host({ group: { cloud_config: {} } }), { message: "Incorrect cloud config" });
-  const clouds = ["Amazon AWS", "azure", "DigitalOcean", null].map((cloud_instance_type) =>
-    prepareCloudTypeFromHost({ cloud_instance_type }),
-  );
-  assert.deepEqual(clouds, ["AWS", "Azure", "Digital Ocean", null]);
-  const source = "Custom Linux Distribution";
-  assert.deepEqual(
-    [getInstallSourceAnalyticsValue(source), getInstallSourceDisplayName(source)],
-    ["VellmarWebsite", "Website"],
-  );
-  const selected = getSelectedItemsProperties({ hosts: 2, groups: 0, snippets: 1 });
-  assert.deepEqual(selected, { numberOfSelectedItems: 3, selectedItems: ["Host", "Snippet"] });
+  assert.equal(getInstallSourceDisplayName("Custom Linux Distribution"), "Website");
 });

@@ -13,10 +13,6 @@ export function prepareCloudType(text: string): "AWS" | "Azure" | "Digital Ocean
   return type.includes("azure") ? "Azure" : "Digital Ocean";
 }
 
-export function prepareCloudTypeFromHost(host?: { cloud_instance_type: string | null } | null) {
-  return host?.cloud_instance_type ? prepareCloudType(host.cloud_instance_type) : null;
-}
-
 export function getCloudServiceByConfig(config: AnyCloudConfig): string {
   if (config instanceof AwsConfig) {
     return config.serviceType === "lightsail" ? "Amazon Lightsail" : "Amazon EC2";

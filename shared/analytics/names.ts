@@ -2,27 +2,6 @@ import type { PortForwardingRule } from "../records/port-forwarding-rule.ts";
 import type { SnippetFields } from "../records/snippet.ts";
 import { PERSONAL_VAULT_ID } from "../records/vault.ts";
 
-export const SelectedItemKind = {
-  HOST: "Host",
-  GROUP: "Group",
-  SNIPPET: "Snippet",
-  PACKAGE: "Package",
-} as const;
-
-const itemKinds = [
-  ["groups", SelectedItemKind.GROUP],
-  ["hosts", SelectedItemKind.HOST],
-  ["snippets", SelectedItemKind.SNIPPET],
-  ["snippetsPackages", SelectedItemKind.PACKAGE],
-] as const;
-
-export function getSelectedItemsProperties(counts: Readonly<Record<string, number>>) {
-  return {
-    numberOfSelectedItems: Object.values(counts).reduce((sum, count) => sum + count, 0),
-    selectedItems: itemKinds.filter(([name]) => counts[name]).map(([, kind]) => kind),
-  };
-}
-
 /** The id of a record's vault, unless that is the personal vault or the team's default one. */
 export function getHostCustomVaultIdForAnalytics(
   record: { encrypted_with: number | null },
@@ -69,10 +48,6 @@ const installSources = new Map([
 
 export function getInstallSourceDisplayName(installSource: string): string {
   return (installSources.get(installSource) ?? websiteSource).displayName;
-}
-
-export function getInstallSourceAnalyticsValue(installSource: string): string {
-  return (installSources.get(installSource) ?? websiteSource).analyticsValue;
 }
 
 const fonts = new Map([

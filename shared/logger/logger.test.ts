@@ -136,8 +136,8 @@ test("a report carries the last notes, the user, and the step in which it failed
   assert.deepEqual(outside.extra, {});
   assert.deepEqual(inside.contexts, { crypto: { initial: true, localKeyVault: "keychain" } });
   assert.deepEqual(
-    [inside.level, inside.user, inside.tags.installSource, await logger.getUserId()],
-    ["warning", { id: "7" }, "Website", "7"],
+    [inside.level, inside.user, inside.tags.installSource],
+    ["warning", { id: "7" }, "Website"],
   );
   assert.equal(inside.stack[0]!.file, "app:///logger.test.ts");
   assert.ok(!JSON.stringify(inside).includes("secret") && !JSON.stringify(inside).includes("beach"));

@@ -29,7 +29,6 @@ export interface Logger {
   flush(timeout: number): Promise<void>;
   /** Failures inside `work`, which must be synchronous, are reported with the collection and the step. */
   withEncryptionLogin<Result>(label: string, collection: string, work: () => Result): Result;
-  getUserId(): Promise<string>;
   setCryptoContext(fields: Record<string, unknown>): void;
   setStorageContext(fields: Record<string, unknown>): void;
 }
@@ -65,7 +64,6 @@ export function makeLogger(reporting: CrashReporting): Logger {
         scope.extra = extra;
       }
     },
-    getUserId: async () => reporting.user?.id ?? "",
     setCryptoContext(fields) {
       scope.contexts.crypto = { ...(scope.contexts.crypto as object), ...fields };
     },

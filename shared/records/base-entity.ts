@@ -77,22 +77,8 @@ export abstract class BaseEntity<Fields extends BaseFields = BaseFields> impleme
     this.changedFields = fields.changedFields ?? noChangedFields;
   }
 
-  /** Whether the value has all base members, whatever they hold. */
-  static is(value: unknown): value is BaseFields {
-    return typeof value === "object" && value !== null && FIELDS.every((name) => Object.hasOwn(value, name));
-  }
-
   get entityLocalPath(): string {
     return buildEntityLocalPath(this.entityName, this.local_id);
-  }
-
-  /** Whether the record was moved to another vault, as opposed to copied there as a new one. */
-  get hasVaultChanges(): boolean {
-    const { changedFields } = this;
-    return (
-      (changedFields.includes("is_shared") || changedFields.includes("encrypted_with")) &&
-      !changedFields.includes("local_id")
-    );
   }
 
   /** The base members that are changed once `patch` is applied, the newly changed ones first. */
@@ -105,10 +91,5 @@ export abstract class BaseEntity<Fields extends BaseFields = BaseFields> impleme
   clone(patch?: Init<Fields>): this {
     const Kind = this.constructor as new (fields: object) => this;
     return new Kind({ ...this, ...patch, changedFields: this.changed(patch) });
-  }
-
-  /** Whether this record becomes unreferenced when its owner replaces it with `next`. */
-  shouldRemoveOldEntity(next?: { local_id: number | null } | null): boolean {
-    return !next || next.local_id !== this.local_id;
   }
 }

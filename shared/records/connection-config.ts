@@ -1,4 +1,3 @@
-import { deepEqual } from "../deep-equal.ts";
 import { BaseEntity, type BaseFields, isField } from "./base-entity.ts";
 import type { Identity } from "./identity.ts";
 import type { Snippet } from "./snippet.ts";
@@ -11,18 +10,6 @@ export abstract class ConnectionConfig<Fields extends BaseFields> extends BaseEn
   abstract identity: Identity | null;
   abstract port: number | null;
   abstract startup_snippet: Snippet | null;
-
-  /** Whether the two are equal apart from the identity, which is saved separately. */
-  static areSame<Fields extends object>(
-    this: new (
-      fields: Fields,
-    ) => object,
-    a?: Fields | null,
-    b?: Fields | null,
-  ): boolean {
-    if (!a || !b) return !a && !b;
-    return deepEqual(new this({ ...a, identity: null }), new this({ ...b, identity: null }));
-  }
 
   /** A keychain identity stays shared; an identity that belongs to these settings is duplicated with them. */
   prepareForDuplicate(): void {

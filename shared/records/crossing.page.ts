@@ -50,7 +50,7 @@ export function describeSettings(host: Host): string {
   const { port, charset, charsetSource, env_variables, proxy, host_chain, startup_snippet, identity } =
     settings;
   return JSON.stringify({
-    ...{ port, charset, charsetSource, env_variables, hasVaultChanges: host.hasVaultChanges },
+    ...{ port, charset, charsetSource, env_variables },
     proxy: proxy?.displayLabel,
     chain: host_chain?.displayLabel,
     snippet: startup_snippet?.displayLabel,

@@ -239,7 +239,6 @@ test("groups that are nested into each other end the chain", () => {
       host.parentGroups.map(({ local_id }) => local_id),
       [1, 2],
     );
-    assert.equal(host.rootGroup?.local_id, 2);
     assert.deepEqual([host.getMergedSshConfig().port, host.getMergedTelnetConfig().port], [1, 2]);
   }
   // The same among built records, two of which have no id yet.

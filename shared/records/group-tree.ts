@@ -6,10 +6,6 @@ interface GroupNode {
   readonly parent_group: { readonly local_id: number | null } | null;
 }
 
-interface HostNode {
-  readonly group: { readonly local_id: number | null } | null;
-}
-
 /**
  * The group and all groups below it, level by level, in the order of the list. Only the id of the first
  * argument counts; the result holds the list's own objects.
@@ -41,14 +37,6 @@ function subtreeOf<Group extends GroupNode>(root: Group, children: ChildrenById<
   const subtree = new Set([root]);
   for (const group of subtree) for (const child of children.get(group.local_id) ?? []) subtree.add(child);
   return [...subtree];
-}
-
-export function getDirectChildrenHosts<Kind extends HostNode>(
-  groups: readonly { readonly local_id: number | null }[],
-  hosts: readonly Kind[],
-): Kind[] {
-  const ids = new Set(groups.map(({ local_id }) => local_id));
-  return hosts.filter(({ group }) => group && ids.has(group.local_id));
 }
 
 /** Attaches to every group the hosts that are in it or anywhere below it. */

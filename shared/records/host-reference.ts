@@ -1,5 +1,4 @@
 import type { Init } from "./base-entity.ts";
-import type { CopiedRecord } from "./copied-record.ts";
 
 /** What a chain or a snippet stores about a host that it refers to. */
 export interface HostReferenceFields {
@@ -34,15 +33,4 @@ export class HostReference implements HostReferenceFields {
   get displayLabel(): string {
     return this.label || this.address;
   }
-}
-
-/** The list with the first reference to the original replaced by one to its copy; null when there is none. */
-export function replaceReference<Reference extends HostReferenceFields>(
-  references: readonly Reference[],
-  { original, copy }: CopiedRecord<HostReferenceFields>,
-): (Reference | HostReference)[] | null {
-  const index = references.findIndex(({ local_id }) => local_id === original.local_id);
-  return index < 0
-    ? null
-    : references.toSpliced(index, 1, new HostReference(copy) as HostReference & Reference);
 }

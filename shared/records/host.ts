@@ -1,5 +1,4 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
-import { type CopiedRecord, replaceRelated } from "./copied-record.ts";
 import type { CredentialsMode } from "./credentials-mode.ts";
 import { Group, type GroupFields } from "./group.ts";
 import { groupChain } from "./group-chain.ts";
@@ -104,10 +103,6 @@ export class Host extends BaseEntity<HostFields> implements HostFields {
     return groupChain<Group>(this.group);
   }
 
-  get rootGroup(): Group | null {
-    return this.parentGroups.at(-1) ?? null;
-  }
-
   /** Whether the record or a group above it has SSH settings. */
   get hasMergedSshConfig(): boolean {
     return this.ssh_config !== null || this.parentGroups.some(({ ssh_config }) => ssh_config !== null);
@@ -165,10 +160,6 @@ export class Host extends BaseEntity<HostFields> implements HostFields {
   stripEmptyIdentities(): void {
     this.ssh_config?.stripEmptyIdentity();
     this.telnet_config?.stripEmptyIdentity();
-  }
-
-  replaceGroup(pair: CopiedRecord<Group>): boolean {
-    return replaceRelated(this, "group", pair);
   }
 
   unlinkParentGroup(): void {

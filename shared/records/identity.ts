@@ -64,13 +64,6 @@ export class Identity extends BaseEntity<IdentityFields> implements IdentityFiel
     this.id = null;
     return this;
   }
-
-  /** A keychain identity outlives the settings that referred to it. */
-  override shouldRemoveOldEntity(
-    next?: { local_id: number | null; is_visible?: boolean | null } | null,
-  ): boolean {
-    return !this.is_visible && (super.shouldRemoveOldEntity(next) || next?.is_visible === true);
-  }
 }
 
 /** Whether the identity has nothing to log in with. The label is ignored. */

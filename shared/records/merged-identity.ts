@@ -123,10 +123,6 @@ export class MergedIdentity extends MergedEntity {
     return this.#isInherited("keyloom_mode");
   }
 
-  get merged_hardware_key(): boolean {
-    return this.#isInherited("hardware_key");
-  }
-
   get merged_ssh_key(): boolean {
     return this.#isInherited("ssh_key");
   }

@@ -1,4 +1,3 @@
-import { deepEqual } from "../deep-equal.ts";
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
 import { Identity, type IdentityFields } from "./identity.ts";
 
@@ -33,23 +32,6 @@ export class Proxy extends BaseEntity<ProxyFields> implements ProxyFields {
     this.identity = fields.identity ? new Identity(fields.identity) : null;
     this.type = fields.type || HTTP_PROXY_TYPE;
     this.port = fields.port ?? getDefaultProxyPort(this.type);
-  }
-
-  /**
-   * Loose on purpose: it feeds a suggestion in the host form. Two proxies without a password are the same,
-   * whatever their keys, so it must never decide whether a change is saved.
-   */
-  static areSame(a?: ProxyFields | null, b?: ProxyFields | null): boolean {
-    const [one, other] = [a?.identity, b?.identity];
-    return (
-      a?.hostname === b?.hostname &&
-      a?.port === b?.port &&
-      a?.type === b?.type &&
-      (one?.username ?? null) === (other?.username ?? null) &&
-      ((one?.password ?? null) === (other?.password ?? null) ||
-        deepEqual(one?.hardware_key ?? null, other?.hardware_key ?? null) ||
-        deepEqual(one?.ssh_key ?? null, other?.ssh_key ?? null))
-    );
   }
 
   get nameInAnalytic() {

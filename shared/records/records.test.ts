@@ -1,9 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { BaseEntity } from "./base-entity.ts";
 import { withConnectionPath } from "./connection-path.ts";
-import { Group } from "./group.ts";
-import { attachChildrenHosts, getAllChildrenGroups, getDirectChildrenHosts } from "./group-tree.ts";
+import { attachChildrenHosts, getAllChildrenGroups } from "./group-tree.ts";
 import { GroupWithChildren } from "./group-with-children.ts";
 import { History } from "./history.ts";
 import { HistoryCommand } from "./history-command.ts";
@@ -19,24 +17,14 @@ import { parseBackendTimeFormat, toBackendTimeFormat } from "./server-time.ts";
 import { Snippet } from "./snippet.ts";
 import { SnippetsPackage } from "./snippets-package.ts";
 import { SshConfig } from "./ssh-config.ts";
-import { SshConfigHostChain } from "./ssh-config-host-chain.ts";
 import { TelnetConfig } from "./telnet-config.ts";
 
 test("clones distinguish a move to another vault from a copy and from an edit", () => {
   const host = new Host({ local_id: 1, id: 2, ssh_config: { port: 1 } });
   const moved = host.clone({ encrypted_with: 5 }).clone({ label: "new", is_shared: true });
   assert.deepEqual(moved.changedFields, ["is_shared", "encrypted_with"]);
-  assert.deepEqual(
-    [
-      moved.hasVaultChanges,
-      moved.clone({ local_id: undefined }).hasVaultChanges,
-      host.clone({ label: "x" }).hasVaultChanges,
-    ],
-    [true, false, false],
-  );
   moved.ssh_config!.port = 2;
   assert.deepEqual([host.ssh_config!.port, host.label, host.changedFields], [1, "", []]);
-  assert.ok(BaseEntity.is({ ...host }) && !BaseEntity.is({ local_id: 1 }) && !BaseEntity.is(null));
 });
 
 test("local paths are parsed as far as they are valid", () => {
@@ -86,20 +74,6 @@ test("a duplicated host keeps what it refers to and owns nothing that is stored"
   assert.equal(host.ssh_config?.proxy?.identity?.local_id, 1);
 });
 
-test("settings that differ only in their identity need no saving", () => {
-  const config = new SshConfig({ port: 1, proxy: { hostname: "p" }, identity: { username: "a" } });
-  assert.ok(SshConfig.areSame(config, config.clone({ identity: { username: "b" } })));
-  assert.ok(SshConfig.areSame(null, undefined) && !SshConfig.areSame(config, null));
-  for (const other of [
-    { port: 2 },
-    { proxy: { hostname: "q" } },
-    { is_shared: true },
-    { env_variables: [] },
-  ]) {
-    assert.ok(!SshConfig.areSame(config, config.clone(other)), JSON.stringify(other));
-  }
-});
-
 test("only settings without any value are empty, and only some can be reset", () => {
   assert.ok(new SshConfig({ local_id: 1, charset: "" }).isEmpty() && new TelnetConfig({ id: 1 }).isEmpty());
   assert.ok(!new SshConfig({ env_variables: [] }).isEmpty() && !new TelnetConfig({ port: 0 }).isEmpty());
@@ -128,39 +102,11 @@ test("environment variables are read from a JSON object and from nothing else", 
 test("proxies take the port of their type and are compared by what the host form shows", () => {
   const ports = [{}, { type: "socks" }, { port: 0 }].map((fields) => new Proxy(fields as object).port);
   assert.deepEqual(ports, [3128, 1080, 0]);
-  const proxy = (identity: object) => new Proxy({ hostname: "p", identity: { username: "u", ...identity } });
-  assert.ok(Proxy.areSame(proxy({ ssh_key: { label: "a" } }), proxy({ ssh_key: { label: "b" } })));
-  assert.ok(Proxy.areSame(null, undefined) && !Proxy.areSame(proxy({}), null));
-  assert.ok(!Proxy.areSame(proxy({}), proxy({ username: "v" })));
 });
 
-test("identities of the keychain outlive the settings that referred to them", () => {
+test("only an identity inside settings can be empty", () => {
   const inline = new Identity({ local_id: 1, is_visible: false, password: "" });
-  const visible = new Identity({ local_id: 1, is_visible: true });
   assert.ok(inline.isEmpty() && !new Identity().isEmpty());
-  assert.ok(inline.shouldRemoveOldEntity(visible) && inline.shouldRemoveOldEntity(null));
-  assert.ok(!inline.shouldRemoveOldEntity(inline) && !visible.shouldRemoveOldEntity(null));
-});
-
-test("references follow a record that was copied to another vault", () => {
-  const copy = new Host({ local_id: 9, label: "copy" });
-  const original = new Host({ local_id: 1 });
-  const chain = new SshConfigHostChain({ hosts_chain: [{ local_id: 2 }, { local_id: 1 }] });
-  const hostsBefore = chain.hosts_chain;
-  chain.replaceHostInChain({ original: { local_id: 5 }, copy });
-  assert.equal(chain.hosts_chain, hostsBefore);
-  chain.replaceHostInChain({ original, copy });
-  assert.deepEqual([chain.displayLabel, chain.isModified, hostsBefore[1]?.local_id], [" -> copy", true, 1]);
-  assert.equal(chain.clone().isModified, false);
-
-  const snippet = new Snippet();
-  snippet.replaceHostInTargets({ original, copy });
-  assert.deepEqual([snippet.targetHosts, snippet.isTargetHostModified], [[], false]);
-
-  const host = new Host({ group: { local_id: 1 } });
-  assert.ok(!host.replaceGroup({ original: { local_id: 2 }, copy: new Group() }));
-  assert.ok(host.replaceGroup({ original: { local_id: 1 }, copy: new Group({ local_id: 3 }) }));
-  assert.equal(host.group?.local_id, 3);
 });
 
 test("a host's connection path follows its effective chain", () => {
@@ -203,7 +149,6 @@ test("group trees are walked level by level, and once, even in a loop", () => {
   for (const _ of [1, 2]) attachChildrenHosts(groups, [...hosts, new Host()], parents);
   const hostIds = groups.map(({ children_hosts }) => children_hosts.map(({ local_id }) => local_id));
   assert.deepEqual(hostIds, [[4], [4, 1], [4], [], [], [7], [7], []]);
-  assert.deepEqual(getDirectChildrenHosts([groups[1]!], hosts), [hosts[1]]);
 });
 
 test("a connection's history starts with the settings in effect", () => {

@@ -1,7 +1,5 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
-import type { CopiedRecord } from "./copied-record.ts";
-import { type HostReferenceFields, replaceReference } from "./host-reference.ts";
-import { isKind } from "./is-kind.ts";
+import type { HostReferenceFields } from "./host-reference.ts";
 import { SnippetsPackage, type SnippetsPackageFields } from "./snippets-package.ts";
 
 export interface SnippetFields extends BaseFields {
@@ -11,7 +9,6 @@ export interface SnippetFields extends BaseFields {
   package: SnippetsPackageFields | null;
   targetHosts: readonly HostReferenceFields[] | null;
   aianalyticsID: string | null;
-  isTargetHostModified: boolean;
 }
 
 /** A named script that the user runs on hosts. */
@@ -23,11 +20,6 @@ export class Snippet extends BaseEntity<SnippetFields> implements SnippetFields 
   /** The same list as in the record that this one was built from. */
   targetHosts: readonly HostReferenceFields[] | null;
   aianalyticsID: string | null;
-  /**
-   * Set when a target was replaced by a copy with another local id. It is never taken from the constructor's
-   * fields.
-   */
-  isTargetHostModified = false;
 
   constructor(fields: Init<SnippetFields> = {}) {
     super(fields);
@@ -36,10 +28,6 @@ export class Snippet extends BaseEntity<SnippetFields> implements SnippetFields 
     this.package = fields.package ? new SnippetsPackage(fields.package) : null;
     this.targetHosts = (fields.targetHosts as readonly HostReferenceFields[] | undefined) ?? null;
     this.aianalyticsID = fields.aianalyticsID ?? null;
-  }
-
-  static override is(value: unknown): value is SnippetFields {
-    return isKind(value, "snippet");
   }
 
   get nameInAnalytic() {
@@ -58,12 +46,6 @@ export class Snippet extends BaseEntity<SnippetFields> implements SnippetFields 
 
   resetPackage(): void {
     this.package = null;
-  }
-
-  replaceHostInTargets(pair: CopiedRecord<HostReferenceFields>): void {
-    const targets = replaceReference(this.targetHosts ?? [], pair);
-    if (targets && pair.copy.local_id !== pair.original.local_id) this.isTargetHostModified = true;
-    this.targetHosts = targets ?? [...(this.targetHosts ?? [])];
   }
 }
 

@@ -4,7 +4,7 @@ import { Group } from "../records/group.ts";
 import { History } from "../records/history.ts";
 import { Host } from "../records/host.ts";
 import { updateEntities, upsertHistoryEntities } from "./entities.ts";
-import { allHostsSelector, groupByIdSelector, hostByIdSelector } from "./entity-selectors.ts";
+import { allHostsSelector, groupsSelector, hostByIdSelector } from "./entity-selectors.ts";
 import { rootReducer } from "./root-reducer.ts";
 
 const initialState = rootReducer(undefined, { type: "START" });
@@ -19,7 +19,7 @@ test("an update replaces the lists that it names and leaves the others alone", (
 
   assert.equal(allHostsSelector(after), allHostsSelector(before));
   assert.equal(hostByIdSelector(after, 7)?.getMergedSshConfig().port, 22);
-  const group = groupByIdSelector(after, 1);
+  const group = groupsSelector(after).find(({ local_id }) => local_id === 1);
   assert.deepEqual(
     [group?.children_groups.map(({ local_id }) => local_id), group?.children_hosts.length],
     [[1, 2], 1],

@@ -130,9 +130,6 @@ export function entityByIdSelector<Kind extends { local_id: number | null }>(
 
 export const hostByIdSelector = (state: RootState, localId: number | null | undefined): Host | undefined =>
   entityByIdSelector(state, allHostsSelector, localId);
-export const groupByIdSelector = (state: RootState, localId: number | null | undefined) =>
-  entityByIdSelector(state, allGroupsSelector, localId);
-
 const shareableLists = ["groups", "hosts", "snippetsPackages", "snippets"] as const;
 const ownLists = [...shareableLists, "sshKeys", "identities", "portForwardingRules", "knownHosts"] as const;
 

@@ -97,13 +97,6 @@ export const selectActiveTabId = (state: RootState, windowId: number): string | 
 const selectActiveTab = (state: RootState, windowId: number) =>
   selectTabById(state, selectActiveTabId(state, windowId));
 
-/** The index of the active tab within its window; undefined without one. */
-export function selectActiveTabPosition(state: RootState, windowId: number): number | undefined {
-  const id = selectActiveTabId(state, windowId);
-  const position = selectTabs(state, windowId).findIndex((tab) => tab.id === id);
-  return position === -1 ? undefined : position;
-}
-
 export function selectActiveTerminalTab(state: RootState, windowId: number): TabWithTerminal | undefined {
   const tab = selectActiveTab(state, windowId);
   return isTabWithTerminal(tab) ? tab : undefined;

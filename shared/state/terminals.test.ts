@@ -127,7 +127,6 @@ test("tabs opened from a new-tab screen replace it, in the order of opening", (t
     addWorkspaceTab({ id: "z", title: "", workspaceId: "", windowId: 3, targetTabPosition: 1 }),
   );
   assert.deepEqual(tabIds(state), ["tab a", "tab x", "tab y", "z", "tab b"]);
-  assert.equal(selectors.selectActiveTabPosition(state, 3), 1);
 });
 
 test("terminals record their events, and only one of them is active", (t) => {

@@ -123,7 +123,6 @@ const vaultsWhere = (keep: (vault: VaultWithMembers) => boolean) =>
 /** The vaults whose records the user has, beginning with the personal one. */
 export const vaultsSelector = vaultsWhere((vault) => !isOtherVault(vault));
 export const otherVaultsSelector = vaultsWhere(isOtherVault);
-export const otherVaultsIdsSelector = createSelector(otherVaultsSelector, (all) => all.map(({ id }) => id));
 export const allVaultsSelector = createSelector(vaultsSelector, otherVaultsSelector, (own, others) => [
   ...own,
   ...others,

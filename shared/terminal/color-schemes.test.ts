@@ -45,8 +45,6 @@ test("the table of schemes is complete, ordered and readable", () => {
   assert.equal(builtInColorSchemes.map(({ name }) => name).join(";"), order);
   const keys = builtInColorSchemes.map(({ name }) => name.toLowerCase());
   assert.equal(new Set(keys).size, 64);
-  assert.deepEqual(colorSchemes.getAllSchemeNames(), [...keys, "auto"]);
-  assert.deepEqual(colorSchemes.getValidForBackendSchemesValues(), builtInColorSchemes);
   for (const { name, backgroundColor, foregroundColor } of builtInColorSchemes) {
     assert.ok(contrast(backgroundColor, foregroundColor) >= 4, name);
   }

@@ -70,16 +70,8 @@ export class ColorScheme {
     return fontFamilies;
   }
 
-  getAllSchemeNames(): string[] {
-    return [...Object.keys(schemeMap), AUTO_SCHEME];
-  }
-
   getAllSchemeObjects(): Readonly<Record<string, ColorSchemeRecord>> {
     return schemeMap;
-  }
-
-  getValidForBackendSchemesValues(): ColorSchemeRecord[] {
-    return Object.values(schemeMap);
   }
 
   isValidColorSchemeName(name: string | null | undefined): boolean {

@@ -64,7 +64,6 @@ test("the selection gains new vaults, drops vanished ones and decides what is sh
   let state = after(initial, hosts, ...teamActions({ Team: "Editor", Ops: "Editor", Secret: "Owner" }, true));
   assert.deepEqual(vaults.selectedVaultIdsSelector(state), [null, 1, 2]);
   assert.deepEqual(shown(state), [1, 2, 3, 4]);
-  assert.deepEqual(vaults.otherVaultsIdsSelector(state), [3]);
   assert.equal(getVaultMembersNumber(vaults.otherVaultsSelector(state)[0]!, state.vault.members), 1);
 
   state = after(state, vaults.selectVaults([2]));

@@ -47,8 +47,7 @@ test("reports how much of the account a restart restores", () => {
   assert.deepEqual(afterRestart.getKeyPair(), { privateKey: "priv", publicKey: "pub" });
 
   storage.deleteAllPersistedCredentials();
-  storage.setCentrifugeJWTToken({ token: "renewed", clientID: "id" });
-  assert.deepEqual([storage.getApiKey(), storage.getCentrifugeJWTToken()?.token], ["token", "renewed"]);
+  assert.equal(storage.getApiKey(), "token");
   assert.equal(storage.passwordRememberStatus(), "not-remembered");
   assert.deepEqual(deviceSettings.getTexts(), {});
 

@@ -6,8 +6,6 @@ import type { KeyPairText, PersonalV4Credentials } from "./vault-cryptors.ts";
 
 const rnCryptorSet = ["encryptionKey", "hmacKey", "encryptionSalt", "hmacSalt"] as const;
 const keySet = ["privateKey", "publicKey", "personalKey"] as const;
-const realtimeSet = ["centrifugeJWTToken", "centrifugeClientID"] as const;
-
 type CredentialSet<Name extends CredentialName> = Record<Name, string>;
 
 /**
@@ -116,15 +114,6 @@ export class CredentialsStorage {
 
   setPersonalV4Credentials({ key }: PersonalV4Credentials): void {
     this.setCredential("personalKey", key);
-  }
-
-  getCentrifugeJWTToken(): { token: string; clientID: string } | null {
-    const set = this.#getSet(realtimeSet);
-    return set && { token: set.centrifugeJWTToken, clientID: set.centrifugeClientID };
-  }
-
-  setCentrifugeJWTToken({ token, clientID }: { token: string; clientID: string }): void {
-    this.#setSet({ centrifugeJWTToken: token, centrifugeClientID: clientID });
   }
 
   getRNCryptorSet(): CredentialSet<(typeof rnCryptorSet)[number]> | null {

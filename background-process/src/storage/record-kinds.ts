@@ -153,7 +153,6 @@ export const definitions = {
       script: text.crypto,
       aianalyticsID: text.plain,
       targetHosts: elsewhere,
-      isTargetHostModified: elsewhere,
     },
   },
   proxies: {

@@ -1,5 +1,4 @@
 import { setImmediate } from "node:timers/promises";
-import { logger } from "#shared/logger/logger.ts";
 import type { Init } from "#shared/records/base-entity.ts";
 import { withConnectionPath } from "#shared/records/connection-path.ts";
 import { Group } from "#shared/records/group.ts";
@@ -93,13 +92,6 @@ export abstract class RecordStore extends Repositories {
     return this.hardwareKeyRepository.getAllHardwareKeys().filter((key) => key.isSep());
   }
 
-  getHostByCloudId(cloudInstanceId: string, group: Reference): Host | null {
-    const host = this.hostsRepository
-      .filterBasedOn("group", group)
-      .find((model) => model.get("cloud_instance_id") === cloudInstanceId);
-    return host ? this.getHost(host.attributes) : null;
-  }
-
   /** The hosts that a connection to this one passes through, itself last; none without a host chain. */
   getConnectionPath(host: Host): Host[] {
     const hops = host.getMergedSshConfig().host_chain?.hosts_chain ?? [];
@@ -121,10 +113,6 @@ export abstract class RecordStore extends Repositories {
         .filterBasedOn("group", ...subtree)
         .map(({ attributes }) => reader.host(attributes)!),
     });
-  }
-
-  resolveSshConfigIdentity(config: Reference): Identity | null {
-    return build(Identity, this.#read().identityOf("ssh_config", config));
   }
 
   setGroup(group: Group): Promise<void> {
@@ -193,20 +181,6 @@ export abstract class RecordStore extends Repositories {
 
   deletePortForwardingRule(...rules: readonly Reference[]): Promise<void> {
     return this.#delete("pf_rules", rules);
-  }
-
-  /**
-   * Replaces an identity that moves to another vault with a new record. Returns null if the identity is not stored.
-   */
-  recreateIdentityAndReplaceInLinks(identity: Identity): Promise<Identity | null> {
-    logger.info("Store: Recreating identity and replacing in links");
-    return this.change(() => this.#relations.recreateIdentity(identity, this.#read()));
-  }
-
-  /** Replaces a key that moves to another vault with a new record. Returns null if the key is not stored. */
-  recreateSshKeyAndReplaceInLink(key: SshKey): Promise<SshKey | null> {
-    logger.info("Store: Recreating SSH key and replacing in link");
-    return this.change(() => this.#relations.recreateSshKey(key, this.#read()));
   }
 
   /** For a change of several records that must happen whole or not at all. The reader keeps what it has read. */

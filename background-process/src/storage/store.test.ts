@@ -164,7 +164,7 @@ test("shared credentials become personal with their host", async (t) => {
   );
   assert.deepEqual(vaults(), [null, null]);
   assert.equal(store.sshConfigIdentitiesRepository.countShared(), 0);
-  assert.equal(store.resolveSshConfigIdentity(store.getHost(host)!.ssh_config!)?.username, "root");
+  assert.equal(store.getHost(host)!.ssh_config!.identity?.username, "root");
 });
 
 test("a full disk refuses a save and leaves everything as it was", async (t) => {
@@ -368,8 +368,12 @@ test("an identity and a key that move to another vault are replaced everywhere",
   const host = new Host({ ssh_config: { identity, proxy: { identity } }, telnet_config: { identity } });
   await store.setHost(host);
 
-  const copy = await store.recreateIdentityAndReplaceInLinks(identity.clone(TEAM_VAULT));
-  const keyCopy = await store.recreateSshKeyAndReplaceInLink(key.clone(TEAM_VAULT));
+  const recreateIdentity = (moved: Identity) =>
+    store.changeRecords((relations, reader) => relations.recreateIdentity(moved, reader));
+  const copy = await recreateIdentity(identity.clone(TEAM_VAULT));
+  const keyCopy = await store.changeRecords((relations, reader) =>
+    relations.recreateSshKey(key.clone(TEAM_VAULT), reader),
+  );
   assert.ok(copy?.local_id !== identity.local_id && keyCopy?.local_id !== key.local_id);
   const { ssh_config, telnet_config } = store.getHost(host)!;
   for (const used of [ssh_config?.identity, ssh_config?.proxy?.identity, telnet_config?.identity]) {
@@ -378,7 +382,7 @@ test("an identity and a key that move to another vault are replaced everywhere",
       [copy!.local_id, 7, keyCopy!.local_id],
     );
   }
-  assert.equal(await store.recreateIdentityAndReplaceInLinks(identity), null);
+  assert.equal(await recreateIdentity(identity), null);
   assert.deepEqual([store.identitiesRepository.count(), store.sshKeysRepository.count()], [1, 1]);
 });
 

@@ -105,7 +105,9 @@ test("losing a right while offline stops no sync and takes no personal record", 
         ...PERSONAL_VAULT_TARGET_STATE,
       });
       await bob.store.setSshKey(key);
-      await bob.store.recreateSshKeyAndReplaceInLink(key.clone(vault));
+      await bob.store.changeRecords((relations, reader) =>
+        relations.recreateSshKey(key.clone(vault), reader),
+      );
       await change(bob, "own", { label: "own, edited" });
       await add(bob, "own, new");
       await lose(bob, name);

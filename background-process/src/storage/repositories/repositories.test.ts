@@ -129,7 +129,6 @@ test("a group keeps one cloud account, and a host one latest activity", async (t
   await store.setGroup(group);
   const host = new Host({ group, cloud_instance_id: "i-1" });
   await store.setHost(host);
-  assert.equal(store.getHostByCloudId("i-1", group)?.local_id, host.local_id);
   const stored = store.getGroup(group)!;
   assert.ok(stored.cloud_config?.cloudType === "aws" && stored.cloud_config.secretAccessKey === "s");
   await store.setGroup(stored.clone({ cloud_config: { cloudType: "azure", tenant_id: "tenant" } }));

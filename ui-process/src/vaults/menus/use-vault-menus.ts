@@ -1,7 +1,6 @@
 import { createSelector } from "@reduxjs/toolkit";
 import { useDispatch, useSelector } from "react-redux";
 import type { VaultOperation } from "#shared/actions/vaults.ts";
-import { Snippet } from "#shared/records/snippet.ts";
 import type { VaultConfig } from "#shared/records/vault.ts";
 import { isUserAuthorizedSelector, teamRoleSelector } from "#shared/state/user.ts";
 import {
@@ -87,7 +86,7 @@ export function useVaultMenuItemsBuilder(
       wizardID: menu.wizardID,
       onMove: canUpdate(menu.items, editableVaults) ? handlerOf("Move") : undefined,
       onCopy: canUpdate(
-        menu.items.filter((item) => !Snippet.is(item)),
+        menu.items.filter((item) => item.entityName !== "snippet"),
         editableVaults,
       )
         ? handlerOf("Copy")

@@ -18,7 +18,7 @@ import type { MenuItemRecord } from "../../kit/menus/menu-item-record.ts";
 import { AddVaultIcon, CopyToIcon, MoveToIcon, VaultIcon } from "../vault-icons.tsx";
 import { PendingTeamVaultEndAdornment, VaultMembersData } from "../vault-members-data.tsx";
 
-export type MenuEntity = Placed & { nameInAnalytic?: string };
+export type MenuEntity = Placed & { entityName?: string; nameInAnalytic?: string };
 
 /** What every menu of vaults is built from; `useVaultMenuContext` reads it from the state. */
 export interface VaultMenuContext {
