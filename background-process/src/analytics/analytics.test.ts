@@ -8,9 +8,9 @@ import type { SurveyInteraction } from "#shared/state/customer-experience.ts";
 import { updatePresenceEffect } from "#shared/state/presence.ts";
 import { rootReducer } from "#shared/state/root-reducer.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
+import { mapSurveyInteractionToFeedback } from "../messages/survey-answers.ts";
 import type { AnalyticsClient } from "./analytics-client.ts";
 import { buildConnectionAnalyticsProperties } from "./connection-events.ts";
-import { mapSurveyInteractionToAnalytics, mapSurveyInteractionToFeedback } from "./survey-answers.ts";
 import { watchAnalytics } from "./watch-analytics.ts";
 
 const teamStatus = { isOwner: false, isTeam: true };
@@ -106,23 +106,19 @@ test("events from all processes carry the system and user properties", async (t)
   assert.deepEqual(users, ["5", "Team 9"]);
 });
 
-test("a survey answer is reported to each receiver only as far as allowed", () => {
+test("a survey answer is stored as a rating, and a dismissal is not stored", () => {
   const interactedAt = new Date("2026-01-02T03:04:05.678Z");
   const rating = { action: "rated", interacted_at: "2026-01-02T03:04:05" };
   const answer = { score: 4, comment: "", email: "a@b", interactedAt, appVersion: "1" };
-  const cases: [SurveyInteraction["action"], analytics: object | undefined, feedback: object | undefined][] =
-    [
-      ["rated", { csat: 4, cesurveyResult: "Dismissed" }, { ...rating, score: 4 }],
-      ["reviewed", { csat: 4, cesurveyResult: "Review" }, { ...rating, score: 4 }],
-      ["left-feedback", { csat: 4, cesurveyResult: "Feedback" }, { ...rating, score: 4 }],
-      ["rated-in-legacy-app-version", undefined, rating],
-      ["dismissed", undefined, undefined],
-      ["dismissed-all-reminders", undefined, undefined],
-    ];
-  for (const [action, toAnalytics, toFeedback] of cases) {
-    assert.deepEqual(mapSurveyInteractionToAnalytics({ ...answer, action }), toAnalytics);
+  const cases: [SurveyInteraction["action"], feedback: object | undefined][] = [
+    ["rated", { ...rating, score: 4 }],
+    ["reviewed", { ...rating, score: 4 }],
+    ["left-feedback", { ...rating, score: 4 }],
+    ["rated-in-legacy-app-version", rating],
+    ["dismissed", undefined],
+    ["dismissed-all-reminders", undefined],
+  ];
+  for (const [action, toFeedback] of cases) {
     assert.deepEqual(mapSurveyInteractionToFeedback({ ...answer, action }), toFeedback);
   }
-  const withContact = mapSurveyInteractionToAnalytics({ ...answer, action: "left-feedback" }, true);
-  assert.equal(withContact?.cesurveyEmail, "a@b");
 });

@@ -9,10 +9,10 @@ import { crashReporting } from "#shared/logger/logger.ts";
 import { DEFAULT_TEAM_VAULT_KEY } from "#shared/records/vault.ts";
 import { CredentialsStorage } from "./credentials-storage.ts";
 import { CryptoError } from "./crypto-error.ts";
-import { InMemoryKeyServer } from "./in-memory-key-server.ts";
 import { MissingPersonalKeyError } from "./key-errors.ts";
 import { KeyManager, type TeamOptions } from "./key-manager.ts";
 import type { GrantRequest } from "./key-ring-repository.ts";
+import { InMemoryKeyServer } from "./test-key-server.ts";
 import { TeamMemberCryptor, TeamOwnerCryptor } from "./vault-cryptors.ts";
 import { VaultRolesResolver } from "./vault-roles-resolver.ts";
 

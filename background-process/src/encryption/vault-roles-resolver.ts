@@ -9,8 +9,6 @@ type Unresolved =
 export type VaultRoles =
   { status: "has vaults"; roles: VaultKeyMap<string> } | { status: "no vaults"; roles: null } | Unresolved;
 
-export type AccessibleVaultKeyIds = { status: "has vaults" | "no vaults"; keyIds: Set<number> } | Unresolved;
-
 /** Which team vaults the user can open on this device, and in which role. */
 export class VaultRolesResolver {
   #keyManager: KeyManager;

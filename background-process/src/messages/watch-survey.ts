@@ -10,7 +10,7 @@ import {
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { establishTerminalConnection } from "#shared/state/terminal-connection.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
-import { mapSurveyInteractionToFeedback } from "../analytics/survey-answers.ts";
+import { mapSurveyInteractionToFeedback } from "./survey-answers.ts";
 
 const KEY_EVENTS_BEFORE_SURVEY = 10;
 
