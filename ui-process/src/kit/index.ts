@@ -28,7 +28,6 @@ export * from "./forms/helper-text.tsx";
 export * from "./forms/input-field.tsx";
 export * from "./forms/small-fields.tsx";
 export * from "./forms/text-field.tsx";
-export * from "./forms/text-field-dropdown.tsx";
 export * from "./hooks/listen-to-actions.ts";
 export * from "./hooks/small-hooks.ts";
 export * from "./hooks/use-cancelable-promise.ts";

@@ -1,12 +1,10 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { supportedCharsets } from "#shared/connecting/constants.ts";
 import type { SerialOptions } from "#shared/connecting/serial-options.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { defineStyles } from "../../kit/define-styles.ts";
-import { FormInputField, type InputFieldProps } from "../../kit/forms/input-field.tsx";
 import { ButtonRowSelector } from "../../kit/selectors/button-row-selector.tsx";
-import { Option, OptionList } from "../../kit/selectors/option-list.tsx";
-import { useCombobox } from "../../kit/selectors/use-combobox.ts";
+import { SuggestingField } from "../../kit/selectors/suggesting-field.tsx";
 import { useServiceProviders } from "../../services/service-providers-context.ts";
 import { useContinueKey } from "../controls/use-continue-key.ts";
 import type { FlowPageProps } from "../page-props.ts";
@@ -123,15 +121,18 @@ export function SerialOptionsFields({ options, updateOptions, ports }: SerialOpt
   return (
     <div className={classes.fields}>
       <div className={classes.line}>
-        <FieldWithSuggestions
+        <SuggestingField
+          // Downwards the list would cover the button that connects.
+          opensAbove
           label="Serial Port"
           value={options.path}
           autoFocus
           onChange={({ target }) => updateOptions({ path: target.value.trim() })}
           suggestions={ports.map(({ path }) => path)}
-          onChoose={(path) => updateOptions({ path })}
+          onPick={(path) => updateOptions({ path })}
         />
-        <FieldWithSuggestions
+        <SuggestingField
+          opensAbove
           label="Baud rate"
           type="number"
           slotProps={{ htmlInput: { min: 0 } }}
@@ -141,17 +142,18 @@ export function SerialOptionsFields({ options, updateOptions, ports }: SerialOpt
             if (!Number.isNaN(baudRate)) updateOptions({ baudRate });
           }}
           suggestions={commonBaudRates.map(String)}
-          onChoose={(rate) => updateOptions({ baudRate: Number(rate) })}
+          onPick={(rate) => updateOptions({ baudRate: Number(rate) })}
         />
       </div>
       <SectionDropdown label="Advanced" cropped>
-        <FieldWithSuggestions
+        <SuggestingField
+          opensAbove
           label="Charset"
           value={charsetText}
           onChange={({ target }) => setCharsetText(target.value)}
           onBlur={() => chooseCharset(findCharset(charsetText))}
           suggestions={supportedCharsets}
-          onChoose={chooseCharset}
+          onPick={chooseCharset}
         />
         <Row
           label="Data bits"
@@ -222,96 +224,5 @@ function LabelledRow<Value extends string>({
       selectedItem={labels.find((each) => values[each] === value) ?? labels[0]!}
       onClick={(item) => onChange(values[item]!)}
     />
-  );
-}
-
-const above = { placement: "top-start", offset: [0, 5], flips: true } as const;
-
-interface FieldWithSuggestionsProps extends InputFieldProps {
-  suggestions: readonly string[];
-  onChoose: (suggestion: string) => void;
-}
-
-/** A text field with a list of usual values, which what is typed narrows. */
-function FieldWithSuggestions({
-  suggestions,
-  onChoose,
-  onChange,
-  onBlur,
-  value,
-  slotProps,
-  ...fieldProps
-}: FieldWithSuggestionsProps) {
-  const [isOpen, setOpen] = useState(false);
-  const [typed, setTyped] = useState<string>();
-  const [highlighted, setHighlighted] = useState(-1);
-  const frame = useRef<HTMLDivElement>(null);
-  const field = useRef<HTMLInputElement>(null);
-  const isPrefilled = typed === undefined;
-  useEffect(() => {
-    // Typing then replaces what the page has filled in.
-    if (isPrefilled && document.activeElement === field.current) field.current?.select();
-  }, [value, isPrefilled]);
-  const fitting = suggestions.filter((each) => each.toLowerCase().includes(typed?.toLowerCase() ?? ""));
-  // It would cover the button below without offering anything more.
-  const isComplete = fitting.length === 1 && fitting[0] === typed;
-  const isListShown = isOpen && fitting.length > 0 && !isComplete;
-  const open = () => setOpen(true);
-  const close = () => {
-    setOpen(false);
-    setTyped(undefined);
-    setHighlighted(-1);
-  };
-  const combobox = useCombobox({
-    isOpen: isListShown,
-    count: fitting.length,
-    highlighted,
-    onHighlight: setHighlighted,
-    onChoose(index) {
-      onChoose(fitting[index]!);
-      close();
-    },
-    onClose: close,
-    otherKeys: { ArrowDown: open, ArrowUp: open },
-  });
-  return (
-    <div ref={frame}>
-      <FormInputField
-        {...fieldProps}
-        value={value}
-        inputRef={field}
-        slotProps={{ htmlInput: { ...slotProps?.htmlInput, ...combobox.inputProps } }}
-        // Not for the focus that the page gives by itself: the list would cover the page before anybody has seen it.
-        onFocus={({ target, relatedTarget }) =>
-          setOpen(Boolean(target.closest("form")?.contains(relatedTarget)))
-        }
-        onClick={open}
-        onChange={(event) => {
-          open();
-          setTyped(event.target.value);
-          setHighlighted(-1);
-          onChange?.(event);
-        }}
-        onBlur={(event) => {
-          close();
-          onBlur?.(event);
-        }}
-      />
-      {isListShown && frame.current && (
-        // Downwards it would cover the button that connects.
-        <OptionList combobox={combobox} anchor={frame.current} fullWidth position={above}>
-          {fitting.map((suggestion, index) => (
-            <Option
-              key={suggestion}
-              combobox={combobox}
-              index={index}
-              isChosen={suggestion === String(value)}
-            >
-              {suggestion}
-            </Option>
-          ))}
-        </OptionList>
-      )}
-    </div>
   );
 }

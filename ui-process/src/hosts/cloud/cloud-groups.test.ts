@@ -43,7 +43,7 @@ test("a group that follows a cloud account", async (t) => {
       await chooseNewOnHostsScreen(page, "AWS Integration");
       await field("Region").click();
       await keepPicture(page, "cloud-regions");
-      await page.getByRole("listbox", { name: "Regions" }).getByText("us-west-2 - US West (Oregon)").click();
+      await page.getByRole("listbox", { name: "Region" }).getByText("us-west-2 - US West (Oregon)").click();
       await field("Access Key ID").fill(" AKIDEXAMPLE ");
       await field("Secret Access Key").fill("wrong");
       await untilLineSays(CLOUD_REFUSAL);

@@ -1,19 +1,15 @@
-import { useState } from "react";
 import type { EncodingName } from "#shared/records/key-types.ts";
 import {
   ButtonRowSelector,
-  defineStyles,
   FormCard,
   FormInputField,
   FormTooltip,
   FormTooltipIcon,
   FormWarning,
   HidableField,
-  Item,
-  List,
   Switcher,
-  TextFieldDropdown,
 } from "../../kit/index.ts";
+import { SuggestingField } from "../../kit/selectors/suggesting-field.tsx";
 import {
   checkRounds,
   ED_ROUNDS,
@@ -27,8 +23,6 @@ interface PassphraseSectionProps {
   showRounds: boolean;
   onChange: (options: EncryptionOptions) => void;
 }
-
-const useStyles = defineStyles()({ suggestions: { padding: 5 }, rounds: { paddingTop: 10 } });
 
 /** How a new private key is encrypted. */
 export function PassphraseSection({ options, showRounds, onChange }: PassphraseSectionProps) {
@@ -71,42 +65,20 @@ function RoundsField({
   options: EncryptionOptions;
   onChange: (rounds: string) => void;
 }) {
-  const { classes } = useStyles();
-  const [frame, setFrame] = useState<HTMLElement | null>(null);
-  const [isSuggesting, setSuggesting] = useState(false);
   const { error, warning } = checkRounds(options);
-  const choose = (rounds: string) => {
-    setSuggesting(false);
-    onChange(rounds);
-  };
   return (
-    <div className={classes.rounds}>
-      <div ref={setFrame}>
-        <FormInputField
-          label="Rounds"
-          value={options.keyRounds}
-          error={Boolean(error)}
-          warning={Boolean(warning)}
-          onFocus={() => setSuggesting(true)}
-          onBlur={() => setSuggesting(false)}
-          // The list would cover what the line under the field says about the typed number.
-          onChange={({ target }) => choose(parseRounds(target.value) ?? options.keyRounds)}
-        />
-      </div>
-      <TextFieldDropdown
-        isOpen={isSuggesting}
-        anchorEl={frame}
-        offset={[0, 5]}
-        fadeTime={100}
-        disableArrow
-        fullWidth
-      >
-        <List className={classes.suggestions} onMouseDown={(event) => event.preventDefault()}>
-          {ED_ROUNDS.map((rounds) => (
-            <Item key={rounds} disableIcons title={rounds} tabIndex={-1} onClick={() => choose(rounds)} />
-          ))}
-        </List>
-      </TextFieldDropdown>
+    <div style={{ paddingTop: 10 }}>
+      <SuggestingField
+        label="Rounds"
+        value={options.keyRounds}
+        error={Boolean(error)}
+        warning={Boolean(warning)}
+        suggestions={ED_ROUNDS}
+        onPick={onChange}
+        onChange={({ target }) => onChange(parseRounds(target.value) ?? options.keyRounds)}
+        // Downwards the list would cover what the line under the field says about the typed number.
+        opensAbove
+      />
       {warning ? (
         <FormWarning>{warning}</FormWarning>
       ) : (

@@ -45,9 +45,10 @@ const useStyles = defineStyles()({
     "&& .MuiInputBase-adornedStart": { paddingLeft: 10 },
   },
   withChips: {
-    "& .MuiInputBase-root": { flexWrap: "wrap", rowGap: 4, minHeight: 36, padding: "6px 12px 6px 10px" },
-    "& .MuiInputBase-root > span:first-of-type": { flexWrap: "wrap", flexShrink: 1, gap: 4, minWidth: 0 },
-    "& .MuiInputBase-root .MuiInputBase-input": { flex: 1, width: 0, minWidth: 30, padding: "1px 0 1px 8px" },
+    "& .MuiInputBase-root": { flexWrap: "wrap", gap: 4, minHeight: 36, padding: "6px 12px 6px 10px" },
+    // The text stands behind the last chip, if it has room there.
+    "& .MuiInputBase-root > span:first-of-type": { display: "contents" },
+    "& .MuiInputBase-root .MuiInputBase-input": { flex: 1, width: 0, minWidth: 60, padding: "1px 4px" },
   },
   chip: {
     maxWidth: 355,
@@ -65,7 +66,7 @@ const useStyles = defineStyles()({
       "&:hover": { color: "var(--text-primary)" },
     },
   },
-  marked: { boxShadow: "0 0 0 2px var(--border-accent)" },
+  marked: { boxShadow: "0 0 0 2px var(--input-border-focused)" },
 });
 
 /** A field in which one or more options are picked from a list, or typed anew. */
@@ -167,7 +168,7 @@ export function CreatableSelect({
         placeholder={value.length === 0 ? props.placeholder : undefined}
         className={cx(classes.field, isMulti && classes.withChips)}
         InputProps={{
-          startAdornment: (props.startAdornment || value.length > 0) && (
+          startAdornment: (props.startAdornment || (isMulti && value.length > 0)) && (
             <>
               {props.startAdornment}
               {chips}

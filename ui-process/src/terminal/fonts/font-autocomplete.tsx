@@ -10,7 +10,7 @@ import { toFontStack } from "./terminal-font.ts";
 const RESET_AFTER_BLUR_MS = 400;
 /** Above the field, the list leaves room for the label on the field's frame. */
 const LIST_DISTANCE = 10;
-const MAX_LIST_HEIGHT = 350;
+const MAX_LIST_HEIGHT = "min(350px, 45vh)";
 
 interface FontAutocompleteProps {
   font: string;

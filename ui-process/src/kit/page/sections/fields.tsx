@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useRef, useState } from "react";
+import { type ComponentProps, type ReactNode, useState } from "react";
 import {
   Card,
   CreatableSelect,
@@ -22,14 +22,12 @@ import {
   Input,
   InputField,
   type InputFieldProps,
-  MenuItem,
   SearchIcon,
   Select,
   SelectField,
   Switch,
   shrunkInputLabel,
   TextField,
-  TextFieldDropdown,
   TextFieldImpl,
   Typography,
   VerificationCode,
@@ -213,22 +211,6 @@ function OpenCombobox() {
   );
 }
 
-function Suggestions() {
-  const field = useRef<HTMLDivElement>(null);
-  const [anchor, setAnchor] = useState<HTMLDivElement | null>(null);
-  return (
-    <Stage width={300} height={190}>
-      <div ref={setAnchor} style={{ margin: 20 }}>
-        <InputField ref={field} fullWidth defaultValue="ro" />
-      </div>
-      <TextFieldDropdown isOpen anchorEl={anchor} disablePortal fullWidth offset={[0, 10]}>
-        <MenuItem>root</MenuItem>
-        <MenuItem>robert</MenuItem>
-      </TextFieldDropdown>
-    </Stage>
-  );
-}
-
 export const selects: SectionContent = {
   id: "selects",
   title: "Select fields",
@@ -246,7 +228,6 @@ export const selects: SectionContent = {
         </Examples>
         <Examples title="Open">
           <OpenCombobox />
-          <Suggestions />
         </Examples>
         <Examples title="One of a short list">
           <div style={{ width: 300 }}>
