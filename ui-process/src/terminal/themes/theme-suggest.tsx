@@ -1,3 +1,4 @@
+import { useEffect, useState } from "react";
 import { useDispatch } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { defineStyles } from "../../kit/define-styles.ts";
@@ -17,7 +18,8 @@ const useStyles = defineStyles()({
     background: "none",
     color: "var(--text-secondary)",
     cursor: "pointer",
-    "&:hover": { borderColor: "currentColor", color: "var(--text-accent)" },
+    "&:enabled:hover": { borderColor: "currentColor", color: "var(--text-accent)" },
+    "&:disabled": { cursor: "default" },
     "&:focus-visible": focusRing,
   },
   text: { flex: 1, textAlign: "left" },
@@ -27,18 +29,30 @@ const useStyles = defineStyles()({
 export function ThemeSuggest({ source }: { source?: string }) {
   const { classes } = useStyles();
   const dispatch = useDispatch();
+  const [hasNoSite, setHasNoSite] = useState(false);
+  // What needs the main process is imported on demand, because the kit shows this without one.
+  useEffect(() => {
+    import("../../sign-in/use-outside-services.ts")
+      .then(({ getOutsideServices }) => getOutsideServices())
+      .then(({ productSite }) => setHasNoSite(productSite === ""))
+      .catch(() => {});
+  }, []);
   const open = async () => {
     dispatch(analytics("Suggest Terminal Theme Button Pressed", { TerminalThemeSource: source }));
-    // Imported on demand, because that module needs a window, and cards are also rendered outside of one.
     const { redirectToSuggestNewTheme } = await import("../../base/desktop/external-links.ts");
     redirectToSuggestNewTheme();
   };
   return (
-    <button type="button" className={classes.entry} onClick={open}>
+    <button type="button" className={classes.entry} disabled={hasNoSite} onClick={open}>
       <PlusIcon />
-      <Typography color="inherit" className={classes.text}>
-        Suggest new
-      </Typography>
+      <div className={classes.text}>
+        <Typography color="inherit">Suggest new</Typography>
+        {hasNoSite && (
+          <Typography color="inherit" fontSize={12}>
+            This installation has no website for this.
+          </Typography>
+        )}
+      </div>
       <ExternalLinkIcon />
     </button>
   );
