@@ -29,7 +29,7 @@ import { INVITATION_PATH, TEAM_LINK_PATH } from "./teams/invitations.ts";
 import { MANAGEMENT_PATH, serveManagementPage } from "./teams/management-page.ts";
 import { sendPage } from "./web/site-page.ts";
 
-export interface CloudServiceOptions {
+interface CloudServiceOptions {
   /** The service's data folder. */
   folder: string;
   /** By default the system picks a free port. */

@@ -3,14 +3,14 @@ import { registerIpcError } from "./codec/errors.ts";
 /** Status of a connection that failed before any response. */
 const CONNECTION_ABORTED_STATUS_CODE = 0;
 
-export const SSL_VERIFICATION_FAILED_STATUS_CODE = -104;
+const SSL_VERIFICATION_FAILED_STATUS_CODE = -104;
 
 /** The error, what has caused it, and so on. A failure that needs no report still needs none once it is wrapped. */
 export function* withCauses(error: unknown): Generator<unknown> {
   for (let each = error; each; each = each instanceof Error ? each.cause : undefined) yield each;
 }
 
-export interface HttpErrorFields {
+interface HttpErrorFields {
   statusText?: string;
   status?: number;
   responseJSON?: unknown;
@@ -49,7 +49,7 @@ export class HttpError extends Error {
   }
 }
 
-export interface SyncTransportErrorFields {
+interface SyncTransportErrorFields {
   message?: string;
   requestId?: string;
   payload?: unknown;

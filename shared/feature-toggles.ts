@@ -51,7 +51,7 @@ export class FeatureToggle<Value = boolean> {
 const automatic = "auto";
 
 /** Forces one variant of a remote experiment on this device. */
-export class ExperimentToggle<Variant extends string = string> extends FeatureToggle<Variant | "auto"> {
+class ExperimentToggle<Variant extends string = string> extends FeatureToggle<Variant | "auto"> {
   readonly availableValues: readonly (Variant | "auto")[];
 
   constructor(name: string, variants: readonly Variant[]) {

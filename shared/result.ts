@@ -1,6 +1,6 @@
 /** The result of an operation for which failing is an expected outcome. */
 export type Result<Value, Failure = unknown> = Ok<Value> | Err<Failure>;
-export type Ok<Value> = { readonly ok: true; readonly value: Value };
+type Ok<Value> = { readonly ok: true; readonly value: Value };
 export type Err<Failure> = { readonly ok: false; readonly error: Failure };
 
 export const ok = <Value>(value: Value): Ok<Value> => ({ ok: true, value });

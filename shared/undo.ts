@@ -6,7 +6,7 @@ import { windowDestroyed } from "./actions/windows.ts";
 import { addLocalSnackNotification, addSnackNotification, type SnackNotification } from "./state/snacks.ts";
 
 /** Milliseconds in which the user can undo an action. */
-export const DEFAULT_TIMER = 5000;
+const DEFAULT_TIMER = 5000;
 
 /** The actions with which a notice, identified by its id, lets the waiting work proceed or cancels it. */
 export const universalUndo = () => ({
@@ -20,9 +20,9 @@ export const doWaitingWork = createLocalAction("DO_WAITING_WORK");
 const undo = universalUndo();
 type Processed = ReturnType<typeof undo.processed>;
 
-export const isOperationProcessed = (id: string) => (action: Action) =>
+const isOperationProcessed = (id: string) => (action: Action) =>
   undo.processed.match(action) && action.payload.id === id;
-export const isOperationCanceled = (id: string) => (action: Action) =>
+const isOperationCanceled = (id: string) => (action: Action) =>
   undo.canceled.match(action) && action.payload.id === id;
 
 interface UndoFlow {
@@ -34,7 +34,7 @@ interface UndoFlow {
 }
 
 /** How the user let the work proceed: by confirming it, or by letting the time run out. */
-export interface UndoOutcome {
+interface UndoOutcome {
   processed?: Processed;
   exceeded?: unknown;
 }

@@ -3,7 +3,7 @@ export const mainProcessId = 0;
 export const backgroundProcessId = 1;
 export const settingsWindowId = 2;
 
-export const isMainProcess = (id: number): boolean => id === mainProcessId;
-export const isBackgroundProcess = (id: number): boolean => id === backgroundProcessId;
+const isMainProcess = (id: number): boolean => id === mainProcessId;
+const isBackgroundProcess = (id: number): boolean => id === backgroundProcessId;
 /** Whether the id is that of a window, of whichever kind. */
 export const isUiProcess = (id: number): boolean => !isMainProcess(id) && !isBackgroundProcess(id);

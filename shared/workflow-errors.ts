@@ -55,7 +55,7 @@ export function* watchCrashReportUser(): Workflow {
   yield* takeEvery([setUserProfile, refreshUserProfile.success, logout.success], setCrashReportUser);
 }
 
-export function* setCrashReportUser(): Workflow {
+function* setCrashReportUser(): Workflow {
   const state: RootState = yield* select();
   const id = userIdSelector(state);
   const email = usernameSelector(state);

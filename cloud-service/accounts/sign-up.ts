@@ -5,7 +5,7 @@ import type { ServiceParts } from "../service-parts.ts";
 import { GatewayRefused } from "../web/refused.ts";
 import type { SrpSpecs } from "./accounts.ts";
 
-export interface SignUpRequest {
+interface SignUpRequest {
   email: string;
   code?: string;
   /** A provider has vouched for the address. */

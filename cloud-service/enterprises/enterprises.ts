@@ -13,7 +13,7 @@ import type { Teams } from "../teams/teams.ts";
 import type { Vaults } from "../teams/vaults.ts";
 import { Refused } from "../web/refused.ts";
 
-export interface Enterprise {
+interface Enterprise {
   id: number;
   name: string;
   domain: string;

@@ -6,7 +6,7 @@ import type { Teams } from "../teams/teams.ts";
 import { MailPauses } from "./mail-pauses.ts";
 import type { Mailbox } from "./mailbox.ts";
 
-export type LinkPurpose = "confirm-email" | "delete-account" | "reset-account";
+type LinkPurpose = "confirm-email" | "delete-account" | "reset-account";
 
 interface MailedLink {
   purpose: LinkPurpose;

@@ -12,7 +12,7 @@ import { LARGE_BODY_BYTES } from "../web/read-body.ts";
 import { Refused, toRefusal } from "../web/refused.ts";
 import { send } from "./request-server.ts";
 
-export interface Routes {
+interface Routes {
   /** Whatever it raises is answered as a refusal. */
   answer(request: IncomingMessage, response: ServerResponse, url: URL): void | Promise<void>;
   /** Who serves a WebSocket at this path, if anybody does. */

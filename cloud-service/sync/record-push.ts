@@ -20,7 +20,7 @@ import { nextId, reserveIdsBelow } from "./record-ids.ts";
 const setNames = Object.values(SyncSetName);
 const LIST_RELATION = "hosts_chain";
 
-export interface StoredRecord extends Place {
+interface StoredRecord extends Place {
   id: number;
   set_name: SyncSetName;
   moved_at: number | null;

@@ -17,7 +17,7 @@ const LIFETIME_MS = 14 * 24 * 60 * 60 * 1000;
 /** Only hashes are kept, so each copy of the team's link is a new one. So many of one person's stay good. */
 const KEPT_TEAM_LINKS = 100;
 
-export interface Invitation extends TeamInviteRecord {
+interface Invitation extends TeamInviteRecord {
   team_id: number;
   team_name: string;
 }

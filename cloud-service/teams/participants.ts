@@ -7,7 +7,7 @@ import type { Clocks } from "../sync/clocks.ts";
 import { noteLostVault } from "../sync/lost-records.ts";
 import { Refused } from "../web/refused.ts";
 
-export interface Participant {
+interface Participant {
   id: number;
   vault_id: number;
   user_id: number;

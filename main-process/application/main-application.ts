@@ -41,7 +41,7 @@ import { WindowStateKeeper } from "../windows/window-state-keeper.ts";
 import { windowsForPage } from "../windows/windows-for-page.ts";
 import { createMainStore } from "./main-store.ts";
 
-export interface ApplicationOptions {
+interface ApplicationOptions {
   version: string;
   userDataPath: string;
   /** Facts about this installation, which are passed to the other processes. */
@@ -50,10 +50,10 @@ export interface ApplicationOptions {
   deeplink: string | null;
 }
 
-export type NewWindowOrigin = "SystemMenu" | "Shortcut" | "Dock";
+type NewWindowOrigin = "SystemMenu" | "Shortcut" | "Dock";
 
 /** Commands of the menu and the dock. */
-export interface ApplicationEvents {
+interface ApplicationEvents {
   "menu:vaults": [chosenIn: number];
   "menu:sftp": [chosenIn: number];
   "menu:check-for-update": [];

@@ -14,7 +14,7 @@ const REPORT_PATIENCE_MS = 5000;
 
 const startDialogs = ["SignInScreen", "DecryptionKeyNotFoundDialog", "BlockAccess"];
 
-export class BlackScreenMode extends Error {
+class BlackScreenMode extends Error {
   override name = "BlackScreenMode";
 }
 

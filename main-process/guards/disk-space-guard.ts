@@ -12,15 +12,15 @@ const CRITICAL_THRESHOLD_MB = 200;
 const PAUSE_BEFORE_CLOSING_NOTICE_MS = 300;
 const REPORT_PATIENCE_MS = 2000;
 
-export class LaunchBlockedForDiskSpace extends SafeToLogError {
+class LaunchBlockedForDiskSpace extends SafeToLogError {
   override name = "LaunchBlockedForDiskSpace";
 }
 
-export class ClosedForDiskSpace extends SafeToLogError {
+class ClosedForDiskSpace extends SafeToLogError {
   override name = "ClosedForDiskSpace";
 }
 
-export class DiskSpaceMeasurementFailed extends SafeToLogError {
+class DiskSpaceMeasurementFailed extends SafeToLogError {
   override name = "DiskSpaceMeasurementFailed";
 }
 
@@ -40,7 +40,7 @@ const notEnoughSpaceNotice: MessageBox = {
   buttons: ["OK"],
 };
 
-export interface DiskSpaceGuardDependencies {
+interface DiskSpaceGuardDependencies {
   /** The folder whose disk must not run full. */
   userDataPath: string;
   shell: DesktopShell;

@@ -15,7 +15,7 @@ import {
 } from "#shared/links/deeplink.ts";
 import { HOST_SHARING_PATH } from "#shared/links/host-sharing-link.ts";
 
-export interface DeeplinkContext {
+interface DeeplinkContext {
   dispatch: Dispatch;
   /** Returns the window's id; throws when there is none. */
   showLastFocusedWindow(): number;

@@ -12,7 +12,7 @@ import type { UpdateRolloutGate } from "./update-rollout-gate.ts";
 const AUTO_CHECK_INTERVAL_MS = 24 * 60 * 60 * 1000;
 const component = "AppUpdateManager";
 
-export interface AppUpdateDependencies {
+interface AppUpdateDependencies {
   client: UpdateClient;
   /** The base address under which each channel has its feed. */
   feedAddress: string;

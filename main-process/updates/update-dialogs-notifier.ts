@@ -2,7 +2,7 @@ import type { MessageBox, ShowMessageBox } from "#native/desktop-shell/message-b
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { failureOf } from "#shared/failure.ts";
 
-export interface UpdateDialogsDependencies {
+interface UpdateDialogsDependencies {
   showMessageBox: ShowMessageBox;
   onRestartAndUpdate(): void;
   openChangelog(): void;

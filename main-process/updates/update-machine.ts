@@ -21,7 +21,7 @@ export type UpdateEvent =
   | { type: "UPDATER_ERROR"; data: { error: unknown; source: "configuration" | "update" } };
 
 /** The callbacks that the machine invokes with its current context. */
-export type UpdateActions = Record<
+type UpdateActions = Record<
   | "check"
   | "onUpdateAvailable"
   | "onUpdateNotAvailable"

@@ -30,7 +30,7 @@ interface ExecReport {
   comment?: string;
 }
 
-export interface OrchestratorServices {
+interface OrchestratorServices {
   runner: WorkflowRunner;
   dispatch(action: Action): unknown;
   settingsFile: Pick<SettingsFile, "share">;

@@ -11,7 +11,7 @@ export interface WindowOptions {
   bounds: Bounds;
 }
 
-export interface LaunchOptions {
+interface LaunchOptions {
   userDataPath: string;
   /** The arguments to hand over if another instance is already running. */
   args: string[];

@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 
-export interface LinkHandler {
+interface LinkHandler {
   name: string;
   /** The program and its own arguments; the link follows them. */
   command: string[];

@@ -6,7 +6,7 @@ import { fidoError } from "./errors.ts";
 import { copyBytes, libfido2, NO, OK, YES } from "./library.ts";
 import { signatureData } from "./signature-data.ts";
 
-export interface SignInfo {
+interface SignInfo {
   /** The credential, as the private key holds it. */
   keyHandle: Uint8Array;
   data: Uint8Array;

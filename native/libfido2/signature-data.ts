@@ -1,7 +1,7 @@
 import { pack } from "../libvellmar/wire-format.ts";
 
 /** The signature as a security key returns it. */
-export interface DeviceSignature {
+interface DeviceSignature {
   /** Raw for Ed25519; two integers in DER for ECDSA. */
   signature: Buffer;
   flags: number;

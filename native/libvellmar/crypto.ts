@@ -25,7 +25,7 @@ export type CryptoErrorCode = (typeof errorCodes)[keyof typeof errorCodes];
 const OK = errorCodes["crypto::Error::None"];
 const FAILED = errorCodes["crypto::Error::Unknown"];
 
-export interface KeyPair {
+interface KeyPair {
   publicKey: Uint8Array;
   privateKey: Uint8Array;
 }

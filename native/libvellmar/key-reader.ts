@@ -1,5 +1,5 @@
 /** The type of key in a text, detected from its structure alone: no passphrase is needed and nothing is decrypted. */
-export type KeyType = "ed" | "ec" | "rsa" | "dsa" | "sk-ed" | "sk-ec" | "ml-dsa" | "unknown";
+type KeyType = "ed" | "ec" | "rsa" | "dsa" | "sk-ed" | "sk-ec" | "ml-dsa" | "unknown";
 
 interface PrivateKeyText {
   type: KeyType;

@@ -7,7 +7,7 @@ export interface SepKey {
   remove(): Promise<unknown>;
 }
 
-export interface Sep {
+interface Sep {
   isSupported(): Promise<boolean>;
   generateNewKey(options: { label: string }): Promise<SepKey>;
   fetchAllKeys(): Promise<SepKey[]>;

@@ -14,7 +14,7 @@ const GROWTH_OF_LISTING_REQUESTS = 3;
 const MAX_LISTED_ENTRIES = 1_000_000;
 const MAX_LISTED_LETTERS = 100_000_000;
 
-export interface SftpAttributes {
+interface SftpAttributes {
   /** Includes the file type bits. */
   mode: number;
   uid: number;
@@ -25,7 +25,7 @@ export interface SftpAttributes {
   mtime: number;
 }
 
-export interface SftpEntry {
+interface SftpEntry {
   filename: string;
   /** The entry as the server's `ls -l` would show it. */
   longname: string;

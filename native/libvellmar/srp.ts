@@ -91,7 +91,7 @@ const scrambler = (clientValue: bigint, serverValue: bigint) =>
 
 const isSame = (a: Uint8Array, b: Uint8Array) => a.length === b.length && timingSafeEqual(a, b);
 
-export class SrpClientSession {
+class SrpClientSession {
   readonly #identity: { identifier: string; salt: Uint8Array };
   readonly #privateValue: bigint;
   readonly #secret = toNumber(randomBytes(SECRET_BYTES));
@@ -132,7 +132,7 @@ export class SrpClientSession {
   }
 }
 
-export interface SrpIdentity {
+interface SrpIdentity {
   identifier: string;
   password: string;
   salt: Uint8Array;

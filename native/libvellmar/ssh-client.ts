@@ -73,7 +73,7 @@ export interface SshClientOptions extends LoginOptions {
   errorCallback(error: SshError): void;
 }
 
-export interface ShellOptions {
+interface ShellOptions {
   ptyOptions: RemoteTerminal;
   agentOptions?: { storage: SshAgentStorage; onSignCallback: AgentSigner };
   dataCallback(data: Buffer): void;
@@ -91,7 +91,7 @@ export interface ShellChannel {
   close(): void;
 }
 
-export interface CommandResult {
+interface CommandResult {
   exitCode: number;
   output: Buffer;
   errorOutput: Buffer;

@@ -1,6 +1,7 @@
 import { type Failure, failureOf } from "#shared/failure.ts";
+
 /** 1: no connection, or it was lost; 2: an error that the server reported. */
-export type SshErrorType = 1 | 2;
+type SshErrorType = 1 | 2;
 
 /** Why a session could not be started, or has ended. */
 export class SshError extends Error {

@@ -81,7 +81,7 @@ export interface LoginRefusal {
   isPasswordExpired?: boolean;
 }
 
-export interface LoginQuestions {
+interface LoginQuestions {
   name: string;
   instruction: string;
   prompts: Prompt[];

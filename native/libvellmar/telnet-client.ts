@@ -6,7 +6,7 @@ import { addressFamilies } from "./address-families.ts";
 import { type SshError, toSshError } from "./ssh-error.ts";
 import { readUrgentDataInLine } from "./urgent-data.ts";
 
-export interface TelnetOptions {
+interface TelnetOptions {
   host: string;
   port: number;
   addressType: IpVersion;

@@ -58,7 +58,7 @@ export async function detectWindowsShellList(
   return [...usable, await detectWindowsGitBash(environment, validate)].filter((path) => path !== null);
 }
 
-export async function detectWindowsGitBash(
+async function detectWindowsGitBash(
   environment: EnvironmentInfo = getEnvironment(),
   validate = validateShell,
 ): Promise<string | null> {

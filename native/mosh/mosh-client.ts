@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { PseudoTerminal } from "../pseudo-terminal/pseudo-terminal.ts";
 
-export interface MoshOptions {
+interface MoshOptions {
   /** The server's numeric address. */
   host: string;
   port: number;

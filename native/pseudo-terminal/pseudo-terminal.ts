@@ -1,7 +1,7 @@
 import type { Socket } from "node:net";
 import { type IPty, spawn } from "@lydell/node-pty";
 
-export interface PseudoTerminalOptions {
+interface PseudoTerminalOptions {
   file: string;
   args: string[];
   /** Name of the terminal type, for `TERM`. */

@@ -8,7 +8,7 @@ export interface WindowsHelloKey {
 }
 
 /** Keys that never leave Windows Hello. A prompt that the user dismisses rejects with `CancelledByUser`. */
-export interface WindowsHello {
+interface WindowsHello {
   isAvailable(): Promise<boolean>;
   createKey(label: string): Promise<WindowsHelloKey>;
   listCredentialIds(): Promise<string[]>;

@@ -8,7 +8,7 @@ export interface CAKey {
   ca_private_key: string;
 }
 
-export interface NewFIDO2Passkey {
+interface NewFIDO2Passkey {
   securityToken: string;
   label: string;
   publicKey: string;

@@ -22,7 +22,7 @@ export function getCloudServiceByConfig(config: AnyCloudConfig): string {
   throw new Error(`An unknown cloud config: ${(config as CloudConfigFields).cloudType}`);
 }
 
-export function getCloudImportedIpType(config: AnyCloudConfig): "public" | "private" {
+function getCloudImportedIpType(config: AnyCloudConfig): "public" | "private" {
   return config instanceof AwsConfig ? config.ipAddressType : "public";
 }
 

@@ -29,7 +29,7 @@ const protocolTypes = new Map([
 ]);
 
 /** The properties that a connection event may carry, all without a value. */
-export const blankConnectionEventProperties = {
+const blankConnectionEventProperties = {
   type: undefined,
   hostChain: undefined,
   agentForwarding: undefined,

@@ -11,7 +11,7 @@ export const credentialsModeToAnalyticsMap = {
   multikey: "MultiKey",
 } as const satisfies Record<CredentialsMode, string>;
 
-export const mapEntityNameToCredentialFormLocationValueType = {
+const mapEntityNameToCredentialFormLocationValueType = {
   host: "Host",
   group: "Group",
   identity: "Identity",
@@ -22,7 +22,7 @@ interface SharedCredentials<Entity> {
   entity: Entity;
 }
 
-export function convertToCredentialsSharingModeValueType(mode: CredentialsMode | null | undefined) {
+function convertToCredentialsSharingModeValueType(mode: CredentialsMode | null | undefined) {
   return credentialsModeToAnalyticsMap[mode ?? "no_credentials_sharing"] ?? "No credentials";
 }
 

@@ -445,7 +445,7 @@ export const operations = {
   sendEnterpriseUsageReport: operation("POST", ApiEndpoints.enterpriseUsageReport, nothing, nothing),
 };
 
-export type Operations = typeof operations;
+type Operations = typeof operations;
 export type OperationName = keyof Operations;
 export type BodyOf<Name extends OperationName> = z.infer<Operations[Name]["body"]>;
 export type AnswerOf<Name extends OperationName> = z.infer<Operations[Name]["answer"]>;

@@ -22,7 +22,7 @@ interface ConnectionFacts {
   customVaultID?: number;
 }
 
-export interface ConnectionFailureDetails {
+interface ConnectionFailureDetails {
   failureReason: string;
   errorCode?: number;
   sshServer?: string;
@@ -151,7 +151,7 @@ export class AnalyticsConnectionHelper {
 }
 
 /** Which passkey of the identity service was used. */
-export function getKeyloomConnectionProperties(passkey: PasskeyRecord | undefined) {
+function getKeyloomConnectionProperties(passkey: PasskeyRecord | undefined) {
   return {
     isKeyloomKey: passkey !== undefined,
     ...(passkey?.biometric_type === "TOUCHID" && { sepkey: true }),

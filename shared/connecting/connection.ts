@@ -21,14 +21,14 @@ export type ConnectionProtocol = "ssh" | "mosh" | "telnet" | "local" | "serial" 
 export type ConnectionFeature = "ShellIntegration" | "ExcludeUnstablePQCKex";
 
 /** A shared live terminal that is joined as a participant. */
-export interface ConnectionStream extends Partial<LiveTerminalLink> {
+interface ConnectionStream extends Partial<LiveTerminalLink> {
   color_scheme?: string | null;
   currentUsername?: string;
   config?: SignallingConfiguration;
 }
 
 /** Collects the analytics of one connection; clones share it. */
-export type ConnectionAnalytics = Pick<
+type ConnectionAnalytics = Pick<
   AnalyticsConnectionHelper,
   | "setConnectionInstance"
   | "setLastUsedPasskey"
@@ -40,7 +40,7 @@ export type ConnectionAnalytics = Pick<
 >;
 
 /** The plain fields of a connection, as they are sent to another process. */
-export interface ConnectionFields {
+interface ConnectionFields {
   id: string;
   protocol: ConnectionProtocol | null;
   host: HostFields;

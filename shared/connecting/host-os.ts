@@ -14,14 +14,14 @@ fi;
 exit;
 `;
 
-export const detectOSFishShellScript = `if test (uname) = "Linux"
+const detectOSFishShellScript = `if test (uname) = "Linux"
     cat /etc/*release
 else
     uname
 end
 `;
 
-export const detectRouterOSScript = ":put [/system resource get platform]\n";
+const detectRouterOSScript = ":put [/system resource get platform]\n";
 
 /** Maps words in a system's self-description to the id of its icon. The first match wins. */
 const osTypesMap = new Map([

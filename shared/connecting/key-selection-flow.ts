@@ -61,7 +61,7 @@ export abstract class KeySelectionFlow {
 
 const WINDOWS_HELLO_OPENSSH_VERSION = 8.2;
 
-export class RegularKeyFlow extends KeySelectionFlow {
+class RegularKeyFlow extends KeySelectionFlow {
   override getSshKeyForCallback(key: KeyEntry | undefined): KeyEntry | undefined {
     return key;
   }
@@ -100,7 +100,7 @@ abstract class PasskeyFlow extends KeySelectionFlow {
   }
 }
 
-export class KeyloomKeyFlow extends PasskeyFlow {
+class KeyloomKeyFlow extends PasskeyFlow {
   override readonly shouldProcessKeyBeforeConnect = false;
 
   handleError(failure: ConnectionFailure): void {
@@ -115,7 +115,7 @@ export class KeyloomKeyFlow extends PasskeyFlow {
   }
 }
 
-export class KeyloomBiometricKeyFlow extends PasskeyFlow {
+class KeyloomBiometricKeyFlow extends PasskeyFlow {
   override readonly shouldProcessKeyBeforeConnect = false;
 
   handleError(failure: ConnectionFailure): void {
@@ -128,7 +128,7 @@ export class KeyloomBiometricKeyFlow extends PasskeyFlow {
   }
 }
 
-export class KeyloomFido2KeyFlow extends PasskeyFlow {
+class KeyloomFido2KeyFlow extends PasskeyFlow {
   handleError(failure: ConnectionFailure, key: KeyEntry | undefined): void {
     const passkeys = this.selection.passkeys.map((entry) =>
       key && isKeyOf(entry, key) ? { ...entry, state: key.state } : entry,

@@ -56,7 +56,7 @@ export function selectKeys(
   return mustChoose ? { ...selection, flow: "pending-security-passkey-selection" } : selection;
 }
 
-export function makeKeyloomKeys(context: KeyloomConnectionContext): KeySelection {
+function makeKeyloomKeys(context: KeyloomConnectionContext): KeySelection {
   const { keyloomMode, defaultPasskeyType } = context;
   const preferredType =
     (keyloomMode === "default" ? defaultPasskeyType : keyloomMode) ?? fallbackDefaultKeyloomPasskeysType;
@@ -73,7 +73,7 @@ export function makeKeyloomKeys(context: KeyloomConnectionContext): KeySelection
   };
 }
 
-export function makeKeyloomBiometricKeys(context: KeyloomConnectionContext): KeySelection {
+function makeKeyloomBiometricKeys(context: KeyloomConnectionContext): KeySelection {
   const passkeys = context.passkeys.filter(({ passkey }) => passkey.biometric_type);
   return {
     flow: "keyloom-biometric",
@@ -84,7 +84,7 @@ export function makeKeyloomBiometricKeys(context: KeyloomConnectionContext): Key
   };
 }
 
-export function makeKeyloomRecoveryKeys(context: KeyloomConnectionContext): KeySelection {
+function makeKeyloomRecoveryKeys(context: KeyloomConnectionContext): KeySelection {
   const selected = context.selectedSecurityPasskey;
   if (!selected) throw new Error("keyloom-recovery-fido2 flow requires selectedSecurityPasskey");
   return {
@@ -139,7 +139,7 @@ function passkeyEntry({ passkey, state }: PasskeyEntry): KeyEntry {
 }
 
 /** The key behind a passkey that the device guards with a fingerprint or a face. */
-export function hardwareKeyFromPasskey(passkey: KeyloomPasskey): HardwareKey | undefined {
+function hardwareKeyFromPasskey(passkey: KeyloomPasskey): HardwareKey | undefined {
   const { biometric_type, credential_id } = passkey;
   const storage = { TOUCHID: SECURE_ENCLAVE_STORAGE_NAME, WINHELLO: WINDOWS_HELLO_STORAGE_NAME }[
     biometric_type ?? ""

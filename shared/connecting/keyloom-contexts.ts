@@ -21,7 +21,7 @@ export interface KeyloomConnectionData {
   username: string;
 }
 
-export type KeyloomContexts = ReadonlyMap<string, KeyloomConnectionContext>;
+type KeyloomContexts = ReadonlyMap<string, KeyloomConnectionContext>;
 
 export function getHostKeyloomMode(host: Host): string | null {
   return host.getMergedSshConfig().identity.keyloom_mode;
@@ -79,7 +79,7 @@ export function buildPerHostKeyloomContexts(
   return contexts;
 }
 
-export function setHostKeyloomContext(
+function setHostKeyloomContext(
   contexts: KeyloomContexts,
   host: Host,
   context: KeyloomConnectionContext,

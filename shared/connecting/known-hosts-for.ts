@@ -3,7 +3,7 @@ import { sameVault } from "../records/vault.ts";
 import { insidePersonalVault, type Placed } from "../vaults/vault-record.ts";
 
 /** A known host as it counts for one server. */
-export interface KnownHostFor extends Pick<KnownHostFields, "marker" | "hostnames" | "key"> {
+interface KnownHostFor extends Pick<KnownHostFields, "marker" | "hostnames" | "key"> {
   /** It lies in a shared vault: where the user's own known hosts name the server, it adds no key to theirs. */
   isShared: boolean;
 }

@@ -1,7 +1,7 @@
 import type { Connection } from "./connection.ts";
 
 /** A question that must be answered before anything is dialled. */
-export type NecessaryStep = "protocol" | "serialOptions" | "multikeySunsetNotice" | "identity";
+type NecessaryStep = "protocol" | "serialOptions" | "multikeySunsetNotice" | "identity";
 
 /**
  * The first thing that a connection lacks. With `disableLocalSteps` the caller asks for missing fields itself, so

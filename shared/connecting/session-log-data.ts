@@ -13,7 +13,7 @@ export interface SessionLogData {
 }
 
 /** Whether the sessions of one vault are recorded. */
-export interface SessionLogSetting {
+interface SessionLogSetting {
   encryptionKeyId: number | null;
   enabled: boolean;
 }

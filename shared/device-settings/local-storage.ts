@@ -24,7 +24,7 @@ function takeJsonItem<Value>(key: string): Value | null {
   return value;
 }
 
-export const hostHashKey = (address: string, port?: number) =>
+const hostHashKey = (address: string, port?: number) =>
   port === undefined || port === 22 ? address : `[${address}]:${port}`;
 
 /** Fingerprints of host keys by `hostHashKey`, from before known hosts were records. */
@@ -122,7 +122,7 @@ export const LocalStorage = {
 };
 
 /** An experiment that has started on this device, and the variant it shows. */
-export interface StoredExperiment {
+interface StoredExperiment {
   name: string;
   value: string;
 }

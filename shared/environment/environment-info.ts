@@ -104,21 +104,21 @@ export function inferDetailsAboutEnv(collected: CollectedEnvironment): Environme
 
 type OsFacts = Pick<CollectedEnvironment, "platform" | "osVersion">;
 
-export function isMacAndAtLeastVersion(
+function isMacAndAtLeastVersion(
   { platform, osVersion }: OsFacts,
   select: (versions: typeof darwinVersions) => string,
 ): boolean {
   return platform === "mac" && isAtLeast(osVersion, select(darwinVersions));
 }
 
-export function isWindowsAndAtLeastVersion(
+function isWindowsAndAtLeastVersion(
   { platform, osVersion }: OsFacts,
   select: (versions: typeof windowsVersions) => string,
 ): boolean {
   return platform === "win" && isAtLeast(osVersion, select(windowsVersions));
 }
 
-export function getPlatformTrademarkName(platform: Platform): string {
+function getPlatformTrademarkName(platform: Platform): string {
   const names: Partial<Record<string, string>> = { win: "Windows", mac: "macOS", linux: "Linux" };
   const name = names[platform];
   if (!name) throw new Error("Unsupported platform");
@@ -126,11 +126,11 @@ export function getPlatformTrademarkName(platform: Platform): string {
 }
 
 /** A packaged program can't run scripts from inside its archive, so they are unpacked next to it. */
-export function resolveShellInjectionDirectory(appPath: string, separator = "/"): string {
+function resolveShellInjectionDirectory(appPath: string, separator = "/"): string {
   return [appPath.replace("app.asar", "app.asar.unpacked"), "out", "shell-integration"].join(separator);
 }
 
-export function determineIfSystemDarkThemeSupported(environment: CollectedEnvironment): boolean {
+function determineIfSystemDarkThemeSupported(environment: CollectedEnvironment): boolean {
   return (
     (environment.platform === "linux" && environment.isOfficialFlatpak) ||
     isMacAndAtLeastVersion(environment, ({ mojave }) => mojave) ||

@@ -7,7 +7,7 @@ import {
   inferDetailsAboutEnv,
 } from "./environment-info.ts";
 
-export const ENVIRONMENT_ARGUMENT_NAME = "--vellmar-environment";
+const ENVIRONMENT_ARGUMENT_NAME = "--vellmar-environment";
 export const ENVIRONMENT_ARGUMENT_FULL_PREFIX = `${ENVIRONMENT_ARGUMENT_NAME}=`;
 
 let source: () => CollectedEnvironment = getEnvironmentInfoFromProcessArgument;

@@ -6,7 +6,7 @@ import type { Remote } from "../link/link.ts";
 import type { FileEntry } from "./file-entry.ts";
 import type { FilesModule, Folder, SessionDescription } from "./files-module.ts";
 
-export interface OpenChannel {
+interface OpenChannel {
   channel: FileSystem;
   finished: Promise<void>;
 }

@@ -21,7 +21,7 @@ export interface SessionDescription {
   path: string;
 }
 
-export interface Listing {
+interface Listing {
   path: string;
   entries: FileEntry[];
   isAtRoot: boolean;

@@ -59,12 +59,12 @@ export interface RawPassword {
   decryptionAlgorithm?: "MobaXterm" | "SecureCRT";
 }
 
-export interface RawTelnetConfig {
+interface RawTelnetConfig {
   port?: number;
   charset?: string;
 }
 
-export interface RawSshConfig extends RawTelnetConfig {
+interface RawSshConfig extends RawTelnetConfig {
   agent_forwarding?: boolean;
   env_variables?: EnvVariable[];
   proxy?: RawProxy;

@@ -18,7 +18,7 @@ export function selectSocketRoot(environment: EnvironmentInfo): string {
   return root.endsWith("/") ? root : `${root}/`;
 }
 
-export function buildSocketPath(root: string, appspace: string, id: string): string {
+function buildSocketPath(root: string, appspace: string, id: string): string {
   return root + appspace + id;
 }
 

@@ -1,7 +1,7 @@
 import { type Channel, Inbox } from "./channel.ts";
 
 /** The part of a WebSocket that a page's own and that of Node's library have in common. */
-export interface WebSocketLike {
+interface WebSocketLike {
   binaryType: string;
   readonly readyState: number;
   send(message: Uint8Array<ArrayBuffer>): void;

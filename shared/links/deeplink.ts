@@ -1,9 +1,9 @@
 /** The link schemes that the program handles. */
 export const DEEPLINK_PROTOCOLS = ["vellmar", "ssh"] as const;
 
-export const DEFAULT_SSH_PORT = 22;
+const DEFAULT_SSH_PORT = 22;
 
-export interface ParsedDeeplink {
+interface ParsedDeeplink {
   url: URL;
   protocol: (typeof DEEPLINK_PROTOCOLS)[number];
 }

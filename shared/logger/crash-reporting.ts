@@ -1,7 +1,7 @@
 import type { Dispose } from "../dispose.ts";
 import type { CaptureContext, LoggedUser, LogLevel } from "./logger.ts";
 
-export interface Breadcrumb {
+interface Breadcrumb {
   timestamp: string;
   level: LogLevel;
   category: string;

@@ -20,7 +20,7 @@ export interface LoggedUser {
  * The logging interface of every process. Failures become crash reports; notes become breadcrumbs, which are sent
  * with the next report. Never pass it a secret or an action's payload.
  */
-export interface Logger {
+interface Logger {
   exception(message: string, error?: unknown, context?: CaptureContext): void;
   info(message: string, data?: Record<string, unknown>): void;
   setUser(user: LoggedUser | null): void;

@@ -17,7 +17,7 @@ export class ReportedError extends Error {
 }
 
 /** Whether a failure's own message may be added to its report. */
-export function isSafeToLog(failure: unknown): boolean {
+function isSafeToLog(failure: unknown): boolean {
   return (
     failure instanceof SafeToLogError ||
     failure instanceof TypeError ||
@@ -28,7 +28,7 @@ export function isSafeToLog(failure: unknown): boolean {
   );
 }
 
-export function isSafeToLogObject(value: unknown): boolean {
+function isSafeToLogObject(value: unknown): boolean {
   return isObject(value) && value.safeToLog === true;
 }
 

@@ -95,7 +95,7 @@ export function collectInfoAboutEnvironment(app: AppFacts, machine = thisMachine
   }
 }
 
-export function getHostName({ os }: Machine): string {
+function getHostName({ os }: Machine): string {
   try {
     return os.hostname();
   } catch {
@@ -103,7 +103,7 @@ export function getHostName({ os }: Machine): string {
   }
 }
 
-export function safeGetUsername({ os, env }: Machine): string | undefined {
+function safeGetUsername({ os, env }: Machine): string | undefined {
   try {
     return os.userInfo().username;
   } catch (error) {
@@ -116,13 +116,13 @@ export function safeGetUsername({ os, env }: Machine): string | undefined {
 }
 
 /** The variable decides where it is set; otherwise only a packaged program is in production. */
-export function determineIfDevMode(app: AppFacts, { env }: Machine): boolean {
+function determineIfDevMode(app: AppFacts, { env }: Machine): boolean {
   if (env.VELLMAR_IS_DEV === "1") return true;
   if (env.VELLMAR_IS_DEV === "0") return false;
   return !app.isPackaged;
 }
 
-export function mapPlatform(platform: string): Platform {
+function mapPlatform(platform: string): Platform {
   if (platform === "darwin") return "mac";
   if (platform === "win32") return "win";
   if (platform === "linux") return "linux";
@@ -136,7 +136,7 @@ function linuxInstallSource({ env, exePath }: Machine) {
 }
 
 /** Inside the Flatpak, SHELL names the sandbox's shell: the question must reach the host unexpanded. */
-export function detectFlatpakShell({ env, run }: Machine): string {
+function detectFlatpakShell({ env, run }: Machine): string {
   try {
     return (
       run("flatpak-spawn --host sh -c 'echo $SHELL'", FLATPAK_QUERY_MS).trim() || env.SHELL || FALLBACK_SHELL

@@ -7,7 +7,7 @@ import { logger } from "../logger/logger.ts";
  * Where an opened file came from. Kept in a file beside its temporary folder, since unsent changes outlive the window
  * and the process that opened it.
  */
-export interface OpenedFileOrigin {
+interface OpenedFileOrigin {
   filename: string;
   hostName: string;
   /** Of the file itself: the user may have opened a link to it. */
@@ -22,7 +22,7 @@ export interface OpenedFileOrigin {
   isReported?: boolean;
 }
 
-export interface UnsentFile {
+interface UnsentFile {
   tempDirectoryPath: string;
   origin: OpenedFileOrigin;
 }

@@ -17,7 +17,7 @@ export interface BaseFields {
   changedFields: readonly BaseField[];
 }
 
-export type BaseField = Exclude<keyof BaseFields, "changedFields">;
+type BaseField = Exclude<keyof BaseFields, "changedFields">;
 
 /**
  * The input for building a record: any subset of its plain form. Nested records may be partial too, and a missing

@@ -32,7 +32,7 @@ export type CloudConfigFields = AwsConfigFields | AzureConfigFields | DigitalOce
 export type AnyCloudConfig = AwsConfig | AzureConfig | DigitalOceanConfig;
 
 /** Credentials of a cloud account from which the hosts of a group are imported. */
-export abstract class CloudConfig implements CloudConfigBase {
+abstract class CloudConfig implements CloudConfigBase {
   abstract readonly cloudType: CloudConfigFields["cloudType"];
   local_id: number | null;
   id: number | null;

@@ -15,7 +15,7 @@ export const formattedIpAddressType: Record<AwsConfigFields["ipAddressType"], st
   public: "Public",
   private: "Private",
 };
-export interface AwsRegion {
+interface AwsRegion {
   /** What is stored. */
   name: string;
   displayName: string;

@@ -2,7 +2,7 @@ import type { Init } from "./base-entity.ts";
 import { Group, type GroupFields } from "./group.ts";
 import { Host, type HostFields } from "./host.ts";
 
-export interface GroupWithChildrenFields extends GroupFields {
+interface GroupWithChildrenFields extends GroupFields {
   /** The group itself, then every group below it, level by level. */
   children_groups: GroupFields[];
   children_hosts: HostFields[];

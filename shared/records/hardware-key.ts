@@ -1,7 +1,7 @@
 import type { Init } from "./base-entity.ts";
 import { buildEntityLocalPath } from "./local-path.ts";
 
-export const ENTITY_HARDWARE_KEY = "hardwareKey";
+const ENTITY_HARDWARE_KEY = "hardwareKey";
 
 /** Where the platform keeps a hardware key: the value of its `storage`. */
 export const SECURE_ENCLAVE_STORAGE_NAME = "Secure Enclave";

@@ -10,7 +10,7 @@ import {
 import type { SshKey } from "./ssh-key.ts";
 
 /** What to log in with beside the password. */
-export type AuthMethod =
+type AuthMethod =
   | { type: "keyloomId"; keyloom_mode: string }
   | { type: "hardwareKey"; hardware_key: HardwareKey }
   | { type: "sshKey"; ssh_key: SshKey }

@@ -23,7 +23,7 @@ export interface PasskeyRecord {
 }
 
 /** In the order in which menus list them. */
-export const keyloomPasskeyTypes: Record<PasskeyTypeName, PasskeyTypeMeta> = {
+const keyloomPasskeyTypes: Record<PasskeyTypeName, PasskeyTypeMeta> = {
   "ECDSA-SK": { type: "ECDSA-SK", opensshVersion: "OpenSSH 8.4+", opensshReleaseDate: "2020" },
   ED25519: { type: "ED25519", opensshVersion: "OpenSSH 6.5+", opensshReleaseDate: "2014" },
   ECDSA: { type: "ECDSA", opensshVersion: "OpenSSH 5.7+", opensshReleaseDate: "2011" },
@@ -44,7 +44,7 @@ const passkeyTypes = new Map<string, PasskeyTypeName>([
 ]);
 
 /** The passkey type of a key type as OpenSSH names it. */
-export function passkeyTypeFromRawType(rawType: string): PasskeyTypeName | undefined {
+function passkeyTypeFromRawType(rawType: string): PasskeyTypeName | undefined {
   return passkeyTypes.get(rawType);
 }
 

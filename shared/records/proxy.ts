@@ -1,8 +1,8 @@
 import { BaseEntity, type BaseFields, type Init } from "./base-entity.ts";
 import { Identity, type IdentityFields } from "./identity.ts";
 
-export const HTTP_PROXY_TYPE = "http";
-export const SOCKS_PROXY_TYPE = "socks";
+const HTTP_PROXY_TYPE = "http";
+const SOCKS_PROXY_TYPE = "socks";
 export const PROXY_TYPES = [HTTP_PROXY_TYPE, SOCKS_PROXY_TYPE] as const;
 export type ProxyType = (typeof PROXY_TYPES)[number];
 

@@ -9,7 +9,7 @@ import type {
   SignatureRequest,
 } from "./secure-enclave-operations.ts";
 
-export interface PendingSignature {
+interface PendingSignature {
   promise: Promise<Uint8Array>;
   /** True when the signature was still waiting for its turn: then it fails with "Cancelled". */
   cancel(): Promise<boolean>;

@@ -14,7 +14,7 @@ const shortcutsOf = (scheme: "mac" | "pc"): ShortcutEntry[] =>
     type,
   }));
 
-export const MAC_HOTKEYS: ShortcutScheme = {
+const MAC_HOTKEYS: ShortcutScheme = {
   shortcuts: shortcutsOf("mac"),
   mod: "meta",
   paneMod: "meta+alt",
@@ -22,7 +22,7 @@ export const MAC_HOTKEYS: ShortcutScheme = {
   editable: false,
 };
 
-export const PC_HOTKEYS: ShortcutScheme = {
+const PC_HOTKEYS: ShortcutScheme = {
   shortcuts: shortcutsOf("pc"),
   mod: "ctrl",
   paneMod: "ctrl+alt",

@@ -28,14 +28,14 @@ function migrateHotkeysSpecialSymbolsToNames(): void {
   LocalStorage.setItem(flag, "true");
 }
 
-export const migrateCommandPaletteShortcuts = () =>
+const migrateCommandPaletteShortcuts = () =>
   migrateOnce(
     shortcutsStorageMigrationFlags.commandPalette,
     modifyCommandPaletteShortcuts,
     "Failed to migrate command palette shortcuts",
   );
 
-export const migrateSidepanelShortcut = () =>
+const migrateSidepanelShortcut = () =>
   migrateOnce(
     shortcutsStorageMigrationFlags.sidepanelToSaveWorkspace,
     modifySidepanelShortcuts,
@@ -62,7 +62,7 @@ function migrateOnce(
 const paletteKeys: Record<string, string> = { commandPalette: "K", jumpTo: "J", newTab: "T" };
 
 /** Gives the palette, "Jump to" and "New tab" the keys that they have in the built-in schemes. */
-export function modifyCommandPaletteShortcuts(schemes: SchemeCollection): SchemeCollection {
+function modifyCommandPaletteShortcuts(schemes: SchemeCollection): SchemeCollection {
   return modifyUserSchemes(schemes, (entry, { mod }) => {
     const key = paletteKeys[entry.type];
     if (key) return entry.shortcut === null ? `${mod}+${key}` : entry.shortcut;
@@ -73,11 +73,11 @@ export function modifyCommandPaletteShortcuts(schemes: SchemeCollection): Scheme
   });
 }
 
-export const SIDEPANEL_SHORTCUT_TYPE = "toggleSidepanel";
-export const SHORTCUT_MIGRATION_MAP: Record<string, string> = { "Cmd+S": "Cmd+.", "Ctrl+S": "Ctrl+." };
+const SIDEPANEL_SHORTCUT_TYPE = "toggleSidepanel";
+const SHORTCUT_MIGRATION_MAP: Record<string, string> = { "Cmd+S": "Cmd+.", "Ctrl+S": "Ctrl+." };
 
 /** The side panel's old key now saves workspaces. */
-export function modifySidepanelShortcuts(schemes: SchemeCollection): SchemeCollection {
+function modifySidepanelShortcuts(schemes: SchemeCollection): SchemeCollection {
   return modifyUserSchemes(schemes, ({ type, shortcut }) =>
     type === SIDEPANEL_SHORTCUT_TYPE ? (SHORTCUT_MIGRATION_MAP[shortcut ?? ""] ?? shortcut) : shortcut,
   );

@@ -5,7 +5,7 @@ import type { SchemeCollection } from "./default-schemes.ts";
 import { migrateShortcuts } from "./migrations.ts";
 import { shortcutsStorageKeys } from "./storage-keys.ts";
 
-export type CurrentScheme = { type: "disabled" } | { type: "enabled"; value: string } | { type: "not set" };
+type CurrentScheme = { type: "disabled" } | { type: "enabled"; value: string } | { type: "not set" };
 
 /** The user's shortcuts in the device settings. Every call reads or writes them afresh. */
 export class ShortcutsStorage {

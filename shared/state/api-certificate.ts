@@ -3,7 +3,7 @@ import { createAction } from "../actions/create-action.ts";
 import { createRequest } from "../actions/create-request.ts";
 
 /** Whether the latest certificate check of the API server failed; no request is sent while it has. */
-export interface ApiCertificateState {
+interface ApiCertificateState {
   failed: boolean;
 }
 

@@ -11,8 +11,8 @@ const readyPhases = new Set<AppUpdatePhase>([
   "error",
 ]);
 
-export const appUpdatePhaseSelector = (state: RootState) => state.appUpdate.phase;
-export const rawUpdateDownloadProgressSelector = (state: RootState) => state.appUpdate.downloadProgress;
+const appUpdatePhaseSelector = (state: RootState) => state.appUpdate.phase;
+const rawUpdateDownloadProgressSelector = (state: RootState) => state.appUpdate.downloadProgress;
 export const updateVersionSelector = ({ appUpdate }: RootState) =>
   appUpdate.pendingVersion || appUpdate.downloadedVersion || "";
 export const isUpdateReadySelector = (state: RootState) =>

@@ -11,7 +11,7 @@ export type AppUpdatePhase =
   | "restarting"
   | "error";
 
-export interface AppUpdateState {
+interface AppUpdateState {
   phase: AppUpdatePhase;
   pendingVersion?: string;
   downloadedVersion?: string;

@@ -1,7 +1,7 @@
 import { createReducer } from "@reduxjs/toolkit";
 import { appStarted } from "../actions/windows.ts";
 
-export interface AppState {
+interface AppState {
   userDataPath: string;
   version: string;
 }

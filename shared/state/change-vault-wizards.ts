@@ -8,7 +8,7 @@ export type ChangeVaultQuestion =
   "select_credentials_mode" | "resolve_conflicts" | "resolve_port_forwarding_conflicts";
 
 /** What the "ChangeVault" dialog shows of one move or copy. */
-export interface ChangeVaultWizard {
+interface ChangeVaultWizard {
   wizardID: string;
   windowId: number;
   step: ChangeVaultQuestion | "process" | "success";

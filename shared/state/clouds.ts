@@ -3,7 +3,7 @@ import { logout } from "../actions/account.ts";
 import { removeFailedGroupSyncWithCloud, setFailedGroupSyncWithCloud } from "../actions/clouds.ts";
 import type { RootState } from "./root-reducer.ts";
 
-export interface CloudsState {
+interface CloudsState {
   /** The groups whose last pull from their cloud account has failed. */
   failedSyncGroups: [groupLocalId: number, errorMessage: string][];
 }

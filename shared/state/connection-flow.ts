@@ -3,7 +3,7 @@ import { createAction } from "../actions/create-action.ts";
 import type { RootState } from "./root-reducer.ts";
 
 /** Settings shared by all connection flows. */
-export interface ConnectionFlowSettings {
+interface ConnectionFlowSettings {
   /** Whether the user last chose to save the entered credentials to the host. */
   saveCredentials: boolean;
 }

@@ -28,7 +28,7 @@ export interface DialogEntry {
 }
 
 /** By request id, in the order of opening. */
-export type DialogsState = [requestId: string, entry: DialogEntry][];
+type DialogsState = [requestId: string, entry: DialogEntry][];
 
 /** The welcome flow and the ways to sign in. A dialog that opens by itself waits until they have closed. */
 export const signInDialogs: DialogName[] = [

@@ -18,7 +18,7 @@ export const ENTERPRISE_PUT_OFF = "later";
 /** Stands for no place chosen. */
 export const EMPTY_LOCATION: EnterpriseLocation = { city: "", region: "", country_code: "", text: "" };
 
-export interface EnterprisePlanState {
+interface EnterprisePlanState {
   enterpriseInfo: { id: number | null; iconUrl: string; name: string; userCountWithMatchedDomains: number };
   departments: EnterpriseDepartment[];
   userLocation: EnterpriseLocation;

@@ -5,7 +5,7 @@ import { createAction } from "../actions/create-action.ts";
 export const CONTROL_TREATMENT = "control";
 export const DISABLED_TREATMENT = "disabled";
 
-export interface ExperimentsState {
+interface ExperimentsState {
   treatments: Record<string, string>;
 }
 

@@ -5,7 +5,7 @@ import { createRequest } from "../actions/create-request.ts";
 /** By the local id of the history record: whether it has a session log, here or in the cloud. */
 export type LogFileStatuses = Record<string, "available" | "not available">;
 
-export interface HistoryState {
+interface HistoryState {
   isShowing: boolean;
   /** Whether the session log that was last asked about can be downloaded from the cloud. */
   sessionLogFileDownloadable: boolean;

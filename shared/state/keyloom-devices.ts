@@ -28,7 +28,7 @@ export interface DeviceRow {
   state: DeviceState;
 }
 
-export interface SetupState {
+interface SetupState {
   state: "idle" | "generating-passkeys" | "generating-passkeys-failed" | "waiting-other-devices" | "ready";
   showSetupWarning: boolean;
   ableToCompleteNow: boolean;
@@ -106,7 +106,7 @@ function setupStateTypeOf(rows: DeviceRow[], current: DeviceRow | undefined): Se
   }
 }
 
-export function computeSetupState(rows: DeviceRow[], current: DeviceRow | undefined): SetupState {
+function computeSetupState(rows: DeviceRow[], current: DeviceRow | undefined): SetupState {
   const state = setupStateTypeOf(rows, current);
   const hasFailed = state === "generating-passkeys-failed";
   const ableToCompleteNow = rows.length > 0 && rows.every(isDone);

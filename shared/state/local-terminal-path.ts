@@ -4,7 +4,7 @@ import { createRequest } from "../actions/create-request.ts";
 import type { RootState } from "./root-reducer.ts";
 
 /** Which shell local terminals run; `null` leaves the choice to the system. */
-export interface LocalTerminalPathState {
+interface LocalTerminalPathState {
   path: string | null;
   customPaths: string[];
 }

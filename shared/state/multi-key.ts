@@ -6,7 +6,7 @@ import type { MultiKeyFields } from "../records/multi-key.ts";
 import type { RootState } from "./root-reducer.ts";
 
 /** This device's part of the key that a team shares. */
-export type DeviceKeyPair = Record<string, unknown>;
+type DeviceKeyPair = Record<string, unknown>;
 
 /** A teammate with the devices whose keys the team's key authorises. */
 export interface AuthorizedKeysOfUser {
@@ -15,7 +15,7 @@ export interface AuthorizedKeysOfUser {
   devices: { id: number; user_id: number; name: string; public_key?: Record<string, unknown> }[];
 }
 
-export interface MultiKeyState {
+interface MultiKeyState {
   personalDeviceKeyPair: DeviceKeyPair | null;
   authorizedKeys: AuthorizedKeysOfUser[];
   teamMultiKeyFormOpen: boolean;

@@ -7,7 +7,7 @@ import type { Failure } from "../failure.ts";
 import type { MultiplayerSessionPeer } from "../sharing/messages.ts";
 import { removeTerminal } from "./terminals.ts";
 
-export const NAMESPACE = "multiplayer";
+const NAMESPACE = "multiplayer";
 
 /** Someone who watches or shares a terminal. One without an account has no `userId`. */
 export type Participant = MultiplayerSessionPeer;

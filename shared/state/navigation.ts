@@ -48,7 +48,7 @@ interface WindowPath {
   windowId: number;
 }
 
-export interface NavigationState {
+interface NavigationState {
   /** The path of the window that holds this replica; other processes only see `global`. */
   localPath: string;
   homePath: string;

@@ -100,7 +100,7 @@ const stepSelector = (type: string, codename: string) => (state: RootState) =>
 
 export const teamUserHasInvited = stepSelector("team", "has_invited_members");
 export const teamUserHasShared = stepSelector("team", "has_shared_data");
-export const userShouldSeeTeamOnboarding = (state: RootState) =>
+const userShouldSeeTeamOnboarding = (state: RootState) =>
   state.onboardings.teamOwnerOnboarding.userShouldSeeTeamOnboarding;
 export const teamEntryAnimationFinished = (state: RootState) =>
   state.onboardings.teamOwnerOnboarding.teamEntryAnimationFinished;
@@ -109,7 +109,7 @@ export const teamSuccessAnimationFinished = (state: RootState) =>
 export const selectIsTransitioningToTeam = (state: RootState) =>
   state.onboardings.teamMemberOnboarding.transitionToTeamStatus === "pending_access";
 
-export const selectIsTeamMemberPromotionBannerShown = (state: RootState) =>
+const selectIsTeamMemberPromotionBannerShown = (state: RootState) =>
   state.onboardings.teamMemberBanner.shouldShow;
 export const selectHasSeenTeamMemberExperienceBanner = (state: RootState) =>
   state.onboardings.teamMemberBanner.hasSeen;

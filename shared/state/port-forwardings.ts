@@ -3,7 +3,7 @@ import { type ActionMeta, createAction } from "../actions/create-action.ts";
 import { windowDestroyed } from "../actions/windows.ts";
 import type { RootState } from "./root-reducer.ts";
 
-export type ForwardingStatus = "starting" | "connected" | "disconnected";
+type ForwardingStatus = "starting" | "connected" | "disconnected";
 
 /** A rule that is starting or running. Only its own window holds the tunnel. */
 interface Forwarding {

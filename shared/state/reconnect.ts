@@ -2,12 +2,12 @@ import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
 
 /** A terminal that waits for its turn to connect again. */
-export interface QueuedTerminal {
+interface QueuedTerminal {
   id: string;
   [field: string]: unknown;
 }
 
-export interface ReconnectState {
+interface ReconnectState {
   terminalReconnectQueue: QueuedTerminal[];
   /** Milliseconds until the next attempt. */
   timer: number;

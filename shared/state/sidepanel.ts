@@ -7,7 +7,7 @@ import { selectActiveTerminalTab, selectWorkspaceByTab } from "./terminals-selec
 export type SidepanelScreen = "productivity" | "snippets" | "history" | "theme";
 
 /** The panel beside a terminal. */
-export interface SidepanelState {
+interface SidepanelState {
   visible: boolean;
   /** For windows without an entry of their own. */
   screen: SidepanelScreen;

@@ -15,7 +15,7 @@ export interface LogsSorting {
   bookmarks: "asc" | "desc";
 }
 
-export type SortingState = Record<ListTab, Sorting> & { logs: LogsSorting };
+type SortingState = Record<ListTab, Sorting> & { logs: LogsSorting };
 
 export const setSorting = createAction<{ tab: ListTab; sort: SortType; reverse: boolean }>("SET_SORTING");
 export const setLogsSorting = createAction<Partial<LogsSorting>>("SET_LOGS_SORTING");

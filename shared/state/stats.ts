@@ -8,7 +8,7 @@ interface SessionTabs {
 }
 
 /** How the program is used; times are milliseconds since the epoch. */
-export interface StatsState {
+interface StatsState {
   connectionsAmount: number;
   firstLaunchDate: number;
   /** Start of the current usage session. */

@@ -14,7 +14,7 @@ export interface SyncFailure extends Failure {
   wasCancelled?: true;
 }
 
-export interface SyncState {
+interface SyncState {
   lastSyncDate: Date | null;
   syncKeysAndIdentities: boolean;
   inProcess: SyncKind | "no";

@@ -33,7 +33,7 @@ export type TabRecord = TerminalTab | WorkspaceTab | NewTab;
 export type TabWithTerminal = TerminalTab | WorkspaceTab;
 
 const WORKSPACE_TABS_PATH = `${TABS_PATH}/workspaces/`;
-export const NEW_TAB_PREFIX = `${TABS_PATH}/new/`;
+const NEW_TAB_PREFIX = `${TABS_PATH}/new/`;
 
 // An id keeps its prefix when the tab changes its kind, so only `tabType` tells what a tab is.
 export const generateTerminalTabId = () => TERMINAL_TABS_PATH + crypto.randomUUID();

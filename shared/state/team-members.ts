@@ -8,7 +8,7 @@ export interface TeamMember {
   role: VaultRole;
 }
 
-export interface TeamMemberChanges {
+interface TeamMemberChanges {
   addedMembers: TeamMember[];
   deletedMembers: TeamMember[];
   updatedMembers: TeamMember[];

@@ -4,7 +4,7 @@ import { defaultColorScheme, defaultFontFamily, defaultFontSize } from "../termi
 import type { RootState } from "./root-reducer.ts";
 
 /** The defaults for every terminal that has no setting of its own. */
-export interface TerminalSettings {
+interface TerminalSettings {
   colorScheme: string;
   /** The colour scheme has not been synced to the user's other devices yet. */
   colorSchemeAwaitsSynchronization: boolean;

@@ -52,10 +52,7 @@ export const selectWorkspaceByTab = (state: RootState, tab: TabRecord | undefine
 export const findTabById = (tabs: readonly TabRecord[], id: string | undefined): TabRecord | undefined =>
   tabs.find((tab) => tab.id === id);
 
-export function findWorkspaceTabById(
-  tabs: readonly TabRecord[],
-  id: string | undefined,
-): WorkspaceTab | undefined {
+function findWorkspaceTabById(tabs: readonly TabRecord[], id: string | undefined): WorkspaceTab | undefined {
   const tab = findTabById(tabs, id);
   return isWorkspaceTab(tab) ? tab : undefined;
 }
@@ -168,7 +165,7 @@ export const selectTerminalHistory = (state: RootState, terminalId: string): Ter
 export const getShellIntegrationActivatedConnectionsSelector = (state: RootState): readonly string[] =>
   state.terminals.shellIntegrationActivatedConnections;
 
-export const getSplitViewBroadcastTabsSelector = (state: RootState): readonly string[] =>
+const getSplitViewBroadcastTabsSelector = (state: RootState): readonly string[] =>
   state.terminals.splitViewBroadcastTabs;
 
 export const selectIsBroadcastOn = (state: RootState, tabId: string): boolean =>

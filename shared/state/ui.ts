@@ -2,11 +2,11 @@ import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
 import type { RootState } from "./root-reducer.ts";
 
-export type Theme = "light" | "dark";
+type Theme = "light" | "dark";
 export type ThemeChoice = Theme | "auto";
 type PromoVariant = "banner" | "icon";
 
-export interface UiState {
+interface UiState {
   /** What the windows show. */
   theme: Theme;
   /** What the user chose; "auto" follows the operating system. */

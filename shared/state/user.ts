@@ -12,7 +12,7 @@ import type { TeamInviteRecord, TeamMemberRecord } from "../cloud/team.ts";
 import { initPresenceEffect } from "./presence.ts";
 import type { RootState } from "./root-reducer.ts";
 
-export interface TeamRecord {
+interface TeamRecord {
   id?: number;
   name?: string;
   /** The user's own role. */
@@ -26,7 +26,7 @@ export interface TeamRecord {
   [field: string]: unknown;
 }
 
-export interface UserState extends UserProfile {
+interface UserState extends UserProfile {
   /** Empty while nobody is signed in. */
   username: string;
   team: TeamRecord | null;

@@ -38,7 +38,7 @@ export interface VaultLogSetting {
   enabled: boolean;
 }
 
-export interface VaultState {
+interface VaultState {
   /** The team's vaults as the cloud service lists them; the personal vault is not among them. */
   items: VaultRecord[];
   members: VaultMember[];

@@ -1,7 +1,7 @@
 import { createReducer } from "@reduxjs/toolkit";
 import { windowBlurred, windowFocused } from "../actions/windows.ts";
 
-export interface WindowsState {
+interface WindowsState {
   lastFocused: number | null;
   isFocused: boolean;
 }

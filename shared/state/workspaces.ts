@@ -11,7 +11,7 @@ import {
   type WorkspaceViewMode,
 } from "./workspace-record.ts";
 
-export interface WorkspacesState {
+interface WorkspacesState {
   /** The workspaces of all windows. */
   all: Record<string, Workspace>;
 }

@@ -38,7 +38,7 @@ const schemeMap: Readonly<Record<string, ColorSchemeRecord>> = Object.freeze(
 );
 
 /** Knows the schemes by name, and the fonts and sizes that go with them. */
-export class ColorScheme {
+class ColorScheme {
   /**
    * Always returns a scheme. "auto" only works as the fallback for a missing name, so pass it that way to get a
    * terminal that follows the window.

@@ -50,7 +50,7 @@ export function changeCredentialsMode<Kind extends Host | Group>(
   return record;
 }
 
-export interface VaultChange extends VaultConfig {
+interface VaultChange extends VaultConfig {
   credentials_mode: CredentialsMode | null;
   ssh_config?: SshConfig;
   telnet_config?: TelnetConfig;

@@ -22,15 +22,15 @@ export type VaultPermissions = ReadonlySet<VaultPermission>;
 const only = (...names: VaultPermission[]): VaultPermissions => new Set(names);
 const allBut = (name: VaultPermission) => only(...allPermissions.filter((each) => each !== name));
 
-export const NO_PERMISSIONS = only();
+const NO_PERMISSIONS = only();
 export const FULL_PERMISSIONS = only(...allPermissions);
-export const PERSONAL_VAULT_PERMISSIONS = only("editVaultData", "editVaultSettings");
+const PERSONAL_VAULT_PERMISSIONS = only("editVaultData", "editVaultSettings");
 export const NEW_VAULT_PERMISSIONS = allBut("editVaultSettings");
-export const TEAM_VAULT_OWNER_PERMISSIONS = only("editVaultData", "editVaultSettings", "updateMembersRoles");
-export const TEAM_VAULT_EDITOR_PERMISSIONS = only("editVaultData");
-export const TEAM_VAULT_VIEWER_PERMISSIONS = NO_PERMISSIONS;
-export const SHARED_VAULT_OWNER_PERMISSIONS = allBut("editVaultData");
-export const SHARED_VAULT_VIEWER_PERMISSIONS = NO_PERMISSIONS;
+const TEAM_VAULT_OWNER_PERMISSIONS = only("editVaultData", "editVaultSettings", "updateMembersRoles");
+const TEAM_VAULT_EDITOR_PERMISSIONS = only("editVaultData");
+const TEAM_VAULT_VIEWER_PERMISSIONS = NO_PERMISSIONS;
+const SHARED_VAULT_OWNER_PERMISSIONS = allBut("editVaultData");
+const SHARED_VAULT_VIEWER_PERMISSIONS = NO_PERMISSIONS;
 
 /** What rights depend on. The cloud service checks them too, with rows of its own. */
 type VaultWithRoles = Pick<VaultRecord, "id" | "isDefault"> & {

@@ -1,6 +1,6 @@
 import { getEnvironment } from "../environment/environment.ts";
 
-export interface TerminalPlace {
+interface TerminalPlace {
   cwd: string | null | undefined;
   /** Where the terminal's shell has begun, if that is known. */
   homeDirectory?: string;

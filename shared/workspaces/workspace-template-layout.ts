@@ -3,7 +3,7 @@ import { SplitViewLayoutTree } from "../split-view/split-view-layout-tree.ts";
 import type { TerminalRecord } from "../state/terminal-record.ts";
 
 /** What the layout needs of a live terminal. */
-export type LiveTerminal = Pick<TerminalRecord, "id" | "workspaceTerminalId">;
+type LiveTerminal = Pick<TerminalRecord, "id" | "workspaceTerminalId">;
 
 /** The panes of a template; each leaf carries the id of one of its entries. */
 export class WorkspaceTemplateLayout {

@@ -27,7 +27,7 @@ export type WorkspaceTemplateInit = Init<BaseFields> & {
 };
 
 /** A live workspace and what it takes to describe it. */
-export interface LiveWorkspace {
+interface LiveWorkspace {
   workspace: Workspace;
   allTerminals: Readonly<Record<string, TerminalRecord>>;
   existingHosts: readonly Pick<HostFields, "local_id">[];

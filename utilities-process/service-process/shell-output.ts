@@ -6,13 +6,13 @@ import { type CharsetDecoder, getCharsetDecoder } from "./charsets.ts";
 import type { SessionLog, SessionLogRegistry } from "./session-log/session-log-registry.ts";
 
 /** Where the output of a shell is read from. */
-export interface OutputSource {
+interface OutputSource {
   pause(): void;
   resume(): void;
 }
 
 /** Observes the output before it is passed to the terminal. */
-export interface OutputObserver {
+interface OutputObserver {
   next(text: string): void;
   /** The connection broke off. */
   error(): void;

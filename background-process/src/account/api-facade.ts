@@ -37,7 +37,7 @@ import { PasswordChanges } from "./password-changes.ts";
 import { type SecurityToken, SecurityTokenCache } from "./security-token-cache.ts";
 import { userProfileFromSettings } from "./user-profile.ts";
 
-export interface ApiFacadeParts {
+interface ApiFacadeParts {
   api: CloudApi;
   gRPCApi: GRPCApi;
   settings: SettingsCollection;

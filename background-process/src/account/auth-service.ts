@@ -48,7 +48,7 @@ export interface AfterLogin {
   authMethod?: string;
 }
 
-export interface AuthServiceParts {
+interface AuthServiceParts {
   api: CloudApi;
   gRPCApi: GRPCApi;
   settings: SettingsCollection;

@@ -2,7 +2,7 @@ export interface SecurityToken {
   token: string;
 }
 
-export interface SecurityTokenSource {
+interface SecurityTokenSource {
   retrieveToken(password: string): Promise<SecurityToken>;
   /** The session that a token belongs to; empty or null before sign-in. */
   getSessionKey(): string | null;

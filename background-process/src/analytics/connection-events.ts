@@ -105,10 +105,7 @@ export function buildConnectionAnalyticsProperties(input: ConnectionAnalyticsInp
 }
 
 /** Copies the event's own properties; those that it lacks keep their value. */
-export function applyConnectionEventProperties(
-  properties: Properties,
-  input: ConnectionAnalyticsInput,
-): void {
+function applyConnectionEventProperties(properties: Properties, input: ConnectionAnalyticsInput): void {
   const { type, failureReason, errorCode, connectionOrigin, acquisitionChannel } = input;
   const texts = { type, failureReason, connectionErrorCode: errorCode, connectionOrigin, acquisitionChannel };
   for (const [name, value] of Object.entries(texts)) if (value) properties[name] = value;
@@ -121,7 +118,7 @@ export function applyConnectionEventProperties(
 }
 
 /** Reports for each setting whether it is set and whether it was inherited from a group. */
-export function applyConfigSourceProperties(properties: Properties, config: MergedSshConfig): void {
+function applyConfigSourceProperties(properties: Properties, config: MergedSshConfig): void {
   const tell = convertSourcedFlagToYesOrNo;
   Object.assign(properties, {
     snippet: tell(config.startup_snippet, config.startupSnippetSource),

@@ -17,7 +17,7 @@ interface RecordCounts {
   shared: { hosts: number; groups: number; snippets: number; snippetPackages: number };
 }
 
-export interface Installation {
+interface Installation {
   appVersion: string;
   installSource: string;
   osArch: string;

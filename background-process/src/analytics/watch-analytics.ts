@@ -61,7 +61,7 @@ export function* watchAnalytics(
 }
 
 /** Calls the handler with an action's payload, unless it equals the previous payload. */
-export function* trackOnPayloadChange<Payload>(
+function* trackOnPayloadChange<Payload>(
   pattern: string,
   handler: (payload: Payload) => void,
   prepare: () => Workflow,

@@ -7,7 +7,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { apiCertificateChecked } from "#shared/state/api-certificate.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 
-export interface PinnedServer {
+interface PinnedServer {
   /** The cloud service's host name; its subdomains are covered too. */
   host: string;
   /** SHA-256 digests, in lower-case hexadecimal, of the public keys that its chain may carry. */

@@ -13,10 +13,10 @@ import {
   sendRequest,
 } from "./send-request.ts";
 
-export const TokenKind = { token: "Token", temp: "TempToken", device: "DeviceToken" } as const;
-export type TokenKind = keyof typeof TokenKind;
+const TokenKind = { token: "Token", temp: "TempToken", device: "DeviceToken" } as const;
+type TokenKind = keyof typeof TokenKind;
 
-export interface RequestOptions {
+interface RequestOptions {
   token?: string;
   tokenType?: TokenKind;
   options?: { method?: string; body?: string; signal?: AbortSignal };
@@ -232,7 +232,7 @@ function withBody(method: string, body: unknown, { options, ...rest }: RequestOp
   return { ...rest, options: { ...options, method, body: text } };
 }
 
-export const expectsResponseBody = (status: number) => status !== 204 && status !== 205;
+const expectsResponseBody = (status: number) => status !== 204 && status !== 205;
 
 /** Parameters without a value are left out. */
 export function withQueryString(path: string, params: Record<string, unknown>): string {

@@ -4,7 +4,7 @@ import { type OwnCloudServiceAccess, PROGRAM_KEY_HEADER } from "#shared/cloud/se
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { endpoints } from "#shared/endpoints.ts";
 
-export interface CloudAddressSources {
+interface CloudAddressSources {
   /** Gives access to the program's own service, which starts when it is first needed. */
   startOwnService(): Promise<OwnCloudServiceAccess>;
   /** Creates the agent for TLS addresses, which checks the pinned certificates. */

@@ -1,7 +1,7 @@
 import { SafeToLogError, SyncTransportError } from "#shared/errors.ts";
 
 /** The service's details about the records for which it refused a push. */
-export abstract class SyncObjectError extends SafeToLogError {
+abstract class SyncObjectError extends SafeToLogError {
   readonly objectSet: string;
   readonly extra: Record<string, unknown> | undefined;
 
@@ -12,22 +12,20 @@ export abstract class SyncObjectError extends SafeToLogError {
   }
 }
 
-export class SyncObjectMergeError extends SyncObjectError {
+class SyncObjectMergeError extends SyncObjectError {
   constructor(objectSet: string, localId: unknown) {
     const extra = localId === undefined ? undefined : { local_id: localId };
     super(`Sync object merge error for ${objectSet}`, objectSet, extra);
   }
 }
 
-export class SyncSetValidationError extends SyncObjectError {
+class SyncSetValidationError extends SyncObjectError {
   constructor(objectSets: string) {
     super(`Set validation error for ${objectSets}`, objectSets);
   }
 }
 
-export function toSyncObjectError({
-  payload,
-}: Pick<SyncTransportError, "payload">): SyncObjectError | undefined {
+function toSyncObjectError({ payload }: Pick<SyncTransportError, "payload">): SyncObjectError | undefined {
   const data = Object(Object(payload).data);
   const { object_set, local_id } = Object(data.object);
   if (typeof object_set === "string") return new SyncObjectMergeError(object_set, local_id);

@@ -12,7 +12,7 @@ type CredentialSet<Name extends CredentialName> = Record<Name, string>;
  * How much of the account survives a restart. "Without sharing" means that the key pair or the personal key is
  * missing.
  */
-export type PasswordRememberStatus = "remembered" | "remembered-without-sharing" | "not-remembered";
+type PasswordRememberStatus = "remembered" | "remembered-without-sharing" | "not-remembered";
 
 /**
  * The signed-in account's secrets: in memory for this run, and on disk encrypted with the device's key. If the user

@@ -3,7 +3,7 @@ import { SafeToLogError } from "#shared/errors.ts";
 import { CryptorVersion } from "./cipher-text.ts";
 
 /** Which record a failure concerns, and what was tried. */
-export interface CryptoErrorContext {
+interface CryptoErrorContext {
   /** The entity name of the record, or "Connection" for an item of the connection history. */
   kind?: string;
   id: number | null;

@@ -5,7 +5,7 @@ import { describeRecord, type ReportedModel, reportKey } from "./reported-model.
 
 export type EncryptionOperation = "set/local" | "recrypt" | "encrypt/db" | "encrypt/backend";
 
-export class DoubleEncryptionError extends SafeToLogError {
+class DoubleEncryptionError extends SafeToLogError {
   override name = "DoubleEncryptionError";
 
   constructor(operation: EncryptionOperation) {

@@ -10,7 +10,7 @@ export interface PasswordCredentials {
   hmacSalt: string;
 }
 
-export interface EncryptedKeyPair {
+interface EncryptedKeyPair {
   encryptedPrivateKey: string;
   publicKey: string;
 }

@@ -39,13 +39,13 @@ import type { VaultKeyMap } from "./vault-key-map.ts";
 /** Null or undefined for an account without a team. */
 export type TeamOptions = { canManageTeam: boolean } | null | undefined;
 
-export type KeyRingStatus =
+type KeyRingStatus =
   | { status: "no vaults" }
   | { status: "has vaults"; vaults: VaultKeyMap<{ role: string }> }
   | { status: "vaults setup incomplete"; reason: unknown }
   | { status: "unknown state"; reason: HttpError };
 
-export interface RequiredCredentials {
+interface RequiredCredentials {
   personalV3: PersonalV3Credentials;
   personalV4: PersonalV4Credentials;
   vaults: VaultKeyMap<KeyRingEntry> | undefined;

@@ -16,7 +16,7 @@ export class ReCryptSkipReporter {
   }
 }
 
-export function describeValueType(value: unknown): string {
+function describeValueType(value: unknown): string {
   if (CryptoError.is(value)) return "CryptoError";
   return Array.isArray(value) ? "array" : typeof value;
 }

@@ -2,7 +2,7 @@ import type { CryptoSystem } from "#native/libvellmar/crypto.ts";
 import { CryptorVersion } from "./cipher-text.ts";
 import { CryptoError, describeCryptoErrorCode } from "./crypto-error.ts";
 
-export interface SodiumTextOptions {
+interface SodiumTextOptions {
   /** Names the caller in error messages. */
   label: string;
   /** How the plain side is written: text, or bytes as base64. */

@@ -23,13 +23,13 @@ export interface PersonalV4Credentials {
   key: string;
 }
 
-export interface OwnerCredentials {
+interface OwnerCredentials {
   type: "owner";
   keyPair: KeyPairText;
   encryptedKey: string;
 }
 
-export interface MemberCredentials {
+interface MemberCredentials {
   type: "member";
   keyPair: { privateKey: string; ownerPublicKey: string };
   encryptedKey: string;

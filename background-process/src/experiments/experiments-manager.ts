@@ -12,7 +12,7 @@ export interface StartedExperiment {
   value: string;
 }
 
-export interface ExperimentsDependencies {
+interface ExperimentsDependencies {
   connect?: ConnectFeatureFlagClient;
   dispatch(action: ReturnType<typeof setTreatments>): unknown;
   /** Identifies a user who has not signed in. */

@@ -5,7 +5,7 @@ import type { HistoryRow, StoredHistoryRow } from "./history-row.ts";
 import type { HistoryRowCryptor } from "./history-row-cryptor.ts";
 import type { HistoryTables, LogSetRecord } from "./history-tables.ts";
 
-export interface ChangedHistory {
+interface ChangedHistory {
   /** Then the lists hold everything, and nothing is named as removed. */
   isWhole: boolean;
   rows: ListPatch<HistoryRow>;

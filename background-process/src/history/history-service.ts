@@ -10,7 +10,7 @@ import { type HistoryRow, sessionLogOf } from "./history-row.ts";
 import type { LogSetRecord } from "./history-tables.ts";
 import type { SessionLogCleaner } from "./session-log-cleaner.ts";
 
-export type UnsyncedHistories = UnsyncedHistory & {
+type UnsyncedHistories = UnsyncedHistory & {
   bookmarksForRequest: UnsyncedBookmarks["created"];
   deletedBookmarksForRequest: UnsyncedBookmarks["deleted"];
 };

@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import type { ClientInfo, RealtimeEvent } from "#shared/cloud/realtime.ts";
 import type { RealtimeSocket } from "./realtime-socket.ts";
 
-export interface Publication {
+interface Publication {
   data: string;
   info: ClientInfo;
   vaultId?: number;

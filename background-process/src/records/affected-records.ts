@@ -33,7 +33,7 @@ const readByTarget: Relations = {
 const showsOwnFieldsOnly: Relations = { host_chains: ["hosts_chain"], host_snippets: ["host"] };
 
 /** Local ids by collection. A record among them that is no longer stored has been removed. */
-export type AffectedRecords = Record<CollectionName, Set<number>>;
+type AffectedRecords = Record<CollectionName, Set<number>>;
 
 /** The written rows, and every record that embeds one of them, however deep. */
 export function findAffectedRecords(

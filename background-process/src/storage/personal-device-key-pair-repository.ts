@@ -4,7 +4,7 @@ import type { Database } from "./database/database.ts";
 import { SealedLocalRepository } from "./local-repository.ts";
 
 /** The SSH key pair of this device, in the form in which the service knows it. */
-export interface PersonalDeviceKeyPair {
+interface PersonalDeviceKeyPair {
   local_id?: number;
   [field: string]: unknown;
 }

@@ -4,7 +4,7 @@ import type { Table } from "./database/table.ts";
 
 type Fields = Record<string, unknown>;
 
-export interface TeamInfo {
+interface TeamInfo {
   /** The e-mail of the team's owner. */
   owner?: string;
   owner_id?: number;
@@ -25,7 +25,7 @@ interface UserRecord extends Fields {
 }
 
 /** Credentials as older versions stored them, inside the settings. */
-export interface LegacyCredentials {
+interface LegacyCredentials {
   api_key: string;
   encryption_key: string;
   encryption_salt: string;
@@ -39,7 +39,7 @@ export interface UserSettings extends Fields {
   synchronize_key?: boolean;
 }
 
-export interface UserTeamStatus {
+interface UserTeamStatus {
   isTeam: boolean | null;
   isOwner: boolean | null;
   teamOwnerEmail: string | undefined;

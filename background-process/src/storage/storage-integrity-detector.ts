@@ -3,12 +3,12 @@ import { logger } from "#shared/logger/logger.ts";
 import type { DatabaseMetadataRepository } from "./database-metadata-repository.ts";
 
 /** The device settings and the database do not belong together: one of them was replaced without the other. */
-export abstract class StorageIntegrityError extends Error {
+abstract class StorageIntegrityError extends Error {
   abstract readonly kind: string;
   abstract readonly context: Record<string, number>;
 }
 
-export class MarkerMismatchError extends StorageIntegrityError {
+class MarkerMismatchError extends StorageIntegrityError {
   override name = "MarkerMismatchError";
   readonly kind = "marker-mismatch";
   readonly localStorageTimestamp: number;
@@ -26,7 +26,7 @@ export class MarkerMismatchError extends StorageIntegrityError {
   }
 }
 
-export class MissingDatabaseMarkerError extends StorageIntegrityError {
+class MissingDatabaseMarkerError extends StorageIntegrityError {
   override name = "MissingDatabaseMarkerError";
   readonly kind = "missing-database-marker";
   readonly context: { localStorageTimestamp: number };
@@ -37,7 +37,7 @@ export class MissingDatabaseMarkerError extends StorageIntegrityError {
   }
 }
 
-export class MissingLocalStorageMarkerError extends StorageIntegrityError {
+class MissingLocalStorageMarkerError extends StorageIntegrityError {
   override name = "MissingLocalStorageMarkerError";
   readonly kind = "missing-local-storage-marker";
   readonly context: { indexedDBTimestamp: number };

@@ -34,7 +34,7 @@ export type Collections = {
  */
 export type SentRows = ReadonlyMap<number, StoredRow>;
 
-export interface CollectionPush {
+interface CollectionPush {
   updatedEntities: PushRecord[];
   /** Server ids. */
   deletedEntities: number[];

@@ -11,7 +11,7 @@ export interface TeamPerson {
   [field: string]: unknown;
 }
 
-export interface TeamMemberAvatar {
+interface TeamMemberAvatar {
   /** The member's user id. */
   id: number;
   local_id?: number;

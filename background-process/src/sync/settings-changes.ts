@@ -5,7 +5,7 @@ import { updateSyncKeysAndIdentities } from "#shared/state/sync.ts";
 import { globalColorSchemeName, receiveColorScheme } from "#shared/state/terminal-settings.ts";
 import type { UserSettings } from "../storage/settings-collection.ts";
 
-export type SettingsChange = UserSettings & { color_scheme?: string };
+type SettingsChange = UserSettings & { color_scheme?: string };
 
 /** The account-wide settings that were changed here and have not been sent yet. */
 export function pendingSettings({ globalTerminalSettings }: RootState): Partial<SettingsChange> | undefined {

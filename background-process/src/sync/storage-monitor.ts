@@ -14,7 +14,7 @@ export interface StorageMonitorState {
   firedThresholdsMb: ReadonlySet<number>;
 }
 
-export interface StorageSnapshot {
+interface StorageSnapshot {
   freeMb: number;
   totalMb: number;
 }

@@ -20,7 +20,7 @@ import type { SyncOptions } from "./sync-options.ts";
 /** The records that went into a push. They are only passed along with that push's complete response. */
 export type SentRecords = ReadonlyMap<SyncedCollectionName, SentRows>;
 
-export interface PendingPush {
+interface PendingPush {
   body: Omit<PushBody, "last_synced" | "merges_edits">;
   sent: SentRecords;
 }

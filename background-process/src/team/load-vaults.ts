@@ -20,7 +20,7 @@ import { responseVaultsToStoredVaults } from "#shared/vaults/vault-record.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
 
-export const DEFAULT_SESSION_LOGS_ENABLED = true;
+const DEFAULT_SESSION_LOGS_ENABLED = true;
 
 interface Options {
   selectAll?: boolean;

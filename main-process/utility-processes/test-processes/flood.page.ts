@@ -1,7 +1,7 @@
 import { Link } from "#shared/link/link.ts";
 import { webSocketChannel } from "#shared/link/web-socket-channel.ts";
 
-export interface FloodResult {
+interface FloodResult {
   bytes: number;
   isInOrder: boolean;
   mostWaiting: number;

@@ -48,7 +48,7 @@ const contentPolicy = (nonce: string, frameOrigins: string[]) =>
   ].join("; ");
 
 /** Takes a connection that a page has opened; the request has been checked. */
-export type UpgradeHandler = (name: string, request: IncomingMessage, socket: Socket, head: Buffer) => void;
+type UpgradeHandler = (name: string, request: IncomingMessage, socket: Socket, head: Buffer) => void;
 
 /**
  * Serves the program's pages and their connections to our own browser only. It refuses any client that does not

@@ -11,7 +11,7 @@ import { useAutocompleteMachine } from "./machine/use-autocomplete-machine.ts";
 import { AutocompletePopupView } from "./view/autocomplete-popup-view.tsx";
 import { CursorFloatingContainer } from "./view/cursor-floating-container.tsx";
 
-export interface TerminalAutocompletePopupProps {
+interface TerminalAutocompletePopupProps {
   mediator: TerminalMediator;
   colorScheme: ColorSchemeRecord;
   isInSplitView: boolean;

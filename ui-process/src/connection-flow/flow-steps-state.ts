@@ -48,7 +48,7 @@ export const updateConnectionStep = createLocalAction<{ step: StepUpdate; connec
 export const initConnectionSteps = createLocalAction<string>("INIT_CONNECTION_STEPS");
 export const clearConnectionSteps = createLocalAction<string>("CLEAR_CONNECTION_STEPS");
 
-export interface ConnectionFlowStepsState {
+interface ConnectionFlowStepsState {
   connections: Record<string, ConnectionStepValues>;
 }
 

@@ -9,7 +9,7 @@ import { keyloomConnectionDataSelector } from "#shared/state/keyloom.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { pqcKexEnabledSelector } from "#shared/state/terminal-settings.ts";
 
-export interface PrepareOptions {
+interface PrepareOptions {
   /** Keeps the passkeys that the user has already chosen or tried. */
   shouldPreserveKeyloomContext?: boolean;
   enableShellIntegration?: boolean;

@@ -55,7 +55,7 @@ export const credentialsFromIdentity = (identity: Credentials): CredentialsState
 });
 
 /** A security key belongs to one person, so a team cannot share it. */
-export const isKeyOptionDisabled = (kind: KeyKind | undefined, mode: Mode): boolean =>
+const isKeyOptionDisabled = (kind: KeyKind | undefined, mode: Mode): boolean =>
   kind === "fido" && mode === "credentials_sharing";
 
 export const getKeyType = ({ key }: CredentialsState, mode: Mode): KeyKind | undefined =>

@@ -36,7 +36,7 @@ const useStyles = defineStyles()({
   button: { "&&": { justifyContent: "flex-start", paddingLeft: 11, fontWeight: 450 } },
 });
 
-export const getButtonNameFromCredentialOptions = (kinds: CredentialKind[]): string =>
+const getButtonNameFromCredentialOptions = (kinds: CredentialKind[]): string =>
   kinds.map((kind) => mapCredentialOptionName[kind]).join(", ");
 
 /** The button under the credential fields that opens a further one. */

@@ -22,7 +22,7 @@ import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import type { FormEntity } from "./saving/stored-records.ts";
 
-export interface FormTypeRow<Entity> {
+interface FormTypeRow<Entity> {
   entityClass: new (fields: object) => Entity;
   /** Sends the record to the background process and gives the stored copy. */
   save?(runner: WorkflowRunner, entity: Entity, edit?: FormEdit): Promise<object>;
@@ -100,7 +100,7 @@ const among =
   (formType: string | undefined) =>
     types.includes(formType ?? "");
 
-export const canSaveForm = among("snippetsPackage", "snippet", "key", "identity", "sep", "host", "group");
+const canSaveForm = among("snippetsPackage", "snippet", "key", "identity", "sep", "host", "group");
 /** These make a key instead of storing edits. */
 export const isGenerationForm = among("fidoKeygen", "keygen", "sepKeygen");
 const isOtherSliderForm = among("historyCommands", "keyExport");

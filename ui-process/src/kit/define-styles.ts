@@ -4,7 +4,7 @@ import { createCssAndCx } from "tss-react/cssAndCx";
 import { styleCache } from "./style-cache.ts";
 import { theme } from "./theme.ts";
 
-export type ClassName = string | false | null | undefined | Record<string, unknown>;
+type ClassName = string | false | null | undefined | Record<string, unknown>;
 
 type Rules<Name extends string> = Record<Name, CSSObject>;
 

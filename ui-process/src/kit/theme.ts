@@ -4,7 +4,7 @@ const black = (opacity: number) => `rgba(0, 0, 0, ${opacity})`;
 const white = (opacity: number) => `rgba(255, 255, 255, ${opacity})`;
 
 /** The palette by role, for styles that are built in code. */
-export const colors = {
+const colors = {
   black: {
     a100: black(1),
     a87: black(0.87),

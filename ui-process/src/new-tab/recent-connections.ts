@@ -14,7 +14,7 @@ export interface RecentConnection {
 }
 
 /** The user's own entries of the history, newest first. */
-export const currentUserRecentConnectionsSelector = createSelector(
+const currentUserRecentConnectionsSelector = createSelector(
   [(state: RootState) => state.entities.histories, userIdSelector],
   (histories, userId) =>
     histories

@@ -36,7 +36,7 @@ const useStyles = defineStyles()({
 const fromBottomCentre = { anchorOrigin: { vertical: "bottom", horizontal: "center" } } as const;
 
 /** The avatars of a team, which open the list of its members. */
-export function TeamPresenceMenu({ endPosition, ...previewProps }: TeamPresenceMenuProps) {
+function TeamPresenceMenu({ endPosition, ...previewProps }: TeamPresenceMenuProps) {
   const { classes, cx } = useStyles();
   return (
     <Menu

@@ -1,4 +1,4 @@
-export type SessionLogDecision = "keep" | "discard";
+type SessionLogDecision = "keep" | "discard";
 
 /** By connection id: whether its session log is kept. The question and the decision may come in either order. */
 const pendingDecisions = new Map<number | string, PromiseWithResolvers<SessionLogDecision>>();

@@ -29,7 +29,7 @@ interface StartOptions {
   toSessionLogAfterDisconnect?: boolean;
 }
 
-export type ExecOutcome = { success: true; output: string } | { success: false; error: Error };
+type ExecOutcome = { success: true; output: string } | { success: false; error: Error };
 
 interface BackgroundTask {
   kind?: string;

@@ -112,7 +112,7 @@ export const settingsScreens = descriptions.map(({ load, ...screen }) => ({
   Content: loadOnFirstUse(() => load().finally(askForRecords)),
 }));
 
-export type SettingsScreen = (typeof settingsScreens)[number];
+type SettingsScreen = (typeof settingsScreens)[number];
 
 export const findScreen = (screens: SettingsScreen[], path: string | undefined) =>
   screens.find((screen) => screen.path === path || screen.otherPaths?.some((other) => other === path));

@@ -16,7 +16,7 @@ import { ellipsis } from "../kit/shared-rules.ts";
 import { FileIcon } from "./file-icon.tsx";
 import type { PanelId } from "./panel/sftp-panel.ts";
 
-export interface DraggedFiles {
+interface DraggedFiles {
   panelId: PanelId;
   items: FileEntry[];
 }
@@ -27,7 +27,7 @@ export interface RowDragData {
   begin: (entry: FileEntry) => DraggedFiles;
 }
 
-export interface Drag {
+interface Drag {
   source?: PanelId | "system";
   /** The panel under a drag from the desktop. */
   systemTarget?: string;

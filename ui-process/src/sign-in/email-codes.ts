@@ -1,6 +1,6 @@
 import { isEmailDeliveryError } from "./sign-in-errors.ts";
 
-export const EMAIL_VERIFICATION_REQUEST_DELAY = 60_000;
+const EMAIL_VERIFICATION_REQUEST_DELAY = 60_000;
 export const EMAIL_CODE_LENGTH = 8;
 
 /** What a sign-up knows of the codes that were mailed for it. */

@@ -66,7 +66,7 @@ export function LinkOpenHint({ position, colorScheme, delay = 500 }: LinkOpenHin
   );
 }
 
-export function LinkOpenHintContent() {
+function LinkOpenHintContent() {
   const mod = useSelector(shortcutsSchemeSelector)?.mod ?? "ctrl";
   const keys = [...getFormattedKeys(mod), "Click"].join(" + ");
   return <>{`${keys} to open the link`}</>;

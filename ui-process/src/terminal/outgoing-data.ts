@@ -2,7 +2,7 @@ import { Subject } from "#shared/event-stream.ts";
 import { interruptedKeys } from "./interrupted-typing.ts";
 
 /** A reserved position in the outgoing data, for text that is still to come. */
-export interface DataPlace {
+interface DataPlace {
   /** Whatever is sent while `send` runs goes out at this position. */
   fill(send: () => void): void;
 }

@@ -30,7 +30,7 @@ const useStyles = defineStyles()({
   },
 });
 
-export function getVaultInfo(
+function getVaultInfo(
   vault: VaultRecord,
   membersCount?: number,
 ): { icon: Icon; text?: string; membersCount?: number } {

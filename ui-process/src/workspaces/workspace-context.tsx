@@ -3,7 +3,7 @@ import { getWorkspaceAnalyticsProperties } from "#shared/analytics/connection-pr
 import { invariant } from "#shared/invariant.ts";
 
 /** What views inside a workspace's tab ask of it. */
-export interface WorkspaceInContext {
+interface WorkspaceInContext {
   /** The saved template that the workspace was opened from or saved as. */
   templateId?: number | null;
 }

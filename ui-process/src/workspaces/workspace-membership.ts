@@ -77,10 +77,7 @@ export function* tidyWorkspace(singletons: TerminalObjects, { id }: Pick<Workspa
   if (tab) yield* putAccepted(removeTab(tab.id));
 }
 
-export function* transformWorkspaceTabIntoTerminalTab(
-  workspace: Workspace,
-  singletons: TerminalObjects,
-): Workflow {
+function* transformWorkspaceTabIntoTerminalTab(workspace: Workspace, singletons: TerminalObjects): Workflow {
   const state: RootState = yield* select();
   const tab = selectWorkspaceTabByWorkspaceId(state, workspace.id);
   if (!tab) {

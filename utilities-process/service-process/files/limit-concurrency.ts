@@ -1,4 +1,4 @@
-export type Limit = <Value>(work: () => Promise<Value>) => Promise<Value>;
+type Limit = <Value>(work: () => Promise<Value>) => Promise<Value>;
 
 /** So many listings, new folders or files are worked on at once: a distant host answers each late, but all together. */
 const AT_ONCE = 32;

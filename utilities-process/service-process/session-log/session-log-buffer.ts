@@ -7,7 +7,7 @@ import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 
 /** How much output is buffered until it is decided whether the recording is kept. */
-export const SESSION_LOG_BUFFER_LIMIT = 5 * 1024 * 1024;
+const SESSION_LOG_BUFFER_LIMIT = 5 * 1024 * 1024;
 
 /**
  * Buffers a session's output until it is decided to keep the recording, then writes it and everything that follows.

@@ -5,7 +5,7 @@ import { getEnvironment } from "#shared/environment/environment.ts";
 import { escapeWord } from "#shared/terminal/escape-word.ts";
 
 /** The lines to type into a shell to install shell integration, or the reason why there are none. */
-export type ShellIntegrationLines =
+type ShellIntegrationLines =
   | { success: true; lines: string[] }
   | { success: false; reason: "integration_has_been_installed" | "unsupported_shell" };
 

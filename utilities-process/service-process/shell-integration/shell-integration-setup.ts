@@ -32,7 +32,7 @@ const RESPONSE_LIMIT_MS = 3000;
 const LOCAL_RESPONSE_LIMIT_MS = 15_000;
 const SAMPLING_MS = 500;
 /** How long output is held back after a failed set-up, so that what was typed does not flood the screen. */
-export const FAILED_SETUP_OUTPUT_PAUSE = 3000;
+const FAILED_SETUP_OUTPUT_PAUSE = 3000;
 /** Moves to the end of the line and erases everything before it. */
 const CLEAR_LINE = "\x05\x15";
 

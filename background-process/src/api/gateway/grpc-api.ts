@@ -13,7 +13,7 @@ import { GRPCResponseError, NotMigratedError } from "./gateway-errors.ts";
 import { type GatewayConnection, GatewaySocket } from "./gateway-socket.ts";
 import { decryptGatewayApiToken, SrpHandshake } from "./srp-handshake.ts";
 
-export interface LoginRequest extends Omit<z.infer<(typeof gatewayRequests)["login_v2"]>, "otp_token"> {
+interface LoginRequest extends Omit<z.infer<(typeof gatewayRequests)["login_v2"]>, "otp_token"> {
   password: string;
   authy_token?: string;
 }

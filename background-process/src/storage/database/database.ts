@@ -15,7 +15,7 @@ export interface SchemaVersion {
   upgrade?(tables: Tables): void;
 }
 
-export type Tables = Record<string, Table>;
+type Tables = Record<string, Table>;
 
 const databases = new Map<string, Database>();
 

@@ -7,7 +7,7 @@ import type { Fields } from "../sync-model.ts";
 import { EntityRepository, type Moved } from "./entity-repository.ts";
 
 /** The settings of hosts and groups. Their identities are stored as separate link records. */
-export class ConfigsRepository<Kind extends object> extends EntityRepository<Kind> {
+class ConfigsRepository<Kind extends object> extends EntityRepository<Kind> {
   unlinkSnippets(snippet: Reference, moved: Moved, target: VaultConfig): void {
     this.unsetAllInArray(this.findLeftBehind("startup_snippet", snippet, moved, target), "startup_snippet");
   }

@@ -16,7 +16,7 @@ import type { Collections } from "../sync-collection.ts";
 import type { Fields, StoredRow, SyncModel } from "../sync-model.ts";
 
 /** A record that is being stored. Saving fills in its ids. */
-export interface Entity {
+interface Entity {
   local_id: number | null;
   id?: number | null;
 }

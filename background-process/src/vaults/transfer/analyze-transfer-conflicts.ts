@@ -9,7 +9,7 @@ import { refuseWithoutRights } from "./refuse-without-rights.ts";
 import type { TransferContext } from "./transfer-context.ts";
 import { findDependencyConflicts } from "./unlink-strategies.ts";
 
-export interface CategorizedRules {
+interface CategorizedRules {
   /** Selected, or in the target vault already. */
   excludes: PortForwardingRule[];
   /** They would be left with a host in another vault. */
@@ -18,7 +18,7 @@ export interface CategorizedRules {
   unresolvable: PortForwardingRule[];
 }
 
-export interface TransferConflicts {
+interface TransferConflicts {
   backReferences: BackReferences;
   hasConflicts: boolean;
   /** Of the affected rules, those that remain when the dependencies are copied. */

@@ -12,10 +12,10 @@ import {
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
 import { failureOf, RequestError } from "#shared/failure.ts";
 
-export type Provider = "TOTP" | "Authy";
+type Provider = "TOTP" | "Authy";
 
 /** What an authenticator app scans. */
-export interface TotpKey {
+interface TotpKey {
   secret: string;
   otpauth_url: string;
 }

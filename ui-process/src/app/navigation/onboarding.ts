@@ -61,7 +61,7 @@ const accountRequests = [
 ].map(({ request }) => request.type as string);
 
 /** Whether an action shows that the user is using their account in another window. */
-export const shouldActionAbortSignUpFlow =
+const shouldActionAbortSignUpFlow =
   (ownWindowId: number) =>
   ({ type, meta }: Action): boolean =>
     accountRequests.includes(type) &&

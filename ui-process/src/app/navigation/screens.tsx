@@ -23,7 +23,7 @@ import {
 } from "./navigation-icons.tsx";
 
 /** A screen that a window always offers. */
-export interface Screen {
+interface Screen {
   path: string;
   title: string;
   icon: Icon;

@@ -59,7 +59,7 @@ interface SystemButtonProps extends TopBarAction {
 }
 
 /** A window control button, for windows without a system frame. */
-export function SystemButton({ actionType, buttonCallbacks, className }: SystemButtonProps) {
+function SystemButton({ actionType, buttonCallbacks, className }: SystemButtonProps) {
   const { classes, cx } = useStyles();
   const toggle = (
     <>

@@ -2,7 +2,7 @@ import { createContext, useContext } from "react";
 import type { ThemeColorsState } from "../../kit/colors/adaptive-colors.ts";
 
 /** The state that the tab row shares with the components around it. */
-export interface TerminalTabsContext {
+interface TerminalTabsContext {
   /** What the window shows, which colours its frame. */
   themeColorsState: ThemeColorsState;
   /** The colours of a terminal that has just connected are fading in. */

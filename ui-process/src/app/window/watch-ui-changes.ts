@@ -10,7 +10,7 @@ export function* watchUiChanges(): Workflow {
   yield* takeEvery("*", changeThemeImpl);
 }
 
-export function* changeThemeImpl(): Workflow {
+function* changeThemeImpl(): Workflow {
   const isDark = yield* select(isDarkModeSelector);
   for (const name of darkThemeClasses) document.body.classList.toggle(name, isDark);
 }

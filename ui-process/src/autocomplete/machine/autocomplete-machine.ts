@@ -22,7 +22,7 @@ import { insertSuggestion } from "./insert-suggestion.ts";
 import { getLineRows, getPasswordRows } from "./rows.ts";
 
 /** A step of setting up shell integration; `withUi` if the user has started it from the popup. */
-export interface IntegrationStep {
+interface IntegrationStep {
   step: "Initiated" | "Succeeded" | "Failed";
   withUi: boolean;
   reason?: string;

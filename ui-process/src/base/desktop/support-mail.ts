@@ -6,8 +6,7 @@ import { describeInstallation, type Mail, mailLink } from "./mail-text.ts";
 import { openExternal } from "./open-external.ts";
 
 /** Opens a mail in the user's own mail program. */
-export const mailto = (mail: Mail): void =>
-  openExternal({ title: `Email to ${mail.email}`, url: mailLink(mail) });
+const mailto = (mail: Mail): void => openExternal({ title: `Email to ${mail.email}`, url: mailLink(mail) });
 
 /** Opens mails that end with a description of this installation. */
 function useMailWithDetails(): (mail: Mail) => void {

@@ -28,7 +28,7 @@ type PromisedDialog<Props extends Answers> = (
 ) => Promise<AnswerOf<Props>>;
 
 /** Turns dialog components into functions that views and workflows of this window can await. */
-export class DialogPromisify {
+class DialogPromisify {
   #contexts: StoreForUi | undefined;
   /** Each dialog has its own React root, so that no other view can unmount it. */
   #open = new Map<Root, (reason: UserCancelDialogueError) => void>();

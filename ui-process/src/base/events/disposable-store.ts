@@ -3,9 +3,9 @@ interface WithDispose {
 }
 
 /** Anything that can be released, in the various forms that libraries use. */
-export type Releasable = WithDispose | { unsubscribe(): void } | { close(): void } | (() => void);
+type Releasable = WithDispose | { unsubscribe(): void } | { close(): void } | (() => void);
 
-export function convertToDisposable(item: Releasable): WithDispose {
+function convertToDisposable(item: Releasable): WithDispose {
   if ("dispose" in item) return item;
   const release =
     typeof item === "function" ? item : "unsubscribe" in item ? () => item.unsubscribe() : () => item.close();

@@ -18,7 +18,7 @@ interface Binding {
 const tabNumbers = [1, 2, 3, 4, 5, 6, 7, 8, 9];
 const directions = { "↑": "Upward", "→": "Forward", "↓": "Downward", "←": "Back" };
 
-export const switchTabShortcuts = (mod: string): BoundShortcut[] =>
+const switchTabShortcuts = (mod: string): BoundShortcut[] =>
   tabNumbers.map((number) => ({
     shortcut: `${mod}+${number}`,
     callbackName: "switchToTab",
@@ -27,7 +27,7 @@ export const switchTabShortcuts = (mod: string): BoundShortcut[] =>
     args: [number],
   }));
 
-export const paneNavigationShortcuts = (paneMod: string): BoundShortcut[] =>
+const paneNavigationShortcuts = (paneMod: string): BoundShortcut[] =>
   Object.entries(directions).map(([arrow, word]) => ({
     shortcut: `${paneMod}+${arrow}`,
     callbackName: "moveWorkspaceFocus",
@@ -37,7 +37,7 @@ export const paneNavigationShortcuts = (paneMod: string): BoundShortcut[] =>
   }));
 
 /** Runs the callbacks that the window's screens have registered when the current scheme's keys are pressed. */
-export class ShortcutsBinder {
+class ShortcutsBinder {
   /** The available callbacks, by name. Screens add and remove them. */
   readonly callbackMap = new Map<string, Callback>();
   /** The key presses that ran a callback. */

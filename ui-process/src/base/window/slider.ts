@@ -3,7 +3,7 @@ import { createLocalAction } from "#shared/actions/create-action.ts";
 import type { UiState } from "../../app/window/create-store-for-ui.ts";
 
 /** Which panel is open at the right of each page of this window. */
-export type SliderState = Partial<Record<string, string>>;
+type SliderState = Partial<Record<string, string>>;
 
 export const openSlider = createLocalAction<{ page: string; route: string }>("OPEN_SLIDER");
 /** The payload is the page whose panel closes. */

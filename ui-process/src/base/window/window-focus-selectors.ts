@@ -4,7 +4,7 @@ import { selectIsActiveTabTerminalTab } from "#shared/state/terminals-selectors.
 export const lastFocusedWindowSelector = (state: RootState) => state.windows.lastFocused;
 
 /** False for every window while another program has the focus. */
-export const isCurrentWindowFocusedSelector = ({ windows }: RootState, windowId: number): boolean =>
+const isCurrentWindowFocusedSelector = ({ windows }: RootState, windowId: number): boolean =>
   windows.isFocused && windows.lastFocused === windowId;
 
 export const currentTabIsTerminalInBlurredWindowSelector = (state: RootState, windowId: number): boolean =>

@@ -1,4 +1,4 @@
-export function windowIdFromUrlSearchParams(query: URLSearchParams): number {
+function windowIdFromUrlSearchParams(query: URLSearchParams): number {
   return Number.parseInt(query.get("id") ?? "-1", 10);
 }
 

@@ -111,7 +111,7 @@ interface NavigationProps {
 }
 
 /** Moves the focus between a list's rows with the arrow keys, wherever in the flow the focus is. */
-export function ListKeyboardNavigation({
+function ListKeyboardNavigation({
   selectedIndex,
   childrenRefs,
   count,

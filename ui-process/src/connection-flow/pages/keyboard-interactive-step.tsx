@@ -30,7 +30,7 @@ interface PromptFieldProps extends Omit<InputFieldProps, "label"> {
   echo: boolean;
 }
 
-export function KeyboardInteractivePromptField({ prompt, echo, ...fieldProps }: PromptFieldProps) {
+function KeyboardInteractivePromptField({ prompt, echo, ...fieldProps }: PromptFieldProps) {
   const isLong = prompt.length > LONG_PROMPT_LENGTH;
   return (
     <div>

@@ -44,7 +44,7 @@ const useStyles = defineStyles()({
 });
 
 /** Parses a valid port number; an empty field gives an empty string. */
-export function parsePort(text: string): number | "" | undefined {
+function parsePort(text: string): number | "" | undefined {
   if (text === "") return "";
   const port = /^\d{1,5}$/.test(text) ? Number(text) : 0;
   return port >= 1 && port <= 65_535 ? port : undefined;

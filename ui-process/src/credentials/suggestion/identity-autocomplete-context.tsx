@@ -19,7 +19,7 @@ interface IdentityAutocompleteValue {
   setSuggestion: (suggestion: AcceptedSuggestion | undefined) => void;
 }
 
-export const IdentityAutocompleteContext = createContext<IdentityAutocompleteValue>({ setSuggestion() {} });
+const IdentityAutocompleteContext = createContext<IdentityAutocompleteValue>({ setSuggestion() {} });
 export const useIdentityAutocomplete = () => useContext(IdentityAutocompleteContext);
 
 export function IdentityAutocompleteProvider({

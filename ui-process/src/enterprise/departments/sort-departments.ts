@@ -23,7 +23,7 @@ function distanceWithin(text: string, query: string): number {
 }
 
 /** The best matches first, then the rest by name. */
-export function sortDepartmentsByRelevance(
+function sortDepartmentsByRelevance(
   departments: readonly EnterpriseDepartment[],
   query: string,
 ): EnterpriseDepartment[] {

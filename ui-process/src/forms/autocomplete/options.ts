@@ -8,7 +8,7 @@ export type FieldKind = "group" | "snippet" | "charset" | "key" | "certificate" 
 export type AutocompleteOption = string | Group | Snippet | SshKey | HardwareKey;
 
 /** The row that starts a new record with the typed text. */
-export interface CreateRow {
+interface CreateRow {
   isCreate: true;
   inputValue: string;
 }

@@ -11,11 +11,11 @@ import {
   VaultSingleSelect,
 } from "../../vaults/index.ts";
 
-export type VaultFieldProps = Omit<VaultSelectProps, "selectedVault"> & { selectedVault?: VaultRecord };
+type VaultFieldProps = Omit<VaultSelectProps, "selectedVault"> & { selectedVault?: VaultRecord };
 
 const useStyles = defineStyles()({ card: { padding: 5 } });
 
-export function useVaultFormSelection({ entry, disabled, selectedVault }: VaultFieldProps) {
+function useVaultFormSelection({ entry, disabled, selectedVault }: VaultFieldProps) {
   const isVisible = useSelector(isUserAuthorizedSelector);
   const vaultOfEntry = useVaultByConfig(entry);
   const defaultVault = useSelector(defaultVaultToSaveSelector);

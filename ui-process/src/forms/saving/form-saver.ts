@@ -27,14 +27,14 @@ export interface FormRules<Entity> {
 }
 
 /** What a saver needs to know of the stored records. */
-export interface StoredRecords<Entity> {
+interface StoredRecords<Entity> {
   getStored(entity: Entity): object | undefined;
   /** The edited values without the references that have become invalid. */
   repair(edited: Entity, base: Entity): object;
   canEdit(entity: Entity): boolean;
 }
 
-export interface FormState<Entity> {
+interface FormState<Entity> {
   editableEntity: Entity;
   /** The stored copy on which the edits are made, or what a new record started from. */
   baseEntity: Entity;

@@ -8,7 +8,7 @@ import type { SavingStatus } from "../saving/form-saver.ts";
 export const sliderPages = ["snippet", "keychain", "host", "terminal", "portForwarding"] as const;
 export type SliderPage = (typeof sliderPages)[number];
 
-export const defaultFormRoute = "edit";
+const defaultFormRoute = "edit";
 
 /** One opening of a form. */
 export interface FormRecord {
@@ -26,7 +26,7 @@ export interface FormRecord {
 /** Where a new record goes; a host or group also brings its credentials mode. */
 export type EntityVault = VaultConfig & { credentials_mode?: string | null };
 
-export interface FormNavigation {
+interface FormNavigation {
   activeFormRoute: string;
   activeFormId: string;
 }
@@ -53,7 +53,7 @@ export const updateEntityVault = formAction<{ entityVault: EntityVault }>("UPDAT
 /** What a form's saver reports. It reaches its form anywhere in the chain, and no later opening. */
 export const updateFormPreview = formAction<Opening & { savingStatus?: SavingStatus }>("UPDATE_PREVIEW");
 
-export function findParentForm(form?: FormRecord, activeFormId?: string): FormRecord | undefined {
+function findParentForm(form?: FormRecord, activeFormId?: string): FormRecord | undefined {
   if (!form || !activeFormId) return undefined;
   return form.internalForm?.formId === activeFormId ? form : findParentForm(form.internalForm, activeFormId);
 }

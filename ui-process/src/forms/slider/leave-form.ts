@@ -1,7 +1,7 @@
 import { UserCancelDialogueError } from "#shared/errors.ts";
 import { requestConfirmDialog } from "../../base/dialogs/promised-dialogs.ts";
 
-export const discardChangesDialogProps = {
+const discardChangesDialogProps = {
   title: "Do you want to discard changes?",
   text: "Not all required fields are filled. Do you want to finish editing and discard all changes?",
   confirmButtonTitle: "Discard changes",

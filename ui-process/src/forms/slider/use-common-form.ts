@@ -14,7 +14,7 @@ import {
 import { findOpenForm, keepOpenForm } from "./open-forms.ts";
 import { useInitialFormId, usePageSliderContext } from "./page-context.ts";
 
-export interface CommonFormOptions<Entity> {
+interface CommonFormOptions<Entity> {
   /** Its row in the table of form types says how the record is stored. */
   formType: string;
   entityClass: new (fields: object) => Entity;
@@ -30,7 +30,7 @@ export interface CommonFormOptions<Entity> {
   formId?: string;
 }
 
-export interface CommonForm<Entity extends FormEntity> extends EntityForm<Entity> {
+interface CommonForm<Entity extends FormEntity> extends EntityForm<Entity> {
   /**
    * Gives the stored record, or nothing when none was stored. Every change starts an autosave by itself: call this
    * to await it, or with `useAutosave: false` to save at once. A manual form saves at once.

@@ -37,7 +37,7 @@ interface ControllerInputs<Entity> {
   forms?: readonly { type: string; form: OwnStateForm }[];
 }
 
-export interface OpenSliderRequest<Entity, Options> {
+interface OpenSliderRequest<Entity, Options> {
   formType: string;
   /** A stored record, or the starting values of a new one. */
   entity?: Entity;

@@ -9,7 +9,7 @@ import { getDefaultHostFilter, Tags } from "../../lists/index.ts";
 import { SelectHostList } from "../grid/select-host-list.tsx";
 import { HostSubForm } from "./host-sub-form.tsx";
 
-export interface SelectHostFormProps {
+interface SelectHostFormProps {
   /** True for the hosts that are not to be offered. */
   exclude?: (host: Host) => boolean;
   /** Lists every vault, not only that of the surrounding record. */

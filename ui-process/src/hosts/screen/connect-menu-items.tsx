@@ -11,7 +11,7 @@ import { ConnectIcon } from "../forms/form-icons.ts";
 import { type HostsAndGroups, uniqueHosts } from "../hosts-and-groups.ts";
 import { QuickConnectIcon, WorkspaceIcon } from "./hosts-icons.ts";
 
-export interface ConnectMenuContext {
+interface ConnectMenuContext {
   dispatch: Dispatch;
   closeMenu(): void;
   /** Alt is held: the entries connect in a new window. */

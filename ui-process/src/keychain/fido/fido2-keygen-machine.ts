@@ -58,7 +58,7 @@ type Fido2KeygenEvent =
   | { type: "RESET"; data?: Partial<Fido2KeygenContext> }
   | { type: "ADVANCE" | "BACK" | "CANCEL" | "RETRY" };
 
-export interface Fido2KeygenHost {
+interface Fido2KeygenHost {
   /** The machine closes it when it stops. */
   fido2: Pick<Fido2Connection, "load" | "close">;
   /** If this rejects, the machine keeps the key and offers it again on "RETRY". */
@@ -66,7 +66,7 @@ export interface Fido2KeygenHost {
   onCancel(): void;
 }
 
-export const fido2KeygenInitialContext: Fido2KeygenContext = {
+const fido2KeygenInitialContext: Fido2KeygenContext = {
   u2fDevices: [],
   u2fDevice: undefined,
   isChoiceConfirmed: false,

@@ -25,7 +25,7 @@ export interface GenerationOptions {
   encryptionOptions: EncryptionOptions;
 }
 
-export type KeyName = "ED25519" | "ECDSA" | "RSA" | "MLDSA";
+type KeyName = "ED25519" | "ECDSA" | "RSA" | "MLDSA";
 
 interface KeyTypeConfig {
   displayName: string;

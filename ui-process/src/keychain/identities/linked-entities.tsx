@@ -19,7 +19,7 @@ import { referenceTo } from "./link-entries.ts";
 
 type Owner = Host | Group;
 
-export interface LinkRow {
+interface LinkRow {
   entity: Owner;
   isLinked: boolean;
   /** Without it, the row has no button. */

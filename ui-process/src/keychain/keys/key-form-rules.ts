@@ -8,7 +8,7 @@ import { canUpdate } from "#shared/vaults/permissions.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { formTypes, type SaveFormHook, useManualSaveForm } from "../../forms/index.ts";
 
-export type KeySource = "Pasted" | "Imported";
+type KeySource = "Pasted" | "Imported";
 
 export const isCertificateValid = ({ certificates: [first] }: SshKey): boolean =>
   !first || checkPublicKeyIsCertificate(first.certificate);

@@ -8,7 +8,7 @@ export const VISIBLE_TEAM_SIZE_LIMIT = 3;
 
 export type PresenceIconSize = "fontAdaptive" | "extraSmall" | "small" | "medium" | "large" | "extraLarge";
 
-export interface PresenceEffectIconProps {
+interface PresenceEffectIconProps {
   className?: string;
   color?: string;
   /** Shown in capitals where there is no picture. */

@@ -7,7 +7,7 @@ import { inDark, noDrag } from "../shared-rules.ts";
 const schemes = ["regular", "destructive", "accent", "white"] as const;
 
 /** A named colour, or any other that CSS knows. */
-export type InlineButtonColor = (typeof schemes)[number] | (string & {});
+type InlineButtonColor = (typeof schemes)[number] | (string & {});
 
 export interface InlineButtonProps extends Omit<ComponentPropsWithRef<"button">, "color"> {
   color?: InlineButtonColor;

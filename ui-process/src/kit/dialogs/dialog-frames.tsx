@@ -7,7 +7,7 @@ import type { DialogOptions } from "./kit-dialog.tsx";
 import { TransitionScreenHOC, type TransitionScreenProps } from "./transition-screen.tsx";
 import { useKeptFocus } from "./use-kept-focus.ts";
 
-export interface ModalWrapperProps extends Omit<ModalProps, "slots" | "slotProps">, DialogOptions {}
+interface ModalWrapperProps extends Omit<ModalProps, "slots" | "slotProps">, DialogOptions {}
 
 const useStyles = defineStyles()({
   root: { position: "absolute" },

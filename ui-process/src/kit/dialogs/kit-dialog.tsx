@@ -15,7 +15,7 @@ const VIEWPORT_PADDING = 10;
 
 type DismissReason = "backdropClick" | "escapeKeyDown";
 
-export interface KitDialogLayout {
+interface KitDialogLayout {
   type: "centered" | "bottom" | "stretched";
   maxWidth?: number;
   maxHeight?: number;

@@ -236,7 +236,7 @@ export function AlertDialog({
   );
 }
 
-export interface InputDialogProps {
+interface InputDialogProps {
   onOk: (value: string) => void;
   onClose: () => void;
   type?: string;

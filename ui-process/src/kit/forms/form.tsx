@@ -51,7 +51,7 @@ const useStyles = defineStyles()({
 /** The settings window leaves room for its own title row. */
 const isSettingsWindow = new URLSearchParams(location.search).get("type") === "preferences";
 
-export interface FormProps extends Omit<ComponentPropsWithoutRef<"form">, "onSubmit"> {
+interface FormProps extends Omit<ComponentPropsWithoutRef<"form">, "onSubmit"> {
   onEsc?: (event: KeyboardEvent) => void;
   onSubmit?: (event: SubmitEvent<HTMLFormElement>) => void;
   /** Lets Enter reach the form's ancestors, for example as a dialog's default action. */

@@ -3,7 +3,7 @@ import LibraryTextField, { type TextFieldProps as LibraryProps } from "@mui/mate
 import type { ReactNode } from "react";
 import { defineStyles } from "../define-styles.ts";
 
-export interface TextFieldImplProps extends Omit<LibraryProps, "variant"> {
+interface TextFieldImplProps extends Omit<LibraryProps, "variant"> {
   variant?: "standard" | "filled" | "outlined";
   /** Shown at the end of the input. */
   endAdornment?: ReactNode;

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { CanceledPromiseError, useCancelablePromise } from "./use-cancelable-promise.ts";
 
-export type HandledClickStatus = "default" | "loading" | "success" | "error";
+type HandledClickStatus = "default" | "loading" | "success" | "error";
 
 const OUTCOME_SHOWN_MS = 5000;
 

@@ -3,7 +3,7 @@ import { throttle } from "#shared/throttle.ts";
 
 /** Where a scrolling element hides content: before its visible part, after it, on both sides or nowhere. */
 export type Overflow = "none" | "start" | "end" | "both";
-export type ScrollDirection = "vertical" | "horizontal";
+type ScrollDirection = "vertical" | "horizontal";
 
 const CHECK_INTERVAL_MS = 150;
 /** A zoomed page reports fractions, so that a list at its end can seem to lack half a pixel. */

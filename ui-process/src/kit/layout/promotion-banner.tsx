@@ -7,7 +7,7 @@ import { DismissIcon } from "../icons/interface-icons.tsx";
 import { Typography } from "../text/typography.tsx";
 
 /** A banner that is narrower than this stacks its parts. */
-export const COMPACT_LAYOUT_WIDTH = 400;
+const COMPACT_LAYOUT_WIDTH = 400;
 
 interface PromotionBannerProps {
   className?: string;

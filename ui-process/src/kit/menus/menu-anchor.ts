@@ -2,7 +2,7 @@ import type { Placement } from "@floating-ui/react";
 import { useMemo } from "react";
 import type { Anchor } from "../popups/positioned-layer.tsx";
 
-export interface Corner {
+interface Corner {
   vertical: "top" | "center" | "bottom";
   horizontal: "left" | "center" | "right";
 }

@@ -5,7 +5,7 @@ import { InfoIcon } from "../icons/interface-icons.tsx";
 import { Tooltip } from "../popups/tooltip.tsx";
 import { ellipsis, inDark } from "../shared-rules.ts";
 
-export interface MenuItemProps extends ComponentPropsWithRef<"li"> {
+interface MenuItemProps extends ComponentPropsWithRef<"li"> {
   icon?: ReactNode;
   endAdornment?: ReactNode;
   selected?: boolean;

@@ -12,10 +12,10 @@ import { sliderAnimationDuration, sliderWidth } from "../constants.ts";
 import { defineStyles } from "../define-styles.ts";
 import { inDark } from "../shared-rules.ts";
 
-export type SliderState = "closed" | "opening" | "opened" | "closing";
+type SliderState = "closed" | "opening" | "opened" | "closing";
 
 /** Tells the form inside a panel the panel's state. */
-export const SliderContext = createContext<SliderState>("closed");
+const SliderContext = createContext<SliderState>("closed");
 export const useSliderState = () => useContext(SliderContext);
 
 interface RelativeSliderProps {

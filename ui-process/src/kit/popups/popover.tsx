@@ -4,7 +4,7 @@ import { type MenuAnchor, placementOf, useAnchorPoint } from "../menus/menu-anch
 import { useOutsidePress } from "./open-layers.ts";
 import { PositionedLayer } from "./positioned-layer.tsx";
 
-export interface PopoverProps extends MenuAnchor {
+interface PopoverProps extends MenuAnchor {
   open: boolean;
   onClose: () => void;
   className?: string;

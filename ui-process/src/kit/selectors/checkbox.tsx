@@ -4,7 +4,7 @@ import { createIcon } from "../icons/create-icon.tsx";
 import { RadioDotIcon } from "../icons/interface-icons.tsx";
 import { focusRing, inDark } from "../shared-rules.ts";
 
-export interface CheckboxProps extends LibraryProps {
+interface CheckboxProps extends LibraryProps {
   /** A dot in place of the check mark. */
   radioIcon?: boolean;
   /** Colour of the checked and the indeterminate mark. */

@@ -3,7 +3,7 @@ import { type CSSProperties, type ReactNode, useId } from "react";
 import { defineStyles } from "../define-styles.ts";
 import { ellipsis, focusRing, inDark } from "../shared-rules.ts";
 
-export interface SwitchProps extends LibraryProps {
+interface SwitchProps extends LibraryProps {
   label?: ReactNode;
   /** The label at the start of the row, the switch at its end. */
   fullWidth?: boolean;

@@ -7,7 +7,7 @@ interface RouteProps {
   children: ReactNode;
 }
 
-export const validatePath = (path: RouteProps["path"], currentPath: string): boolean =>
+const validatePath = (path: RouteProps["path"], currentPath: string): boolean =>
   typeof path === "string" ? path === currentPath : path.includes(currentPath);
 
 /** Shows its content while the window is at the given path, or at one of them. */

@@ -28,7 +28,7 @@ export const GRID = {
   containerPaddingSum: 22,
   maxColumnWidth: 360,
 };
-export const LIST = { titleHeight: 48, rowHeight: 63, gap: { width: 10, height: 3 }, leftMargin: 20 };
+const LIST = { titleHeight: 48, rowHeight: 63, gap: { width: 10, height: 3 }, leftMargin: 20 };
 
 /** Where the entries of some lists stand in a layout of a given width. It never changes: a new one replaces it. */
 export class GridGeometry<Entity extends ListedEntity> implements SelectionGeometry, CellMeasures {

@@ -5,7 +5,7 @@ export type Predicate = (index: number) => boolean;
 export type Domain = Map<number, number>;
 
 /** What an operation makes of an index's former value. A constant one doesn't need that value. */
-export interface Primitive {
+interface Primitive {
   (previous: boolean): boolean;
   constant: boolean;
 }

@@ -1,4 +1,4 @@
-export interface PathSegment {
+interface PathSegment {
   label: string;
   tooltip: string;
   target: string;

@@ -13,7 +13,7 @@ import { ViewState } from "../../base/events/view-state.ts";
 import type { SftpPanel } from "../panel/sftp-panel.ts";
 
 /** A file whose application was not found. */
-export interface FailedFileOpening {
+interface FailedFileOpening {
   filePath: string;
   appPath: string;
 }

@@ -4,7 +4,7 @@ import type { FileSession } from "#shared/files/file-session.ts";
 import type { FilesClient } from "#shared/files/files-client.ts";
 import { ViewState } from "../../base/events/view-state.ts";
 
-export interface FolderState {
+interface FolderState {
   path: string;
   entries: FileEntry[];
   hasParentDirectory: boolean;

@@ -17,7 +17,7 @@ export const LEFT_PANEL = "sftp-container-left";
 export const RIGHT_PANEL = "sftp-container-right";
 export type PanelId = typeof LEFT_PANEL | typeof RIGHT_PANEL;
 
-export type PanelHost = Host | "localhost" | null;
+type PanelHost = Host | "localhost" | null;
 
 export interface PanelServices {
   store: StoreForUi["store"];

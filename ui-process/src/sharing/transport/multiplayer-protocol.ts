@@ -16,7 +16,7 @@ const connectionEstablishmentTimeout = 30_000;
 /** Reading so many bytes costs the host about as much as handling a message. */
 const BYTES_A_POINT = 8 * 1024;
 
-export interface PeerOptions {
+interface PeerOptions {
   role: "host" | "participant";
   iceServers: RTCIceServer[];
   /** Its abort closes all connections and leaves the signalling server. No handler is called after it. */

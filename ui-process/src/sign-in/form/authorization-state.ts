@@ -56,7 +56,7 @@ export function getAuthMethod(provider: SsoProvider | undefined, isEnterprise = 
 }
 
 /** A form that began as a step-by-step flow stays one, whatever type it passes through. */
-export const currentScreen = (type: AuthorizationType, isWelcomeFlow: boolean) =>
+const currentScreen = (type: AuthorizationType, isWelcomeFlow: boolean) =>
   isWelcomeFlow ? "welcome-flow" : screens[type];
 
 /** The state together with all that follows from it. */

@@ -3,7 +3,7 @@ import { AUTH_MODULE } from "#shared/channels.ts";
 import type { SsoProvider } from "#shared/cloud/sign-on.ts";
 import { failureOf } from "#shared/failure.ts";
 
-export class MacSingleSignInError extends Error {
+class MacSingleSignInError extends Error {
   override name = "MacSingleSignInError";
 }
 

@@ -52,10 +52,10 @@ function SsoButton({
   );
 }
 
-export const GoogleButton = (props: ProviderButtonProps) => (
+const GoogleButton = (props: ProviderButtonProps) => (
   <SsoButton icon={<GoogleIcon />} name="Google" {...props} />
 );
-export const AppleButton = (props: ProviderButtonProps) => (
+const AppleButton = (props: ProviderButtonProps) => (
   <SsoButton icon={<AppleIcon />} name="Apple" {...props} />
 );
 export const EnterpriseButton = (props: ProviderButtonProps) => (

@@ -1,4 +1,4 @@
-export type PasswordLevel = "empty" | "unsafe" | "weak" | "strong";
+type PasswordLevel = "empty" | "unsafe" | "weak" | "strong";
 
 export interface PasswordFeedback {
   level: PasswordLevel;
@@ -18,7 +18,7 @@ const DEFAULT_SUGGESTION = "Add another word or two. Uncommon words are better."
 
 export const isPasswordLevelValid = (level: PasswordLevel) => level === "weak" || level === "strong";
 
-export function convertScoreToLevel(score: number): PasswordLevel {
+function convertScoreToLevel(score: number): PasswordLevel {
   if (score <= 2) return "unsafe";
   return score === 3 ? "weak" : "strong";
 }

@@ -10,7 +10,7 @@ import { type DragItem, getDragEventDetails } from "./drag-data.ts";
 import { type DropStrategy, pickDropStrategy, selectDropSurroundings } from "./drop-strategy.ts";
 
 /** A terminal that is dragged over a list from elsewhere, and the place that it would take there. */
-export interface Draft {
+interface Draft {
   item: DragItem;
   index: number;
 }

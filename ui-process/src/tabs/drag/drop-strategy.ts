@@ -26,7 +26,7 @@ export type DropStrategy =
     }
   | { strategy: "swapWorkspaceTabs"; payload: { item: string; swapWith: string } };
 
-export interface DropSurroundings {
+interface DropSurroundings {
   tabs: readonly TabRecord[];
   /** The workspace on screen: panes and list items can only be dragged from there. */
   workspace: Workspace | undefined;

@@ -23,7 +23,7 @@ const useStyles = defineStyles()({
   spinner: { padding: 2, mask: "linear-gradient(#000 0 0) content-box exclude, linear-gradient(#000 0 0)" },
 });
 
-export function getEntityIconByType(type: string | ReactElement): ReactElement {
+function getEntityIconByType(type: string | ReactElement): ReactElement {
   if (typeof type !== "string") return type;
   // The name of an operating system comes from the remote host.
   const { icon: Drawing } = icons[Object.hasOwn(icons, type) ? type : "unknown"]!;
@@ -50,7 +50,7 @@ export function ConnectionIcon({
   );
 }
 
-export interface ConnectionStatusIconProps extends ConnectionIconProps {
+interface ConnectionStatusIconProps extends ConnectionIconProps {
   connectionProcess?: ConnectionProcess;
   multiplayConnectionProcess?: string;
   hasUnreadOutput?: boolean;

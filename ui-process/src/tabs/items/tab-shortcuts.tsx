@@ -21,10 +21,8 @@ export function getTabShortcutIndex(index: number, tabCount: number): number | u
   return index === tabCount - 1 ? LAST_TAB_NUMBER : undefined;
 }
 
-export const getTabShortcutKeys = (
-  scheme: ShortcutScheme | undefined,
-  number: number | undefined,
-): string[] => (scheme && number ? getFormattedKeys(`${scheme.mod}+${number}`) : []);
+const getTabShortcutKeys = (scheme: ShortcutScheme | undefined, number: number | undefined): string[] =>
+  scheme && number ? getFormattedKeys(`${scheme.mod}+${number}`) : [];
 
 interface TabTooltipProps {
   title?: string;

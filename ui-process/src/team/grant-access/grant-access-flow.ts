@@ -28,7 +28,7 @@ export interface GrantAccessContext {
   decision: "grant" | "decline" | undefined;
 }
 
-export type GrantAccessEvent =
+type GrantAccessEvent =
   | { type: "GO_TO_MAIN_FLOW"; data?: WaitingMember }
   | { type: "UPDATE_DEFAULT_VAULT_ROLE"; data: MemberRole }
   | { type: "UPDATE_CUSTOM_VAULT_MEMBERS_REQUESTS"; data: VaultRequest[] }

@@ -5,7 +5,7 @@ import { debounceUntilIdle } from "../../base/events/debounce-until-idle.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { getTerminalCellDimensions } from "../emulator-internals.ts";
 
-export type CursorPlacement = "onscreen" | "offscreen";
+type CursorPlacement = "onscreen" | "offscreen";
 
 /** Reports the cursor's position in the window, for popups next to it. */
 export class CursorAddon implements ITerminalAddon {

@@ -12,18 +12,18 @@ import {
   isCursorAtLineEnd,
 } from "./read-buffer.ts";
 
-export interface ShellPrompt {
+interface ShellPrompt {
   position: BufferRange;
   content: string[];
 }
 
-export interface CommandStart {
+interface CommandStart {
   cmd: string;
   position: BufferPosition;
 }
 
 /** The exit, and the command that has ended with it. */
-export interface CommandExit extends Partial<CommandStart> {
+interface CommandExit extends Partial<CommandStart> {
   /** As the shell has sent it. */
   exitCode: string;
 }

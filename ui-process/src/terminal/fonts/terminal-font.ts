@@ -51,7 +51,7 @@ export async function measureTerminalCellSize(terminal: Terminal): Promise<CellS
   return size.width && size.height ? size : undefined;
 }
 
-export async function measureFontCellSize(family: string, fontSize: number): Promise<CellSize> {
+async function measureFontCellSize(family: string, fontSize: number): Promise<CellSize> {
   const font = `${fontSize}px ${family}`;
   const known = cellSizes.get(font);
   if (known) return known;
@@ -81,7 +81,7 @@ function getMeasuringElement(): HTMLSpanElement {
 }
 
 /** Measures all fonts in advance, so that layouts that depend on their cells need not wait later. */
-export async function premeasureTerminalFonts(): Promise<void> {
+async function premeasureTerminalFonts(): Promise<void> {
   const families = colorSchemes.getFontFamilies();
   await Promise.all(families.map(preloadFont));
   for (const size of PREMEASURED_SIZES) {

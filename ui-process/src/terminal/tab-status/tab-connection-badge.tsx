@@ -6,7 +6,7 @@ import type { TabConnectionStatus } from "./tab-connection-status.ts";
 type BadgeVariant = "primary" | "secondary" | "error";
 
 /** The colour of the dot on a tab's icon; none while the tab needs no attention. */
-export function getTabBadgeVariant({
+function getTabBadgeVariant({
   connectionProcess = "connecting",
   hasMultiplayerNotification = false,
   hasUnreadOutput = false,

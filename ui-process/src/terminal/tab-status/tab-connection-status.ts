@@ -31,7 +31,7 @@ export const connectionProcessFromTerminals = (
   urgency.find((process) => terminals.some(({ connectionProcess }) => connectionProcess === process)) ??
   "succeeded";
 
-export type MappedTerminal = TerminalRecord & {
+type MappedTerminal = TerminalRecord & {
   /** The state of the terminal's sharing, if it is shared. */
   multiplayConnectionProcess?: "connecting" | "succeeded";
 };
@@ -70,9 +70,9 @@ function mappedTerminalsOfTab(tab: TabWithTerminal, surroundings: Surroundings):
     .map((terminal) => mapTerminal(terminal, multiplayerConnections, multiplayerProcessingConnections));
 }
 
-export const HIGHEST_TERMINAL_TAB_STATE_SCORE = 4;
+const HIGHEST_TERMINAL_TAB_STATE_SCORE = 4;
 
-export function getTerminalTabConnectionStatusScore(status: TabConnectionStatus): number {
+function getTerminalTabConnectionStatusScore(status: TabConnectionStatus): number {
   if (status.connectionProcess === "error") return HIGHEST_TERMINAL_TAB_STATE_SCORE;
   if (status.connectionProcess === "blocked") return 3;
   if (status.hasMultiplayerNotification) return 2;

@@ -6,7 +6,7 @@ import type { CollectedEnvironment } from "#shared/environment/environment.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { type ServedTerminalPage, serveTerminalPage } from "./serve-terminal-page.ts";
 
-export interface TestTerminals extends Pick<ServedTerminalPage, "received"> {
+interface TestTerminals extends Pick<ServedTerminalPage, "received"> {
   page: Page;
   /** Links that the page has opened outside the program. */
   openedLinks: string[];

@@ -90,7 +90,7 @@ const page = {
   },
 };
 
-export type TerminalPage = typeof page;
+type TerminalPage = typeof page;
 
 declare global {
   var terminalPage: TerminalPage;

@@ -34,7 +34,7 @@ export interface VaultMenuContext {
 
 type TransferHandler<Entity> = (entities: Entity[], targetState: VaultConfig, wizardID: string) => unknown;
 
-export interface VaultContextMenuInputs<Entity> extends VaultMenuContext {
+interface VaultContextMenuInputs<Entity> extends VaultMenuContext {
   entities: readonly Entity[];
   onMove?: TransferHandler<Entity>;
   onCopy?: TransferHandler<Entity>;
@@ -46,21 +46,18 @@ const SUB_MENU_HEIGHT = 320;
 
 export const isPendingAccessToTeam = isTeamVaultWithoutAccess;
 
-export function hasVaultOptions(given: {
-  entities: readonly Placed[];
-  vaults: readonly VaultRecord[];
-}): boolean {
+function hasVaultOptions(given: { entities: readonly Placed[]; vaults: readonly VaultRecord[] }): boolean {
   const { entities, vaults } = given;
   if (entities.length === 0) return false;
   return vaults.length > 1 || vaults.some((vault) => entities.some((entity) => !inVault(entity, vault)));
 }
 
-export function createNewVaultMenuItem(handler: () => void): MenuItemRecord {
+function createNewVaultMenuItem(handler: () => void): MenuItemRecord {
   return { type: "footer", name: "Add vault", icon: <AddVaultIcon />, handler };
 }
 
 /** A sub-menu with a single entry becomes that entry: "Move to Personal". */
-export function tryFlattenMenu(item: MenuItemRecord): MenuItemRecord {
+function tryFlattenMenu(item: MenuItemRecord): MenuItemRecord {
   const only = item.items?.length === 1 ? item.items[0] : undefined;
   if (!item.name || !only?.name) return item;
   return {
@@ -72,11 +69,7 @@ export function tryFlattenMenu(item: MenuItemRecord): MenuItemRecord {
   };
 }
 
-export function EntityFormEndAdornment(props: {
-  entity: Placed;
-  vault: VaultRecord;
-  isPendingTeamVault: boolean;
-}) {
+function EntityFormEndAdornment(props: { entity: Placed; vault: VaultRecord; isPendingTeamVault: boolean }) {
   if (props.isPendingTeamVault) return <PendingTeamVaultEndAdornment />;
   return inVault(props.entity, props.vault) && <CheckIcon aria-label="Current vault" />;
 }
@@ -114,7 +107,7 @@ function changingVaultEvent(entities: readonly MenuEntity[], vault: VaultRecord,
   });
 }
 
-export function createVaultMenuItem<Entity extends MenuEntity>(
+function createVaultMenuItem<Entity extends MenuEntity>(
   vault: VaultRecord,
   { operation, handler }: { operation: VaultOperation; handler: TransferHandler<Entity> },
   inputs: VaultContextMenuInputs<Entity>,

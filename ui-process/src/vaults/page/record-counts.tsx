@@ -6,7 +6,7 @@ import { inVault, type Placed, type VaultRecord } from "#shared/vaults/vault-rec
 import { entityIcons } from "../../kit/index.ts";
 import type { CountedKind } from "../counted-kinds.ts";
 
-export type RecordCounts = Record<CountedKind, number>;
+type RecordCounts = Record<CountedKind, number>;
 
 const recordCountsSelector = createSelector(
   [

@@ -50,7 +50,7 @@ export type ScreenImage =
 type CollaborationMode = "individual" | "team" | "business";
 export type EmailUpdates = BodyOf<"setEmailPreferences">;
 
-export interface Invite {
+interface Invite {
   id: string;
   email: string;
 }

@@ -7,7 +7,7 @@ export const isIn =
   (state: WelcomeState) =>
     names.some((name) => state.matches(name as never));
 
-export const matchWelcomeFlowScreen = (screen: WelcomeFlowScreen, state: WelcomeState) =>
+const matchWelcomeFlowScreen = (screen: WelcomeFlowScreen, state: WelcomeState) =>
   state.context.screen === screen;
 
 /** The enterprise's steps follow the welcome flow proper: they stand in a box, in the window's own theme. */

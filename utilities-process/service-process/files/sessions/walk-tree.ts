@@ -13,7 +13,7 @@ export interface DirectoryData {
   length: number;
 }
 
-export interface TreeReader {
+interface TreeReader {
   readDirTransfer(path: string): Promise<TransferEntry[]>;
   readLink(path: string): Promise<string>;
   isPlainName(name: string): boolean;
