@@ -117,11 +117,11 @@ test("options are picked, created and removed by keyboard", async () => {
   await input.focus();
   await page.keyboard.type("Dock");
   await page.keyboard.press("Enter");
-  await page.getByText("Docker", { exact: true }).first().waitFor();
+  await page.locator('#root input[value="Docker"]').waitFor();
   await input.focus();
   await page.keyboard.type("Backups");
   await page.keyboard.press("Enter");
-  await page.getByText("Backups", { exact: true }).waitFor();
+  await page.locator('#root input[value="Backups"]').waitFor();
   const chips = page.locator(".MuiChip-root");
   const count = await chips.count();
   await page.locator("#root input").nth(1).focus();
