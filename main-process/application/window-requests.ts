@@ -11,7 +11,6 @@ import {
   requestPrimaryWindowForAnAction,
   showOnboarding,
   showOnboardingInWindow,
-  showPrimaryWindowForAnAction,
   wasAppOpenedWithDeeplink,
 } from "#shared/state/navigation.ts";
 import { getTerminal } from "#shared/state/terminals-selectors.ts";
@@ -30,14 +29,6 @@ export const windowRequests: ((app: MainApplication) => Workflow)[] = [
 
   function* answerDeeplink(app) {
     yield* serveRequests(wasAppOpenedWithDeeplink, () => app.options.deeplink !== null);
-  },
-
-  function* showPrimaryWindow(app) {
-    yield* serveRequests(showPrimaryWindowForAnAction, async () => {
-      const window = await app.showPrimaryWindowForAnAction();
-      if (!window) throw new Error("No window available");
-      return window.id;
-    });
   },
 
   function* showWindowOfTerminal(app) {

@@ -52,9 +52,6 @@ export const showDialogImpl = createRequest<DialogRequest, unknown>("SHOW_DIALOG
 export const handleShowDialog = createAction<{ dialogData: DialogRequest; requestMeta: ActionMeta }>(
   "HANDLE_SHOW_DIALOG",
 );
-export const updateDialogProps = createAction<{ requestId: string; props: Record<string, unknown> }>(
-  "UPDATE_DIALOG_PROPS",
-);
 /** Merged into the properties of every open dialog of that name. */
 export const updateDialogsByName = createAction<{ name: DialogName; props: Record<string, unknown> }>(
   "UPDATE_DIALOGS_BY_NAME_PROPS",

@@ -149,7 +149,6 @@ export const deleteSessionLogsByVault = createRequest<{ vaultId: number | null; 
 export const deleteAllSessionLogs = createRequest<void>("DELETE_ALL_SESSION_LOGS");
 
 // All kinds
-export const hasSyncableEntities = createRequest<void, boolean>("HAS_SYNCABLE_ENTITIES");
 export interface ImportRequest {
   wizardID: string;
   entities: RawEntities;

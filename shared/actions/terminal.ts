@@ -21,9 +21,6 @@ export const setTerminalFontName = createAction<{ windowId: number; fontName: st
 export const setTerminalColorscheme = createAction<{ windowId: number; schemeName: string }>(
   "SET_TERMINAL_COLORSCHEME",
 );
-export const setLocalTerminalFontSettingsAsDefault = createAction<number>(
-  "SET_LOCAL_TERMINAL_FONT_SETTINGS_AS_DEFAULT",
-);
 
 // These refer to live objects of the dispatching window, so they are not relayed.
 

@@ -9,7 +9,6 @@ import {
   dialogOpened,
   handleShowDialog,
   PROMISED_DIALOG,
-  updateDialogProps,
   updateDialogsByName,
 } from "../actions/dialogs.ts";
 import type { RootState } from "./root-reducer.ts";
@@ -48,10 +47,6 @@ export const dialogs = createReducer<DialogsState>([], (builder) =>
       const known = findEntry(state, requestId);
       if (known) Object.assign(known, entry);
       else state.push([requestId, entry]);
-    })
-    .addCase(updateDialogProps, (state, { payload: { requestId, props } }) => {
-      const entry = findEntry(state, requestId);
-      if (entry) entry.props = props;
     })
     .addCase(updateDialogsByName, (state, { payload: { name, props } }) => {
       for (const entry of entriesOfName(state, name)) entry.props = mergeDeeply(entry.props, props);

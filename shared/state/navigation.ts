@@ -66,8 +66,6 @@ export const openTab = createLocalAction<string>("OPEN_TAB");
 export const closeTab = createLocalAction<string>("CLOSE_TAB");
 export const openHostForm = createLocalAction<unknown>("OPEN_HOST_FORM");
 export const openCreateNewGroupForm = createLocalAction<unknown>("OPEN_CREATE_NEW_GROUP_FORM");
-/** Puts a text into the search of the Hosts screen, and focuses it. */
-export const insertToSearchField = createLocalAction<string>("INSERT_TO_SEARCH_FIELD");
 /** Where a terminal is opened, and from where. */
 interface OpenedFrom {
   windowId: number;
@@ -98,7 +96,6 @@ export const showOnboardingInWindow = createRequest<{ targetWindowId: number; fr
   "SHOW_ONBOARDING_IN_WINDOW",
 );
 export const wasAppOpenedWithDeeplink = createRequest<void, boolean>("WAS_APP_OPENED_WITH_DEEPLINK");
-export const showPrimaryWindowForAnAction = createRequest<void, number>("SHOW_PRIMARY_WINDOW_FOR_AN_ACTION");
 export const requestPrimaryWindowForAnAction = createRequest<void, number | undefined>(
   "REQUEST_PRIMARY_WINDOW_FOR_AN_ACTION",
 );

@@ -27,7 +27,6 @@ export const setActiveTerminalCommandExited = createAction<{
 export const markActiveTerminalCommandAsDurational = createAction<{ terminalId: string }>(
   "MARK_ACTIVE_TERMINAL_COMMAND_AS_DURATIONAL",
 );
-export const markActiveCommandAsRead = createAction<{ terminalId: string }>("MARK_ACTIVE_COMMAND_AS_READ");
 
 /** The directory and the command of each terminal's shell, as shell integration reports them. */
 export const terminalShell = createReducer(initialTerminalsState, (builder) => {
@@ -61,5 +60,4 @@ export const terminalShell = createReducer(initialTerminalsState, (builder) => {
   addTerminalCase(markActiveTerminalCommandAsDurational, (terminal) =>
     changeActiveCommand(terminal, { isDurational: true }),
   );
-  addTerminalCase(markActiveCommandAsRead, (terminal) => changeActiveCommand(terminal, { isRead: true }));
 });

@@ -2,7 +2,7 @@ import { call, fork, put, select, take } from "typed-redux-saga";
 import { refreshUserProfile } from "#shared/actions/account.ts";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { Action } from "#shared/actions/create-action.ts";
-import { hasSyncableEntities, updateHistoryEntities } from "#shared/actions/entities.ts";
+import { updateHistoryEntities } from "#shared/actions/entities.ts";
 import { callRequest, handleRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { FailedToFetchUser, HttpError } from "#shared/errors.ts";
 import { failureOf, RequestError } from "#shared/failure.ts";
@@ -46,7 +46,6 @@ export function* serveSyncRequests(facade: ApiFacade): Workflow {
   });
   yield* serveRequests(toggleSyncKeysAndIdentities, (isOn) => toggleKeySync(facade, isOn));
 
-  yield* serveRequests(hasSyncableEntities, () => facade.store.syncApiService.hasSyncableEntities());
   yield* serveRequests(updateHistoryEntities, (what) => publishHistory(facade.store, what));
 }
 

@@ -66,7 +66,6 @@ export function HostsScreen({ onScreen }: { onScreen: boolean }) {
   const { searchRef, firstHostRef, focusSearch } = useActionField({
     onScreen,
     isPanelOpen: isSliderOpened,
-    onInsert: search,
   });
   const connect = (chosen: Host[], options: ConnectOptions) => void dispatch(connectToHosts(chosen, options));
   /** A card already shows what was typed into the panel, so whatever uses the record must use that too. */

@@ -12,7 +12,6 @@ import {
   increaseTerminalFontSize,
   openTerminalSearch,
   resetTerminalFontSizeToDefault,
-  setLocalTerminalFontSettingsAsDefault,
   setTerminalColorscheme,
   setTerminalFontName,
   setTerminalFontSize,
@@ -28,7 +27,6 @@ import { sessionLogSignals } from "../services/session-log-signals.ts";
 import {
   handleOpenTerminalSearch,
   handleResetTerminalFontSize,
-  handleSetLocalTerminalFontSettingsAsDefault,
   handleSetTerminalColorscheme,
   handleSetTerminalFontName,
   handleSetTerminalFontSize,
@@ -55,7 +53,6 @@ export function* watchHistories({ mediatorPool }: WindowSingletons): Workflow {
   yield* takeEvery(setTerminalFontSize, handleSetTerminalFontSize);
   yield* takeEvery(setTerminalFontName, handleSetTerminalFontName);
   yield* takeEvery(setTerminalColorscheme, handleSetTerminalColorscheme);
-  yield* takeEvery(setLocalTerminalFontSettingsAsDefault, handleSetLocalTerminalFontSettingsAsDefault);
   yield* takeEvery(openTerminalSearch, handleOpenTerminalSearch);
 }
 

@@ -9,12 +9,10 @@ import type {
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { setSidepanelTab, toggleSidepanel } from "#shared/state/sidepanel.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
-import { changeFontFamily, changeFontSize } from "#shared/state/terminal-settings.ts";
 import { updateTerminal } from "#shared/state/terminals.ts";
 import {
   colorSchemeSelector,
   getActiveTerminal,
-  terminalFontNameSelector,
   terminalFontSizeSelector,
 } from "#shared/state/terminals-selectors.ts";
 import { maxFontSize, minFontSize } from "#shared/terminal/defaults.ts";
@@ -51,17 +49,6 @@ export const handleSetTerminalColorscheme = ({ payload }: ReturnType<typeof setT
   changeActiveTerminal(payload.windowId, (state) => ({
     colorScheme: colorSchemeSelector(state, payload.schemeName),
   }));
-
-/** Makes the active terminal's font settings the default for all. */
-export function* handleSetLocalTerminalFontSettingsAsDefault({ payload }: { payload: number }): Workflow {
-  if (payload !== windowId()) return;
-  const state: RootState = yield* select();
-  const terminal = getActiveTerminal(state, payload);
-  if (!terminal) return;
-  yield* put(changeFontFamily(terminalFontNameSelector(state, terminal.id)));
-  yield* put(changeFontSize(terminalFontSizeSelector(state, terminal.id)));
-  yield* put(updateTerminal({ id: terminal.id, changes: { zoom: null, localFontFamily: null } }));
-}
 
 const openedFromBySource: Record<string, string> = {
   Shortcut: "Shortcut",
