@@ -146,7 +146,6 @@ export const deleteHistoryCommands = createRequest<void>("DELETE_HISTORY_COMMAND
 export const deleteSessionLogsByVault = createRequest<{ vaultId: number | null; statuses?: string[] }>(
   "DELETE_SESSION_LOGS_BY_VAULT",
 );
-export const deleteAllSessionLogs = createRequest<void>("DELETE_ALL_SESSION_LOGS");
 
 // All kinds
 export interface ImportRequest {

@@ -23,12 +23,7 @@ import { fanOutPath, HOSTS_TAB_ID, homePathSelector, setPath } from "./navigatio
 import { setOnboardingAttributes, setTransitionToTeamStatus } from "./onboardings.ts";
 import { updatePresenceEffect } from "./presence.ts";
 import { type RootState, rootReducer } from "./root-reducer.ts";
-import {
-  addSnackNotification,
-  removeSnackNotification,
-  type SnackNotification,
-  updateSnackNotification,
-} from "./snacks.ts";
+import { addSnackNotification, removeSnackNotification, type SnackNotification } from "./snacks.ts";
 import { addTabDuringSession } from "./stats.ts";
 import { initSyncOptions, setVaultsSupported, sync } from "./sync.ts";
 import { refreshTags } from "./tags-filter.ts";
@@ -150,11 +145,10 @@ test("lists keep one entry for each id", () => {
   const snacks = after([
     addSnackNotification(notice("1", "a")),
     addSnackNotification(notice("2", "a")),
-    addSnackNotification(notice("1", "b")),
-    updateSnackNotification(notice("1", "c")),
+    removeSnackNotification("1"),
     removeSnackNotification("3"),
   ]).snacks;
-  assert.deepEqual(snacks, [notice("2", "a"), notice("1", "c")]);
+  assert.deepEqual(snacks, [notice("2", "a")]);
 
   const message = (id: number, title: string) =>
     addLocalInAppMessage.success({ id, title, is_seen: false }, "1");

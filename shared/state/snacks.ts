@@ -42,7 +42,6 @@ export const addLocalSnackNotification = createLocalAction<SnackNotification>(
   "@SNACK/ADD_LOCAL_SNACK_NOTIFICATION",
 );
 export const removeSnackNotification = createAction<string>("@SNACK/REMOVE_SNACK_NOTIFICATION");
-export const updateSnackNotification = createAction<SnackNotification>("@SNACK/UPDATE_SNACK_NOTIFICATION");
 
 const without = (snacks: SnackNotification[], id: string) => snacks.filter((snack) => snack.id !== id);
 
@@ -51,7 +50,6 @@ export const snacks = createReducer<SnackNotification[]>([], (builder) =>
     .addCase(addSnackNotification, (state, { payload }) => [...state, payload])
     .addCase(addLocalSnackNotification, (state, { payload }) => [...state, payload])
     .addCase(removeSnackNotification, (state, { payload: id }) => without(state, id))
-    .addCase(updateSnackNotification, (state, { payload }) => [...without(state, payload.id), payload])
     .addCase(windowDestroyed, (state, { payload: windowId }) =>
       state.filter((snack) => snack.variant !== "process" || snack.windowId !== windowId),
     )

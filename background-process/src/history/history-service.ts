@@ -126,11 +126,6 @@ export class HistoryService {
     await this.#cleaner.cleanSessionLogs(logNamesOf(histories));
   }
 
-  /** Deletes all recordings but those of open connections, which are still being written. */
-  async cleanUpAllSessionLogs(): Promise<void> {
-    await this.#cleaner.cleanSessionLogsDirectory(this.#openLogNames());
-  }
-
   async clearAllDBHistories(): Promise<void> {
     // Read first: once the rows are gone, there is no way to tell which files are still being written.
     const open = this.#openLogNames();

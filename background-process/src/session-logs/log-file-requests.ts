@@ -1,9 +1,5 @@
 import { call, put, select } from "typed-redux-saga";
-import {
-  deleteAllSessionLogs,
-  deleteSessionLogsByVault,
-  updateHistoryEntities,
-} from "#shared/actions/entities.ts";
+import { deleteSessionLogsByVault, updateHistoryEntities } from "#shared/actions/entities.ts";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { RequestError } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -99,15 +95,6 @@ export function* serveLogFileRequests(facade: ApiFacade): Workflow {
       yield* call(() => historyService.removeSessionLogsByLocalIds(localIds));
       yield* put(getLogFileStatuses.request());
       yield* put(updateHistoryEntities.request("changes"));
-    },
-    toPlainFailure,
-  );
-
-  yield* serveRequests(
-    deleteAllSessionLogs,
-    function* (): Workflow {
-      yield* call(() => historyService.cleanUpAllSessionLogs());
-      yield* put(getLogFileStatuses.request());
     },
     toPlainFailure,
   );

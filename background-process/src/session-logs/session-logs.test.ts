@@ -3,12 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { take, takeEvery } from "typed-redux-saga";
-import {
-  deactivateHistoryByWindowId,
-  deleteAllSessionLogs,
-  pushHistory,
-  updateHistoryEntities,
-} from "#shared/actions/entities.ts";
+import { deactivateHistoryByWindowId, pushHistory, updateHistoryEntities } from "#shared/actions/entities.ts";
 import { serviceHostsEnded } from "#shared/actions/windows.ts";
 import { LOG_PART_BYTES } from "#shared/cloud/logs.ts";
 import { createSessionLogData } from "#shared/connecting/session-log-data.ts";
@@ -144,7 +139,7 @@ test("session logs between the devices of a team", async (t) => {
     const localId = await fetchAtBob("hostile");
     await assert.rejects(bob.ask(validateSessionLogFileExists, "../x.log"));
     await assert.rejects(bob.ask(downloadSessionLog, localId));
-    await bob.ask(deleteAllSessionLogs, undefined);
+    await bob.store.historyService.cleanUpSessionLogsDirectory();
     assert.deepEqual([readFileSync(outside, "utf8"), existsSync(pathAtBob("two"))], ["not a log", false]);
   });
 
