@@ -8,7 +8,6 @@ export * from "./keychain-forms.ts";
 export * from "./multi-key-error-mark.tsx";
 export * from "./pickers/credential-filters.ts";
 export * from "./pickers/select-identity-form.tsx";
-export * from "./pickers/select-key-form.tsx";
 export * from "./suggestion/identity-autocomplete-context.tsx";
 export * from "./suggestion/identity-promo-state.ts";
 export * from "./use-key-options.ts";
