@@ -1,8 +1,10 @@
 // Judges what the user sees: a huge folder on its way to the screen, its scrolling, and a terminal during a copy.
 
 import assert from "node:assert/strict";
-import { closeSync, openSync, truncateSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
+import { closeSync, openSync, readdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { openHosts } from "#testing/connection-flow.ts";
 import { saveHostAt, trustServer } from "#testing/saved-host.ts";
@@ -11,7 +13,7 @@ import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { untilTerminalHasFocus } from "#testing/terminal-tabs.ts";
 import { startOnSftpScreen } from "../../ui-process/src/sftp/test-screen.ts";
-import { type BenchHost, bench, median } from "../support/bench-host.ts";
+import { type BenchHost, bench, destination, median } from "../support/bench-host.ts";
 import { compare, judge } from "../support/judge.ts";
 import { timeKeys } from "../tabs/crowded-window.ts";
 import { FAR_DELAY_MS, runSftp } from "./copies.ts";
@@ -23,7 +25,7 @@ const ROUNDS = 3;
 export async function judgeScreen(benchHost: BenchHost): Promise<void> {
   const screen = await startOnSftpScreen(bench);
   await judgeHugeFolder(screen, benchHost);
-  await judgeEchoDuringCopy(screen);
+  await judgeEchoDuringCopy(screen, benchHost);
 }
 
 function folderWith(count: number): string {
@@ -82,7 +84,11 @@ async function timeScrolling(page: Page): Promise<number> {
   return median(times);
 }
 
-async function judgeEchoDuringCopy({ page, left, right, direct }: Screen): Promise<void> {
+/** Any copy keeps the machine busy, so the same file is copied by `sftp` meanwhile, in turns. */
+async function judgeEchoDuringCopy(
+  { page, left, right, direct }: Screen,
+  { openSsh, port }: BenchHost,
+): Promise<void> {
   const source = temporaryFolder(bench);
   writeFileSync(join(source, "large"), "");
   truncateSync(join(source, "large"), 20e9);
@@ -99,16 +105,30 @@ async function judgeEchoDuringCopy({ page, left, right, direct }: Screen): Promi
     await page.keyboard.press("Control+2");
     return time;
   };
-  const rounds: [during: number, without: number][] = [];
+  const copyWithSftp = async () => {
+    const target = temporaryFolder(bench);
+    const sftp = openSsh("sftp", ["-q", "-b", "-", destination], port);
+    sftp.stdin!.end(`put ${join(source, "large")} ${target}\n`);
+    while (readdirSync(target).length === 0) await sleep(20);
+    return async () => {
+      assert.equal(sftp.exitCode, null, "the copy is still running");
+      sftp.kill();
+      await once(sftp, "close");
+      rmSync(target, { recursive: true });
+    };
+  };
+  const rounds: [ours: number, theirs: number][] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    const without = await timeEcho();
+    const endSftp = await copyWithSftp();
+    const theirs = await timeEcho();
+    await endSftp();
     await left.dragTo(right, "large");
-    const during = await timeEcho();
+    const ours = await timeEcho();
     assert.equal(await transferList(page).getByRole("progressbar").count(), 1, "the copy is still running");
     await transferList(page).getByRole("button", { name: "Discard" }).click();
     await untilCopiesEnd(page);
-    rounds.push([during, without]);
+    rounds.push([ours, theirs]);
   }
   rounds.sort((a, b) => a[0] / a[1] - b[0] / b[1]);
-  judge("a key in an SSH terminal during a copy, against none", rounds[ROUNDS >> 1]!, 1.2);
+  judge("a key in an SSH terminal during a copy, against one of sftp", rounds[ROUNDS >> 1]!, 1.2);
 }
