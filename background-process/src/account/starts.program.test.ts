@@ -183,7 +183,7 @@ test(
     process.kill(hanging, "SIGSTOP");
     const asked = get(`http://127.0.0.1:${port}/api/`, { agent: false });
     await once(asked, "finish");
-    await device.ask("HAS_SYNCABLE_ENTITIES");
+    await saveHost(device, "another");
     process.kill(hanging, "SIGKILL");
     assert.equal((await once(asked, "response"))[0].statusCode, 404);
 
