@@ -38,11 +38,10 @@ test("the background process shows a dialog in one window, and gets exactly one 
 
   const answer = ask("ConfirmOpenLink", { url: "https://one.example/" });
   await second.getByText("one.example", { exact: true }).waitFor();
-  const requestId = (await openDialogs(second))[0]![0];
-  await first.evaluate((requestId) => {
-    const payload = { requestId, props: { url: "https://two.example/" } };
-    storeForUi.store.dispatch({ type: "UPDATE_DIALOG_PROPS", payload });
-  }, requestId);
+  await first.evaluate(() => {
+    const payload = { name: "ConfirmOpenLink", props: { url: "https://two.example/" } };
+    storeForUi.store.dispatch({ type: "UPDATE_DIALOGS_BY_NAME_PROPS", payload });
+  });
   await second.getByText("two.example", { exact: true }).waitFor();
   assert.equal((await first.getByRole("dialog").count()) + (await third.getByRole("dialog").count()), 0);
   await second.getByRole("button", openLink).click();
