@@ -84,10 +84,8 @@ export const LocalStorage = {
   setLocalKey: (key: string) => setJsonItem("localKey", key),
   getLocalKeyIsReady: () => getJsonItem<boolean>("local_key_is_ready") ?? false,
   setLocalKeyIsReady: () => setJsonItem("local_key_is_ready", true),
-  removeLocalKeyIsReady: () => removeItem("local_key_is_ready"),
   getLocalKeyVault: () => getJsonItem<string>("local_key_vault"),
   setLocalKeyVault: (vault: string) => setJsonItem("local_key_vault", vault),
-  removeLocalKeyVault: () => removeItem("local_key_vault"),
 
   getCredential: (name: CredentialName) => getJsonItem<string>(name),
   /** The value must already be encrypted. */
@@ -97,12 +95,8 @@ export const LocalStorage = {
   getMigrationLog: () => getJsonItem<string[]>("migrationLog"),
   setMigrationLog: (names: string[]) => setJsonItem("migrationLog", names),
 
-  wasDeprecatedNewWindowHintShown: () => getJsonItem<boolean>("new_window_hint_was_shown") ?? false,
-  newDeprecatedWindowHintWasShown: () => setJsonItem("new_window_hint_was_shown", true),
   wasDeprecatedSidePanelShortcutHintShown: () =>
     getJsonItem<boolean>("snippets_panel_shortcut_hint_was_shown") ?? false,
-  getDeprecatedBellDotType: () => getJsonItem<unknown>("bell_dot_type"),
-  setDeprecatedBellDotType: (type: unknown) => setJsonItem("bell_dot_type", type),
 
   getDeprecatedCustomBackendApiUrl: () => getJsonItem<string>("custom_backend_api_url"),
   setDeprecatedCustomBackendApiUrl: (url: string) => setJsonItem("custom_backend_api_url", url),
@@ -118,7 +112,6 @@ export const LocalStorage = {
   getInitializationTimestamp: () => getJsonItem<number>("initialization_timestamp"),
   setInitializationTimestamp: (ms: number) => setJsonItem("initialization_timestamp", ms),
   getLegacyHistoriesWipedAt: () => getJsonItem<unknown>("legacy_histories_wiped_at"),
-  setLegacyHistoriesWipedAt: (time: unknown) => setJsonItem("legacy_histories_wiped_at", time),
 };
 
 /** An experiment that has started on this device, and the variant it shows. */

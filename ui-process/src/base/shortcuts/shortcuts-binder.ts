@@ -40,8 +40,6 @@ const paneNavigationShortcuts = (paneMod: string): BoundShortcut[] =>
 class ShortcutsBinder {
   /** The available callbacks, by name. Screens add and remove them. */
   readonly callbackMap = new Map<string, Callback>();
-  /** The key presses that ran a callback. */
-  readonly onShortcutEvent = shortcutEvents;
   #bindings: Binding[] = [];
 
   /** Replaces the previous scheme; without one, the window has no shortcuts. */

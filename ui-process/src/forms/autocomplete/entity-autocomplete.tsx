@@ -136,7 +136,11 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     onHighlight: setHighlighted,
     onChoose: choose,
     onClose: () => input.current?.blur(),
-    otherKeys: { Enter: enterWithoutList, Escape: () => input.current?.blur() },
+    otherKeys: {
+      Enter: enterWithoutList,
+      Escape: () => input.current?.blur(),
+      ...(isListShown && { Home: () => setHighlighted(0), End: () => setHighlighted(rows.length - 1) }),
+    },
   });
 
   const getRow = (index: number) => {

@@ -9,6 +9,7 @@ import {
   type ReactElement,
   type ReactNode,
   type RefObject,
+  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -229,21 +230,26 @@ function useMenuFocus(
     disableRestoreFocus,
   }: Pick<ListProps, "nesting" | "disableRestoreFocus"> & { isOpen: boolean },
 ): void {
+  const opener = useRef<HTMLElement | null>(null);
   useLayoutEffect(() => {
     const menu = list.current;
     if (!isOpen || !menu || nesting === "pointer") return;
-    const opener = document.activeElement as HTMLElement | null;
-    const isKeyboardUsed = opener?.matches(":focus-visible") && opener.matches("button, [role]");
+    opener.current = document.activeElement as HTMLElement | null;
+    const isKeyboardUsed =
+      opener.current?.matches(":focus-visible") && opener.current.matches("button, [role]");
     if (isKeyboardUsed || nesting === "keyboard") focusFirstItem(menu);
     else menu.focus({ preventScroll: true });
+  }, [list, isOpen, nesting]);
 
-    if (nesting || disableRestoreFocus) return;
+  // Not in a layout effect: React ends its update by giving the focus back to the menu that fades out.
+  useEffect(() => {
+    if (!isOpen || nesting || disableRestoreFocus) return;
     return () => {
       // Do not restore the focus if another element has taken it meanwhile.
       const { activeElement } = document;
       if (activeElement === document.body || activeElement?.closest('[role="menu"]')) {
-        opener?.focus({ preventScroll: true });
+        opener.current?.focus({ preventScroll: true });
       }
     };
-  }, [list, isOpen, nesting, disableRestoreFocus]);
+  }, [isOpen, nesting, disableRestoreFocus]);
 }

@@ -46,8 +46,6 @@ export function useCombobox({
     ...(count > 0 && {
       ArrowDown: moveTo((highlighted + 1) % count),
       ArrowUp: moveTo((highlighted > 0 ? highlighted : count) - 1),
-      Home: moveTo(0),
-      End: moveTo(count - 1),
       Enter: highlighted >= 0 ? () => onChoose(highlighted, "key") : undefined,
     }),
   };
@@ -69,8 +67,8 @@ export function useCombobox({
       "aria-controls": isOpen ? listId : undefined,
       "aria-activedescendant": isOpen && highlighted >= 0 && count > 0 ? getOptionId(highlighted) : undefined,
       onKeyDown(event: KeyboardEvent) {
-        const marksText = event.shiftKey && (event.key === "Home" || event.key === "End");
-        if (event.nativeEvent.isComposing || marksText || !press(event.key)) return;
+        // With Alt, the arrow keys are shortcuts of the window.
+        if (event.nativeEvent.isComposing || event.altKey || !press(event.key)) return;
         event.preventDefault();
         event.stopPropagation();
       },

@@ -19,6 +19,9 @@ test("by keyboard alone: fill a form, open a menu, choose, close a dialog", asyn
   await page.keyboard.press("Enter");
   await page.getByText("Chosen: Team").waitFor();
   assert.equal(await page.evaluate(() => document.activeElement?.getAttribute("aria-label")), "More");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "More" }).and(page.locator(":focus")).waitFor();
 
   page = await open("dark", "fields");
   await page.getByLabel("Address").first().focus();
@@ -40,6 +43,23 @@ test("by keyboard alone: fill a form, open a menu, choose, close a dialog", asyn
   assert.equal(await focusedText(page), "Confirm");
   await page.keyboard.press("Escape");
   await question.waitFor({ state: "detached" });
+});
+
+test("a field with a list leaves Home to its text, and the arrow keys with Alt to the window", async () => {
+  const page = await open("light", "selects");
+  const single = page.getByRole("combobox").first();
+  await single.fill("ocker");
+  await page.keyboard.press("Home");
+  await page.keyboard.type("D");
+  await page.keyboard.press("Enter");
+  assert.equal(await single.inputValue(), "Docker");
+
+  await page.getByRole("combobox").nth(1).focus();
+  await page.evaluate(() =>
+    window.addEventListener("keydown", ({ key }) => document.body.setAttribute("data-heard", key)),
+  );
+  await page.keyboard.press("Alt+ArrowRight");
+  assert.equal(await page.locator("body").getAttribute("data-heard"), "ArrowRight");
 });
 
 test("a form keeps the keys that it handles to itself", async () => {
