@@ -53,7 +53,6 @@ export const getInAppMessages = createRequest<void, Partial<InAppMessagesState>>
 /** A message replaces a listed one with the same id, so a repeated notice is listed once. */
 export const addLocalInAppMessage = createRequest<InAppMessage, InAppMessage>("ADD_LOCAL_IN_APP_MESSAGE");
 export const markAsSeen = createRequest<MessageId, MessageId>("MARK_AS_READ");
-export const updateInAppMessages = createRequest<InAppMessage[], InAppMessage[]>("UPDATE_IN_APP_MESSAGES");
 export const removeInAppMessages = createRequest<MessageId[], MessageId[]>("REMOVE_IN_APP_MESSAGES");
 export const inAppMessageDetailsPressed = createAction<{
   teamMemberID?: string;
@@ -82,9 +81,6 @@ export const inAppMessages = createReducer(initialState, (builder) =>
     })
     .addCase(markAsSeen.success, (state, { payload: id }) => {
       for (const message of state.objects) if (message.id === id) message.is_seen = true;
-    })
-    .addCase(updateInAppMessages.success, (state, { payload }) => {
-      state.objects = payload;
     })
     .addCase(removeInAppMessages.success, (state, { payload: ids }) => {
       state.objects = state.objects.filter(({ id }) => !ids.includes(id));

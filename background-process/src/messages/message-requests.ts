@@ -26,10 +26,6 @@ export function* serveMessageRequests(facade: ApiFacade): Workflow {
     await stored.save([message]);
     return message;
   });
-  yield* serve(messages.updateInAppMessages, async (list) => {
-    await stored.save(list);
-    return list;
-  });
   yield* serve(messages.markAsSeen, async (id) => {
     await stored.markAsSeen(id);
     return id;
