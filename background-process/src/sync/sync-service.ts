@@ -90,6 +90,8 @@ export class SyncService {
 
     const settingsChanges = await this.userSettings.sync(changes, signal);
     const result = settingsChanges && { settingsChanges };
+    // After a logout the keys are gone, which is no fault to report.
+    signal.throwIfAborted();
     const options = await this.buildSyncOptions(profile, vaults.roles, startedAt);
     if (this.#settings.getDeprecatedLastSync() === undefined) {
       await this.#firstSync(options, signal);
@@ -167,7 +169,9 @@ export class SyncService {
 
   /** Undefined while the keys of the user's vaults are unavailable. */
   async getSyncOptions(profile: UserProfile): Promise<SyncOptions | undefined> {
+    const signal = this.#api.sessionSignal;
     const vaults = await this.getVaultRoles(profile);
+    signal.throwIfAborted();
     if (!vaults || vaults.status === "vaults setup incomplete") return undefined;
     return this.buildSyncOptions(profile, "roles" in vaults ? vaults.roles : null);
   }
