@@ -55,8 +55,9 @@ test("the program closes while files are on their way", async (t) => {
       await item("sent").getByRole("button", { name: "UPLOAD" }).click();
       await held;
       const ended = once(program.process, "exit");
+      const closed = page.waitForEvent("close");
       await quitByMenu();
-      await page.waitForEvent("close").catch(() => {});
+      await closed;
       assert.equal(readFileSync(join(folder, "sent"), "utf8"), TEXT);
       relay.release();
       await ended;
