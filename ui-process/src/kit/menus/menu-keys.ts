@@ -7,7 +7,8 @@ const itemsOf = (menu: Element): HTMLElement[] =>
     (item) => item.closest('[role="menu"]') === menu,
   );
 
-export const focusFirstItem = (menu: Element) => itemsOf(menu)[0]?.focus();
+/** A menu that holds only text takes the keys itself. */
+export const focusFirstItem = (menu: HTMLElement) => (itemsOf(menu)[0] ?? menu).focus();
 
 /** Arrows, Home and End move through a menu; letters go to the next item that begins with them. */
 export function moveMenuFocus(event: KeyboardEvent, menu: Element): void {
