@@ -36,8 +36,10 @@ test("a script with tabs and a broadcast paste reach all hosts, of which only on
   await page.getByRole("button", { name: "Broadcast", pressed: true }).waitFor();
   // One that fails holds up no other.
   await page.evaluate(() => {
-    const [, second] = singletonsForUi.mediatorPool.values();
-    second!.terminalApi.paste = () => {
+    const other = [...singletonsForUi.mediatorPool.values()].find(
+      ({ terminalApi }) => terminalApi.textareaElement !== document.activeElement,
+    );
+    other!.terminalApi.paste = () => {
       throw new Error("This terminal takes no paste");
     };
     return navigator.clipboard.writeText("echo $SSH_CLIENT >> pasted");
