@@ -26,6 +26,8 @@ import { timeKeys } from "./tabs/crowded-window.ts";
 const ROUNDS = 3;
 const KEY_COUNT = 21;
 const FLOOD_LINES = 300_000;
+/** A flood is over so soon that one late frame counts. */
+const FLOOD_ROUNDS = 11;
 const DIFFERENT_COMMANDS = 50;
 /** Every snippet and every past command matches this, with and without the next letter. */
 const LINE = "echo t";
@@ -132,9 +134,13 @@ async function run(command = ""): Promise<number> {
 }
 
 /** Measures with and without something, in turns, and gives the two medians. */
-async function inTurns(prepare: (isWith: boolean) => Promise<void>, measure: () => Promise<number>) {
+async function inTurns(
+  prepare: (isWith: boolean) => Promise<void>,
+  measure: () => Promise<number>,
+  rounds = ROUNDS,
+) {
   const figures: [number[], number[]] = [[], []];
-  for (let round = 0; round < ROUNDS; round++) {
+  for (let round = 0; round < rounds; round++) {
     for (const side of [0, 1] as const) {
       await prepare(side === 0);
       figures[side].push(await measure());
@@ -169,7 +175,11 @@ judge("echo of a key with autocomplete and the panel, against without", echoes, 
 
 // The first flood is the slowest, and would always count for the same side.
 await run(`seq ${FLOOD_LINES}`);
-const floods = await inTurns(setExtras, async () => FLOOD_LINES / (await run(`seq ${FLOOD_LINES}`)));
+const floods = await inTurns(
+  setExtras,
+  async () => FLOOD_LINES / (await run(`seq ${FLOOD_LINES}`)),
+  FLOOD_ROUNDS,
+);
 judge(
   "flood of output with autocomplete and the panel, against without",
   floods,
