@@ -83,8 +83,9 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     return this.http(path, options);
   }
 
-  delete(path: string, body?: unknown, options: RequestOptions = {}): Promise<unknown> {
-    return this.http(path, withBody("DELETE", body, options));
+  delete(path: string, body?: unknown, { options, ...rest }: RequestOptions = {}): Promise<unknown> {
+    const text = body === undefined ? undefined : JSON.stringify(body);
+    return this.http(path, { ...rest, options: { ...options, method: "DELETE", body: text } });
   }
 
   download(path: string, options: RequestOptions = {}): Promise<Blob> {
@@ -226,11 +227,6 @@ export class ApiClient extends EventEmitter<ApiEvents> {
 
 /** What a proxy answers for a service that is down. */
 const isUnavailable = (status: number) => status >= 502 && status <= 504;
-
-function withBody(method: string, body: unknown, { options, ...rest }: RequestOptions): RequestOptions {
-  const text = body === undefined ? undefined : JSON.stringify(body);
-  return { ...rest, options: { ...options, method, body: text } };
-}
 
 const expectsResponseBody = (status: number) => status !== 204 && status !== 205;
 

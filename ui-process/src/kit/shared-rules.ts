@@ -14,6 +14,9 @@ export const wholeListFocusRing = {
 /** For content that scrolls, which the keyboard reaches when nothing in it takes the focus. */
 export const scrollingArea = { overflowY: "auto", "&:focus-visible": innerFocusRing } as const;
 
+/** For what floats above the rest of a window, such as a menu. */
+export const floatingShadow = "0 0 0 1px var(--border-light), 0 5px 20px rgb(0 0 0 / 15%)";
+
 /** Selects an element by the dark class on an ancestor. */
 export const inDark = ".vellmar-dark-theme &";
 

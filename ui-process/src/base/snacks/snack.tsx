@@ -2,6 +2,7 @@ import { type ComponentPropsWithRef, type ReactNode, useEffect, useMemo } from "
 import { CloseButton } from "../../kit/buttons/close-button.tsx";
 import { themeColors } from "../../kit/colors/terminal-theme-colors.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
+import { floatingShadow } from "../../kit/shared-rules.ts";
 
 /** A screen that has buttons in the notices' corner gives them this `anchor-name`, and the notices stand above them. */
 export const NOTICES_ANCHOR = "--below-notices";
@@ -30,7 +31,7 @@ const useStyles = defineStyles()({
     padding: 15,
     borderRadius: "var(--corner-radius-large)",
     background: "var(--card-c)",
-    boxShadow: "0 0 0 1px var(--border-light), 0 5px 20px rgb(0 0 0 / 15%)",
+    boxShadow: floatingShadow,
     color: "var(--text-primary)",
     fontSize: 14,
     lineHeight: "21px",

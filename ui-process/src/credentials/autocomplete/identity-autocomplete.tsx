@@ -2,6 +2,7 @@ import { Fragment, useEffect } from "react";
 import type { Identity } from "#shared/records/identity.ts";
 import { defineStyles, ItemLayout, KeyloomIcon, MenuSeparator, VellmarEntityIcon } from "../../kit/index.ts";
 import { PositionedLayer } from "../../kit/popups/positioned-layer.tsx";
+import { floatingShadow } from "../../kit/shared-rules.ts";
 import { keyOf } from "../credential-kinds.ts";
 import type { IdentitySearch, KeyloomSuggestion } from "./match-identities.ts";
 
@@ -14,7 +15,7 @@ const useStyles = defineStyles()({
     overflowY: "auto",
     borderRadius: "var(--corner-radius-large)",
     background: "var(--card-c)",
-    boxShadow: "0 0 0 1px var(--border-light), 0 5px 20px rgb(0 0 0 / 15%)",
+    boxShadow: floatingShadow,
     "& mark": { background: "none", color: "var(--text-accent)" },
   },
   row: { padding: 5, borderRadius: "var(--corner-radius-medium)", cursor: "default", scrollMargin: 5 },

@@ -4,6 +4,7 @@ import { defineStyles } from "../../kit/index.ts";
 import { PositionedLayer } from "../../kit/popups/positioned-layer.tsx";
 import { Option, OptionList } from "../../kit/selectors/option-list.tsx";
 import type { Combobox } from "../../kit/selectors/use-combobox.ts";
+import { floatingShadow } from "../../kit/shared-rules.ts";
 import { OptionPath } from "./option-path.tsx";
 
 const ROW_HEIGHT = 40;
@@ -19,7 +20,7 @@ const useStyles = defineStyles()({
     padding: 10,
     borderRadius: "var(--corner-radius-large)",
     background: "var(--card-c)",
-    boxShadow: "0 0 0 1px var(--border-light), 0 5px 20px rgb(0 0 0 / 15%)",
+    boxShadow: floatingShadow,
     color: "var(--text-primary)",
     fontSize: 14,
     pointerEvents: "none",

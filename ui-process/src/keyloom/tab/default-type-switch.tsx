@@ -3,6 +3,7 @@ import { changeKeyloomDefaultPasskeysType } from "#shared/actions/keyloom.ts";
 import type { PasskeyTypeName } from "#shared/records/passkey-types.ts";
 import { HelpIcon } from "../../kit/icons/interface-icons.tsx";
 import { CircularProgress, Collapse, defineStyles, Switcher, Tooltip } from "../../kit/index.ts";
+import { floatingShadow } from "../../kit/shared-rules.ts";
 import { useRequest } from "../parts/use-request.ts";
 import { useKeyloomAnalytics } from "../use-keyloom-analytics.ts";
 
@@ -17,7 +18,7 @@ const useStyles = defineStyles()({
     borderRadius: "var(--corner-radius-large)",
     transition: "box-shadow 0.2s",
   },
-  pinned: { boxShadow: "0 0 0 1px var(--border-light), 0 5px 20px rgb(0 0 0 / 15%)" },
+  pinned: { boxShadow: floatingShadow },
   area: {
     position: "relative",
     padding: "12px 15px 12px 23px",

@@ -17,6 +17,7 @@ import {
 import { defineStyles } from "../define-styles.ts";
 import { useOutsidePress } from "../popups/open-layers.ts";
 import { PositionedLayer } from "../popups/positioned-layer.tsx";
+import { floatingShadow } from "../shared-rules.ts";
 import { type MenuAnchor, placementOf, useAnchorPoint } from "./menu-anchor.ts";
 import { focusFirstItem, moveMenuFocus } from "./menu-keys.ts";
 
@@ -61,7 +62,7 @@ const useStyles = defineStyles()({
     overflowY: "auto",
     borderRadius: "var(--corner-radius-large)",
     background: "var(--menu-bg-color, var(--card-c))",
-    boxShadow: "0 0 0 1px var(--border-light), 0 5px 20px rgb(0 0 0 / 15%)",
+    boxShadow: floatingShadow,
     color: "var(--text-primary)",
   },
 });

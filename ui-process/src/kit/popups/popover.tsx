@@ -1,6 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { defineStyles } from "../define-styles.ts";
 import { type MenuAnchor, placementOf, useAnchorPoint } from "../menus/menu-anchor.ts";
+import { floatingShadow } from "../shared-rules.ts";
 import { useOutsidePress } from "./open-layers.ts";
 import { PositionedLayer } from "./positioned-layer.tsx";
 
@@ -23,7 +24,7 @@ const useStyles = defineStyles()({
     overflowY: "auto",
     borderRadius: "var(--corner-radius-large)",
     background: "var(--card-c)",
-    boxShadow: "0 0 0 1px var(--border-light), 0 5px 20px rgb(0 0 0 / 15%)",
+    boxShadow: floatingShadow,
     color: "var(--text-primary)",
   },
 });

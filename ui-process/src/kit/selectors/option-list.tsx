@@ -2,7 +2,7 @@ import type { ComponentPropsWithoutRef, ReactNode, Ref } from "react";
 import { defineStyles } from "../define-styles.ts";
 import { CheckIcon } from "../icons/interface-icons.tsx";
 import { type Anchor, type LayerPosition, PositionedLayer } from "../popups/positioned-layer.tsx";
-import { ellipsis } from "../shared-rules.ts";
+import { ellipsis, floatingShadow } from "../shared-rules.ts";
 import type { Combobox } from "./use-combobox.ts";
 
 interface OptionListProps extends Omit<ComponentPropsWithoutRef<"div">, "id" | "role"> {
@@ -25,7 +25,7 @@ const useStyles = defineStyles()({
     overflowY: "auto",
     borderRadius: "var(--corner-radius-large)",
     background: "var(--card-c)",
-    boxShadow: "0 0 0 1px var(--border-light), 0 5px 20px rgb(0 0 0 / 15%)",
+    boxShadow: floatingShadow,
     color: "var(--text-primary)",
     fontSize: 14,
   },

@@ -15,6 +15,7 @@ import {
 import { type ReactNode, useState } from "react";
 import { createPortal } from "react-dom";
 import { defineStyles } from "../../kit/define-styles.ts";
+import { floatingShadow } from "../../kit/shared-rules.ts";
 import { GridItemPresenter } from "../items/grid-item-presenter.tsx";
 import type { ItemProps } from "../items/item-props.ts";
 import { GRID } from "./grid-geometry.ts";
@@ -57,7 +58,7 @@ const useStyles = defineStyles()({
   overlay: { position: "relative", maxWidth: GRID.maxColumnWidth, opacity: 0.92 },
   card: {
     position: "relative",
-    boxShadow: "0 0 0 1px var(--border-light), 0 5px 20px rgb(0 0 0 / 15%)",
+    boxShadow: floatingShadow,
     "&:hover": { background: "var(--entity-item-background)" },
   },
   behind: {
