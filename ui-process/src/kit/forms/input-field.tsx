@@ -1,4 +1,3 @@
-import TextField, { type TextFieldProps } from "@mui/material/TextField";
 import { type ReactNode, useState } from "react";
 import { Button } from "../buttons/button.tsx";
 import { defineStyles } from "../define-styles.ts";
@@ -6,10 +5,10 @@ import { EyeIcon, EyeOffIcon } from "../icons/interface-icons.tsx";
 import { SlidingLine } from "../layout/sliding-line.tsx";
 import { inDark } from "../shared-rules.ts";
 import { HelperText } from "./helper-text.tsx";
+import { LabelledInput, type LabelledInputProps } from "./labelled-input.tsx";
 
-export interface InputFieldProps extends Omit<TextFieldProps, "error" | "size" | "variant"> {
+export interface InputFieldProps extends Omit<LabelledInputProps, "error" | "size"> {
   size?: string;
-  variant?: "outlined" | "standard" | "filled";
   warning?: boolean;
   /** An object's message takes the place of the helper text. */
   error?: boolean | { message?: string } | null;
@@ -91,7 +90,6 @@ const useStyles = defineStyles()({
 export function InputField({
   type = "text",
   size = "medium",
-  variant = "outlined",
   warning,
   error,
   disabled,
@@ -133,17 +131,16 @@ export function InputField({
   );
 
   return (
-    <TextField
+    <LabelledInput
       {...fieldProps}
       type={isPassword && isRevealed ? "text" : type}
-      variant={variant as "outlined"}
       error={Boolean(error)}
       disabled={disabled}
       helperText={<SlidingLine>{line && <FieldLine>{line}</FieldLine>}</SlidingLine>}
       slotProps={{
         ...slotProps,
         input: {
-          ...(slotProps?.input as object),
+          ...slotProps?.input,
           startAdornment: InputProps?.startAdornment && (
             <span className={classes.adornment}>{InputProps.startAdornment}</span>
           ),
