@@ -13,7 +13,7 @@ export function getAppFacts(userDataPath: string): AppFacts {
     userDataPath,
     downloadsPath: findDownloadsFolder(),
     version,
-    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    locale: navigator.language,
     isPackaged: false,
   };
 }

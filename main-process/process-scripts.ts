@@ -11,7 +11,7 @@ const scripts = [
 
 /** Packages of many modules that need no file beside them. All others are loaded from where they are installed. */
 const bundledPackages =
-  /^(zod|@reduxjs\/toolkit|redux|redux-thunk|immer|reselect|redux-saga|@redux-saga\/.+)($|\/)/;
+  /^(zod|@reduxjs\/toolkit|redux|redux-thunk|immer|reselect|(typed-)?redux-saga|@redux-saga\/.+|@babel\/runtime|ws)($|\/)/;
 
 /**
  * The modules that the main process runs before it can load a bundle. A bundled copy would be a second instance of
@@ -75,8 +75,26 @@ async function bundle(dir: string): Promise<void> {
           code.includes("import.meta.dirname")
             ? code.replaceAll("import.meta.dirname", JSON.stringify(dirname(id)))
             : null,
+        renderChunk: (code) => ({ code: takeBuiltinModules(code) }),
       },
     ],
     output: { dir, format: "esm" },
   });
+}
+
+/**
+ * Node copies all members of a built-in module that is imported. For "node:http" that loads the whole of `fetch`, which
+ * costs every process 40 ms. A module that is asked for by name is not copied.
+ */
+function takeBuiltinModules(code: string): string {
+  return code.replaceAll(
+    /^import (?:\* as )?(\w+)?(?:, )?(\{.+\})? from ("node:.+");$/gm,
+    (_, whole: string | undefined, members: string | undefined, name: string) => {
+      const module = `process.getBuiltinModule(${name})`;
+      const taken = members?.replaceAll(" as ", ": ");
+      return [whole && `const ${whole} = ${module};`, taken && `const ${taken} = ${module};`]
+        .filter(Boolean)
+        .join(" ");
+    },
+  );
 }

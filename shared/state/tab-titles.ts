@@ -35,14 +35,6 @@ export class UniqueTitles {
 export const getUniqueTitle = (title: string, existingTitles: readonly string[]): string =>
   new UniqueTitles(existingTitles).draw(title);
 
-const timeFormat = new Intl.DateTimeFormat("en-US", {
-  hour: "numeric",
-  minute: "numeric",
-  second: "numeric",
-  hourCycle: "h23",
-});
-const dateFormat = new Intl.DateTimeFormat("en-US", { month: "short", day: "2-digit", year: "numeric" });
-
 export function generateTitleOfTab(
   connection: Named,
   title?: string | null,
@@ -50,10 +42,21 @@ export function generateTitleOfTab(
 ): string {
   const { protocol, displayLabel, connectedAt, host } = connection;
   if (protocol === "session-log") {
-    const time = connectedAt ?? Date.now();
-    return `Log: ${displayLabel}, ${timeFormat.format(time)} ${dateFormat.format(time)}`;
+    return `Log: ${displayLabel}, ${describeTime(connectedAt ?? Date.now())}`;
   }
   return getUniqueTitle(title || host.label || host.address || displayLabel, existingTitles);
+}
+
+/** Makes its formats only now, since the first one takes a process 20 ms, which every start would wait for. */
+function describeTime(time: number): string {
+  const clock = new Intl.DateTimeFormat("en-US", {
+    hour: "numeric",
+    minute: "numeric",
+    second: "numeric",
+    hourCycle: "h23",
+  });
+  const calendar = new Intl.DateTimeFormat("en-US", { month: "short", day: "2-digit", year: "numeric" });
+  return `${clock.format(time)} ${calendar.format(time)}`;
 }
 
 /** The title once the terminal's connection has changed. It follows the connection's name unless the user has typed it. */

@@ -36,6 +36,14 @@ const START_OUTPUT_PATIENCE_MS = 1000;
 const START_TRIES = 20;
 const START_PAUSE_MS = 250;
 
+/** The browser honours only the last of several such lists. */
+const features = [
+  // Else the pages' key would go to whoever listens on another port of this machine.
+  "EnablePortBoundCookies",
+  // A process for the network alone delays the first window by 80 ms. On other systems it is sandboxed, so it stays.
+  ...(process.platform === "linux" ? ["NetworkServiceInProcess2"] : []),
+];
+
 const flags = [
   "--no-first-run",
   "--no-default-browser-check",
@@ -44,8 +52,7 @@ const flags = [
   "--disable-component-update",
   "--disable-sync",
   "--disable-extensions",
-  // Else the pages' key would go to whoever listens on another port of this machine. Only the last such list counts.
-  "--enable-features=EnablePortBoundCookies",
+  `--enable-features=${features}`,
   // The browser stores no secrets for us, and would otherwise ask the user to unlock their keyring.
   "--password-store=basic",
   // After a crash it would offer to restore windows that we open ourselves.

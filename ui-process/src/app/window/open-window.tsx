@@ -8,6 +8,7 @@ import { logger } from "#shared/logger/logger.ts";
 import "../dialogs/expose-dialogs.ts";
 import { reportColorScheme, reportFocus, shell } from "../../base/desktop/shell.ts";
 import { CommonProviders } from "../../base/window/common-providers.tsx";
+import { firstView } from "../../base/window/first-view.ts";
 import { drawDesktopParts } from "../desktop-parts/desktop-parts.tsx";
 import { DialogsManager } from "../dialogs/dialogs-manager.tsx";
 import { suppressBrowserHabits } from "./browser-habits.ts";
@@ -32,7 +33,6 @@ export async function openWindow(createContent: (replica: StoreForUi) => WindowC
   const isCurrent = start(workflows);
   reportFocus();
   reportColorScheme();
-  drawDesktopParts();
   watchFullScreenMode();
 
   // The user's records have mostly arrived by now. Drawn without them, the first view would be drawn twice.
@@ -51,10 +51,15 @@ export async function openWindow(createContent: (replica: StoreForUi) => WindowC
       <ReportReady />
     </CommonProviders>,
   );
+  // They are drawn in this order, and nobody needs a menu before the window's own view.
+  drawDesktopParts();
 }
 
 /** Rendered last, so that everything before it is on the page when its effect runs. */
 function ReportReady() {
-  useLayoutEffect(() => void shell.ready(), []);
+  useLayoutEffect(() => {
+    firstView.resolve();
+    void shell.ready();
+  }, []);
   return null;
 }

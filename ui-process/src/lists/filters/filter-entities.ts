@@ -7,13 +7,14 @@ interface Sortable {
 }
 
 /** What a search looks at. The first text that is not empty is the name by which the record is sorted. */
-export type TextsOf<Entity> = (record: Entity) => readonly (string | number | null | undefined)[];
+export type TextsOf<Entity> = (record: Entity) => Iterable<Text>;
+type Text = string | number | null | undefined;
 
 interface Indexed<Entity> {
   record: Entity;
   name: string;
-  /** All its texts in lower case, a line for each. */
-  text: string;
+  /** All its texts in lower case, a line for each; set by the first search. */
+  text?: string;
 }
 
 /** One way to sort one kind of record. Sorting is the slow part, and is repeated only for what has changed. */
@@ -42,20 +43,21 @@ export function filterEntities<Entity extends Sortable>(
 ): Entity[] {
   const words = wordsOf(search);
   const found: Entity[] = [];
-  for (const { record, text } of sorted(records, sort, textsOf)) {
-    if (words.every((word) => text.includes(word))) found.push(record);
+  for (const entry of sorted(records, sort, textsOf)) {
+    if (words.length > 0) entry.text ??= searchedText(textsOf(entry.record));
+    if (words.every((word) => entry.text!.includes(word))) found.push(entry.record);
   }
   return found;
 }
 
 /** Whether a search would find something with these texts. */
-export function filterBySearch(search: string, ...texts: ReturnType<TextsOf<unknown>>): boolean {
+export function filterBySearch(search: string, ...texts: Text[]): boolean {
   const text = searchedText(texts);
   return wordsOf(search).every((word) => text.includes(word));
 }
 
 const wordsOf = (search: string) => search.toLowerCase().split(/\s+/).filter(Boolean);
-const searchedText = (texts: ReturnType<TextsOf<unknown>>) => texts.join("\n").toLowerCase();
+const searchedText = (texts: Iterable<Text>) => [...texts].join("\n").toLowerCase();
 
 function sorted<Entity extends Sortable>(
   records: readonly Entity[],
@@ -92,7 +94,10 @@ function sortLike<Entity>(
 ): Indexed<Entity>[] {
   const unplaced = new Set(records);
   const list = former.filter(({ record }) => unplaced.delete(record));
-  const added = Array.from(unplaced, (record) => index(record, textsOf));
+  const added = Array.from(
+    unplaced,
+    (record): Indexed<Entity> => ({ record, name: nameOf(record, textsOf) }),
+  );
   if (added.length > MOST_INSERTIONS) return list.concat(added).sort(compare);
 
   for (const entry of added) {
@@ -107,9 +112,9 @@ function sortLike<Entity>(
   return list;
 }
 
-function index<Entity>(record: Entity, textsOf: TextsOf<Entity>): Indexed<Entity> {
-  const texts = textsOf(record);
-  return { record, name: String(texts.find(Boolean) ?? ""), text: searchedText(texts) };
+function nameOf<Entity>(record: Entity, textsOf: TextsOf<Entity>): string {
+  for (const text of textsOf(record)) if (text) return String(text);
+  return "";
 }
 
 const byLocalId = ({ record: a }: Indexed<Sortable>, { record: b }: Indexed<Sortable>) =>

@@ -4,13 +4,14 @@ import type { Host } from "#shared/records/host.ts";
 import { filterEntities, type TextsOf } from "./filter-entities.ts";
 import type { HostFilters } from "./filters.ts";
 
-export const hostTexts: TextsOf<Host> = (host) => [
-  host.label,
-  host.address,
-  host.description,
-  host.ssh_config?.port,
-  host.telnet_config?.port,
-];
+/** One by one, since only a search needs those that are put together from several records. */
+export const hostTexts: TextsOf<Host> = function* (host) {
+  yield host.label;
+  yield host.address;
+  yield host.description;
+  yield host.ssh_config?.port;
+  yield host.telnet_config?.port;
+};
 
 const groupTexts: TextsOf<Group> = (group) => [
   group.label,
