@@ -1,10 +1,12 @@
-import { CacheProvider } from "@emotion/react";
-import { ThemeProvider } from "@mui/material/styles";
+import { CacheProvider, ThemeProvider } from "@emotion/react";
 import type { ReactNode } from "react";
 import { styleCache } from "./style-cache.ts";
 import { theme } from "./theme.ts";
 
-/** Wraps every React root of a window. */
+/**
+ * Wraps every React root of a window. The component library's own theme provider would add colour schemes, which our
+ * tokens do without.
+ */
 export function StyleProvider({ children }: { children: ReactNode }) {
   return (
     <CacheProvider value={styleCache}>
