@@ -5,7 +5,7 @@ import { dispatchRequest } from "#shared/actions/requests.ts";
 import { historyCommandsSelector } from "#shared/state/entity-selectors.ts";
 import { noticingFailure } from "../base/snacks/failure-notice.ts";
 import { FormPanel } from "../forms/index.ts";
-import { useWindowStore } from "../forms/saving/use-entity-form.ts";
+import { useWindowStore } from "../forms/saving/use-window-store.ts";
 import { defineStyles, TimeIcon, TrashIcon } from "../kit/index.ts";
 import { EmptyListScreen } from "../lists/index.ts";
 import { showVaultOf } from "../vaults/index.ts";

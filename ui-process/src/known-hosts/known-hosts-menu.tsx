@@ -5,7 +5,7 @@ import type { KnownHost } from "#shared/records/known-host.ts";
 import { addressOfKnownHost } from "#shared/records/known-host-names.ts";
 import { editableVaultsSelector } from "#shared/state/vaults.ts";
 import { canDelete, canUpdate } from "#shared/vaults/permissions.ts";
-import { useWindowStore } from "../forms/saving/use-entity-form.ts";
+import { useWindowStore } from "../forms/saving/use-window-store.ts";
 import { HostsIcon, type MenuItemRecord, TrashIcon } from "../kit/index.ts";
 import { EntitiesContextMenu } from "../lists/index.ts";
 import { useCollaborateItem } from "../team/use-collaborate-item.tsx";

@@ -1,9 +1,13 @@
 import { useSelector } from "react-redux";
 import { selectIsTransitioningToTeam } from "#shared/state/onboardings.ts";
 import { selectDefaultTeamVault } from "#shared/state/vaults.ts";
+import { loadOnFirstUse } from "../base/window/load-on-first-use.tsx";
 import { EmptyListScreen } from "../lists/empty-list-screen.tsx";
-import { TeamVaultNoAccessScreen } from "./team-vault-no-access-screen.tsx";
 import { VaultIcon } from "./vault-icons.tsx";
+
+const TeamVaultNoAccessScreen = loadOnFirstUse(
+  async () => (await import("./team-vault-no-access-screen.tsx")).TeamVaultNoAccessScreen,
+);
 
 /** Replaces a screen of records while `showVaultsEmptyScreenSelector` holds. */
 export function NoVaultsSelectedScreen() {

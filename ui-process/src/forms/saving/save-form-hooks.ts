@@ -3,7 +3,8 @@ import { deepEqual } from "#shared/deep-equal.ts";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { FormRules } from "./form-saver.ts";
 import type { FormEntity } from "./stored-records.ts";
-import { type EntityForm, useEntityForm, useWindowStore } from "./use-entity-form.ts";
+import { type EntityForm, useEntityForm } from "./use-entity-form.ts";
+import { useWindowStore } from "./use-window-store.ts";
 import { connectSaver, createSaver } from "./window-saver.ts";
 
 interface SaveFormOptions<Entity> extends Omit<FormRules<Entity>, "isAutosave"> {

@@ -1,24 +1,16 @@
 import { type ChangeEvent, useMemo } from "react";
-import { useSelector, useStore } from "react-redux";
+import { useSelector } from "react-redux";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import { useViewState } from "../../base/events/view-state.ts";
-import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { type FieldChange, type FieldPath, getFieldValue, withFieldValue } from "./field-paths.ts";
 import type { FormSaver } from "./form-saver.ts";
 import type { FormEntity } from "./stored-records.ts";
 import { useRegister } from "./use-register.ts";
-import type { WindowStore } from "./window-saver.ts";
 
 /** What every form hook gives, so that a form's body is written once whoever saves it. */
 export type EntityForm<Entity extends FormEntity> = ReturnType<typeof useEntityForm<Entity>>;
-
-export function useWindowStore(): WindowStore {
-  const store = useStore() as WindowStore["store"];
-  const runner = useWorkflows();
-  return useMemo(() => ({ store, runner }), [store, runner]);
-}
 
 /** Shows a saver to a view. */
 export function useEntityForm<Entity extends FormEntity>(saver: FormSaver<Entity>) {

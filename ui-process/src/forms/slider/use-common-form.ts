@@ -4,14 +4,16 @@ import { showVaultOf } from "../../vaults/index.ts";
 import { findFormType, isGenerationForm } from "../form-types.ts";
 import type { FormRules } from "../saving/form-saver.ts";
 import type { FormEntity } from "../saving/stored-records.ts";
-import { type EntityForm, useEntityForm, useWindowStore } from "../saving/use-entity-form.ts";
+import { type EntityForm, useEntityForm } from "../saving/use-entity-form.ts";
+import { useWindowStore } from "../saving/use-window-store.ts";
 import { createSaver } from "../saving/window-saver.ts";
 import {
   entityByPreviewSelector,
   formByIdSelector,
   previewByPageSelectors,
 } from "./form-preview-selectors.ts";
-import { findOpenForm, keepOpenForm } from "./open-forms.ts";
+import { keepOpenForm } from "./keep-open-form.ts";
+import { findOpenForm } from "./open-forms.ts";
 import { useInitialFormId, usePageSliderContext } from "./page-context.ts";
 
 interface CommonFormOptions<Entity> {

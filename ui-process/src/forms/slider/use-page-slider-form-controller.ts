@@ -8,7 +8,7 @@ import { listenToActions } from "../../kit/hooks/listen-to-actions.ts";
 import type { EntitiesLayoutHandle } from "../../lists/index.ts";
 import { isSliderFormType } from "../form-types.ts";
 import type { FormEntity } from "../saving/stored-records.ts";
-import { useWindowStore } from "../saving/use-entity-form.ts";
+import { useWindowStore } from "../saving/use-window-store.ts";
 import { copyRecord } from "./copy-record.ts";
 import {
   currentEntityByPreviewSelector,

@@ -9,7 +9,7 @@ import { applyVaultConfig, type VaultConfig } from "#shared/records/vault.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import { formTypes, isValidPort } from "../../forms/index.ts";
-import { useWindowStore } from "../../forms/saving/use-entity-form.ts";
+import { useWindowStore } from "../../forms/saving/use-window-store.ts";
 import { showVaultOf } from "../../vaults/index.ts";
 
 export type RuleChanges = Init<PortForwardingRule>;

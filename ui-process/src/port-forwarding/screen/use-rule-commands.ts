@@ -7,7 +7,7 @@ import { editableVaultsSelector } from "#shared/state/vaults.ts";
 import { canDelete } from "#shared/vaults/permissions.ts";
 import { requestConfirmDialog } from "../../base/dialogs/promised-dialogs.ts";
 import { noticingFailure } from "../../base/snacks/failure-notice.ts";
-import { useWindowStore } from "../../forms/saving/use-entity-form.ts";
+import { useWindowStore } from "../../forms/saving/use-window-store.ts";
 import { canStart } from "../form/rule-handlers.ts";
 import type { PortForwardingForms } from "./use-port-forwarding-forms.ts";
 

@@ -16,7 +16,7 @@ import {
 import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
 import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { windowId } from "../../base/window/window-identity.ts";
-import { useWindowStore } from "../../forms/saving/use-entity-form.ts";
+import { useWindowStore } from "../../forms/saving/use-window-store.ts";
 import { SnippetIcon } from "../../kit/icons/interface-icons.tsx";
 import { Button, CodeLine, defineStyles, Typography } from "../../kit/index.ts";
 

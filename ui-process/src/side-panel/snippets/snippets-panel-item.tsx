@@ -4,7 +4,7 @@ import type { Snippet } from "#shared/records/snippet.ts";
 import { editableVaultsSelector } from "#shared/state/vaults.ts";
 import { canDelete } from "#shared/vaults/permissions.ts";
 import { windowClipboard } from "../../base/desktop/clipboard.ts";
-import { useWindowStore } from "../../forms/saving/use-entity-form.ts";
+import { useWindowStore } from "../../forms/saving/use-window-store.ts";
 import { SnippetIcon } from "../../kit/icons/interface-icons.tsx";
 import {
   ActionRow,

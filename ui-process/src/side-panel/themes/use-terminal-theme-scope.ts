@@ -23,7 +23,7 @@ import {
 } from "#shared/terminal/color-scheme-source.ts";
 import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { windowId } from "../../base/window/window-identity.ts";
-import { useWindowStore } from "../../forms/saving/use-entity-form.ts";
+import { useWindowStore } from "../../forms/saving/use-window-store.ts";
 import type { WindowStore } from "../../forms/saving/window-saver.ts";
 
 const STORE_DELAY_MS = 500;

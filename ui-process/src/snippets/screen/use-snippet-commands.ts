@@ -14,7 +14,7 @@ import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import { WorkspaceTerminal } from "#shared/workspaces/workspace-terminal.ts";
 import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { getStoredEntity, type PageSliderFormController, previewByPageSelectors } from "../../forms/index.ts";
-import { useWindowStore } from "../../forms/saving/use-entity-form.ts";
+import { useWindowStore } from "../../forms/saving/use-window-store.ts";
 import { openWorkspaceTemplate } from "../../workspaces/workspace-actions.ts";
 import { removeSnippets } from "../remove-snippets.ts";
 import { openTargetsRoute } from "../targets/targets-routes.ts";
