@@ -1,8 +1,6 @@
-import { useVirtualizer } from "@tanstack/react-virtual";
 import {
   type MouseEvent,
   type Ref,
-  useCallback,
   useId,
   useImperativeHandle,
   useLayoutEffect,
@@ -29,6 +27,7 @@ import { GridSelection, isRecord } from "./grid-selection.ts";
 import { SelectionZone } from "./selection-zone.tsx";
 import { useGridFocus } from "./use-grid-focus.ts";
 import { useGridInput } from "./use-grid-input.ts";
+import { useRowsInView } from "./use-rows-in-view.ts";
 
 export interface EntitiesLayoutHandle {
   /** Leaves nothing selected but the entry whose form is open. */
@@ -79,9 +78,6 @@ export interface VirtualizedEntitiesProps<Entity extends ListedEntity> {
   onDrop?(drop: { over: Entity; dropped: Entity[] }): void;
 }
 
-const OVERSCAN_ROWS = 5;
-const BOTTOM_PADDING = 10;
-
 const useStyles = defineStyles()({
   scroller: {
     flex: 1,
@@ -130,7 +126,7 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
 
   // Nothing moves away under the pointer: what a sync brings during a gesture is shown after it.
   const lists = useHeld(props.entitiesLists, isBandActive || dragged !== undefined);
-  const { sizeObserverRef: scroller, contentWidth } = useSize();
+  const { sizeObserverRef: scroller, contentWidth, height } = useSize();
   const [width, setWidth] = useState(0);
   if (contentWidth !== width && (width === 0 || (onScreen && !disableLayoutResize))) setWidth(contentWidth);
   const geometry = useMemo(() => new GridGeometry(lists, layout, width), [lists, layout, width]);
@@ -138,21 +134,13 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
   const [selection] = useState(() => new GridSelection(geometry));
   selection.show(geometry, forcedPath);
 
-  const virtualizer = useVirtualizer({
-    count: width > 0 ? geometry.rows : 0,
-    getScrollElement: () => scroller.current,
-    estimateSize: (row) => geometry.rowHeight(row),
-    // A new function is what makes the library ask for the heights again.
-    getItemKey: useCallback((row: number) => row, [geometry]),
-    overscan: OVERSCAN_ROWS,
-    paddingEnd: BOTTOM_PADDING,
-  });
+  const { rowsInView, totalHeight, reveal, onScroll } = useRowsInView(scroller, height, geometry);
 
   const revealCursor = () => {
     const { cursor } = selection;
     const row = cursor === undefined ? undefined : geometry.indexToPosition(cursor)?.row;
     // With the first row comes its title.
-    if (row !== undefined) virtualizer.scrollToIndex(row === 1 ? 0 : row);
+    if (row !== undefined) reveal(row === 1 ? 0 : row);
   };
   const isForcedAtCursor = forcedPath && lists.at(selection.cursor ?? -1)?.entityLocalPath === forcedPath;
   useLayoutEffect(() => {
@@ -266,7 +254,7 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
       : undefined;
 
   const { cursor } = selection;
-  const cells = virtualizer.getVirtualItems().flatMap(({ index: row, start: top }) =>
+  const cells = rowsInView.flatMap(({ row, top }) =>
     Array.from({ length: geometry.columns }, (_, column) => {
       const cell = geometry.positionToData({ row, column });
       const left = geometry.leftMargin + column * geometry.cellSize.width;
@@ -307,6 +295,7 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
       aria-multiselectable={multiselect}
       aria-activedescendant={cursor === undefined ? undefined : `${gridId}-${cursor}`}
       className={classes.scroller}
+      onScroll={onScroll}
       // A form around the grid keeps this key from the document, where the grid gets the others.
       onKeyDown={(event) => {
         const isForGrid = event.key === "Enter" && event.target === event.currentTarget;
@@ -317,7 +306,7 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
       }}
     >
       <SelectionZone
-        style={{ height: virtualizer.getTotalSize() }}
+        style={{ height: totalHeight }}
         multiselect={multiselect}
         leftMargin={geometry.leftMargin}
         canDrag={(point) => behaviourOf(lists.at(geometry.pointToIndex(point) ?? -1)) === "draggable"}
