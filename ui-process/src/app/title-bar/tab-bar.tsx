@@ -1,9 +1,11 @@
-import { useMemo } from "react";
+import { useMemo, useRef } from "react";
 import { useDispatch, useSelector, useStore } from "react-redux";
+import { isUpdateReadySelector } from "#shared/state/app-update-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isSidepanelVisibleSelector, toggleSidepanel } from "#shared/state/sidepanel.ts";
 import { ShortcutTooltipTitle } from "../../base/shortcuts/key-caps.tsx";
 import { useShortcutCallbacks } from "../../base/shortcuts/use-shortcut-callbacks.ts";
+import { loadOnFirstUse } from "../../base/window/load-on-first-use.tsx";
 import { windowId } from "../../base/window/window-identity.ts";
 import { isJumpToButtonVisibleSelector } from "../../command-palette/palette-state.ts";
 import { cx, defineStyles } from "../../kit/define-styles.ts";
@@ -18,8 +20,9 @@ import { useAdaptiveSystemTopBarColor, useSystemTopBarColorOverDialog } from "./
 import { TabStrip } from "./tab-strip.tsx";
 import { END_BUTTON_SIZE } from "./tab-widths.ts";
 import { useTerminalTabsContext } from "./terminal-tabs-context.ts";
-import { AppUpdateButton } from "./update-button.tsx";
 import { VaultAndSftpTabs } from "./vault-and-sftp-tabs.tsx";
+
+const AppUpdateButton = loadOnFirstUse(async () => (await import("./update-button.tsx")).AppUpdateButton);
 
 const panelOutline = <rect x={0.75} y={0.75} width={14.5} height={12.5} rx={2.5} />;
 const panelFrame = { width: 16, height: 14, stroke: "currentColor", strokeWidth: 1.5 };
@@ -72,12 +75,20 @@ export function TabBar() {
       <VaultAndSftpTabs />
       <TabStrip themeColorsState={themeColorsState} />
       {overflows && <BarDivider />}
-      <AppUpdateButton />
+      <UpdateOffer />
       <div className={classes.toggle}>{themeColorsState === "terminal" && <SidePanelToggle />}</div>
       <NotificationBell themeColorsState={themeColorsState} />
       <TabDragOverlay />
     </div>
   );
+}
+
+/** Most windows never see an update. Once there was one, the button stays, to fade out by itself. */
+function UpdateOffer() {
+  const wasReady = useRef(false);
+  const isReady = useSelector(isUpdateReadySelector);
+  wasReady.current ||= isReady;
+  return wasReady.current && <AppUpdateButton />;
 }
 
 function SidePanelToggle() {
