@@ -53,6 +53,8 @@ const flags = [
   "--disable-sync",
   "--disable-extensions",
   `--enable-features=${features}`,
+  // It would keep a process ready for the next page, and start that one beside the first window's own: 40 ms later.
+  "--disable-features=SpareRendererForSitePerProcess",
   // The browser stores no secrets for us, and would otherwise ask the user to unlock their keyring.
   "--password-store=basic",
   // After a crash it would offer to restore windows that we open ourselves.
