@@ -4,8 +4,8 @@ import { styleCache } from "./style-cache.ts";
 import { theme } from "./theme.ts";
 
 /**
- * Wraps every React root of a window. The component library's own theme provider would add colour schemes, which our
- * tokens do without.
+ * Wraps every React root of a window. The component library's own theme provider would add colour schemes and default
+ * properties, which our theme does without.
  */
 export function StyleProvider({ children }: { children: ReactNode }) {
   return (

@@ -3,6 +3,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { Host } from "#shared/records/host.ts";
 import { saveRecord } from "#testing/connection-flow.ts";
+import { editRecord } from "#testing/host-forms.ts";
 import {
   card,
   chooseInHeader,
@@ -129,5 +130,16 @@ test("among 2,000 hosts", async (t) => {
     await saveRecord(second, "DELETE_HOSTS_AND_GROUPS", { hosts, groups: [] });
     await card(page, "Host 1998").waitFor({ state: "detached" });
     await expectSelected();
+  });
+
+  await t.test("a list that comes back beside an open form keeps its first rows in view", async () => {
+    await search(page, "group");
+    await scrollTo(page, "start", "group 0");
+    await editRecord(page, "group 20");
+    await search(page, "found nowhere");
+    await grid(page).waitFor({ state: "detached" });
+    await search(page, "group");
+    await card(page, "group 20").and(page.locator("[aria-selected=true]")).waitFor();
+    assert.equal(await grid(page).evaluate(({ scrollTop }) => scrollTop), 0);
   });
 });

@@ -153,6 +153,8 @@ test("a refused value keeps its dialog open and moves nothing", async () => {
   await field.fill("a");
   await field.fill("");
   await page.getByText("Required").waitFor();
+  // So a screen reader reads the message with its field.
+  await page.getByRole("textbox", { name: "Name", description: "Required" }).waitFor();
   assert.deepEqual(await confirm.boundingBox(), before);
   await page.keyboard.press("Enter");
   await field.fill("uploads");

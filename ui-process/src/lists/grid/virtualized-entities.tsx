@@ -142,7 +142,9 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
     // With the first row comes its title.
     if (row !== undefined) reveal(row === 1 ? 0 : row);
   };
-  const isForcedAtCursor = forcedPath && lists.at(selection.cursor ?? -1)?.entityLocalPath === forcedPath;
+  // Until the grid is measured, no scroll position would be right.
+  const isForcedAtCursor =
+    height > 0 && forcedPath && lists.at(selection.cursor ?? -1)?.entityLocalPath === forcedPath;
   useLayoutEffect(() => {
     if (isForcedAtCursor) revealCursor();
   }, [isForcedAtCursor, forcedPath, geometry.columns, layout]);
