@@ -72,8 +72,10 @@ test(
     const { x, y, width, height } = (await button("Replace").boundingBox())!;
     await page.mouse.move(x + width / 2, y + height / 2);
     await button("Show logs").press("Enter");
+    const former = await warning.elementHandle();
     await button("Start over").press("Enter");
-    await warning.waitFor({ state: "detached" });
+    // The next warning may be there within a moment.
+    await page.waitForFunction((element) => !element!.isConnected, former);
     await warning.waitFor();
     await page.mouse.down();
     await page.mouse.up();
