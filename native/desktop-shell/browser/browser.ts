@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { EventEmitter, once } from "node:events";
+import { existsSync } from "node:fs";
 import type { Readable, Writable } from "node:stream";
 import { finished } from "node:stream/promises";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -44,6 +45,8 @@ const features = [
   ...(process.platform === "linux" ? ["NetworkServiceInProcess2"] : []),
 ];
 
+const hasGraphicsCard = process.platform !== "linux" || ["/dev/dri", "/dev/dxg"].some(existsSync);
+
 const flags = [
   "--no-first-run",
   "--no-default-browser-check",
@@ -53,6 +56,8 @@ const flags = [
   "--disable-sync",
   "--disable-extensions",
   `--enable-features=${features}`,
+  // The process that drives a graphics card takes its time and memory also where there is none.
+  ...(hasGraphicsCard ? [] : ["--disable-gpu", "--in-process-gpu"]),
   // It would keep a process ready for the next page, and start that one beside the first window's own: 40 ms later.
   "--disable-features=SpareRendererForSitePerProcess",
   // The browser stores no secrets for us, and would otherwise ask the user to unlock their keyring.
