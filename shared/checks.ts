@@ -1,6 +1,6 @@
 /**
  * Checks for the few values from outside whose types every window needs at its start. Zod does this job everywhere
- * else, but with it a window would load 60 KB more of script before it shows anything.
+ * else, but with it a window would load 65 KB more of script before it shows anything.
  */
 export type Check<Value = unknown> = (value: unknown) => value is Value;
 
