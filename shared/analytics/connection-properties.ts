@@ -1,3 +1,4 @@
+import * as z from "zod/mini";
 import type { Host } from "../records/host.ts";
 import type { MergedSshConfig } from "../records/merged-ssh-config.ts";
 import { convertSourcedFlagToYesOrNo, toYesOrNo } from "./flags.ts";
@@ -126,9 +127,8 @@ export function getParentGroupKind({ parentGroups }: Host): "None" | "Root" | "N
 }
 
 export function getAddressType(address: string): "IPv4" | "IPv6" | "hostname" {
-  // An address reads itself as one only if it is complete.
-  if (/^[\d.]+$/.test(address) && URL.parse(`http://${address}`)?.hostname === address) return "IPv4";
-  return /^[\da-f:.]+$/i.test(address) && URL.canParse(`http://[${address}]`) ? "IPv6" : "hostname";
+  if (z.ipv4().safeParse(address).success) return "IPv4";
+  return z.ipv6().safeParse(address).success ? "IPv6" : "hostname";
 }
 
 export function protocolToType(protocol: string | null | undefined): string | null {

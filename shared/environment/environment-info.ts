@@ -1,61 +1,59 @@
-import { type Checked, isFlag, isText, oneOf, optional } from "../checks.ts";
+// The small build, because pages load this before they show anything and the full library is four times as large.
+import * as z from "zod/mini";
 
 const common = {
-  hostName: isText,
-  exePath: isText,
+  hostName: z.string(),
+  exePath: z.string(),
   /** The folder of the program itself. */
-  appPath: isText,
-  userDataPath: isText,
-  downloadsPath: isText,
-  homePath: isText,
-  appVersion: isText,
-  locale: isText,
-  isPackaged: isFlag,
-  isUnderArm64Translation: isFlag,
+  appPath: z.string(),
+  userDataPath: z.string(),
+  downloadsPath: z.string(),
+  homePath: z.string(),
+  appVersion: z.string(),
+  locale: z.string(),
+  isPackaged: z.boolean(),
+  isUnderArm64Translation: z.boolean(),
   /** The kernel's release: the Darwin version on macOS, "10.0." and the build number on Windows. */
-  osVersion: isText,
-  osArch: isText,
-  osFamily: isText,
-  osUsername: optional(isText),
-  osInfo: isText,
-  isDev: isFlag,
+  osVersion: z.string(),
+  osArch: z.string(),
+  osFamily: z.string(),
+  osUsername: z.optional(z.string()),
+  osInfo: z.string(),
+  isDev: z.boolean(),
 };
 
 /** What main finds out about the installation once, and hands to every process it starts. */
-export const environmentFields = {
-  win: {
+export const collectedEnvironmentSchema = z.discriminatedUnion("platform", [
+  z.object({
     ...common,
-    platform: oneOf("win"),
-    installSource: oneOf("Windows Store", "Website"),
-    system32Path: isText,
-    powershellPath: isText,
-    cmdPath: isText,
-    programW6432Path: optional(isText),
-    programFilesPath: optional(isText),
-    localAppDataPath: optional(isText),
-  },
-  mac: {
+    platform: z.literal("win"),
+    installSource: z.enum(["Windows Store", "Website"]),
+    system32Path: z.string(),
+    powershellPath: z.string(),
+    cmdPath: z.string(),
+    programW6432Path: z.optional(z.string()),
+    programFilesPath: z.optional(z.string()),
+    localAppDataPath: z.optional(z.string()),
+  }),
+  z.object({
     ...common,
-    platform: oneOf("mac"),
-    installSource: oneOf("App Store", "Website"),
-    isMacosSandbox: isFlag,
-    shellPath: isText,
-  },
-  linux: {
+    platform: z.literal("mac"),
+    installSource: z.enum(["App Store", "Website"]),
+    isMacosSandbox: z.boolean(),
+    shellPath: z.string(),
+  }),
+  z.object({
     ...common,
-    platform: oneOf("linux"),
-    installSource: oneOf("Flatpak", "Snapcraft", "Debian Package", "Custom Linux Distribution"),
-    isOfficialFlatpak: isFlag,
-    hasFlatpakHostRootAccess: isFlag,
-    flatpakAppId: optional(isText),
-    shellPath: isText,
-  },
-};
+    platform: z.literal("linux"),
+    installSource: z.enum(["Flatpak", "Snapcraft", "Debian Package", "Custom Linux Distribution"]),
+    isOfficialFlatpak: z.boolean(),
+    hasFlatpakHostRootAccess: z.boolean(),
+    flatpakAppId: z.optional(z.string()),
+    shellPath: z.string(),
+  }),
+]);
 
-type EnvironmentFields = typeof environmentFields;
-export type CollectedEnvironment = {
-  [Name in keyof EnvironmentFields]: Checked<EnvironmentFields[Name]>;
-}[keyof EnvironmentFields];
+export type CollectedEnvironment = z.infer<typeof collectedEnvironmentSchema>;
 export type Platform = CollectedEnvironment["platform"];
 
 /** What every process derives for itself from the collected facts. */

@@ -1,9 +1,9 @@
-import { findFaults } from "../checks.ts";
+import { flattenError } from "zod/mini";
 import { logger } from "../logger/logger.ts";
 import {
   type CollectedEnvironment,
+  collectedEnvironmentSchema,
   type EnvironmentInfo,
-  environmentFields,
   inferDetailsAboutEnv,
 } from "./environment-info.ts";
 
@@ -49,20 +49,11 @@ export function getEnvironmentInfoFromProcessArgument(args = process.argv): Coll
 /** An invalid record throws in development; in production it is reported and used anyway. */
 function deserializeEnv(text: string): CollectedEnvironment {
   const record: CollectedEnvironment = JSON.parse(text);
-  const fields = environmentFields[record.platform];
-  const faults = fields ? findFaults(fields, record) : ["platform"];
-  if (faults.length === 0) {
-    // What main has derived from the facts, each process derives for itself.
-    const collected = Object.entries(record).filter(([name]) => name in fields);
-    return Object.fromEntries(collected) as unknown as CollectedEnvironment;
-  }
-  const error = new Error(`The environment record has invalid fields: ${faults.join(", ")}`);
-  if (record.isDev) throw error;
-  logger.exception(error.message, error, {
-    contexts: {
-      "env-object": record,
-      "env-issues": Object.fromEntries(faults.map((name) => [name, ["Invalid value"]])),
-    },
+  const check = collectedEnvironmentSchema.safeParse(record);
+  if (check.success) return check.data;
+  if (record.isDev) throw check.error;
+  logger.exception(check.error.message, check.error, {
+    contexts: { "env-object": record, "env-issues": flattenError(check.error).fieldErrors },
   });
   return record;
 }

@@ -1,4 +1,4 @@
-import { type Check, isNumber, isText, listOf, objectWith, oneOf } from "../checks.ts";
+import * as z from "zod/mini";
 
 /** One pane of a workspace's tab, or a rectangle that is divided among its children. */
 export interface LayoutNode {
@@ -11,12 +11,14 @@ export interface LayoutNode {
   children: LayoutNode[];
 }
 
-/** Checks the shape of a node from outside, but not whether its sizes add up. */
-export const treeNodeSchema: Check<LayoutNode> = objectWith({
-  id: isText,
-  layout: oneOf("single", "horizontal", "vertical"),
-  size: (value): value is number => isNumber(value) && value >= 0 && value <= 1,
-  children: (value): value is LayoutNode[] => listOf(treeNodeSchema)(value),
+/** Validates the shape of a node from outside, but not whether its sizes add up. */
+export const treeNodeSchema = z.object({
+  id: z.string(),
+  layout: z.enum(["single", "horizontal", "vertical"]),
+  size: z.number().check(z.gte(0), z.lte(1)),
+  get children(): z.ZodMiniArray<z.ZodMiniType<LayoutNode>> {
+    return z.array(treeNodeSchema);
+  },
 });
 
 export function isLeaf(node: LayoutNode): boolean {

@@ -187,8 +187,8 @@ test("replicas that apply the same changes hold the same tree, in which every ne
 test("a layout from outside is checked down to its last pane", () => {
   const { treeNodeSchema } = SplitViewLayoutTree;
   const { root } = balanced("a", "b", "c", "d");
-  assert.ok(treeNodeSchema(root));
+  assert.deepEqual(treeNodeSchema.parse(root), root);
   const broken = structuredClone(root);
   broken.children[1]!.children[0]!.size = 2;
-  assert.ok(!treeNodeSchema(broken));
+  assert.ok(!treeNodeSchema.safeParse(broken).success);
 });

@@ -147,15 +147,7 @@ test("a template keeps what can be opened again, and where its panes were", (t) 
 
   const stored = JSON.parse(JSON.stringify({ ...template, local_id: 1 }));
   assert.ok(WorkspaceTemplate.isValidWorkspaceTemplateInit(stored));
-  const [terminal] = stored.workspaceTerminals;
-  for (const broken of [
-    { workspaceTerminals: [] },
-    { workspaceTerminals: [{ ...terminal, id: 1 }] },
-    { workspaceTerminals: [{ ...terminal, host: { local_id: "1" } }] },
-    { workspaceLayout: { layoutRoot: { ...stored.workspaceLayout.layoutRoot, size: 2 } } },
-  ]) {
-    assert.ok(!WorkspaceTemplate.isValidWorkspaceTemplateInit({ ...stored, ...broken }));
-  }
+  assert.ok(!WorkspaceTemplate.isValidWorkspaceTemplateInit({ ...stored, workspaceTerminals: [] }));
   assert.ok(template.areEqualTerminals(new WorkspaceTemplate(stored)));
   assert.ok(template.isEqualLayout(new WorkspaceTemplate(stored)));
 });

@@ -1,4 +1,4 @@
-import { isNumber, isText, listOf, nullish, objectWith, optional } from "../checks.ts";
+import * as z from "zod/mini";
 import { deepEqual } from "../deep-equal.ts";
 import { logger } from "../logger/logger.ts";
 import { BaseEntity, type BaseFields, type Init } from "../records/base-entity.ts";
@@ -35,18 +35,24 @@ interface LiveWorkspace {
 
 export const defaultWorkspaceTemplateName = "New Workspace Template";
 
-const isStoredTerminal = objectWith({
-  id: isText,
-  label: optional(isText),
-  host: nullish(objectWith({ local_id: nullish(isNumber), id: nullish(isNumber) })),
-});
+const hostReferenceSchema = z.object({ local_id: z.nullish(z.number()), id: z.nullish(z.number()) });
 
-const isStoredTemplate = objectWith({
-  local_id: optional(isNumber),
-  viewMode: optional(isText),
-  label: optional(isText),
-  workspaceTerminals: listOf(isStoredTerminal),
-  workspaceLayout: optional(objectWith({ layoutRoot: SplitViewLayoutTree.treeNodeSchema })),
+const storedTemplateSchema = z.object({
+  local_id: z.optional(z.number()),
+  viewMode: z.optional(z.string()),
+  label: z.optional(z.string()),
+  workspaceTerminals: z
+    .array(
+      z.object({
+        id: z.string(),
+        label: z.optional(z.string()),
+        host: z.nullish(hostReferenceSchema),
+        protocol: z.optional(z.unknown()),
+        startupSnippet: z.optional(z.unknown()),
+      }),
+    )
+    .check(z.minLength(1)),
+  workspaceLayout: z.optional(z.object({ layoutRoot: SplitViewLayoutTree.treeNodeSchema })),
 });
 
 /** A saved workspace: its terminals and how they share the tab. */
@@ -69,7 +75,7 @@ export class WorkspaceTemplate extends BaseEntity<WorkspaceTemplateFields> {
   }
 
   static isValidWorkspaceTemplateInit(value: unknown): boolean {
-    return isStoredTemplate(value) && value.workspaceTerminals.length > 0;
+    return storedTemplateSchema.safeParse(value).success;
   }
 
   static getSupportedOrderedTerminals(live: LiveWorkspace): TerminalRecord[] {
