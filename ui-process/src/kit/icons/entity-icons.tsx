@@ -40,6 +40,8 @@ import {
   siGentoo,
   siLinux,
   siMikrotik,
+  siNetbsd,
+  siOpenbsd,
   siRaspberrypi,
   siRedhat,
   siRockylinux,
@@ -62,28 +64,6 @@ const brand = (path: string, token: string, size = 20): IconEntry => ({
   icon: createPathIcon("LogoIcon", path, size),
   color: `var(--system-${token})`,
 });
-
-/**
- * A logo whose fine lines would take as much script as all the usual ones. Its file is fetched when something shows
- * it, and only its outline counts.
- */
-const fineBrand = (file: string, token: string, size: number): IconEntry => ({
-  icon: createIcon(
-    "LogoIcon",
-    { width: size, height: size, viewBox: "2 2 20 20", overflow: "visible" },
-    (id) => (
-      <>
-        <mask id={id("outline")} style={{ maskType: "alpha" }}>
-          <image href={file} width={24} height={24} />
-        </mask>
-        <rect width={24} height={24} fill="currentColor" mask={`url(#${id("outline")})`} />
-      </>
-    ),
-  ),
-  color: `var(--system-${token})`,
-});
-const openbsdLogo = new URL("../../../../node_modules/simple-icons/icons/openbsd.svg", import.meta.url).href;
-const netbsdLogo = new URL("../../../../node_modules/simple-icons/icons/netbsd.svg", import.meta.url).href;
 
 const createLogo = (name: string, path: string) =>
   createIcon(name, { width: 20, height: 20, viewBox: "0 0 24 24" }, (id) => (
@@ -115,8 +95,8 @@ export const icons: Record<string, IconEntry> = {
   centos: brand(siCentos.path, "centos", 24),
   osx: brand(siApple.path, "macos"),
   ubuntu: brand(siUbuntu.path, "ubuntu"),
-  openbsd: { ...fineBrand(openbsdLogo, "openbsd", 26), isBright: true },
-  netbsd: fineBrand(netbsdLogo, "netbsd", 24),
+  openbsd: { ...brand(siOpenbsd.path, "openbsd", 26), isBright: true },
+  netbsd: brand(siNetbsd.path, "netbsd", 24),
   freebsd: { icon: FreebsdIcon, color: "var(--system-freebsd)" },
   suse: brand(siSuse.path, "suse"),
   fedora: brand(siFedora.path, "fedora"),
