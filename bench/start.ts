@@ -98,7 +98,7 @@ try {
     programStarts.push(await startProgram());
   }
   const [empty, program] = [lowerQuartile(emptyStarts), lowerQuartile(programStarts)];
-  judge("from the start to 1,000 hosts, against an empty window", [program.duration, empty.duration], 2);
+  judge("from the start to 1,000 hosts, against an empty window", [program.duration, empty.duration], 1.8);
   judge(
     "idle memory, against an empty window",
     [totalMemory(program.memory), totalMemory(empty.memory)],
