@@ -132,6 +132,26 @@ test("among 2,000 hosts", async (t) => {
     await expectSelected();
   });
 
+  await t.test("a list that becomes shorter while its end is in view has no gap", async () => {
+    await search(page, "host");
+    await scrollTo(page, "end", "Host 1999");
+    // Observers are called before the browser reports that it has scrolled.
+    const shortening = await grid(page).evaluateHandle((list) => {
+      const { promise: isEmptyAbove, resolve } = Promise.withResolvers<boolean>();
+      const { scrollHeight } = list;
+      const observer = new MutationObserver(() => {
+        if (list.scrollHeight === scrollHeight) return;
+        observer.disconnect();
+        const [first] = list.querySelectorAll("[role=option]");
+        resolve(first!.getBoundingClientRect().top > list.getBoundingClientRect().top);
+      });
+      observer.observe(list, { childList: true, subtree: true });
+      return { isEmptyAbove };
+    });
+    await search(page, "host 1");
+    assert.equal(await shortening.evaluate(({ isEmptyAbove }) => isEmptyAbove), false);
+  });
+
   await t.test("a list that comes back beside an open form keeps its first rows in view", async () => {
     await search(page, "group");
     await scrollTo(page, "start", "group 0");

@@ -25,15 +25,21 @@ export function useRowsInView(scroller: RefObject<HTMLElement | null>, height: n
     return sums;
   }, [layout]);
 
+  const totalHeight = tops.at(-1)! + BOTTOM_PADDING;
+
   const rowAt = (y: number) => tops.findLastIndex((top) => top <= y);
-  const findRange = () => ({
-    first: Math.max(0, Math.min(rowAt(scrollTop.current), layout.rows - 1) - OVERSCAN_ROWS),
-    end: height > 0 ? Math.min(layout.rows, rowAt(scrollTop.current + height) + 1 + OVERSCAN_ROWS) : 0,
-  });
+  const findRange = () => {
+    // When the rows become fewer, the browser scrolls back to the last ones, but reports that only a frame later.
+    const viewTop = Math.max(0, Math.min(scrollTop.current, totalHeight - height));
+    return {
+      first: Math.max(0, rowAt(viewTop) - OVERSCAN_ROWS),
+      end: height > 0 ? Math.min(layout.rows, rowAt(viewTop + height) + 1 + OVERSCAN_ROWS) : 0,
+    };
+  };
   const { first, end } = findRange();
 
   return {
-    totalHeight: tops.at(-1)! + BOTTOM_PADDING,
+    totalHeight,
     rowsInView: tops.slice(first, end).map((top, position) => ({ row: first + position, top })),
 
     onScroll() {
