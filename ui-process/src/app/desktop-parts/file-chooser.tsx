@@ -40,7 +40,7 @@ const useStyles = defineStyles()({
     position: "absolute",
     insetInline: 0,
     display: "grid",
-    gridTemplateColumns: "16px 1fr 80px 100px",
+    gridTemplateColumns: "16px 1fr 80px 115px",
     alignItems: "center",
     gap: 10,
     height: ROW_HEIGHT,
