@@ -58,7 +58,7 @@ const flags = [
   `--enable-features=${features}`,
   // The process that drives a graphics card takes its time and memory also where there is none.
   ...(hasGraphicsCard ? [] : ["--disable-gpu", "--in-process-gpu"]),
-  // It would keep a process ready for the next page, and start that one beside the first window's own: 40 ms later.
+  // Else the browser starts a spare process for the next page beside the first window's, which delays it by 40 ms.
   "--disable-features=SpareRendererForSitePerProcess",
   // The browser stores no secrets for us, and would otherwise ask the user to unlock their keyring.
   "--password-store=basic",

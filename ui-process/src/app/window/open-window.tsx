@@ -51,7 +51,7 @@ export async function openWindow(createContent: (replica: StoreForUi) => WindowC
       <ReportReady />
     </CommonProviders>,
   );
-  // They are drawn in this order, and nobody needs a menu before the window's own view.
+  // React draws both in the order of these calls, and nobody needs a menu before the window's own view.
   drawDesktopParts();
 }
 

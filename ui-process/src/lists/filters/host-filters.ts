@@ -4,7 +4,7 @@ import type { Host } from "#shared/records/host.ts";
 import { filterEntities, type TextsOf } from "./filter-entities.ts";
 import type { HostFilters } from "./filters.ts";
 
-/** One by one, since only a search needs those that are put together from several records. */
+/** Given one by one: sorting reads only the name, and the description is put together from several records. */
 export const hostTexts: TextsOf<Host> = function* (host) {
   yield host.label;
   yield host.address;
