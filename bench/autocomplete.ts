@@ -20,7 +20,7 @@ import { startProgram } from "#testing/program.ts";
 import { openSidePanel, sidePanel } from "#testing/snippets.ts";
 import { bench, cleanUp, median } from "./support/bench-host.ts";
 import { judge } from "./support/judge.ts";
-import { memoryOf } from "./support/page-memory.ts";
+import { memoryWithoutCode } from "./support/page-memory.ts";
 import { timeKeys } from "./tabs/crowded-window.ts";
 
 const ROUNDS = 3;
@@ -158,11 +158,12 @@ async function memoryAfter(commandCount: number): Promise<number> {
   }
   // The scrollback is meant to grow.
   await page.evaluate(() => [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.clear());
-  return memoryOf(page);
+  // The browser goes on improving the window's code long after the first hundred.
+  return memoryWithoutCode(page);
 }
 
 const few = await memoryAfter(100);
-judge("heap after 1,000 commands, against 100", [await memoryAfter(900), few], 1.1, "MB");
+judge("memory but for code after 1,000 commands, against 100", [await memoryAfter(900), few], 1.1, "MB");
 
 const lists = await inTurns(
   (isMany) => (isMany ? setRecords(10_000, 2000) : setRecords(100, 20)),
