@@ -1,4 +1,5 @@
 import type { Connection } from "../connecting/connection.ts";
+import { createDateTimeFormatter } from "../date-time-format.ts";
 
 type Named = Pick<Connection, "protocol" | "displayLabel" | "connectedAt" | "host">;
 
@@ -49,13 +50,13 @@ export function generateTitleOfTab(
 
 /** Makes its formats only now, since the first one takes a process 20 ms, which every start would wait for. */
 function describeTime(time: number): string {
-  const clock = new Intl.DateTimeFormat("en-US", {
+  const clock = createDateTimeFormatter({
     hour: "numeric",
     minute: "numeric",
     second: "numeric",
     hourCycle: "h23",
   });
-  const calendar = new Intl.DateTimeFormat("en-US", { month: "short", day: "2-digit", year: "numeric" });
+  const calendar = createDateTimeFormatter({ month: "short", day: "2-digit", year: "numeric" });
   return `${clock.format(time)} ${calendar.format(time)}`;
 }
 
