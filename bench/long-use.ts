@@ -15,6 +15,7 @@ import { openSftpScreen } from "#testing/sftp-screen.ts";
 import { runInTerminal, untilConnected, untilTerminalHasFocus } from "#testing/terminal-tabs.ts";
 import { startOnSftpScreen } from "../ui-process/src/sftp/test-screen.ts";
 import { bench, cleanUp } from "./support/bench-host.ts";
+import { Inspector } from "./support/inspector.ts";
 import { judge } from "./support/judge.ts";
 import { memoryOfProcesses } from "./support/process-memory.ts";
 import { closeTabs } from "./tabs/close-tabs.ts";
@@ -22,7 +23,9 @@ import { closeTabs } from "./tabs/close-tabs.ts";
 const WARM_ROUNDS = 20;
 const ROUNDS = 100;
 
-const { program, page, direct, right } = await startOnSftpScreen(bench);
+const { program, page, direct, right } = await startOnSftpScreen(bench, {
+  env: { NODE_OPTIONS: "--inspect-port=0" },
+});
 const server = await startDownloadServer(bench, 1);
 const rule = await saveRule(page, "tunnel", direct, { remote_port: server.port });
 
@@ -48,12 +51,20 @@ async function useEverything(): Promise<void> {
   await runningMark(page, "tunnel").waitFor({ state: "detached" });
 }
 
+const inspectors = new Map<number, Inspector>();
+
+/** After a garbage collection everywhere: a process that has memory to spare puts its own off. */
 async function measure() {
+  const list = () => memoryOfProcesses(program.process.pid!, program.userDataPath);
   const session = await page.context().newCDPSession(page);
   await session.send("HeapProfiler.collectGarbage");
   await session.detach();
+  for (const { pid } of list().filter(({ kind }) => /\.m?[jt]s$/.test(kind))) {
+    if (!inspectors.has(pid)) inspectors.set(pid, await Inspector.attach(program, pid));
+    await inspectors.get(pid)!.collectGarbage();
+  }
   await sleep(3000);
-  return memoryOfProcesses(program.process.pid!, program.userDataPath);
+  return list();
 }
 
 try {
@@ -72,6 +83,7 @@ try {
     if (earlier) judge(`${kind} after ${ROUNDS} rounds, against ${WARM_ROUNDS}`, [own, earlier], 1.15, "MB");
   }
 } finally {
+  for (const inspector of inspectors.values()) inspector.close();
   await cleanUp();
 }
 process.exit();

@@ -7,6 +7,7 @@ import type { Page } from "playwright-core";
 import { createSessionLogData } from "#shared/connecting/session-log-data.ts";
 import { History } from "#shared/records/history.ts";
 import { Host } from "#shared/records/host.ts";
+import { maxScrollbackSize, setScrollbackSize } from "#shared/state/terminal-settings.ts";
 import { userSelector } from "#shared/state/user.ts";
 import { openHosts } from "#testing/connection-flow.ts";
 import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
@@ -60,6 +61,8 @@ async function judgeFloods(device: Device): Promise<void> {
   const { stdout } = spawnSync("ls", ["-lR", "--color=always", "/usr/lib"], { maxBuffer: 2 ** 30 });
   writeFileSync(listing, Buffer.alloc(FLOOD_MB * 2 ** 20, stdout));
   await switchAutocomplete(page, "DISABLED");
+  // A replay keeps as many lines, and each costs memory until it pushes out another.
+  await page.evaluate((action) => storeForUi.store.dispatch(action), setScrollbackSize(maxScrollbackSize));
   const { sshd, saveHost } = await startServerWithKey(bench, page);
   await trustServer(page, sshd);
 

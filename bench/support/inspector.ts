@@ -30,14 +30,18 @@ export class Inspector {
     });
   }
 
-  async heapUsed(): Promise<number> {
+  async collectGarbage(): Promise<void> {
     await this.#ask("HeapProfiler.collectGarbage");
+  }
+
+  async heapUsed(): Promise<number> {
+    await this.collectGarbage();
     return (await this.#ask<{ usedSize: number }>("Runtime.getHeapUsage")).usedSize;
   }
 
   /** The process's memory use, in bytes. */
   async memoryUsed(): Promise<number> {
-    await this.#ask("HeapProfiler.collectGarbage");
+    await this.collectGarbage();
     const expression = "process.memoryUsage().rss";
     return (await this.#ask<{ result: { value: number } }>("Runtime.evaluate", { expression })).result.value;
   }
