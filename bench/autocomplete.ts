@@ -163,7 +163,7 @@ async function memoryAfter(commandCount: number): Promise<number> {
 }
 
 const few = await memoryAfter(100);
-judge("memory but for code after 1,000 commands, against 100", [await memoryAfter(900), few], 1.1, "MB");
+judge("memory but for code after 1,000 commands, against 100", [await memoryAfter(900), few], 1.05, "MB");
 
 const lists = await inTurns(
   (isMany) => (isMany ? setRecords(10_000, 2000) : setRecords(100, 20)),

@@ -27,10 +27,12 @@ export function useLinkHoverState(terminalApi: TerminalApi) {
   );
   useEffect(() => {
     const isMac = getEnvironment().platform === "mac";
-    return terminalApi.onKeyboardEvent.subscribe(({ metaKey, ctrlKey }) =>
-      setDefaultCursor(!(tooltipPosition && (isMac ? metaKey : ctrlKey))),
-    );
-  }, [terminalApi, tooltipPosition]);
+    return terminalApi.onKeyboardEvent.subscribe(({ metaKey, ctrlKey }) => {
+      const isDefault = !(tooltipPosition && (isMac ? metaKey : ctrlKey));
+      // React would remember each call that changes nothing until the terminal is next drawn, which may be never.
+      if (isDefault !== isDefaultCursor) setDefaultCursor(isDefault);
+    });
+  }, [terminalApi, tooltipPosition, isDefaultCursor]);
 
   return { tooltipPosition, isDefaultCursor };
 }
