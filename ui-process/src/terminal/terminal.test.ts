@@ -35,8 +35,8 @@ test(
 
     await runBash(page);
     const cell = await page.evaluate(async () => (await terminalPage.terminals.a!.getCharSize())!);
-    /** Drags the container to a width, and has a command print the size of the shell between dashes. */
-    const askForSize = async (width: number, rowsOfFrame = 0) => {
+    /** Drags the container to a width, and waits until the shell has the terminal's size: tmux passes it on late. */
+    const fitTo = async (width: number, rowsOfFrame = 0) => {
       await page.evaluate(async (width) => {
         const place = document.querySelector<HTMLElement>("#first")!;
         for (const missing of [60, 40, 20, 0]) {
@@ -50,13 +50,16 @@ test(
         return size.cols === Math.floor(terminal.element!.clientWidth / width) && size;
       }, cell);
       const size = (await fitted.jsonValue()) as { rows: number; cols: number };
-      await page.keyboard.type("echo -$(stty size)-\n");
-      await waitFor(page, `-${size.rows - rowsOfFrame} ${size.cols}-`);
+      const expected = `${size.rows - rowsOfFrame} ${size.cols}`;
+      await page.keyboard.type(
+        `until [ "$(stty size)" = "${expected}" ]; do sleep 0.1; done; echo "$(stty size) fits"\n`,
+      );
+      await waitFor(page, `${expected} fits`);
     };
-    await askForSize(500);
+    await fitTo(500);
     await page.keyboard.type("tmux -L $$ -f /dev/null new 'exec bash --norc'; clear\n");
     await waitFor(page, "[0] 0:bash");
-    await askForSize(640, 1);
+    await fitTo(640, 1);
     await page.keyboard.type("exit\n");
     await page.evaluate(() => terminalPage.waitFor("a", /^\$ *$/m));
     assert.equal(await page.evaluate(() => terminalPage.terminals.a!.bufferType), "normal");
