@@ -8,7 +8,7 @@ import { bench, cleanUp, median } from "./support/bench-host.ts";
 import { judge } from "./support/judge.ts";
 import { judgeKeptMemory } from "./support/judge-kept-memory.ts";
 
-const OPENINGS = 7;
+const OPENINGS = 11;
 const ROUNDS = 50;
 const MANY_HOSTS = 10_000;
 

@@ -178,7 +178,11 @@ test("a snippet is made, kept, and run on many hosts", async (t) => {
     const output = join(temporaryFolder(t), "output");
     const old = { label: "Typed", script: `echo old >> ${output}`, targetHosts: [apart] };
     await saveRecord(page, "SET_SNIPPET", new Snippet(old));
+    const left = async () => (await card(page, "Typed").boundingBox())!.x;
+    const before = await left();
     await chooseInCardMenu(page, "Typed", "Edit");
+    // Once the panel is in place, the cards make room for it, and one must not move between two clicks.
+    await untilEqual(async () => (await left()) < before, true);
     await form("Edit Snippet")
       .getByRole("textbox", { name: /^Script/ })
       .fill(`echo new >> ${output}`);

@@ -38,7 +38,8 @@ test("local shells open, fill the window and close with their tabs", async (t) =
   await page.setViewportSize({ width: 700, height: 450 });
   await untilEqual(async () => {
     const [fewerRows, fewerColumns] = await shellSize();
-    return fewerRows < rows && fewerColumns < columns * 0.75 && fewerColumns > 50;
+    const isSmaller = fewerRows < rows && fewerColumns < columns * 0.75 && fewerColumns > 50;
+    return isSmaller || `${fewerRows} ${fewerColumns}, after ${rows} ${columns}`;
   }, true);
 
   await page.keyboard.type("exit\n");
