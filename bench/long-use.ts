@@ -24,7 +24,7 @@ const WARM_ROUNDS = 20;
 const ROUNDS = 100;
 
 const { program, page, direct, right } = await startOnSftpScreen(bench, {
-  env: { NODE_OPTIONS: "--inspect-port=0" },
+  env: { NODE_OPTIONS: "--inspect-port=0", VELLMAR_BUNDLES: "1" },
 });
 const server = await startDownloadServer(bench, 1);
 const rule = await saveRule(page, "tunnel", direct, { remote_port: server.port });
@@ -53,13 +53,13 @@ async function useEverything(): Promise<void> {
 
 const inspectors = new Map<number, Inspector>();
 
-/** After a garbage collection everywhere: a process that has memory to spare puts its own off. */
+/** After a garbage collection in the page and in our processes, which put it off while they have memory to spare. */
 async function measure() {
   const list = () => memoryOfProcesses(program.process.pid!, program.userDataPath);
   const session = await page.context().newCDPSession(page);
   await session.send("HeapProfiler.collectGarbage");
   await session.detach();
-  for (const { pid } of list().filter(({ kind }) => /\.m?[jt]s$/.test(kind))) {
+  for (const { pid } of list().filter(({ kind }) => kind.includes("."))) {
     if (!inspectors.has(pid)) inspectors.set(pid, await Inspector.attach(program, pid));
     await inspectors.get(pid)!.collectGarbage();
   }

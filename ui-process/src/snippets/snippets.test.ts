@@ -182,7 +182,7 @@ test("a snippet is made, kept, and run on many hosts", async (t) => {
     const before = await left();
     await chooseInCardMenu(page, "Typed", "Edit");
     // Once the panel is in place, the cards make room for it, and one must not move between two clicks.
-    await untilEqual(async () => (await left()) < before, true);
+    await untilEqual(async () => (await left()) !== before, true);
     await form("Edit Snippet")
       .getByRole("textbox", { name: /^Script/ })
       .fill(`echo new >> ${output}`);

@@ -4,6 +4,7 @@ import { getEnvironment } from "#shared/environment/environment.ts";
 import { getFormattedKeys } from "#shared/shortcuts/keys.ts";
 import { shortcutsSchemeSelector } from "#shared/state/shortcuts.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
+import { DisposableStore } from "../base/events/disposable-store.ts";
 import { Tooltip } from "../kit/popups/tooltip.tsx";
 import type { TerminalApi } from "./terminal-api.ts";
 
@@ -17,22 +18,30 @@ export function useLinkHoverState(terminalApi: TerminalApi) {
   const [tooltipPosition, setTooltipPosition] = useState<Point>();
   const [isDefaultCursor, setDefaultCursor] = useState(false);
 
-  useEffect(
-    () =>
-      terminalApi.onHoverLink.subscribe((event) => {
-        setTooltipPosition(event && { x: event.clientX, y: event.clientY });
-        if (event) setDefaultCursor(true);
-      }),
-    [terminalApi],
-  );
   useEffect(() => {
     const isMac = getEnvironment().platform === "mac";
-    return terminalApi.onKeyboardEvent.subscribe(({ metaKey, ctrlKey }) => {
-      const isDefault = !(tooltipPosition && (isMac ? metaKey : ctrlKey));
-      // React would remember each call that changes nothing until the terminal is next drawn, which may be never.
-      if (isDefault !== isDefaultCursor) setDefaultCursor(isDefault);
-    });
-  }, [terminalApi, tooltipPosition, isDefaultCursor]);
+    let isHovered = false;
+    let last: boolean | undefined;
+    const setIfChanged = (isDefault: boolean) => {
+      // React keeps every call that changes nothing until the component renders again, and keys come without end.
+      if (isDefault !== last) setDefaultCursor(isDefault);
+      last = isDefault;
+    };
+    const listeners = new DisposableStore()
+      .add(
+        terminalApi.onHoverLink.subscribe((event) => {
+          isHovered = event !== undefined;
+          setTooltipPosition(event && { x: event.clientX, y: event.clientY });
+          if (event) setIfChanged(true);
+        }),
+      )
+      .add(
+        terminalApi.onKeyboardEvent.subscribe(({ metaKey, ctrlKey }) =>
+          setIfChanged(!(isHovered && (isMac ? metaKey : ctrlKey))),
+        ),
+      );
+    return () => listeners.dispose();
+  }, [terminalApi]);
 
   return { tooltipPosition, isDefaultCursor };
 }

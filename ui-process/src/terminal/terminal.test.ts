@@ -35,8 +35,8 @@ test(
 
     await runBash(page);
     const cell = await page.evaluate(async () => (await terminalPage.terminals.a!.getCharSize())!);
-    /** Drags the container to a width, and waits until the shell has the terminal's size: tmux passes it on late. */
-    const fitTo = async (width: number, rowsOfFrame = 0) => {
+    /** Drags the container to a width, and has a command tell that the shell fits into it. */
+    const fitTo = async (width: number, rowsOfTmux = 0) => {
       await page.evaluate(async (width) => {
         const place = document.querySelector<HTMLElement>("#first")!;
         for (const missing of [60, 40, 20, 0]) {
@@ -50,10 +50,11 @@ test(
         return size.cols === Math.floor(terminal.element!.clientWidth / width) && size;
       }, cell);
       const size = (await fitted.jsonValue()) as { rows: number; cols: number };
-      const expected = `${size.rows - rowsOfFrame} ${size.cols}`;
-      await page.keyboard.type(
-        `until [ "$(stty size)" = "${expected}" ]; do sleep 0.1; done; echo "$(stty size) fits"\n`,
-      );
+      const expected = `${size.rows - rowsOfTmux} ${size.cols}`;
+      // It passes a new size on to its shell a moment later.
+      const untilTold =
+        rowsOfTmux > 0 ? `until [ "$(stty size)" = "${expected}" ]; do sleep 0.1; done; ` : "";
+      await page.keyboard.type(`${untilTold}echo "$(stty size) fits"\n`);
       await waitFor(page, `${expected} fits`);
     };
     await fitTo(500);

@@ -16,11 +16,17 @@ export function useCursorReference(
 ): VirtualElement {
   const [rect, setRect] = useState(() => new DOMRect());
   useLayoutEffect(() => {
-    // During a flood of output the cursor keeps coming to rest at the same place.
-    const moveTo = (next: DOMRect) => setRect((last) => (isSamePlace(last, next) ? last : next));
-    const setLater = debounce(moveTo, delayMs ?? 0);
+    let last: DOMRect | undefined;
+    const moveTo = (next: DOMRect) => {
+      last = next;
+      setRect(next);
+    };
+    const setLater = debounce((next: DOMRect) => {
+      // During a flood of output the cursor keeps coming to rest at the same place.
+      if (!last || !isSamePlace(last, next)) moveTo(next);
+    }, delayMs ?? 0);
     // The stream tells a new listener at once where the cursor is, and that needs no delay.
-    let set: (next: DOMRect) => void = setRect;
+    let set = moveTo;
     const unsubscribe = cursorRect.subscribe((next) => next && set(next));
     if (delayMs) set = setLater;
     return () => {
