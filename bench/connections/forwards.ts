@@ -4,11 +4,11 @@ import type { PortForwarding, PortForwardingHandle } from "#shared/connecting/se
 import type { OutOfProcessServiceClient } from "#shared/service-protocol/service-client.ts";
 import { freePort } from "#testing/free-port.ts";
 import { isPortOpen } from "#testing/port-forwarding.ts";
-import { type BenchHost, bench, destination, median, memoryOf } from "../support/bench-host.ts";
-import { judge } from "../support/judge.ts";
+import { type BenchHost, bench, destination, memoryOf } from "../support/bench-host.ts";
+import { compare, judge } from "../support/judge.ts";
 
 const MEGABYTES = 300;
-const ROUNDS = 3;
+const ROUNDS = 7;
 const SHORT_CONNECTIONS = 2000;
 const MANY_CONNECTIONS = 20_000;
 const AT_ONCE = 50;
@@ -52,19 +52,17 @@ async function judgeType(
   const routeOver = (opened: number): Route =>
     type === "dynamic" ? () => dialSocks(opened, hostPort!) : async () => dial(opened, "127.0.0.1");
   const [ours, theirs] = [routeOver(forward.getBindPort()), routeOver(port)];
-  const compare = async (work: (route: Route) => Promise<void>) => {
-    const [own, other]: number[][] = [[], []];
-    for (let round = 0; round < ROUNDS; round++) {
-      own!.push(await timeOf(() => work(ours)));
-      other!.push(await timeOf(() => work(theirs)));
-    }
-    return [median(own!), median(other!)] as [number, number];
-  };
+  const compareRoutes = (work: (route: Route) => Promise<void>) =>
+    compare(
+      () => work(ours),
+      () => work(theirs),
+      { roundCount: ROUNDS },
+    );
 
   const rival = `ssh ${flags[type]}`;
   await fetchMany(ours, SHORT_CONNECTIONS);
   const before = memoryOf(host.process.pid!).rss;
-  const times = await compare((route) => fetchMany(route, SHORT_CONNECTIONS));
+  const times = await compareRoutes((route) => fetchMany(route, SHORT_CONNECTIONS));
   judge(`${SHORT_CONNECTIONS} short connections, against ${rival}`, times, 1.5);
 
   await fetchMany(ours, MANY_CONNECTIONS - (ROUNDS + 1) * SHORT_CONNECTIONS);
@@ -76,17 +74,13 @@ async function judgeType(
     "MB",
   );
 
-  const [ownLarge, otherLarge] = await compare((route) => fetchOne(route, "all", MEGABYTES * 1024 * 1024));
+  const [ownLarge, otherLarge] = await compareRoutes((route) =>
+    fetchOne(route, "all", MEGABYTES * 1024 * 1024),
+  );
   const speed = (ms: number) => (MEGABYTES * 1000) / ms;
   judge(`a download, against ${rival}`, [speed(ownLarge), speed(otherLarge)], { atLeast: 0.8 }, "MB/s");
   ssh.kill();
   forward.close();
-}
-
-async function timeOf(work: () => Promise<void>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
 }
 
 async function fetchOne(route: Route, wish: string, size: number): Promise<void> {

@@ -9,13 +9,15 @@ export async function acceptSocks<Channel>(
   socket: Socket,
   open: (host: string, port: number) => Promise<Channel>,
 ): Promise<Channel | undefined> {
-  const [version, methodCount] = await readExactly(socket, 2);
+  // SOCKS 5 begins with the methods of logging in. Clients send them as one piece, which is quicker read at once.
+  const [version, command] = await readExactly(socket, (beginning) =>
+    beginning.length < 2 ? undefined : beginning[0] === 5 ? 2 + beginning[1]! : 2,
+  );
   const isOld = version === 4;
   let target: Target | undefined;
   if (isOld) {
-    target = await readOldRequest(socket, methodCount!);
+    target = await readOldRequest(socket, command!);
   } else if (version === 5) {
-    await readExactly(socket, methodCount!);
     socket.write(Buffer.from([5, 0]));
     target = await readRequest(socket);
   }
@@ -35,18 +37,19 @@ interface Target {
 const CONNECT = 1;
 
 async function readRequest(socket: Socket): Promise<Target | undefined> {
-  const [, command, , addressType, first] = await readExactly(socket, 5);
-  // The first byte of the address has been read; for a name it is the length.
-  const restLength = { 1: 3, 3: first!, 4: 15 }[addressType!];
-  if (restLength === undefined) return undefined;
-  const rest = await readExactly(socket, restLength + 2);
-  const port = rest.readUInt16BE(restLength);
-  const address = rest.subarray(0, restLength);
+  const request = await readExactly(socket, (beginning) => {
+    if (beginning.length < 5) return undefined;
+    const [, , , addressType, nameLength] = beginning;
+    return { 1: 10, 3: 7 + nameLength!, 4: 22 }[addressType!] ?? 5;
+  });
+  const [, command, , addressType] = request;
+  const port = request.readUInt16BE(request.length - 2);
+  const address = request.subarray(addressType === 3 ? 5 : 4, -2);
   if (command !== CONNECT) return undefined;
+  if (addressType === 1) return { host: address.join("."), port };
   if (addressType === 3) return { host: address.toString(), port };
-  const bytes = Buffer.concat([Buffer.from([first!]), address]);
-  if (addressType === 1) return { host: bytes.join("."), port };
-  return { host: bytes.toString("hex").match(/.{4}/g)!.join(":"), port };
+  if (addressType === 4) return { host: address.toString("hex").match(/.{4}/g)!.join(":"), port };
+  return undefined;
 }
 
 async function readOldRequest(socket: Socket, command: number): Promise<Target | undefined> {

@@ -99,6 +99,43 @@ test("local terminals are the user's own", async (t) => {
     assert.equal(await eraseAccentedLetter(page), "61 62");
   });
 
+  await t.test("a link says how it is opened, and looks like one only while that key is held", async () => {
+    const links = ["https://one.example/", "https://two.example/"];
+    await runInTerminal(page, `echo ${links.join(" ")}`);
+    const emulator = await shownEmulator(page);
+    const pointAt = async (link: string) => {
+      const point = await emulator.evaluate(({ buffer, cols, rows, element }, link) => {
+        const lines = Array.from({ length: rows }, (_, row) =>
+          buffer.active.getLine(buffer.active.viewportY + row)!.translateToString(),
+        );
+        const row = lines.findIndex((line) => line.startsWith("https"));
+        const { x, y, width, height } = element!.querySelector(".xterm-screen")!.getBoundingClientRect();
+        return {
+          x: x + ((lines[row]!.indexOf(link) + 3) * width) / cols,
+          y: y + ((row + 0.5) * height) / rows,
+        };
+      }, link);
+      await page.mouse.move(point.x, point.y, { steps: 2 });
+      return (cursor: string) =>
+        page.waitForFunction(
+          ({ point: { x, y }, cursor }) =>
+            getComputedStyle(document.elementFromPoint(x, y)!).cursor === cursor,
+          { point, cursor },
+        );
+    };
+    const untilPointerIs = await pointAt(links[0]!);
+    await page.getByText("Ctrl + Click to open the link").waitFor();
+    await untilPointerIs("text");
+    await page.keyboard.down("Control");
+    await untilPointerIs("pointer");
+    const untilNextIs = await pointAt(links[1]!);
+    // As a key that is held repeats itself.
+    await page.keyboard.down("Control");
+    await untilNextIs("pointer");
+    await page.keyboard.up("Control");
+    await untilNextIs("text");
+  });
+
   await t.test(
     "a snippet for all tabs runs once in each, but not in somebody else's terminal or a replay",
     async () => {
