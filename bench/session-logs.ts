@@ -61,7 +61,7 @@ async function judgeFloods(device: Device): Promise<void> {
   const { stdout } = spawnSync("ls", ["-lR", "--color=always", "/usr/lib"], { maxBuffer: 2 ** 30 });
   writeFileSync(listing, Buffer.alloc(FLOOD_MB * 2 ** 20, stdout));
   await switchAutocomplete(page, "DISABLED");
-  // As a replay does: output is slower until the scrollback is full.
+  // A replay keeps as many lines, and output is slower until the scrollback is full.
   await page.evaluate((action) => storeForUi.store.dispatch(action), setScrollbackSize(maxScrollbackSize));
   const { sshd, saveHost } = await startServerWithKey(bench, page);
   await trustServer(page, sshd);

@@ -9,7 +9,7 @@ export async function acceptSocks<Channel>(
   socket: Socket,
   open: (host: string, port: number) => Promise<Channel>,
 ): Promise<Channel | undefined> {
-  // SOCKS 5 begins with the methods of logging in. Clients send them as one piece, which is quicker read at once.
+  // A greeting of SOCKS 5 lists the ways to log in. It mostly arrives whole, so that one read is quicker than two.
   const [version, command] = await readExactly(socket, (beginning) =>
     beginning.length < 2 ? undefined : beginning[0] === 5 ? 2 + beginning[1]! : 2,
   );
@@ -25,7 +25,8 @@ export async function acceptSocks<Channel>(
   const [granted, refused] = isOld ? [0x5a, 0x5b] : [0, 5];
   const status = channel ? granted : refused;
   socket.write(Buffer.from(isOld ? [0, status, 0, 0, 0, 0, 0, 0] : [5, status, 0, 1, 0, 0, 0, 0, 0, 0]));
-  if (!channel) socket.end();
+  // What a refused client still sends has to be read, or the socket would never close.
+  if (!channel) socket.end().resume();
   return channel;
 }
 

@@ -129,6 +129,7 @@ test("local terminals are the user's own", async (t) => {
     await page.keyboard.down("Control");
     await untilPointerIs("pointer");
     const untilNextIs = await pointAt(links[1]!);
+    await untilNextIs("text");
     // As a key that is held repeats itself.
     await page.keyboard.down("Control");
     await untilNextIs("pointer");

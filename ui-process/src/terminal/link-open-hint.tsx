@@ -23,7 +23,7 @@ export function useLinkHoverState(terminalApi: TerminalApi) {
     let isHovered = false;
     let last: boolean | undefined;
     const setIfChanged = (isDefault: boolean) => {
-      // React keeps every call that changes nothing until the component renders again, and keys come without end.
+      // React keeps every call that changes nothing until the component renders again, and each key would add one.
       if (isDefault !== last) setDefaultCursor(isDefault);
       last = isDefault;
     };

@@ -51,7 +51,7 @@ test(
       }, cell);
       const size = (await fitted.jsonValue()) as { rows: number; cols: number };
       const expected = `${size.rows - rowsOfTmux} ${size.cols}`;
-      // It passes a new size on to its shell a moment later.
+      // tmux passes a new size on to its shell a moment later.
       const untilTold =
         rowsOfTmux > 0 ? `until [ "$(stty size)" = "${expected}" ]; do sleep 0.1; done; ` : "";
       await page.keyboard.type(`${untilTold}echo "$(stty size) fits"\n`);

@@ -76,23 +76,28 @@ test("local, remote and dynamic forwards carry a large download whole", async (t
   const target = await startDownloads(t);
   const [high, low] = [target >> 8, target & 0xff];
   const name = [..."localhost"].map((letter) => letter.charCodeAt(0));
+  const addresses = {
+    "a name": [3, name.length, ...name],
+    IPv4: [1, 127, 0, 0, 1],
+    IPv6: [4, ...Array(10).fill(0), 255, 255, 127, 0, 0, 1],
+  };
   const direct = async (port: number) => connect({ port, host: "127.0.0.1", allowHalfOpen: true });
   const cases: [label: string, Partial<PortForwarding>, (port: number) => Promise<Socket>][] = [
     ["local", { type: "local", bindAddress: "  ", port: 0 }, direct],
     ["remote", { type: "remote", port: 0 }, direct],
-    [
-      "SOCKS 5",
+    ...Object.entries(addresses).map(([kind, address]): (typeof cases)[number] => [
+      `SOCKS 5 with ${kind}`,
       { type: "dynamic", port: 0 },
       (port) =>
         throughSocks(
           port,
           [
             [5, 1, 0],
-            [5, 1, 0, 3, name.length, ...name, high, low],
+            [5, 1, 0, ...address, high, low],
           ],
           12,
         ),
-    ],
+    ]),
     [
       "SOCKS 4",
       { type: "dynamic", port: 0 },
@@ -179,6 +184,27 @@ test("a forward that cannot start reports why; one whose target is unreachable c
   await once(socket, "close");
   connection.abort();
   await untilNobodyListens(handle!.getBindPort());
+});
+
+test("a SOCKS client that asks for what the proxy cannot do is refused and let go", async (t) => {
+  const { host } = await startTestHost(t);
+  const { handle } = await open(makeSshProvider(t), testConnection(t, host).connection, {
+    type: "dynamic",
+    port: 0,
+  });
+  const countSockets = () =>
+    process.getActiveResourcesInfo().filter((kind) => kind === "TCPSocketWrap").length;
+  const before = countSockets();
+  const requests = {
+    "to listen": [5, 2, 0, 1, 127, 0, 0, 1, 0, 80],
+    "an unknown kind of address": [5, 1, 0, 9, 0],
+  };
+  for (const [wish, request] of Object.entries(requests)) {
+    const socket = connect(handle!.getBindPort(), "127.0.0.1");
+    socket.write(Buffer.from([5, 1, 0, ...request, ...Buffer.from("and more")]));
+    assert.deepEqual([...Buffer.concat(await socket.toArray())].slice(0, 4), [5, 0, 5, 5], wish);
+  }
+  while (countSockets() !== before) await setImmediate();
 });
 
 test("a host is reached through a SOCKS proxy, here the end of another forward", async (t) => {

@@ -22,7 +22,8 @@ export function useCursorReference(
       setRect(next);
     };
     const setLater = debounce((next: DOMRect) => {
-      // During a flood of output the cursor keeps coming to rest at the same place.
+      // During a flood of output the cursor keeps coming to rest at the same place. React would queue each of these
+      // calls, even one that gives back the last value.
       if (!last || !isSamePlace(last, next)) moveTo(next);
     }, delayMs ?? 0);
     // The stream tells a new listener at once where the cursor is, and that needs no delay.
