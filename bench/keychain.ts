@@ -27,7 +27,7 @@ const plainKey = { type: "ed", curve: "", comment: "", password: "" } as const;
 
 const device = new SoftwareFidoDevice(bench);
 await device.plugIn();
-const env = { VELLMAR_FIDO_DEVICES: device.path, NODE_OPTIONS: "--inspect-port=0", VELLMAR_BUNDLES: "1" };
+const env = { VELLMAR_FIDO_DEVICES: device.path, NODE_OPTIONS: "--inspect-port=0" };
 const started = await Promise.all([2000, 100].map(startWithKeys));
 const pages = started.map(({ page }) => page);
 const inBoth = <Result>(step: (page: Page) => Promise<Result>) => Promise.all(pages.map(step));

@@ -24,7 +24,7 @@ const WARM_ROUNDS = 20;
 const ROUNDS = 100;
 
 const { program, page, direct, right } = await startOnSftpScreen(bench, {
-  env: { NODE_OPTIONS: "--inspect-port=0", VELLMAR_BUNDLES: "1" },
+  env: { NODE_OPTIONS: "--inspect-port=0" },
 });
 const server = await startDownloadServer(bench, 1);
 const rule = await saveRule(page, "tunnel", direct, { remote_port: server.port });

@@ -44,7 +44,8 @@ if (!decoded) throw new Error("Nothing was read.");
 
 const finalTasks: (() => unknown)[] = [];
 const program = await startProgram({ after: (task: () => unknown) => finalTasks.push(task) } as never, {
-  env: { NODE_OPTIONS: "--inspect-port=0" },
+  // The inspector finds an object by the module of its class, which a bundle doesn't have.
+  env: { NODE_OPTIONS: "--inspect-port=0", VELLMAR_BUNDLES: "" },
 });
 const pages = [await program.window(3)];
 for (const id of [4, 5]) {

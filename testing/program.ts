@@ -57,7 +57,7 @@ export async function startProgram(test: TestContext, options: ProgramOptions = 
     NODE_COMPILE_CACHE: join(import.meta.dirname, "../dist/compile-cache"),
     VELLMAR_BROWSER: join(import.meta.dirname, "browser.sh"),
     // As `npm start` runs it. What a test preloads changes the modules of the sources, which a bundle doesn't use.
-    ...(!options.env?.NODE_OPTIONS && { VELLMAR_BUNDLES: "1" }),
+    ...(!options.env?.NODE_OPTIONS?.includes("--import") && { VELLMAR_BUNDLES: "1" }),
     ...process.env,
     DISPLAY: await virtualScreen(),
     // Tests must not touch the key store of the developer's own session.

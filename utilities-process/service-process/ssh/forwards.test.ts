@@ -36,6 +36,18 @@ async function fetch(socket: Socket): Promise<Buffer> {
   return Buffer.concat(chunks);
 }
 
+/** Gathers the sockets that this process accepts on a port from now on. */
+function gatherSockets(t: TestContext, port: number): Socket[] {
+  const sockets: Socket[] = [];
+  const notice = (message: unknown) => {
+    const { socket } = message as { socket: Socket };
+    if (socket.localPort === port) sockets.push(socket);
+  };
+  subscribe("net.server.socket", notice);
+  t.after(() => unsubscribe("net.server.socket", notice));
+  return sockets;
+}
+
 async function open(provider: SshServiceProvider, connection: Connection, rule: PortForwarding) {
   const started = Promise.withResolvers<PortForwardingHandle | undefined>();
   const events: string[] = [];
@@ -131,17 +143,12 @@ test("a slow client gets the end of its download, too", async (t) => {
   const rule: PortForwarding = { type: "local", port: 0, host: "127.0.0.1", hostPort };
   const { handle } = await open(provider, connection, rule);
   const port = handle!.getBindPort();
-  let forwarding: Socket;
-  const notice = (message: unknown) => {
-    const { socket } = message as { socket: Socket };
-    if (socket.localPort === port) forwarding ??= socket;
-  };
-  subscribe("net.server.socket", notice);
-  t.after(() => unsubscribe("net.server.socket", notice));
+  const sockets = gatherSockets(t, port);
 
   const client = connect({ port, host: "127.0.0.1", allowHalfOpen: true });
   client.end("go");
   const sender = await sending.promise;
+  const [forwarding] = sockets;
   const sent: Buffer[] = [];
   // Until the system takes no more for this client, so that the last piece still waits in the forward.
   while (forwarding!.writableLength === 0) {
@@ -192,19 +199,19 @@ test("a SOCKS client that asks for what the proxy cannot do is refused and let g
     type: "dynamic",
     port: 0,
   });
-  const countSockets = () =>
-    process.getActiveResourcesInfo().filter((kind) => kind === "TCPSocketWrap").length;
-  const before = countSockets();
+  const port = handle!.getBindPort();
+  const sockets = gatherSockets(t, port);
   const requests = {
     "to listen": [5, 2, 0, 1, 127, 0, 0, 1, 0, 80],
     "an unknown kind of address": [5, 1, 0, 9, 0],
   };
   for (const [wish, request] of Object.entries(requests)) {
-    const socket = connect(handle!.getBindPort(), "127.0.0.1");
+    const socket = connect(port, "127.0.0.1");
     socket.write(Buffer.from([5, 1, 0, ...request, ...Buffer.from("and more")]));
     assert.deepEqual([...Buffer.concat(await socket.toArray())].slice(0, 4), [5, 0, 5, 5], wish);
   }
-  while (countSockets() !== before) await setImmediate();
+  assert.equal(sockets.length, 2);
+  while (!sockets.every(({ closed }) => closed)) await setImmediate();
 });
 
 test("a host is reached through a SOCKS proxy, here the end of another forward", async (t) => {
