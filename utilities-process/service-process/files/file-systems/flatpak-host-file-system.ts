@@ -50,6 +50,11 @@ export class FlatpakHostFileSystem implements FileSystemClient {
     return this.#hidePrefix(this.#local.renameOver(this.#map(oldPath), this.#map(newPath)));
   }
 
+  exchange(...paths: [path: string, asidePath: string, replacementPath: string]) {
+    const [path, asidePath, replacementPath] = paths.map((path) => this.#map(path)) as typeof paths;
+    return this.#hidePrefix(this.#local.exchange(path, asidePath, replacementPath));
+  }
+
   unlink(path: string) {
     return this.#hidePrefix(this.#local.unlink(this.#map(path)));
   }

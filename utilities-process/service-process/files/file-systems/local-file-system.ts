@@ -96,6 +96,11 @@ export class LocalFileSystem implements FileSystemClient {
     return fs.rename(oldPath, newPath);
   }
 
+  async exchange(path: string, asidePath: string, replacementPath: string): Promise<void> {
+    await fs.rename(path, asidePath);
+    await fs.rename(replacementPath, path);
+  }
+
   unlink(path: string): Promise<void> {
     return fs.unlink(path);
   }

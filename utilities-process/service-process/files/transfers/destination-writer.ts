@@ -96,16 +96,12 @@ export class DestinationWriter {
   }
 
   async replaceOld(name: string): Promise<void> {
-    const { currentPath } = this.#destination;
-    await this.#places.placeAny(
-      posix.join(currentPath, this.#replacing.get(name)!),
-      posix.join(currentPath, name),
-    );
+    await this.#places.placeAny(this.#grownPath(name), this.#destination.fullPath(name));
   }
 
-  /** Removes what has been made to replace an old item, which stays. */
-  async giveUpReplacing(name: string): Promise<void> {
-    await this.#destination.delete(this.#replacing.get(name)!, { mayBeMissing: true });
+  /** The old item stays, and `removeLeftovers` removes what has been made to replace it. */
+  giveUpReplacing(name: string): void {
+    this.#places.giveUp(this.#grownPath(name));
   }
 
   /** Servers answer most refusals with the same "Failure", so only a look tells whether the folder is there. */
@@ -134,7 +130,7 @@ export class DestinationWriter {
       return work;
     };
     // A folder that cannot be made fails again with its own files.
-    await Promise.allSettled(nodes.map((node) => restore(posix.dirname(this.#pathOf(node)))));
+    await Promise.allSettled(nodes.map(async (node) => restore(posix.dirname(this.#pathOf(node)))));
   }
 
   /** Replaces another link, but nothing else, nor a link of this copy whose name the destination takes for the same. */
@@ -184,12 +180,18 @@ export class DestinationWriter {
     }
   }
 
-  /** Tries again to remove what failed copies have left. Called when no file is being written. */
+  /** Removes what failed copies have left, as far as that is possible now. Called when no file is being written. */
   removeLeftovers(): Promise<void> {
     return this.#places.clearAll();
   }
 
-  #pathOf({ destination }: Placed): string {
+  #grownPath(name: string): string {
+    return this.#destination.fullPath(this.#replacing.get(name)!);
+  }
+
+  #pathOf({ source, destination }: Placed): string {
+    // Such a name could lead out of the destination, so nothing at all is made for it.
+    if (source.refusal) throw new Error(source.refusal);
     const [name] = destination.split("/", 1) as [string];
     const grown = this.#replacing.get(name) ?? name;
     return this.#destination.fullPath(grown + destination.slice(name.length));

@@ -1,6 +1,7 @@
 import { posix } from "node:path";
 import { type FileAttributes, isDirectory } from "#shared/files/file-entry.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
+import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 
 const ACCESS_BITS = 0o7777;
@@ -11,9 +12,11 @@ const ACCESS_BITS = 0o7777;
  */
 export class PlaceTaker {
   #destination: SftpSession;
-  /** What to do about each temporary path that still stands. A lost connection leaves it for later. */
-  #leftovers = new Map<string, () => Promise<void>>();
-  /** Old files and folders that have lost their place, by the path under which the new one has grown. */
+  /** Temporary paths at which something may stand that is to be removed. A lost connection leaves it for later. */
+  #leftovers = new Set<string>();
+  /** Old files and folders that may have lost their place, by the temporary path that each has then. */
+  #movedAside = new Map<string, { path: string; made: string }>();
+  /** The temporary paths of those that have lost it, by the path under which the new one has grown. */
   #outdated = new Map<string, string>();
 
   constructor(destination: SftpSession) {
@@ -23,20 +26,28 @@ export class PlaceTaker {
   /** A new path in the same folder. What is made there is removed by `clear`, unless it has found its place. */
   pathBeside(path: string): string {
     const temporary = posix.join(posix.dirname(path), temporaryName());
-    this.#leftovers.set(temporary, () => this.#remove(temporary));
+    this.#leftovers.add(temporary);
     return temporary;
+  }
+
+  /** Leaves something that has grown elsewhere to `clearAll`. */
+  giveUp(temporary: string): void {
+    this.#leftovers.add(temporary);
   }
 
   /** If it fails now, `clearAll` tries again. */
   async clear(temporary: string): Promise<void> {
     try {
-      await this.#leftovers.get(temporary)?.();
+      if (this.#leftovers.has(temporary)) await this.#remove(temporary);
       this.#leftovers.delete(temporary);
     } catch {}
   }
 
+  /** Must not run while something takes its place. */
   async clearAll(): Promise<void> {
-    await Promise.all([...this.#leftovers.keys()].map((temporary) => this.clear(temporary)));
+    const limit = limitConcurrency();
+    await Promise.allSettled([...this.#movedAside.keys()].map((aside) => limit(() => this.#settle(aside))));
+    await Promise.all([...this.#leftovers].map((temporary) => limit(() => this.clear(temporary))));
   }
 
   /** Gives a new file the owner, group and mode of the old one. Rejects where the system refuses any of them. */
@@ -63,33 +74,39 @@ export class PlaceTaker {
   /** Replaces whatever is there. Rejects if the old one cannot be removed, which a further call tries again. */
   async placeAny(made: string, path: string): Promise<void> {
     const { client } = this.#destination;
-    if (!this.#outdated.has(made)) {
-      if (!(await client.getAttrs(path))) return client.rename(made, path);
-      this.#outdated.set(made, await this.#exchange(made, path));
-    }
-    const outdated = this.#outdated.get(made)!;
+    if (!this.#outdated.has(made) && !(await client.getAttrs(path))) return client.rename(made, path);
+    const outdated = this.#outdated.get(made) ?? (await this.#exchange(made, path));
     await this.#remove(outdated);
     this.#leftovers.delete(outdated);
   }
 
   /** Gives the path at which the old one now waits for its removal. */
   async #exchange(made: string, path: string): Promise<string> {
-    const { client } = this.#destination;
-    const aside = this.pathBeside(path);
-    const removeAside = this.#leftovers.get(aside)!;
-    // Until the new one is in place, the old one belongs back.
-    this.#leftovers.set(aside, async () => {
-      if (!(await client.getAttrs(path))) await client.rename(aside, path);
-    });
+    const aside = posix.join(posix.dirname(path), temporaryName());
+    this.#movedAside.set(aside, { path, made });
     try {
-      await client.rename(path, aside);
-      await client.rename(made, path);
+      await this.#destination.client.exchange(path, aside, made);
     } catch (error) {
-      await this.clear(aside);
+      await this.#settle(aside).catch(() => {});
       throw error;
     }
-    this.#leftovers.set(aside, removeAside);
+    this.#retire(aside, made);
     return aside;
+  }
+
+  /** Finds out how far an exchange has come. Until the new one is in place, the old one belongs back. */
+  async #settle(aside: string): Promise<void> {
+    const { client } = this.#destination;
+    const { path, made } = this.#movedAside.get(aside)!;
+    if (!(await client.getAttrs(path))) await client.rename(aside, path);
+    else if (!(await client.getAttrs(made))) this.#retire(aside, made);
+    this.#movedAside.delete(aside);
+  }
+
+  #retire(aside: string, made: string): void {
+    this.#movedAside.delete(aside);
+    this.#outdated.set(made, aside);
+    this.#leftovers.add(aside);
   }
 
   #remove(path: string): Promise<void> {

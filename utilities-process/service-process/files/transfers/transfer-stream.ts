@@ -9,7 +9,6 @@ import {
   type TransferEvent,
   type TransferNode,
 } from "#shared/files/transfer.ts";
-import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import type { DirectoryData } from "../sessions/walk-tree.ts";
 import { CutShortError, DestinationWriter, type Placed, type WritingOptions } from "./destination-writer.ts";
@@ -188,6 +187,7 @@ export class TransferStream {
         const { path } = node.source;
         if (!isSkipped(path)) continue;
         nodes.delete(node);
+        if (nodes === this.#toTransfer.replacements) this.#writer.giveUpReplacing(node.destination);
         if (path.includes("/")) this.#incomplete.add(topOf(path));
         if (nodes !== this.#toTransfer.files) continue;
         files++;
@@ -215,12 +215,8 @@ export class TransferStream {
 
   async #cleanUp(): Promise<void> {
     await this.#running;
+    for (const { destination } of this.#toTransfer.replacements) this.#writer.giveUpReplacing(destination);
     await this.#writer.removeLeftovers();
-    const limit = limitConcurrency();
-    const removals = [...this.#toTransfer.replacements].map(({ destination }) =>
-      limit(() => this.#writer.giveUpReplacing(destination)),
-    );
-    await Promise.allSettled(removals);
   }
 
   /** Gives the failures that wait for the user. */
@@ -228,6 +224,7 @@ export class TransferStream {
     for (;;) {
       await this.#writer.removeLeftovers();
       const deferredFiles = await this.#runOnce();
+      if (deferredFiles.length === 0) await this.#writer.removeLeftovers();
       if (deferredFiles.length === 0 || !this.#isSkipAllFilesWithError) return deferredFiles;
       this.skipItems(deferredFiles.map(({ source }) => source.path));
     }

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawnSync } from "node:child_process";
-import { chmodSync, chownSync, linkSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, chownSync, linkSync, readdirSync, rmSync, statSync, watch, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { readTree, writeTree } from "#testing/file-trees.ts";
@@ -10,7 +10,7 @@ import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { makeTestUser } from "#testing/sshd.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { startTestHost } from "../../ssh/test-host.ts";
+import { startTestHost, untilNobodyIsLoggedIn } from "../../ssh/test-host.ts";
 import { answering, run, startFiles, untilTidy } from "../test-files.ts";
 
 test("merging snapshots that share their files through hard links loses nothing", async (t) => {
@@ -56,6 +56,32 @@ test("a server that first plants a link cannot write through it with a second co
   claimed["/site"] = [["config", "file"]];
   assert.deepEqual(await copy(), []);
   assert.deepEqual(readTree(home), { ...own, "Downloads/site/config": "planted" });
+});
+
+test("a name that leads out of the destination makes nothing, also at a retry", async (t) => {
+  const { open, prepare, files, client } = await startFiles(t);
+  const home = temporaryFolder(t);
+  const { port } = await startHostileSftpServer(t, {
+    "/": [["site", "folder"]],
+    "/site": [
+      ["../../.ssh/config", "file"],
+      ["../../.config/autostart/folder", "folder"],
+      ["fine", "file"],
+    ],
+  });
+  const { connection } = testConnection(t, testHost(port, { identity: { password: "any" } }));
+  const hostile = await files.connect(connection, client);
+  writeTree(home, { Downloads: "folder" });
+  const destination = await open("local", {}, join(home, "Downloads"));
+  const transfer = await prepare(hostile, ["site"], destination);
+  for (let attempt = 0; attempt < 2; attempt++) {
+    const failures = await run(transfer);
+    assert.deepEqual(
+      failures.map((failure) => /is not allowed/.test(failure)),
+      [true, true],
+    );
+    assert.deepEqual(readTree(home), { "Downloads/site/fine": "planted" });
+  }
 });
 
 test(
@@ -144,6 +170,34 @@ test("on a server that cannot rename over a file, the old one steps aside", asyn
   assert.deepEqual(readTree(destination.currentPath), { ...tree, "t/own": "kept" });
 });
 
+test("on such a server, a cut line leaves either the old file or the new one in its place", async (t) => {
+  const { open, prepare, client } = await startFiles(t);
+  const { sshd, privateKey } = await startTestHost(t, [
+    "ForceCommand /usr/lib/openssh/sftp-server -P posix-rename",
+  ]);
+  // The answer to a request takes a while, and whatever waits for it is not sent before the cut.
+  const relay = await startTcpRelay(t, sshd.port, 20);
+  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+  const source = await open("local", { text: "new" });
+  const destination = await open(host, { text: "older" });
+  const path = join(destination.currentPath, "text");
+  const { ino } = statSync(path);
+  const hasMoved = () => statSync(path, { throwIfNoEntry: false })?.ino !== ino;
+  const transfer = await prepare(source, ["text"], destination, answering({ text: "replace" }));
+  const watcher = watch(destination.currentPath, () => {
+    if (hasMoved()) relay.cut();
+  });
+  t.after(() => watcher.close());
+  assert.match((await run(transfer)).join(), /Connection lost/);
+  watcher.close();
+  await untilNobodyIsLoggedIn(sshd);
+  assert.equal(readTree(destination.currentPath).text, "new");
+
+  await destination.reconnect(testConnection(t, host).connection, client);
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual(readTree(destination.currentPath), { text: "new" });
+});
+
 test("an old folder gives way only to a whole new one, or when the user says so", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t);
@@ -209,6 +263,28 @@ test(
     chownSync(join(folder, aside!, "locked"), uid, uid);
     assert.deepEqual(await run(transfer), []);
     assert.deepEqual(readTree(folder), { "docs/a": "new" });
+  },
+);
+
+test(
+  "once the user skips a folder that cannot be replaced, nothing is left of the new one",
+  needsRoot("to make a user"),
+  async (t) => {
+    const { open, prepare } = await startFiles(t);
+    const { sshd } = await startTestHost(t);
+    const { name: username, password } = makeTestUser(t);
+    const folder = temporaryFolder(t);
+    // As in /tmp: everybody may add something, and only its owner may rename it.
+    chmodSync(folder, 0o1777);
+    const old = { "docs/old": "old" };
+    const login = testHost(sshd.port, { identity: { username, password } });
+    const destination = await open(login, old, folder);
+    const source = await open("local", { "docs/a": "new", other: "new" });
+    const transfer = await prepare(source, ["docs", "other"], destination, answering({ docs: "replace" }));
+    assert.match((await run(transfer)).join(), /while transferring ".*\/docs"/);
+    transfer.skipItems(["docs"]);
+    assert.deepEqual(await run(transfer), []);
+    assert.deepEqual(readTree(folder), { ...old, other: "new" });
   },
 );
 
