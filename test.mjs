@@ -1,4 +1,5 @@
 import { spawnSync } from "node:child_process";
+import { existsSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { installPackages, installSystemPackages, isOnPath } from "./tools/set-up.mjs";
 
@@ -22,12 +23,18 @@ const testPrograms = {
   vim: "vim",
   tmux: "tmux",
   proftpd: "proftpd-core proftpd-mod-crypto",
+  dropbear: "dropbear-bin",
 };
 
+/** Debian packages that bring no command of their own. */
+const testPackages = ["gesftpserver", "python3-asyncssh", "python3-paramiko", "libnss-wrapper"];
+
 const runtime = installPackages();
-installSystemPackages(
-  Object.entries(testPrograms).flatMap(([command, names]) => (isOnPath(command) ? [] : names.split(" "))),
-);
+installSystemPackages([
+  ...Object.entries(testPrograms).flatMap(([command, names]) => (isOnPath(command) ? [] : names.split(" "))),
+  // Debian keeps the licence of every installed package there.
+  ...testPackages.filter((name) => isOnPath("apt-get") && !existsSync(`/usr/share/doc/${name}/copyright`)),
+]);
 
 const check = fileURLToPath(new URL("tools/check.ts", import.meta.url));
 const { status } = spawnSync(runtime, [check, ...process.argv.slice(2)], { stdio: "inherit" });

@@ -1,14 +1,12 @@
-import { execFileSync, spawn } from "node:child_process";
-import { once } from "node:events";
+import { execFileSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { userInfo } from "node:os";
 import { join } from "node:path";
-import { createInterface } from "node:readline";
 import type { TestContext } from "node:test";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { HostFields } from "#shared/records/host.ts";
-import { endWithTests } from "./end-with-tests.ts";
 import { freePort } from "./free-port.ts";
+import { obeyingModes, startServerProgram } from "./server-program.ts";
 import { ownUserName, testHost } from "./ssh-connection.ts";
 import { makeSshKey } from "./sshd.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
@@ -43,21 +41,10 @@ export async function startProftpd(test: TestContext): Promise<Init<HostFields>>
     `ScoreboardFile ${folder}/scoreboard`,
     `DelayTable none`,
     "SFTPEngine on",
-    `SFTPHostKey ${makeSshKey(test, "rsa", "-m", "PEM").file}`,
+    `SFTPHostKey ${makeSshKey(test, "ecdsa", "-m", "PEM").file}`,
   ];
   writeFileSync(join(folder, "config"), `${lines.join("\n")}\n`);
-  const server = spawn("/usr/sbin/proftpd", ["--nodaemon", "--config", join(folder, "config")], {
-    stdio: ["ignore", "ignore", "pipe"],
-  });
-  endWithTests(server);
-  test.after(() => server.kill());
-  const log: string[] = [];
-  await new Promise<void>((resolve, reject) => {
-    createInterface(server.stderr).on("line", (line) => {
-      log.push(line);
-      if (line.includes("standalone mode")) resolve();
-    });
-    void once(server, "exit").then(() => reject(new Error(`proftpd has ended: ${log.join("\n")}`)));
-  });
+  const command = [...obeyingModes, "/usr/sbin/proftpd", "--nodaemon", "--config", join(folder, "config")];
+  await startServerProgram(test, command, (line) => line.includes("standalone mode"));
   return testHost(port, { identity: { password: PASSWORD } });
 }

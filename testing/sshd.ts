@@ -1,14 +1,13 @@
-import { execFileSync, spawn, spawnSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { userInfo } from "node:os";
 import { join } from "node:path";
-import { createInterface } from "node:readline";
 import type { TestContext } from "node:test";
-import { endWithTests } from "./end-with-tests.ts";
 import { freePort } from "./free-port.ts";
 import { processEnd } from "./process-end.ts";
+import { startServerProgram } from "./server-program.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
 const LOG_PATIENCE_MS = 60_000;
@@ -25,12 +24,18 @@ export interface Sshd {
   logs(fits: (line: string) => boolean): Promise<void>;
 }
 
+interface SshdOptions {
+  /** A free one if none is given. */
+  port?: number;
+  /** Stands before the server's own command. */
+  launcher?: string[];
+}
+
 /** Starts a real OpenSSH server; `config` holds further lines of its configuration. */
 export async function startSshd(
   test: TestContext,
   config: string[] = [],
-  /** A free one if none is given. */
-  givenPort?: number,
+  { port: givenPort, launcher = [] }: SshdOptions = {},
 ): Promise<Sshd> {
   const folder = temporaryFolder(test);
   const hostKeyFile = join(folder, "host-key");
@@ -53,34 +58,23 @@ export async function startSshd(
   // The server refuses to start without this folder, which the system's own service would have made.
   if (process.getuid?.() === 0) mkdirSync("/run/sshd", { recursive: true });
 
-  const [command, ...args] = [
-    ...withoutTerminalGroup(folder),
-    "/usr/sbin/sshd",
-    "-D",
-    "-e",
-    "-f",
-    join(folder, "config"),
-  ];
-  const server = spawn(command!, args, {
-    stdio: ["ignore", "ignore", "pipe"],
-  });
-  endWithTests(server);
-  test.after(() => server.kill());
-  const log: string[] = [];
-  const reader = createInterface(server.stderr);
+  const command = [...withoutTerminalGroup(folder), ...launcher, "/usr/sbin/sshd", "-D", "-e"];
+  const server = await startServerProgram(test, [...command, "-f", join(folder, "config")], (line) =>
+    line.startsWith("Server listening"),
+  );
+  const { log, lines: reader } = server;
   const logs: Sshd["logs"] = async (fits) => {
     const signal = AbortSignal.timeout(LOG_PATIENCE_MS);
     while (!log.some(fits)) await once(reader, "line", { signal });
   };
-  await new Promise<void>((resolve, reject) => {
-    reader.on("line", (line) => {
-      log.push(line);
-      if (line.startsWith("Server listening")) resolve();
-    });
-    void once(server, "exit").then(() => reject(new Error(`sshd has ended: ${log.join("\n")}`)));
-  });
   const hostKey = execFileSync("ssh-keygen", ["-y", "-f", hostKeyFile], { encoding: "utf8" });
-  return { port, pid: server.pid!, hostKey: hostKey.split(" ").slice(0, 2).join(" ").trim(), log, logs };
+  return {
+    port,
+    pid: server.process.pid!,
+    hostKey: hostKey.split(" ").slice(0, 2).join(" ").trim(),
+    log,
+    logs,
+  };
 }
 
 /**

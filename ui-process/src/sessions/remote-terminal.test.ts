@@ -79,7 +79,7 @@ test(
     await closeTabByButton(tabOf(page, "127.0.0.1"));
     process.kill(trusted.pid);
     while (!trusted.log.some((line) => line.startsWith("Received signal"))) await page.waitForTimeout(20);
-    const other = await startSshd(t, [], trusted.port);
+    const other = await startSshd(t, [], { port: trusted.port });
 
     await page.keyboard.down("Enter");
     await program.startAgain([link]);
