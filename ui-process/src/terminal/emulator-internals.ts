@@ -14,6 +14,8 @@ interface StoredCell {
 
 interface StoredLine {
   length: number;
+  getString(column: number): string;
+  addCodepointToCell(column: number, codePoint: number, width: number): void;
   loadCell(column: number, cell: StoredCell): StoredCell;
   setCell(column: number, cell: StoredCell): void;
 }
@@ -31,7 +33,14 @@ interface EmulatorCore {
   _inputHandler: Record<"cursorUp" | "eraseInDisplay", (sequence: { params: number[] }) => void>;
   _renderService?: RenderService;
   _selectionService: { readonly selectionStart: unknown; refresh(isMadeByMouse?: boolean): void };
+  /** Unlike the public one, it hands out the numbers that the emulator itself will read. */
+  registerCsiHandler(id: { final: string }, handler: (sequence: Sequence) => boolean): IDisposable;
   _syncTextArea(): void;
+}
+
+interface Sequence {
+  /** An array of fixed length, so a sequence without numbers has one, too. */
+  params: Int32Array;
 }
 
 /** Decides when an emulator draws, in place of the page's functions of these names. */
@@ -104,6 +113,45 @@ export function freeClearedLines(terminal: Terminal): void {
   // A list whose capacity changes is copied, and the copy holds only the lines that count.
   lines.maxLength++;
   lines.maxLength--;
+}
+
+/** More than any script, or a flag that is written in tags, needs for one character. */
+const LONGEST_CELL = 32;
+/** All terminals of an emulator share one class of lines. */
+const linesWithLimit = new WeakSet<StoredLine>();
+
+/**
+ * Keeps a printed text from occupying the window: the emulator repeats a step as often as a sequence says, and gives a
+ * letter as many accents as follow it. More steps than the screen has rows, columns or cells change nothing on it.
+ */
+export function limitRepetition(terminal: Terminal): void {
+  const core = coreOf(terminal);
+  const limits: Record<string, () => number> = {
+    // Scroll up and down, insert and delete lines.
+    S: () => terminal.rows,
+    T: () => terminal.rows,
+    L: () => terminal.rows,
+    M: () => terminal.rows,
+    // Go to later and earlier tab stops.
+    I: () => terminal.cols,
+    Z: () => terminal.cols,
+    // Repeat the last character.
+    b: () => terminal.cols * terminal.rows,
+  };
+  for (const [final, limit] of Object.entries(limits)) {
+    core.registerCsiHandler({ final }, ({ params }) => {
+      params[0] = Math.min(params[0]!, limit());
+      return false;
+    });
+  }
+
+  const lineClass: StoredLine = Object.getPrototypeOf(core.buffer.lines.get(0));
+  if (linesWithLimit.has(lineClass)) return;
+  linesWithLimit.add(lineClass);
+  const { addCodepointToCell } = lineClass;
+  lineClass.addCodepointToCell = function (column, codePoint, width) {
+    if (this.getString(column).length < LONGEST_CELL) addCodepointToCell.call(this, column, codePoint, width);
+  };
 }
 
 const mouseEncodings: Record<string, string> = { SGR: "\x1b[?1006h", SGR_PIXELS: "\x1b[?1016h" };

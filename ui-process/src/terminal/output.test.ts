@@ -53,6 +53,47 @@ test("a flood is drawn less often than the page, and its end at once", options, 
   assert.match(shown, /the last line/);
 });
 
+test("no printed sequence occupies the window, however often it asks for a step", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  const most = 2 ** 31 - 1;
+  const accents = "\u0301".repeat(1_000_000);
+  const cases: [text: string, firstRow: string][] = [
+    [`up\x1b[${most}S\x1b[Hend`, "end"],
+    [`down\x1b[${most}T\x1b[Hend`, "end"],
+    [`inserted\x1b[${most}L\x1b[Hend`, "end"],
+    [`deleted\x1b[${most}M\x1b[Hend`, "end"],
+    [`a\x1b[${most}I\x1b[Hend`, "end"],
+    [`a\x1b[${most}Z\x1b[Hend`, "end"],
+    [`a\x1b[${most}b\x1b[H\x1b[Kend`, "end"],
+    [`a${accents}b`, `a${accents.slice(0, 31)}b`],
+    // What programs really ask for stays as it is.
+    ["one\r\ntwo\r\nthree\x1b[2S", "three"],
+    ["a\x1b[4b\x1b[2Ib", `aaaaa${" ".repeat(11)}b`],
+    [
+      "\u{1f3f4}\u{e0067}\u{e0062}\u{e0073}\u{e0063}\u{e0074}\u{e007f}",
+      "\u{1f3f4}\u{e0067}\u{e0062}\u{e0073}\u{e0063}\u{e0074}\u{e007f}",
+    ],
+  ];
+  const rows = await page.evaluate(
+    async (texts) => {
+      const terminal = await terminalPage.createTerminal("a", { place: "first" });
+      const rows: string[] = [];
+      for (const text of texts) {
+        await terminal.write(`\x1bc${text}`);
+        await new Promise(requestAnimationFrame);
+        const { active } = terminal.terminal.buffer;
+        rows.push(active.getLine(active.baseY)!.translateToString(true));
+      }
+      return rows;
+    },
+    cases.map(([text]) => text),
+  );
+  assert.deepEqual(
+    rows,
+    cases.map(([, row]) => row),
+  );
+});
+
 test("50,000 rows can be searched, and have their keywords coloured", options, async (t) => {
   const { page } = await openTerminalPage(t);
   const result = await page.evaluate(async () => {

@@ -28,6 +28,7 @@ import {
   type CellSize,
   drawFrugally,
   freeClearedLines,
+  limitRepetition,
   onOutgoingData,
   setTerminalIsMac,
 } from "./emulator-internals.ts";
@@ -146,6 +147,7 @@ export class TerminalApi {
       },
     });
     setTerminalIsMac(this.terminal, platform === "mac");
+    limitRepetition(this.terminal);
     this.initialOptions = { ...this.terminal.options };
     this.flowControl = new WriteQueue(this.terminal);
     this.#renderer = new GpuRenderer(this.terminal);
