@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+import { createFormerAddressTables } from "./accounts/former-addresses.ts";
 import { keyloomTables } from "./keyloom/keyloom-tables.ts";
 import { logTables } from "./logs/log-tables.ts";
 import { hostIdsTable } from "./signalling/host-ids.ts";
@@ -33,10 +34,6 @@ const schema = `
     new_totp_secret TEXT,
     deleted_at INTEGER,
     clock INTEGER NOT NULL DEFAULT 0
-  ) STRICT;
-  CREATE TABLE IF NOT EXISTS new_addresses (
-    account_id INTEGER PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
-    email TEXT NOT NULL UNIQUE COLLATE NOCASE
   ) STRICT;
   CREATE TABLE IF NOT EXISTS devices (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -142,6 +139,7 @@ export class CloudDatabase {
     this.#connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON");
     const createTables = () => {
       this.#connection.exec(schema + hostIdsTable + teamTables + keyloomTables);
+      createFormerAddressTables(this.#connection);
       createRecordTables(this.#connection);
       createHistoryTables(this.#connection);
       this.#connection.exec(logTables);

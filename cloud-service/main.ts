@@ -15,9 +15,16 @@ function fail(error: Error): never {
   process.exit(2);
 }
 
-if (process.argv[2] === "enterprise") {
-  const { runEnterpriseCommand } = await import("./enterprises/enterprise-command.ts");
-  const outcome = attempt(() => runEnterpriseCommand(process.argv.slice(3)));
+/** What the operator does in a service's folder, each with its own options. */
+const commands = {
+  enterprise: async () => (await import("./enterprises/enterprise-command.ts")).runEnterpriseCommand,
+  restore: async () => (await import("./accounts/restore-command.ts")).runRestoreCommand,
+};
+
+const [, , name = "", ...options] = process.argv;
+if (Object.hasOwn(commands, name)) {
+  const run = await commands[name as keyof typeof commands]();
+  const outcome = attempt(() => run(options));
   if (!outcome.ok) fail(failureOf(outcome.error));
   console.log(outcome.value);
   process.exit(0);

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { type CloudMail as Mail, PROGRAM_KEY_VARIABLE } from "#shared/cloud/service-process.ts";
 import { Accounts } from "./accounts/accounts.ts";
 import { Captchas } from "./accounts/captchas.ts";
+import { Deletions } from "./accounts/deletions.ts";
 import { Passwords } from "./accounts/passwords.ts";
 import { SecondFactor } from "./accounts/second-factor.ts";
 import { Sessions } from "./accounts/sessions.ts";
@@ -49,7 +50,8 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
   const logs = new Logs({ database, rights, notices, logParts, presignedAddresses });
   const vaults = new Vaults(database, rights, participants, notices, logs);
   const teams = new Teams({ database, rights, clocks, participants, vaults, notices });
-  const links = new MailedLinks(database, mailbox, accounts, sessions, teams);
+  const deletions = new Deletions({ database, accounts, sessions, rights, teams, mailbox });
+  const links = new MailedLinks({ database, mailbox, accounts, sessions, teams, deletions });
   const teammates = new Teammates(database, accounts, rights);
   return {
     database,
@@ -65,6 +67,7 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
     tickets: new Tickets(database, accounts),
     codes: new MailedCodes(database, mailbox),
     links,
+    deletions,
     records: new Records(database, rights, clocks, notices),
     rights,
     teams,

@@ -125,7 +125,7 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
   parts.presignedAddresses.address = links.address;
   parts.messages.asksForSurvey = !options.heldAddress;
   const removeExpired = () => {
-    accounts.removeExpired();
+    parts.deletions.removeDue();
     parts.logs.removeUnfinished();
     removeDiscardedLogs();
   };

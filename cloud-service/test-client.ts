@@ -15,9 +15,8 @@ export type TestUser = Awaited<ReturnType<typeof signUp>>;
 let userCount = 0;
 
 /** A new account with a session, spoken to through the program's own client. */
-export async function signUp(service: CloudService) {
+export async function signUp(service: CloudService, email = `user${++userCount}@example.com`) {
   const { api, gateway } = connectToCloud(service);
-  const email = `user${++userCount}@example.com`;
   await gateway.signUp({ email, password });
   const logIn = (device: string, authy_token?: string) =>
     gateway.login({ email, password, device: testDevice(device), authy_token });

@@ -32,7 +32,7 @@ function describeTeam({ accounts }: ServiceParts, { team, role, isOwner }: Membe
     role,
     is_owner: isOwner,
     owner_id: team.owner_id,
-    owner: accounts.get(team.owner_id).email,
+    owner: accounts.get(team.owner_id).known_email,
     two_factor_auth: Boolean(team.two_factor_auth),
     realtime_collaboration: Boolean(team.realtime_collaboration),
     feature_toggles: { encryption_schema: "v5" },

@@ -8,8 +8,11 @@ import { drawSalt } from "../secrets.ts";
 
 export interface Account {
   id: number;
+  /** The address that the user has chosen last, confirmed or not. */
   email: string;
   is_email_confirmed: number;
+  /** The address by which others know the user: a new one only once it is confirmed. */
+  known_email: string;
   full_name: string;
   registered_at: number;
   encryption_schema: "v3" | "v5";
@@ -29,7 +32,7 @@ export interface Account {
   clock: number;
 }
 
-type Changes = Partial<Omit<Account, "id">>;
+type Changes = Partial<Omit<Account, "id" | "known_email">>;
 
 /** The data with which a new account's password will be verified. */
 export interface SrpSpecs {
@@ -39,8 +42,10 @@ export interface SrpSpecs {
 
 const shownToTeammates: readonly (keyof Changes)[] = ["email", "full_name", "totp_secret", "keyset"];
 
+const SELECT_ACCOUNT =
+  "SELECT accounts.*, people.email AS known_email FROM accounts JOIN people ON people.id = accounts.id";
+
 const SALT_BYTES = 8;
-const KEPT_AFTER_DELETION_MS = 30 * 24 * 60 * 60 * 1000;
 
 export const drawSrpSpecs = (): SrpSpecs => ({ identifier: randomUUID(), salt: drawSalt(SRP_SALT_BYTES) });
 
@@ -58,38 +63,50 @@ export class Accounts {
   }
 
   get(id: number): Account {
-    return this.#database.get("SELECT * FROM accounts WHERE id = ?", id) as Account;
+    return this.#database.get(`${SELECT_ACCOUNT} WHERE accounts.id = ?`, id) as Account;
   }
 
   find(email: string): Account | undefined {
-    return this.#database.get("SELECT * FROM accounts WHERE email = ?", email) as Account | undefined;
+    return this.#database.get(`${SELECT_ACCOUNT} WHERE accounts.email = ?`, email) as Account | undefined;
   }
 
-  /** Also by an address that is not confirmed yet: the user's devices keep a new one at once. It proves nothing. */
+  /**
+   * For a log-in with the password, and nothing else: also by the former address, while nobody else has it. The new one
+   * may be mistyped.
+   */
   findForLogIn(email: string): Account | undefined {
-    const claim = this.#database.get("SELECT account_id FROM new_addresses WHERE email = ?", email);
-    return this.find(email) ?? (claim && this.get(claim.account_id));
+    const former = this.#database.get(
+      "SELECT account_id FROM former_addresses WHERE email = ? ORDER BY is_confirmed DESC, id DESC",
+      email,
+    );
+    return this.find(email) ?? (former && this.get(former.account_id));
   }
 
-  /** The address that the user has chosen last, which others see only once it is confirmed. */
-  chosenAddressOf({ id, email }: Account): string {
-    return this.#database.get("SELECT email FROM new_addresses WHERE account_id = ?", id)?.email ?? email;
-  }
-
-  chooseAddress({ id, email: former }: Account, email: string): void {
-    this.#database.run("DELETE FROM new_addresses WHERE account_id = ?", id);
-    // The same one comes when the user takes a change back.
-    if (email.toLowerCase() === former.toLowerCase()) {
+  chooseAddress({ id, email: current, is_email_confirmed }: Account, email: string): void {
+    // Only its spelling is new.
+    if (email.toLowerCase() === current.toLowerCase()) {
       this.change(id, { email });
-    } else {
-      this.#database.run("INSERT INTO new_addresses VALUES (?, ?)", id, email);
-      this.#notices.tell([id], "account");
+      return;
     }
+    this.#database.transaction(() => {
+      // The user may also take a change back.
+      const former = this.#database.get(
+        "DELETE FROM former_addresses WHERE account_id = ? AND email = ? RETURNING is_confirmed",
+        ...[id, email],
+      );
+      if (!former) {
+        this.#database.run(
+          "INSERT OR IGNORE INTO former_addresses (account_id, email, is_confirmed) VALUES (?, ?, ?)",
+          ...[id, current, is_email_confirmed],
+        );
+      }
+      this.change(id, { email, is_email_confirmed: former?.is_confirmed ?? 0 });
+    });
   }
 
-  confirmAddress(id: number, email: string): void {
-    this.#database.run("DELETE FROM new_addresses WHERE account_id = ?", id);
-    this.change(id, { email, is_email_confirmed: 1 });
+  confirmAddress({ id }: Account): void {
+    this.#database.run("DELETE FROM former_addresses WHERE account_id = ?", id);
+    this.change(id, { is_email_confirmed: 1 });
   }
 
   create(email: string, isConfirmed: boolean, { identifier, salt }: SrpSpecs, verifier: string): void {
@@ -130,18 +147,13 @@ export class Accounts {
     this.#notices.tell([id], "account");
   }
 
-  removeExpired(): void {
-    this.#database.run("DELETE FROM accounts WHERE deleted_at < ?", Date.now() - KEPT_AFTER_DELETION_MS);
-  }
-
   /** For the user's own devices. */
   describe(account: Account): AccountRecord["account"] {
-    const email = this.chosenAddressOf(account);
     return {
       id: account.id,
       user_id: account.id,
-      email,
-      is_email_confirmed: Boolean(account.is_email_confirmed) && email === account.email,
+      email: account.email,
+      is_email_confirmed: Boolean(account.is_email_confirmed),
       two_factor_auth: account.totp_secret !== null,
       feature_toggles: { encryption_schema: account.encryption_schema },
       authorized_features: JSON.parse(account.features),

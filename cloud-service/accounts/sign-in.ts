@@ -4,7 +4,8 @@ import type { ServiceParts } from "../service-parts.ts";
 import { SIGN_ON_EXPIRED, type Ticket } from "../sign-on/tickets.ts";
 import { Refused } from "../web/refused.ts";
 import { describeAccount } from "./account-record.ts";
-import { type Account, timeText } from "./accounts.ts";
+import type { Account } from "./accounts.ts";
+import { lastDayOf } from "./deletions.ts";
 import { type Guesser, WRONG_PASSWORD } from "./passwords.ts";
 
 interface Names {
@@ -37,7 +38,7 @@ export function signIn(
   const { passwords, secondFactor, sessions, tickets } = parts;
   secondFactor.spendCode(account, oneTimeCode);
   if (account.deleted_at !== null) {
-    const text = `The account was deleted on ${timeText(account.deleted_at).slice(0, 10)}. Its data will be removed.`;
+    const text = `The account was deleted. Its data will be removed on ${lastDayOf(account.deleted_at)}.`;
     throw new Refused(CloudStatus.deletionScheduled, text);
   }
   passwords.forgetWrongTries(account, guesser);

@@ -30,8 +30,7 @@ export async function readSignUp(
 
 /** Checked before the user's device does the slow key derivation, and again when the account is created. */
 export function checkSignUp({ accounts, codes }: ServiceParts, { email, code }: SignUpRequest): void {
-  if (accounts.findForLogIn(email))
-    throw new GatewayRefused("SIGNUP_USER_ALREADY_EXISTS", USER_ALREADY_EXISTS);
+  if (accounts.find(email)) throw new GatewayRefused("SIGNUP_USER_ALREADY_EXISTS", USER_ALREADY_EXISTS);
   if (code && !codes.isRight("sign-up", email, code)) {
     throw new GatewayRefused("SIGNUP_EMAIL_VERIFICATION_FAILED");
   }

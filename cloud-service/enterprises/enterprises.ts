@@ -52,13 +52,13 @@ export class Enterprises {
   }
 
   /** An account belongs to one by its confirmed address, unless it has a team outside. */
-  of({ id, email, is_email_confirmed }: Account): Enterprise | undefined {
+  of({ id }: Account): Enterprise | undefined {
     const { database, rights } = this.#parts;
-    if (!is_email_confirmed) return undefined;
-    const domain = email.slice(email.lastIndexOf("@") + 1);
-    const enterprise = database.get("SELECT * FROM enterprises WHERE domain = ?", domain) as
-      | Enterprise
-      | undefined;
+    const enterprise = database.get(
+      `SELECT enterprises.* FROM people JOIN enterprises ON substr(email, -length(domain) - 1) = '@' || domain COLLATE NOCASE
+       WHERE people.id = ? AND is_email_confirmed`,
+      id,
+    ) as Enterprise | undefined;
     const team = enterprise && rights.membership(id)?.team;
     return team && team.enterprise_id !== enterprise.id ? undefined : enterprise;
   }
@@ -73,7 +73,7 @@ export class Enterprises {
   describe(asker: Account, countryCode: string | undefined): EnterpriseRecord {
     const { id, name, domain, logo, location } = this.require(asker);
     const { count } = this.#parts.database.get(
-      `SELECT count(*) AS count FROM accounts
+      `SELECT count(*) AS count FROM people
        WHERE is_email_confirmed AND deleted_at IS NULL AND substr(email, -length(?1)) = ?1 COLLATE NOCASE`,
       `@${domain}`,
     )!;
@@ -122,7 +122,7 @@ export class Enterprises {
   mailUsage(asker: Account): void {
     const { departments_count, members_count } = this.usage(asker);
     this.#parts.mailbox.send({
-      to: asker.email,
+      to: asker.known_email,
       subject: "Your usage report",
       text: `${this.require(asker).name} in Vellmar. Departments: ${departments_count}. Members: ${members_count}.`,
     });
@@ -134,7 +134,7 @@ export class Enterprises {
       `SELECT teams.id, teams.name, email AS owner, full_name AS owner_name, location,
        (SELECT count(*) FROM vaults JOIN participants ON vault_id = vaults.id
         WHERE team_id = teams.id AND is_default) AS filled_slots_count
-       FROM teams JOIN accounts ON accounts.id = owner_id WHERE enterprise_id = ? ORDER BY teams.id`,
+       FROM teams JOIN people ON people.id = owner_id WHERE enterprise_id = ? ORDER BY teams.id`,
       enterpriseId,
     );
     return rows.map((row) => ({ ...(row as EnterpriseDepartment), location: JSON.parse(row.location) }));

@@ -1,10 +1,14 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { lastDayOf } from "../accounts/deletions.ts";
 import { deadLinkPage, sendPage } from "../web/site-page.ts";
 import { linkTexts, type MailedLinks } from "./mailed-links.ts";
 
 export const MAIL_PATH = "/mail/";
 
 const TEAM_ENDS = "This also ends your team: its vaults and all their records are deleted for every member.";
+/** Each colleague then gets a mail that names the day. */
+const TEAM_ENDS_LATER =
+  "Your team ends on the same day: its vaults and all their records are then deleted for every member.";
 
 /** Serves the pages behind links in mails. Opening one changes nothing, because mail clients preview links. */
 export function serveMailPage(links: MailedLinks, request: IncomingMessage, response: ServerResponse): void {
@@ -12,8 +16,12 @@ export function serveMailPage(links: MailedLinks, request: IncomingMessage, resp
   const isFollowed = request.method === "POST";
   const purpose = isFollowed ? links.follow(token) : links.find(token);
   const { title, text, button, done } = linkTexts[purpose ?? "confirm-email"];
-  const warning = links.endsTeam(token) ? `<p role="alert">${TEAM_ENDS}</p>` : "";
-  const question = `<p>${text}</p>${warning}<form method="post"><button>${button}</button></form>`;
+  const isDeletion = purpose === "delete-account";
+  const day = isDeletion ? `<p>Your data will be removed on <b>${lastDayOf()}</b>.</p>` : "";
+  const warning = links.endsTeam(token)
+    ? `<p role="alert">${isDeletion ? TEAM_ENDS_LATER : TEAM_ENDS}</p>`
+    : "";
+  const question = `<p>${text}</p>${day}${warning}<form method="post"><button>${button}</button></form>`;
   if (!purpose) sendPage(response, 404, deadLinkPage);
-  else sendPage(response, 200, { title, content: isFollowed ? `<p>${done}</p>` : question });
+  else sendPage(response, 200, { title, content: isFollowed ? `<p>${done}</p>${day}` : question });
 }

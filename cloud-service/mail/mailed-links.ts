@@ -1,4 +1,5 @@
 import type { Account, Accounts } from "../accounts/accounts.ts";
+import type { Deletions } from "../accounts/deletions.ts";
 import type { Sessions } from "../accounts/sessions.ts";
 import type { CloudDatabase } from "../database.ts";
 import { drawToken, hashToken } from "../secrets.ts";
@@ -14,6 +15,15 @@ interface MailedLink {
   email: string;
 }
 
+interface MailedLinksParts {
+  database: CloudDatabase;
+  mailbox: Mailbox;
+  accounts: Accounts;
+  sessions: Sessions;
+  teams: Teams;
+  deletions: Deletions;
+}
+
 const LIFETIME_MS = 24 * 60 * 60 * 1000;
 
 /** What the page behind a link says, before and after its one button is pressed. */
@@ -26,9 +36,9 @@ export const linkTexts: Record<LinkPurpose, { title: string; text: string; butto
   },
   "delete-account": {
     title: "Delete your account",
-    text: "All data of the account will be removed in 30 days.",
+    text: "This logs out all your devices. The account's data stays for 30 days more, in which the service's operator can take the deletion back.",
     button: "Delete account",
-    done: "Your account will be deleted in 30 days.",
+    done: "Your account will be deleted, and all your devices are logged out.",
   },
   "reset-account": {
     title: "Reset your account",
@@ -41,32 +51,18 @@ export const linkTexts: Record<LinkPurpose, { title: string; text: string; butto
 /** Links in mails, each good for one action. */
 export class MailedLinks {
   readonly #database: CloudDatabase;
-  readonly #mailbox: Mailbox;
   readonly #pauses: MailPauses;
-  readonly #accounts: Accounts;
-  readonly #sessions: Sessions;
-  readonly #teams: Teams;
+  readonly #parts: MailedLinksParts;
   /** The pages' base address; set once the service listens. */
   address = "";
 
-  constructor(
-    database: CloudDatabase,
-    mailbox: Mailbox,
-    accounts: Accounts,
-    sessions: Sessions,
-    teams: Teams,
-  ) {
-    this.#database = database;
-    this.#mailbox = mailbox;
-    this.#pauses = new MailPauses(database);
-    this.#accounts = accounts;
-    this.#sessions = sessions;
-    this.#teams = teams;
+  constructor(parts: MailedLinksParts) {
+    this.#database = parts.database;
+    this.#pauses = new MailPauses(parts.database);
+    this.#parts = parts;
   }
 
-  send(purpose: LinkPurpose, account: Account): void {
-    const { id } = account;
-    const email = purpose === "confirm-email" ? this.#accounts.chosenAddressOf(account) : account.email;
+  send(purpose: LinkPurpose, { id, email }: Account): void {
     const token = drawToken();
     const { title, text } = linkTexts[purpose];
     this.#database.transaction(() => {
@@ -76,13 +72,8 @@ export class MailedLinks {
         "INSERT INTO mailed_links VALUES (?, ?, ?, ?, ?)",
         ...[hashToken(token), purpose, id, email, Date.now()],
       );
-      this.#mailbox.send({ to: email, subject: title, text, link: `${this.address}/mail/${token}` });
+      this.#parts.mailbox.send({ to: email, subject: title, text, link: `${this.address}/mail/${token}` });
     });
-  }
-
-  /** For a change of the address: whoever reads the former one has no say in the account any more. */
-  revokeAll({ id }: Account): void {
-    this.#database.run("DELETE FROM mailed_links WHERE account_id = ?", id);
   }
 
   find(token: string): LinkPurpose | undefined {
@@ -92,7 +83,9 @@ export class MailedLinks {
   /** Whether following the link removes the account of a team's owner. */
   endsTeam(token: string): boolean {
     const link = this.#find(token);
-    return link !== undefined && link.purpose !== "confirm-email" && this.#teams.isOwner(link.account_id);
+    return (
+      link !== undefined && link.purpose !== "confirm-email" && this.#parts.teams.isOwner(link.account_id)
+    );
   }
 
   /** Performs the link's action. Returns undefined if the link was already used or has expired. */
@@ -102,29 +95,30 @@ export class MailedLinks {
       if (!link) return undefined;
       this.#database.run("DELETE FROM mailed_links WHERE token_hash = ?", hashToken(token));
       this.#pauses.end(link.purpose, link.email);
-      this.#act(link, this.#accounts.get(link.account_id));
+      this.#act(link, this.#parts.accounts.get(link.account_id));
       return link.purpose;
     });
   }
 
-  #act({ purpose, email }: MailedLink, account: Account): void {
-    if (purpose !== "confirm-email") this.#teams.dropAccount(account);
+  #act({ purpose }: MailedLink, account: Account): void {
+    const { accounts, sessions, teams, deletions } = this.#parts;
     if (purpose === "reset-account") {
-      this.#sessions.endAllForReset(account);
-      this.#accounts.remove(account.id);
+      teams.dropAccount(account);
+      sessions.endAllForReset(account);
+      accounts.remove(account.id);
     } else if (purpose === "delete-account") {
-      this.#accounts.change(account.id, { deleted_at: Date.now() });
-      this.#sessions.endAll(account);
+      deletions.begin(account);
     } else {
-      // Links that have gone to the former address since the change end here.
-      if (email !== account.email) this.revokeAll(account);
-      this.#accounts.confirmAddress(account.id, email);
+      accounts.confirmAddress(account);
     }
   }
 
+  /** Whoever reads the account's former address has no say in it any more. */
   #find(token: string): MailedLink | undefined {
     return this.#database.get(
-      "SELECT purpose, account_id, email FROM mailed_links WHERE token_hash = ? AND sent_at >= ?",
+      `SELECT purpose, account_id, accounts.email FROM mailed_links
+       JOIN accounts ON accounts.id = account_id AND accounts.email = mailed_links.email
+       WHERE token_hash = ? AND sent_at >= ?`,
       hashToken(token),
       Date.now() - LIFETIME_MS,
     ) as MailedLink | undefined;

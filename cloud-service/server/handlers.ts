@@ -45,8 +45,9 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       sessions.end(deviceId);
       parts.keylooms.noteLogOut(account, deviceId);
     });
-  const refuseTakenEmail = (email: string) => {
-    if (accounts.findForLogIn(email)) throw Refused.field("email", USER_ALREADY_EXISTS);
+  const refuseTakenEmail = (email: string, purpose: "sign-up" | "log-in" = "sign-up") => {
+    const isTaken = purpose === "log-in" ? accounts.findForLogIn(email) : accounts.find(email);
+    if (isTaken) throw Refused.field("email", USER_ALREADY_EXISTS);
   };
 
   return {
@@ -96,11 +97,11 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     },
     // An enterprise's sign-on can only log in, so a newcomer has to be led to the sign-up by e-mail.
     isEnterpriseEmail: ({ email }) => ({
-      is_enterprise: Boolean(signOnProviders.findEnterprise(email) && accounts.findForLogIn(email)),
+      is_enterprise: Boolean(signOnProviders.findEnterprise(email) && accounts.find(email)),
     }),
-    async checkEmailAvailable({ email, recaptcha }) {
+    async checkEmailAvailable({ email, recaptcha, purpose }) {
       await captchas.require(email, recaptcha);
-      refuseTakenEmail(email);
+      refuseTakenEmail(email, purpose);
     },
     async sendEmailCode({ email, recaptcha }) {
       await captchas.require(email, recaptcha);
@@ -116,11 +117,8 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     changeEmail({ email, security_token, otp_token }, session) {
       const { account } = session;
       confirm(session, security_token, otp_token);
-      if (accounts.findForLogIn(email)?.id !== account.id) refuseTakenEmail(email);
-      database.transaction(() => {
-        accounts.chooseAddress(account, email);
-        links.revokeAll(account);
-      });
+      if (accounts.find(email)?.id !== account.id) refuseTakenEmail(email);
+      accounts.chooseAddress(account, email);
     },
 
     async login({ password, device, authy_token, ...names }, _, address) {
@@ -188,7 +186,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       return { token, cryptospec };
     },
     resetPassword({ email }) {
-      const account = accounts.findForLogIn(email);
+      const account = accounts.find(email);
       if (!account) throw Refused.field("email", "There is no account with this email address.");
       links.send("reset-account", account);
     },

@@ -65,7 +65,7 @@ export function accountSite({ accounts, links, signOnProviders, tickets }: Servi
     if (!asked.email) return enterprisePage(asked);
     const provider = signOnProviders.findEnterprise(asked.email);
     if (!provider) return enterprisePage(asked, "This service knows no company sign-in for this address.");
-    if (!accounts.findForLogIn(asked.email)) return enterprisePage(asked, NO_ACCOUNT);
+    if (!accounts.find(asked.email)) return enterprisePage(asked, NO_ACCOUNT);
     return begin(provider, asked.request, { login_hint: asked.email });
   }
 

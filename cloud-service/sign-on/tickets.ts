@@ -45,14 +45,14 @@ export class Tickets {
 
   /** The account that this identity has signed in to before, or else the one with its address. */
   findAccount(identity: Identity): Account | undefined {
-    return this.#findLinked(identity) ?? this.#accounts.findForLogIn(identity.email);
+    return this.#findLinked(identity) ?? this.#accounts.find(identity.email);
   }
 
   detectAction(identity: Identity): { action: "login" | "link" | "sign-up"; email: string } {
     const linked = this.#findLinked(identity);
     if (linked) return { action: "login", email: linked.email };
     return {
-      action: this.#accounts.findForLogIn(identity.email) ? "link" : "sign-up",
+      action: this.#accounts.find(identity.email) ? "link" : "sign-up",
       email: identity.email,
     };
   }

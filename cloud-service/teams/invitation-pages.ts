@@ -9,7 +9,8 @@ import { type Acceptance, INVITATION_PATH, type Invitations, TEAM_LINK_PATH } fr
 const obstacles: Record<Exclude<Acceptance, "joined">, (email: string) => string> = {
   "no-account": (email) => `There is no account for ${email} yet. Sign up in Vellmar with this address`,
   unconfirmed: (email) => `The address ${email} is not confirmed yet. Confirm it in your account's settings`,
-  "has-team": (email) => `The account of ${email} is in a team already. Leave that team`,
+  "has-team": (email) =>
+    `The account of ${email} is in a team already. Leave that team with "Manage" in Vellmar's settings`,
 };
 
 export const emailField = html`<input name="email" type="email" placeholder="Email" aria-label="Email" required>`;

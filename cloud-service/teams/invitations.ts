@@ -129,11 +129,12 @@ export class Invitations {
 
   /** Returns the address's invitation, which is made if there is none. */
   #enter(team: Team, email: string, role: MemberRole): TeamInviteRecord {
-    const { database, accounts, rights, notices } = this.#parts;
-    const account = accounts.find(email);
-    if (account && rights.membership(account.id)?.team.id === team.id) {
-      throw Refused.field("email", "This person is in the team already.");
-    }
+    const { database, notices } = this.#parts;
+    const isMember = database.get(
+      "SELECT 1 FROM team_members JOIN people ON people.id = account_id WHERE team_id = ? AND email = ? COLLATE NOCASE",
+      ...[team.id, email],
+    );
+    if (isMember) throw Refused.field("email", "This person is in the team already.");
     const sql = "INSERT OR IGNORE INTO invitations (team_id, email, role) VALUES (?, ?, ?)";
     if (database.run(sql, team.id, email, role)) notices.tellTeam(team.id);
     return database.get(
@@ -152,7 +153,7 @@ export class Invitations {
     mailbox.send({
       to: email,
       subject: "You are invited to a team",
-      text: `You are invited to "${team.name}", the Vellmar team of ${accounts.get(team.owner_id).email}.`,
+      text: `You are invited to "${team.name}", the Vellmar team of ${accounts.get(team.owner_id).known_email}.`,
       link: links.address + INVITATION_PATH + token,
     });
   }

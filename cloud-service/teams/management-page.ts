@@ -10,6 +10,7 @@ import { alertOf, type Html, html } from "../web/html.ts";
 import { toRefusal } from "../web/refused.ts";
 import { deadLinkPage, readForm, type SitePage, sendPage } from "../web/site-page.ts";
 import { emailField } from "./invitation-pages.ts";
+import { vaultContentsOf } from "./vault-contents.ts";
 
 export const MANAGEMENT_PATH = `${ACCOUNT_SITE_PATH}/team`;
 const ENTRY_PATH = `${MANAGEMENT_PATH}/enter/`;
@@ -28,7 +29,7 @@ export function makeManagementLink(parts: ServiceParts, session: Session): strin
   return parts.links.address + ENTRY_PATH + token;
 }
 
-/** Where the owner invites and removes people, and a member leaves. */
+/** Where the owner invites and removes people, and where everybody can leave, the owner last. */
 export async function serveManagementPage(
   parts: ServiceParts,
   request: IncomingMessage,
@@ -95,14 +96,19 @@ function act({ teams, invitations }: ServiceParts, account: Account, form: URLSe
   if (form.has("email")) invitations.invite(account, emailAddress.parse(form.get("email")), "Editor");
   else if (form.has("withdraw")) invitations.withdraw(account, id("withdraw"));
   else if (form.has("remove")) teams.remove(account, id("remove"));
-  else if (form.has("leave")) teams.leave(account);
+  else if (form.has("leave")) teams.leave(account, id("leave"));
 }
 
 const button = (name: string, value: number, label: string) =>
   html`<form method="post"><button name="${name}" value="${value}">${label}</button></form>`;
 
+const endPart = ({ count, text }: ReturnType<typeof vaultContentsOf>) =>
+  html`<p>Nobody else is in this team, so it ends when you leave.
+  ${count > 0 ? `Its vaults hold ${text}. They are deleted with it, and so are the vaults' session logs. Move to your personal vault first what you want to keep.` : "Its vaults are empty."}</p>
+  ${button("leave", count, "Leave and end the team")}`;
+
 function teamPage(
-  { rights, teammates, invitations }: ServiceParts,
+  { database, rights, teammates, invitations }: ServiceParts,
   account: Account,
   alert?: Html,
 ): SitePage {
@@ -117,14 +123,16 @@ function teamPage(
   const inviteRow = ({ id, email }: TeamInviteRecord) =>
     html`<li><span>${email}</span>${isOwner && button("withdraw", id, "Withdraw")}</li>`;
   const [members, invites] = [teammates.list(account), invitations.list(account)];
+  const leavePart = !isOwner
+    ? html`<p>The team's vaults go from your devices. Your personal vault stays.</p>
+      ${button("leave", 0, "Leave the team")}`
+    : members.length > 0
+      ? html`<p>You own this team, and can leave it once nobody else is in it.</p>`
+      : endPart(vaultContentsOf(database, team.id));
   const content = html`<p>You are signed in as ${account.email}.</p>${alert}
     <h2>Members</h2>${members.length > 0 ? html`<ul>${members.map(memberRow)}</ul>` : html`<p>Nobody has joined yet.</p>`}
     ${invites.length > 0 && html`<h2>Invitations</h2><ul>${invites.map(inviteRow)}</ul>`}
     ${hasAccess && html`<h2>Invite</h2><form method="post">${emailField}<button>Invite</button></form>`}
-    ${
-      !isOwner &&
-      html`<h2>Leave</h2><p>The team's vaults go from your devices. Your personal vault stays.</p>
-      ${button("leave", team.id, "Leave the team")}`
-    }`;
+    <h2>Leave</h2>${leavePart}`;
   return { title: team.name, content: content.text };
 }

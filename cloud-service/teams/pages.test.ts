@@ -4,13 +4,16 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { test } from "node:test";
 import {
+  createTeam,
   generateInvitationLink,
   getManageTeamLink,
   inviteTeamMember,
+  leaveTeam,
   modifyTeam,
 } from "#shared/actions/team.ts";
+import { Host } from "#shared/records/host.ts";
 import { openPage } from "#testing/browser-page.ts";
-import { followLatestLink, latestLinkTo, startTeam, type Teammate } from "#testing/team.ts";
+import { followLatestLink, latestLinkTo, startTeam, Teammate } from "#testing/team.ts";
 import { password } from "../../background-process/src/account/test-account.ts";
 import { connectToCloud, startTestCloud, testDevice } from "../../background-process/src/api/test-cloud.ts";
 
@@ -121,6 +124,45 @@ test("the pages of a team, in a real browser", async (t) => {
     await bob.facade.logout();
     assert.equal((await page.reload())?.status(), 401);
   });
+
+  await t.test(
+    "an owner whom nobody has joined ends the team, once the page has named what is lost",
+    async () => {
+      const carl = await Teammate.signUp(t, service, "carl");
+      await carl.ask(createTeam, { teamName: "Alone" });
+      const save = async (label: string, vault: string) => {
+        await carl.store.setHost(new Host({ ...carl.inVault(vault), label, address: "192.0.2.1" }));
+        await carl.sync();
+      };
+      await save("own", "Personal");
+      await save("shared", "Team");
+      await owner.ask(inviteTeamMember, { email: carl.email, role: "Editor" });
+      await page.goto(latestLinkTo(service, carl.email));
+      await press("Join the team");
+      await says(/in a team already/);
+
+      await assert.rejects(carl.ask(leaveTeam, undefined), { status: 400 });
+      await manage(carl);
+      await says(/Its vaults hold 1 host\./);
+      await save("unseen", "Team");
+      await press("Leave and end the team");
+      await says("The team's vaults still hold 2 hosts.");
+      await press("Leave and end the team");
+      await says(/not in a team/);
+      await carl.catchUp();
+      const labels = () => carl.store.getHosts().map(({ label }) => label);
+      assert.deepEqual(labels(), ["own"]);
+
+      await owner.store.setHost(new Host({ ...owner.inVault("Team"), label: "hers", address: "192.0.2.2" }));
+      await owner.sync();
+      await followLatestLink(service, carl.email);
+      await team.grant(carl);
+      assert.deepEqual(labels().sort(), ["hers", "own"]);
+      await manage(owner);
+      await says(/once nobody else is in it/);
+      await carl.ask(leaveTeam, undefined);
+    },
+  );
 
   await t.test(
     "the cookie opens nothing for another server of this computer that the browser visits",

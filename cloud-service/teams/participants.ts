@@ -29,7 +29,7 @@ export class Participants {
   list(vault: Vault): Participant[] {
     return this.#database.all(
       `SELECT participants.id, vault_id, account_id AS user_id, role, email, full_name
-       FROM participants JOIN accounts ON accounts.id = account_id WHERE vault_id = ? ORDER BY participants.id`,
+       FROM participants JOIN people ON people.id = account_id WHERE vault_id = ? ORDER BY participants.id`,
       vault.id,
     ) as Participant[];
   }

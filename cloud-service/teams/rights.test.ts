@@ -81,7 +81,7 @@ test("each sender changes and reads only what their rights allow", async (t) => 
   const rows: Row[] = [
     ["a second team", [400, 400, null, 200, 200], (api) => api.createTeam({ name: "Other" })],
     ["changing the team", [403, 403, 403, null, null], (api) => api.modifyTeam({ name: "Mine" })],
-    ["leaving", [null, null, 200, 400, 400], (api) => api.leaveTeam()],
+    ["leaving", [null, null, 200, 400, null], (api) => api.leaveTeam()],
     [
       "inviting",
       [null, 403, 403, null, null],

@@ -28,7 +28,7 @@ export class Teammates {
     this.#rights.requireOwner(owner);
     return this.#knownTo(owner)
       .filter(({ id, encryption_schema }) => id !== owner.id && encryption_schema === "v3")
-      .map(({ id, email, full_name }) => ({ user_id: id, email, full_name }));
+      .map(({ id, known_email, full_name }) => ({ user_id: id, email: known_email, full_name }));
   }
 
   /** Of one teammate, or of all who have a key pair. */
@@ -56,7 +56,7 @@ export class Teammates {
       ),
     );
     return {
-      users: users.map(({ id, email }) => ({ id, email })),
+      users: users.map(({ id, known_email }) => ({ id, email: known_email })),
       devices: devices.map(({ id, user_id, name }) => ({ id, user_id, name })),
       public_keys: devices.flatMap(({ id, public_key }) => (public_key ? { device_id: id, public_key } : [])),
     };
@@ -89,7 +89,7 @@ export class Teammates {
     return this.#rights.membership(accountId)?.hasAccess === true;
   }
 
-  #describe({ id, email, full_name, totp_secret, keyset, registered_at }: Account): TeamMemberRecord {
+  #describe({ id, known_email, full_name, totp_secret, keyset, registered_at }: Account): TeamMemberRecord {
     const { role, hasAccess } = this.#rights.membership(id)!;
     const row = this.#database.get(
       `SELECT id, (SELECT max(active_at) FROM devices WHERE account_id = ?1) AS active_at,
@@ -99,7 +99,7 @@ export class Teammates {
     return {
       id: row.id,
       user_id: id,
-      email,
+      email: known_email,
       full_name,
       role,
       is_access_granted: hasAccess,

@@ -7,6 +7,7 @@ import type { Rights, Team } from "../rights.ts";
 import type { Clocks } from "../sync/clocks.ts";
 import { Refused } from "../web/refused.ts";
 import type { Participants } from "./participants.ts";
+import { vaultContentsOf } from "./vault-contents.ts";
 import type { Vaults } from "./vaults.ts";
 
 interface TeamsParts {
@@ -74,17 +75,26 @@ export class Teams {
     this.#parts.notices.tellTeam(teamId);
   }
 
-  leave({ id }: Account): void {
-    const membership = this.#parts.rights.membership(id);
-    if (membership?.isOwner) throw Refused.field("error", "The owner cannot leave the team.");
-    if (membership) this.#release(membership.team, id);
+  /** The last one to leave is the owner, and the team ends: `knownRecords` are so many as they know to be lost. */
+  leave(account: Account, knownRecords = 0): void {
+    const { database, rights } = this.#parts;
+    database.transaction(() => {
+      const membership = rights.membership(account.id);
+      if (membership?.isOwner) {
+        const { id } = membership.team;
+        if (rights.membersOf(id).length > 1) throw ownerStays();
+        const { count, text } = vaultContentsOf(database, id);
+        if (count > knownRecords) throw Refused.field("error", `The team's vaults still hold ${text}.`);
+      }
+      this.dropAccount(account);
+    });
   }
 
   remove(owner: Account, accountId: number): void {
     const { rights } = this.#parts;
     const team = rights.requireOwner(owner);
     const { isOwner, hasAccess } = rights.requireTeammate(team, accountId);
-    if (isOwner) throw Refused.field("error", "The owner cannot leave the team.");
+    if (isOwner) throw ownerStays();
     if (hasAccess) this.#release(team, accountId);
     else this.#refuse(team, accountId);
   }
@@ -108,7 +118,7 @@ export class Teams {
     return this.#parts.rights.membership(accountId)?.isOwner === true;
   }
 
-  /** For an account that is deleted or reset. A team ends with its owner. */
+  /** Takes an account out of its team. That ends with its owner. */
   dropAccount({ id }: Account): void {
     const { database, rights, vaults } = this.#parts;
     const membership = rights.membership(id);
@@ -140,4 +150,5 @@ export class Teams {
   }
 }
 
+const ownerStays = () => Refused.field("error", "The owner cannot leave while others are in the team.");
 const alreadyInTeam = () => Refused.field("error", "You are in a team already.");

@@ -125,10 +125,14 @@ interface CheckedEmail {
 export const queryWhetherUserEnterpriseSso = createRequest<CheckedEmail, boolean>(
   "QUERY_WHETHER_USER_ENTERPRISE_SSO",
 );
-/** Fails for an address that has an account. */
-export const queryWhetherEmailIsAvailable = createRequest<CheckedEmail, void>(
-  "QUERY_WHETHER_EMAIL_IS_AVAILABLE",
-);
+/**
+ * Fails for an address that has an account. A user's former address can be free for a sign-up while a log-in still
+ * takes it.
+ */
+export const queryWhetherEmailIsAvailable = createRequest<
+  CheckedEmail & { purpose: "sign-up" | "log-in" },
+  void
+>("QUERY_WHETHER_EMAIL_IS_AVAILABLE");
 export const sendEmailVerificationCode = createRequest<CheckedEmail, void>("SEND_EMAIL_VERIFICATION_CODE");
 /** Shows the last mail to this address once more, if the program's own service has sent it in this run. */
 export const showMailAgain = createRequest<string, void>("SHOW_MAIL_AGAIN");

@@ -128,9 +128,13 @@ export const operations = {
     z.object({ is_enterprise: z.boolean() }),
     { isOpen: true },
   ),
-  checkEmailAvailable: operation("GET", ApiEndpoints.emailAvailable, checkedEmail, nothing, {
-    isOpen: true,
-  }),
+  checkEmailAvailable: operation(
+    "GET",
+    ApiEndpoints.emailAvailable,
+    checkedEmail.extend({ purpose: z.enum(["sign-up", "log-in"]).default("sign-up") }),
+    nothing,
+    { isOpen: true },
+  ),
   sendEmailCode: operation("POST", ApiEndpoints.emailCode, checkedEmail, nothing, { isOpen: true }),
   checkEmailCode: operation("POST", ApiEndpoints.emailCodeCheck, z.object({ email, code }), nothing, {
     isOpen: true,

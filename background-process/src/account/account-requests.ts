@@ -92,8 +92,8 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
     requests.queryWhetherUserEnterpriseSso,
     async ({ email, recaptcha }) => (await api.isEnterpriseEmail(email, recaptcha)).is_enterprise,
   );
-  yield* serve(requests.queryWhetherEmailIsAvailable, async ({ email, recaptcha }) => {
-    await api.checkEmailAvailable(email, recaptcha);
+  yield* serve(requests.queryWhetherEmailIsAvailable, async (checked) => {
+    await api.checkEmailAvailable(checked);
   });
   yield* serve(requests.sendEmailVerificationCode, async ({ email, recaptcha }) => {
     await api.sendEmailCode(email, recaptcha);

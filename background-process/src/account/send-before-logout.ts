@@ -64,7 +64,8 @@ async function isAccountGone({ auth, api, settings }: ApiFacade): Promise<boolea
   if (profile.ok || !hasStatus(profile.error, 401)) return false;
   if (refusalOf(profile.error, "detail") === ACCOUNT_RESET) return true;
   // A device that has not remembered the password has no session to ask with.
-  return (await attemptAsync(() => api.checkEmailAvailable(settings.getDeprecatedUserStr() ?? ""))).ok;
+  const email = settings.getDeprecatedUserStr() ?? "";
+  return (await attemptAsync(() => api.checkEmailAvailable({ email, purpose: "log-in" }))).ok;
 }
 
 function countUnsent({ store, settings }: ApiFacade, isAccountGone = false): UnsentData {

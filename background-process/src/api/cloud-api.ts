@@ -32,8 +32,8 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
   detectSsoAction = (tokens: BodyOf<"detectSsoAction">) => this.#call("detectSsoAction", tokens);
   isEnterpriseEmail = (email: string, recaptcha?: string) =>
     this.#call("isEnterpriseEmail", { email, recaptcha });
-  checkEmailAvailable = (email: string, recaptcha?: string) =>
-    this.#call("checkEmailAvailable", { email, recaptcha });
+  checkEmailAvailable = (checked: BodyOf<"checkEmailAvailable">) =>
+    this.#call("checkEmailAvailable", checked);
   sendEmailCode = (email: string, recaptcha?: string) => this.#call("sendEmailCode", { email, recaptcha });
   checkEmailCode = (email: string, code: string) => this.#call("checkEmailCode", { email, code });
   isAccountRemoved = async (user_id: number) =>

@@ -36,14 +36,14 @@ test("a solved captcha counts for one address, and nothing goes without one", as
   const { api, gateway } = connectToCloud(service);
   const missing = { responseJSON: { recaptcha: ["This field is required."] } };
   const invalid = { responseJSON: { recaptcha: ["Invalid reCAPTCHA"] } };
-  await assert.rejects(api.checkEmailAvailable(email), missing);
+  await assert.rejects(api.checkEmailAvailable({ email, purpose: "sign-up" }), missing);
   await assert.rejects(api.sendEmailCode(email, "guessed"), invalid);
   await assert.rejects(gateway.signUp({ email, password: "correct horse" }), {
     message: "Invalid reCAPTCHA",
   });
   t.mock.method(console, "error", () => {});
   await assert.rejects(api.sendEmailCode(email, "breaks the verifier"), { status: 500 });
-  await api.checkEmailAvailable(email, "solved 1");
+  await api.checkEmailAvailable({ email, purpose: "sign-up", recaptcha: "solved 1" });
   await assert.rejects(api.sendEmailCode("bob@example.com", "solved 1"), invalid);
   t.mock.timers.enable({ apis: ["Date"], now: Date.now() + 16 * 60 * 1000 });
   await assert.rejects(api.sendEmailCode(email, "solved 1"), invalid);

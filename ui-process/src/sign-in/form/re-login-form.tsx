@@ -35,7 +35,8 @@ export function ReLoginForm({ email }: { email: string }) {
       try {
         await actions.handleSignIn({ username: email, password, rememberPassword: state.isRememberPassword });
       } catch (failure) {
-        const isAvailable = () => dispatchRequest(runner, queryWhetherEmailIsAvailable, { email });
+        const isAvailable = () =>
+          dispatchRequest(runner, queryWhetherEmailIsAvailable, { email, purpose: "log-in" });
         if (unauthorizedError(failure)) setAccountGone((await attemptAsync(isAvailable)).ok);
         throw failure;
       }

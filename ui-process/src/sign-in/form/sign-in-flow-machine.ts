@@ -319,7 +319,7 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
         entry: assign(({ context }) => turnToAddress(context, context.email)),
         invoke: {
           src: "queryAvailable",
-          input: ({ context }) => checkedEmail(context),
+          input: ({ context }) => ({ ...checkedEmail(context), purpose: "sign-up" }),
           onDone: [
             {
               guard: ({ context }) => !context.isSignUpEmailVerificationExperimentOn,

@@ -176,7 +176,10 @@ export function accountRequests({ createStateConfig: state }: WelcomeSetup) {
       })),
       invoke: {
         src: "queryAvailable",
-        input: ({ context }) => checkedEmail(context),
+        input: ({ context }) => ({
+          ...checkedEmail(context),
+          purpose: context.uiState.isSignUpFlow ? "sign-up" : "log-in",
+        }),
         onDone: [
           { guard: ({ context }) => !context.uiState.isSignUpFlow, ...goTo("#dontHaveAccount") },
           {

@@ -1,0 +1,130 @@
+import assert from "node:assert/strict";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { test } from "node:test";
+import { followLatestLink, startTeam } from "#testing/team.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { connectToCloud, startTestCloud, testDevice } from "../../background-process/src/api/test-cloud.ts";
+import type { CloudService } from "../start-cloud-service.ts";
+import { password, signUp } from "../test-client.ts";
+
+const FORMER = "ada@former-job.example";
+const NEW = "ada@home.example";
+
+const signUpAs = (service: CloudService, email: string, itsPassword = password) =>
+  connectToCloud(service).gateway.signUp({ email, password: itsPassword });
+
+async function logIn(service: CloudService, email: string, itsPassword = password) {
+  const { gateway } = connectToCloud(service);
+  const answer = await gateway.login({ email, password: itsPassword, device: testDevice("one") });
+  return answer.bulk_account.account;
+}
+
+/** Where the mail with the reset goes that somebody asks for with this address. */
+async function resetMailOf(service: CloudService, email: string): Promise<string | undefined> {
+  await connectToCloud(service).api.resetPassword(email);
+  return service.readMails()[0]?.to;
+}
+
+async function changeAddress({ api, securityToken }: Awaited<ReturnType<typeof signUp>>, email: string) {
+  await api.changeEmail({ email, security_token: await securityToken() });
+}
+
+test("whoever reads a user's former mailbox has no say in the account, though the new address isn't confirmed", async (t) => {
+  const service = await startTestCloud(t);
+  const user = await signUp(service, FORMER);
+  await resetMailOf(service, FORMER);
+  await changeAddress(user, NEW);
+  await assert.rejects(followLatestLink(service, FORMER), /does not work/);
+  await assert.rejects(resetMailOf(service, FORMER), { status: 400 });
+  assert.equal(await resetMailOf(service, NEW), NEW);
+  assert.equal((await user.api.bulkAccount()).account.email, NEW);
+});
+
+test("a password still opens the account under the former address until somebody else has that", async (t) => {
+  const service = await startTestCloud(t);
+  const user = await signUp(service, FORMER);
+  await changeAddress(user, "ada@hoem.example");
+  const { id } = await logIn(service, FORMER);
+  const { api } = connectToCloud(service);
+  await assert.rejects(api.checkEmailAvailable({ email: FORMER, purpose: "log-in" }), { status: 400 });
+  await api.checkEmailAvailable({ email: FORMER, purpose: "sign-up" });
+
+  await signUpAs(service, FORMER, "of the other Ada");
+  assert.notEqual((await logIn(service, FORMER, "of the other Ada")).id, id);
+  await assert.rejects(logIn(service, FORMER), { status: 401 });
+  await changeAddress(user, NEW);
+  assert.equal((await logIn(service, NEW)).id, id);
+  await assert.rejects(changeAddress(user, FORMER), { responseJSON: { email: ["User already exists."] } });
+});
+
+test("a change that the user takes back leaves the address confirmed", async (t) => {
+  const service = await startTestCloud(t);
+  const user = await signUp(service, FORMER);
+  await user.api.confirmEmail();
+  await followLatestLink(service, FORMER);
+  for (const [email, isConfirmed] of [
+    [NEW, false],
+    ["ada@another.example", false],
+    [FORMER, true],
+    [FORMER.toUpperCase(), true],
+  ] as const) {
+    await changeAddress(user, email);
+    const { account } = await user.api.bulkAccount();
+    assert.deepEqual([account.email, account.is_email_confirmed], [email, isConfirmed]);
+  }
+});
+
+test("the owner of an address gets it back from whoever has claimed it", async (t) => {
+  const service = await startTestCloud(t);
+  const email = "cfo@example.com";
+  await changeAddress(await signUp(service), email);
+  await assert.rejects(signUpAs(service, email), { message: "User already exists." });
+  assert.equal(await resetMailOf(service, email), email);
+  await followLatestLink(service, email);
+  await signUpAs(service, email);
+});
+
+test("a team sees and invites people by confirmed addresses, whoever helps to hide one", async (t) => {
+  const service = await startTestCloud(t);
+  const { owner, add } = await startTeam(t, service);
+  const eve = await add("eve@evil.example");
+  const seen = async () => (await owner.facade.api.getTeamMembers()).results.map(({ email }) => email);
+  const change = async ({ facade }: typeof eve, email: string) => {
+    const { token } = await facade.getSecurityToken(password);
+    await facade.api.changeEmail({ email, security_token: token });
+  };
+  await change(eve, "cfo@example.com");
+  // An accomplice takes the address that others see, and leaves it, too.
+  const accomplice = await signUp(service, "eve@evil.example");
+  await changeAddress(accomplice, "another@evil.example");
+  assert.deepEqual(await seen(), ["eve@evil.example"]);
+
+  const invite = (email: string) => owner.facade.api.inviteTeamMember({ email, role: "Editor" });
+  await assert.rejects(invite("Eve@evil.example"), {
+    responseJSON: { email: ["This person is in the team already."] },
+  });
+  assert.equal((await invite("cfo@example.com")).email, "cfo@example.com");
+});
+
+test("accounts whose new address was kept apart go by it once the service has been updated", async (t) => {
+  const folder = temporaryFolder(t);
+  const older = await startTestCloud(t, folder);
+  await signUp(older, FORMER);
+  await older.close();
+  const database = new DatabaseSync(join(folder, "cloud", "cloud.sqlite"));
+  database.exec(`
+    CREATE TABLE new_addresses (account_id INTEGER PRIMARY KEY, email TEXT NOT NULL UNIQUE COLLATE NOCASE) STRICT;
+    INSERT INTO new_addresses SELECT id, '${NEW}' FROM accounts;
+    UPDATE accounts SET is_email_confirmed = 1;
+  `);
+  database.close();
+
+  for (const _ of ["converted", "opened again"]) {
+    const service = await startTestCloud(t, folder);
+    const { email, is_email_confirmed } = await logIn(service, FORMER);
+    assert.deepEqual([email, is_email_confirmed], [NEW, false]);
+    await assert.rejects(resetMailOf(service, FORMER), { status: 400 });
+    await service.close();
+  }
+});

@@ -1,0 +1,89 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { deleteAccount } from "#shared/actions/account.ts";
+import { Host } from "#shared/records/host.ts";
+import { followLatestLink, latestLinkTo, startTeam, type Teammate } from "#testing/team.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { password } from "../../background-process/src/account/test-account.ts";
+import { connectToCloud, startTestCloud, testDevice } from "../../background-process/src/api/test-cloud.ts";
+import type { CloudService } from "../start-cloud-service.ts";
+import { runRestoreCommand } from "./restore-command.ts";
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+const labelsOf = ({ store }: Teammate) => store.getHosts().map(({ label }) => label);
+const logIn = (service: CloudService, email: string) =>
+  connectToCloud(service).gateway.login({ email, password, device: testDevice("later") });
+
+/** A team with a host, whose owner has just deleted their account. */
+async function startWithDeletedOwner(t: TestContext) {
+  const folder = temporaryFolder(t);
+  const service = await startTestCloud(t, folder);
+  const { owner, add, addWaiting } = await startTeam(t, service, "ada");
+  const [bob, eve] = [await add("bob"), await addWaiting("eve")];
+  await owner.store.setHost(new Host({ ...owner.inVault("Team"), label: "prod", address: "192.0.2.1" }));
+  await owner.sync();
+  await bob.sync();
+  await owner.ask(deleteAccount, { password });
+  const page = await (await fetch(latestLinkTo(service, owner.email))).text();
+  await followLatestLink(service, owner.email);
+  return { folder, service, owner, bob, eve, page, add };
+}
+
+test("a team goes on for 30 days after its owner has deleted the account, and then ends for everybody", async (t) => {
+  const { folder, service, owner, bob, eve, page } = await startWithDeletedOwner(t);
+  const day = /on <b>(\w+ \d+, \d{4})</.exec(page)![1]!;
+  const left = (Date.parse(`${day} UTC`) - Date.now()) / DAY_MS;
+  assert.ok(left > 28.9 && left <= 30, day);
+  assert.match(page, /Your team ends on the same day/);
+  for (const { email } of [bob, eve]) {
+    const { subject, text } = service.readMails().find(({ to }) => to === email)!;
+    assert.equal(subject, "Your team will be deleted");
+    assert.ok(text.includes(`"Crew" belongs. On ${day} the team ends`), text);
+  }
+
+  await bob.catchUp();
+  assert.deepEqual(labelsOf(bob), ["prod"]);
+  await bob.store.setHost(new Host({ ...bob.inVault("Team"), label: "new", address: "192.0.2.2" }));
+  await bob.sync();
+  await assert.rejects(logIn(service, owner.email), { status: 488, message: new RegExp(day) });
+
+  await service.close();
+  for (const [days, hosts] of [
+    [29.9, ["prod", "new"]],
+    [30.1, []],
+  ] as const) {
+    t.mock.timers.enable({ apis: ["Date"], now: Date.now() + days * DAY_MS });
+    const later = await startTestCloud(t, folder);
+    t.mock.timers.reset();
+    const answer = await logIn(later, bob.email);
+    const { api } = connectToCloud(later);
+    api.updateApiToken(answer.credentials.token);
+    const { host_set = [], delete_sets } = await api.getDataSync({ last_synced: "1970-01-01T00:00:00" });
+    assert.equal(host_set.length, hosts.length, `after ${days} days`);
+    assert.equal(answer.bulk_account.team?.name, hosts.length > 0 ? "Crew" : undefined);
+    if (hosts.length === 0) {
+      assert.equal(delete_sets?.host_set?.length, 2);
+      await assert.rejects(logIn(later, owner.email), { status: 401 });
+    }
+    await later.close();
+  }
+});
+
+test("the service's operator can take a deletion back, and the team learns of it", async (t) => {
+  const { folder, service, owner, bob } = await startWithDeletedOwner(t);
+  const restore = (email: string) => runRestoreCommand(["--data", `${folder}/cloud`, "--email", email]);
+  assert.throws(() => restore("nobody@example.com"), /no account/);
+  assert.throws(() => restore(bob.email), /not being deleted/);
+  assert.match(restore(owner.email), /can log in again/);
+  assert.equal((await logIn(service, owner.email)).bulk_account.team?.is_owner, true);
+  assert.equal(service.readMails().find(({ to }) => to === bob.email)!.subject, "Your team stays");
+});
+
+test("a member who deletes the account leaves the team at once", async (t) => {
+  const service = await startTestCloud(t);
+  const { owner, add } = await startTeam(t, service, "ada");
+  const bob = await add("bob");
+  await bob.ask(deleteAccount, { password });
+  await followLatestLink(service, bob.email);
+  assert.deepEqual((await owner.facade.api.getTeamMembers()).results, []);
+});

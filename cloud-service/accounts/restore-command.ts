@@ -1,0 +1,21 @@
+import { parseArgs } from "node:util";
+import { openServiceParts } from "../service-parts.ts";
+
+const USAGE = "Usage: npm run cloud -- restore --data <folder> --email <address>";
+
+/**
+ * Takes back the deletion of an account in a service's folder, also while that runs. Returns or throws the message for
+ * the operator.
+ */
+export function runRestoreCommand(args: string[]): string {
+  const text = { type: "string" } as const;
+  const { data, email } = parseArgs({ args, options: { data: text, email: text } }).values;
+  if (!data || !email) throw new Error(USAGE);
+  const { deletions, database } = openServiceParts(data);
+  try {
+    deletions.takeBack(email.trim());
+  } finally {
+    database.close();
+  }
+  return `The account of ${email.trim()} stays. Its user can log in again.`;
+}
