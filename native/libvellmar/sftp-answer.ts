@@ -24,7 +24,8 @@ export const END_OF_FILE = 1;
 export const NO_SUCH_FILE = 2;
 export const PERMISSION_DENIED = 3;
 export const FAILURE = 4;
-const CONNECTION_LOST = 7;
+export const NO_CONNECTION = 6;
+export const CONNECTION_LOST = 7;
 export const UNSUPPORTED = 8;
 
 type Answer<Value> = (error: Error | null | undefined, value: Value) => void;

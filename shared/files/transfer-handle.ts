@@ -34,8 +34,9 @@ export class TransferHandle {
     this.#module.skipItems(this.description.id, paths).catch(() => {});
   }
 
-  skipAllFilesWithError(): void {
-    this.#module.skipAllFilesWithError(this.description.id).catch(() => {});
+  /** Gives up what has failed like the node with this source path, and whatever will fail like it. */
+  skipAllFilesWithError(path: string): void {
+    this.#module.skipAllFilesWithError(this.description.id, path).catch(() => {});
   }
 
   /** Ends the copy for good. Settles once nothing is written any more. */

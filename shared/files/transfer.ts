@@ -54,7 +54,8 @@ export interface ProgressReport {
 
 export type TransferEvent =
   | ({ type: "progress"; filesTransferred: number; item: TransferNode } & ProgressReport)
-  | { type: "skip"; files: number; bytes: number }
+  /** So many items are left out, of which so many are files with so many bytes. */
+  | { type: "skip"; items: number; files: number; bytes: number }
   | { type: "error"; deferredFiles: DeferredFile[] }
   /** Everything has been copied or skipped. This or "close" is a copy's last event. */
   | { type: "end" }

@@ -167,6 +167,8 @@ test("a user copies files between the panels", async (t) => {
       await answer("Error during transfer", "Skip all");
       await untilCopiesEnd(page);
       assert.deepEqual(readdirSync(around), ["target"]);
+      const notices = page.getByRole("region", { name: "Notices" });
+      await notices.getByText(`3 items were left out of the copy to "${around}/target".`).waitFor();
     },
   );
 });

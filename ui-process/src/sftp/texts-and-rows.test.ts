@@ -55,7 +55,9 @@ test("a copy's row counts skipped bytes as done, and ignores failures once it is
     item,
   };
   assert.equal(
-    percentageOf(rowAfter(100, { type: "skip", files: 2, bytes: 20 }, { type: "progress", ...report })),
+    percentageOf(
+      rowAfter(100, { type: "skip", items: 2, files: 2, bytes: 20 }, { type: "progress", ...report }),
+    ),
     60,
   );
   assert.equal(percentageOf(rowAfter(0)), 100);

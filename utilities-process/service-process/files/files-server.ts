@@ -125,7 +125,7 @@ export class FilesServer {
     },
     startTransfer: (id) => this.#transfers.get(id)?.start(),
     skipItems: (id, paths) => this.#transfers.get(id)?.skipItems(paths),
-    skipAllFilesWithError: (id) => this.#transfers.get(id)?.skipAllFilesWithError(),
+    skipAllFilesWithError: (id, path) => this.#transfers.get(id)?.skipAllFilesWithError(path),
     closeTransfer: async (id) => {
       this.#work.get(id)?.abort(new SftpUserError());
       await this.#transfers.get(id)?.close();

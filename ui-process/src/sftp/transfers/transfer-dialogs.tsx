@@ -86,7 +86,7 @@ function DoubtfulReplacementDialog({ subject: { text: name, doubt }, answer }: F
 function TransferErrorDialog({ subject: items, answer, stop }: TransferErrorQuestion) {
   const { classes } = useStyles();
   const [index, setIndex] = useState(0);
-  const skipFirst = (count: number) => answer({ skippedItems: items.slice(0, count), isSkipAll: false });
+  const skipFirst = (count: number) => answer({ skippedItems: items.slice(0, count) });
   return (
     <MessageDialog
       title="Error during transfer"
@@ -98,7 +98,7 @@ function TransferErrorDialog({ subject: items, answer, stop }: TransferErrorQues
         {
           label: "Skip all",
           variant: "ghost",
-          onClick: () => answer({ skippedItems: items, isSkipAll: true }),
+          onClick: () => answer({ skippedItems: items.slice(0, index), skippedWithAllAlike: items[index] }),
         },
         {
           label: "Skip",

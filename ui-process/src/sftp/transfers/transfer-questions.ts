@@ -5,8 +5,8 @@ import { ViewState } from "../../base/events/view-state.ts";
 /** What the user decided about the failures of a copy. Those that are not skipped are tried again. */
 interface TransferErrorAnswer {
   skippedItems: DeferredFile[];
-  /** Later failures of this copy are skipped too. */
-  isSkipAll: boolean;
+  /** Skipped together with all others that fail alike, now or later. */
+  skippedWithAllAlike?: DeferredFile;
 }
 
 interface Asked<Kind, Subject, Answer> {

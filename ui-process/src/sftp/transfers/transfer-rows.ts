@@ -83,8 +83,9 @@ export const hasFailed = (row: TransferRow): boolean => row.itemsWithError.lengt
 export const transferStreamsSelector = (state: UiState) => state.transferStreams;
 
 /** All but the downloads and uploads of opened files, which their panel shows. */
+export const isBetweenSessions = ({ source, destination }: TransferDescription): boolean =>
+  ![source.sessionId, destination.sessionId].includes(TEMP_SESSION_ID);
+
 export const transfersBetweenSessionsSelector = createSelector(transferStreamsSelector, (rows) =>
-  rows.filter(
-    ({ source, destination }) => ![source.sessionId, destination.sessionId].includes(TEMP_SESSION_ID),
-  ),
+  rows.filter(isBetweenSessions),
 );

@@ -1,8 +1,15 @@
 import type { Action } from "#shared/actions/create-action.ts";
 import type { TransferDescription } from "#shared/files/files-module.ts";
 import type { TransferHandle } from "#shared/files/transfer-handle.ts";
+import { leftOutNotice } from "./left-out-notice.ts";
 import { TransferQuestions } from "./transfer-questions.ts";
-import { type RowEvent, type TransferRow, transferAdded, transferChanged } from "./transfer-rows.ts";
+import {
+  isBetweenSessions,
+  type RowEvent,
+  type TransferRow,
+  transferAdded,
+  transferChanged,
+} from "./transfer-rows.ts";
 
 /** Runs a window's copies, and keeps their rows in the state up to date. */
 export class Transfers {
@@ -23,9 +30,14 @@ export class Transfers {
   start(handle: TransferHandle): void {
     const { id, destination } = handle.description;
     this.#handles.set(id, handle);
+    let leftOut = 0;
     this.#dispatch(transferAdded(handle.description));
     handle.subscribe((event) => {
       this.#change(id, event);
+      if (event.type === "skip") leftOut += event.items;
+      if (event.type === "end" && leftOut > 0 && isBetweenSessions(handle.description)) {
+        this.#dispatch(leftOutNotice(leftOut, destination.path));
+      }
       if (event.type === "end" || event.type === "close") this.#handles.delete(id);
       if (event.type !== "progress" && event.type !== "skip") this.#onStopped(destination);
     });
@@ -52,9 +64,9 @@ export class Transfers {
     const answer = await this.questions.requestTransferError(itemsWithError).catch(() => this.discard(id));
     const handle = this.#handles.get(id);
     if (!answer || !handle) return;
-    if (answer.isSkipAll) handle.skipAllFilesWithError();
-    if (answer.skippedItems.length > 0)
-      handle.skipItems(answer.skippedItems.map(({ source }) => source.path));
+    const { skippedItems, skippedWithAllAlike } = answer;
+    if (skippedItems.length > 0) handle.skipItems(skippedItems.map(({ source }) => source.path));
+    if (skippedWithAllAlike) handle.skipAllFilesWithError(skippedWithAllAlike.source.path);
     this.retry(id);
   }
 

@@ -9,6 +9,7 @@ import { setImmediate } from "node:timers/promises";
 import { SftpUserError } from "#shared/files/errors.ts";
 import { emptyAttributes, makeTransferEntry } from "#shared/files/file-entry.ts";
 import type { TransferBehavior, TransferEvent, TransferQuestion } from "#shared/files/transfer.ts";
+import type { TransferHandle } from "#shared/files/transfer-handle.ts";
 import { type FileTree, readTree, writeTree } from "#testing/file-trees.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
@@ -212,9 +213,9 @@ test("failed items wait for the user, who retries or skips them", async (t) => {
   assert.deepEqual(await run(transfer, events), [pipeFailure]);
   assert.deepEqual(
     events.filter(({ type }) => type === "skip"),
-    [{ type: "skip", files: 1, bytes: 600_000 }],
+    [{ type: "skip", items: 1, files: 1, bytes: 600_000 }],
   );
-  transfer.skipAllFilesWithError();
+  transfer.skipAllFilesWithError("t/pipe");
   assert.deepEqual(await run(transfer), []);
   assert.deepEqual(readTree(destination.currentPath), { ...kept, "t/gone": "640: back" });
 });
@@ -240,12 +241,53 @@ test("a folder or link that cannot be made ends the run, and nothing is written 
   transfer.skipItems(["t/sub"]);
   assert.deepEqual(await run(transfer), failure("link"));
 
-  const skippingAll = await prepare(source, ["t"], destination, answering({ t: "merge" }));
-  skippingAll.skipAllFilesWithError();
-  assert.deepEqual(await run(skippingAll), []);
+  transfer.skipItems(["t/link"]);
+  assert.deepEqual(await run(transfer), []);
   const merged = { ...inTheWay, "t/other": "2", "t/latest": "-> release 6" };
   assert.deepEqual(readTree(destination.currentPath), merged);
   assert.deepEqual(readTree(outside), {});
+});
+
+test("skipping all failures of one kind hides no other, nor a lost connection, and what is left out is counted", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host, relay } = await startBehindRelay(t);
+  const source = await open("local", {
+    "a/link 1": "-> x",
+    "a/link 2": "-> x",
+    "a/file 1": "new",
+    "a/file 2": "new",
+    "b/file": "new",
+    "c/file": "new",
+  });
+  const destination = await open(host);
+  const transfer = await prepare(source, ["a"], destination);
+  const inTheWay = { "a/link 1": "old", "a/link 2": "old", "a/file 1/x": "old", "a/file 2/x": "old" };
+  writeTree(destination.currentPath, inTheWay);
+  const events: TransferEvent[] = [];
+  /** The paths at which a run has failed. The first is the one that the user is shown. */
+  const failures = async (transfer: TransferHandle) => {
+    await run(transfer, events);
+    const last = events.at(-1)!;
+    return last.type === "error" ? last.deferredFiles.map(({ source }) => source.path) : [];
+  };
+  const [link, ...furtherLinks] = await failures(transfer);
+  assert.match(link!, /link/);
+  assert.deepEqual(furtherLinks, []);
+  transfer.skipAllFilesWithError(link!);
+  const files = await failures(transfer);
+  assert.deepEqual(files.toSorted(), ["a/file 1", "a/file 2"]);
+  transfer.skipAllFilesWithError(files[0]!);
+  assert.deepEqual(await failures(transfer), []);
+  assert.deepEqual(readTree(destination.currentPath), inTheWay);
+  const leftOut = events.reduce((sum, event) => sum + (event.type === "skip" ? event.items : 0), 0);
+  assert.equal(leftOut, 4);
+
+  const interrupted = await prepare(source, ["b", "c"], destination);
+  relay.cut();
+  await destination.finished;
+  assert.deepEqual(await failures(interrupted), ["b"]);
+  interrupted.skipAllFilesWithError("b");
+  assert.deepEqual(await failures(interrupted), ["c"]);
 });
 
 test("a copy never destroys its own source, also when one folder has two names", async (t) => {

@@ -1,6 +1,4 @@
 import { posix } from "node:path";
-import { FAILURE, PERMISSION_DENIED, UNSUPPORTED } from "#native/libvellmar/sftp-answer.ts";
-import { hasCode, hasStatus } from "#shared/failure.ts";
 import {
   type FileAttributes,
   isDirectory,
@@ -13,6 +11,7 @@ import { temporaryName } from "#shared/temporary-name.ts";
 import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
+import { isForbidden, isRefused } from "./failure-reasons.ts";
 import { PlaceTaker } from "./place-taker.ts";
 
 /** A file above this size is copied alone, and is given up when its copy is closed. */
@@ -308,14 +307,6 @@ export class DestinationWriter {
 
 /** What a new file gets from the one that it is a copy of. */
 export const modeFor = ({ mode }: FileAttributes) => (mode === 0 ? DEFAULT_MODE : mode & PERMISSION_BITS);
-
-/** Neither a full disk nor a lost connection. */
-const isForbidden = (error: unknown) =>
-  hasCode(error, "EACCES", "EPERM") || hasStatus(error, PERMISSION_DENIED, UNSUPPORTED);
-
-/** Some servers say no more about an owner or a mode that they do not set, or a mounted file that must stay. */
-const isRefused = (error: unknown) =>
-  isForbidden(error) || hasStatus(error, FAILURE) || hasCode(error, "EBUSY");
 
 /** SFTP gives no file numbers, and its times are whole seconds. A copy does not keep its source's time. */
 function looksLikeOneFile(one: FileAttributes, other: FileAttributes): boolean {

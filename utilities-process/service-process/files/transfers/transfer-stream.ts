@@ -12,6 +12,7 @@ import {
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import type { DirectoryData } from "../sessions/walk-tree.ts";
 import { CutShortError, DestinationWriter, type Placed, type WritingOptions } from "./destination-writer.ts";
+import { isConnectionLost, reasonOf } from "./failure-reasons.ts";
 import { runTogether } from "./run-together.ts";
 import { TransferProgress } from "./transfer-progress.ts";
 
@@ -64,8 +65,11 @@ export class TransferStream {
   #incomplete = new Set<string>();
   /** Of the current run. */
   #failures = new Map<Placed, unknown>();
+  /** Those whose failures the user was told last. */
+  #reported: Placed[] = [];
   #firstItem: TransferNode;
-  #isSkipAllFilesWithError = false;
+  /** How items have failed of which the user wants to hear no more. */
+  #passedOver = new Set<string>();
   #requestTransfer: RequestTransfer | undefined;
   #beforeEnd: (() => Promise<void>) | undefined;
   #writer: DestinationWriter;
@@ -181,24 +185,34 @@ export class TransferStream {
     const skipped = new Set(paths);
     const isSkipped = (path: string): boolean =>
       skipped.has(path) || (path.includes("/") && isSkipped(path.slice(0, path.lastIndexOf("/"))));
-    let [files, bytes] = [0, 0];
+    let [items, files, bytes] = [0, 0, 0];
     for (const nodes of Object.values(this.#toTransfer)) {
       for (const node of nodes) {
         const { path } = node.source;
         if (!isSkipped(path)) continue;
         nodes.delete(node);
-        if (nodes === this.#toTransfer.replacements) this.#writer.giveUpReplacing(node.destination);
         if (path.includes("/")) this.#incomplete.add(topOf(path));
+        if (nodes === this.#toTransfer.replacements) this.#writer.giveUpReplacing(node.destination);
+        else items++;
         if (nodes !== this.#toTransfer.files) continue;
         files++;
         bytes += node.source.origin.attrs.size;
       }
     }
-    this.#events.emit({ type: "skip", files, bytes });
+    this.#events.emit({ type: "skip", items, files, bytes });
   }
 
-  skipAllFilesWithError(): void {
-    this.#isSkipAllFilesWithError = true;
+  /**
+   * Gives up what has failed like the node with this source path, and from now on whatever fails like it. Another kind of
+   * item, or another reason, is reported again, and so is a lost connection.
+   */
+  skipAllFilesWithError(path: string): void {
+    const shown = this.#reported.find(({ source }) => source.path === path);
+    if (!shown) return;
+    const manner = this.#mannerOf(shown);
+    if (!isConnectionLost(this.#failures.get(shown))) this.#passedOver.add(manner);
+    const alike = this.#reported.filter((node) => this.#mannerOf(node) === manner);
+    this.skipItems(alike.map(({ source }) => source.path));
   }
 
   /** Starts nothing further. The small files under way are finished, and the large one is removed. */
@@ -223,14 +237,21 @@ export class TransferStream {
   async #run(): Promise<DeferredFile[]> {
     for (;;) {
       await this.#writer.removeLeftovers();
-      const deferredFiles = await this.#runOnce();
-      if (deferredFiles.length === 0) await this.#writer.removeLeftovers();
-      if (deferredFiles.length === 0 || !this.#isSkipAllFilesWithError) return deferredFiles;
-      this.skipItems(deferredFiles.map(({ source }) => source.path));
+      const failed = await this.#runOnce();
+      if (failed.length === 0) await this.#writer.removeLeftovers();
+      const { passedOver = [], reported = [] } = Object.groupBy(failed, (node) =>
+        this.#isPassedOver(node) ? "passedOver" : "reported",
+      );
+      // Before they are skipped, since only what remains to do tells what kind of item has failed.
+      const deferredFiles = reported.map((node) => this.#defer(node));
+      this.#reported = reported;
+      if (passedOver.length > 0) this.skipItems(passedOver.map(({ source }) => source.path));
+      if (deferredFiles.length > 0 || passedOver.length === 0) return deferredFiles;
     }
   }
 
-  async #runOnce(): Promise<DeferredFile[]> {
+  /** Gives the nodes whose failures end the run. */
+  async #runOnce(): Promise<Placed[]> {
     const { dirs, links, files, replacements } = this.#toTransfer;
     this.#failures.clear();
     this.progress.setTransferredLength(this.#transferredLength);
@@ -243,19 +264,14 @@ export class TransferStream {
       [links, "makeLink"],
     ] as const) {
       const failed = await this.#makeAll(nodes, (node) => this.#writer[make](node));
-      if (failed.length > 0) return failed.map((node) => this.#defer(node, ""));
+      if (failed.length > 0) return failed;
     }
     await runTogether([...files], (file) => this.#attempt(files, file, () => this.#copyFile(file)));
 
     const unfinished = new Set([...dirs, ...links, ...files].map(({ source }) => topOf(source.path)));
     const whole = [...replacements].filter(({ source }) => !unfinished.has(source.path));
     await runTogether(whole, (item) => this.#attempt(replacements, item, () => this.#replaceOld(item)));
-    return [
-      ...[...files]
-        .filter((file) => this.#failures.has(file))
-        .map((file) => this.#defer(file, file.destination)),
-      ...whole.filter((item) => this.#failures.has(item)).map((item) => this.#defer(item, "")),
-    ];
+    return [...files, ...whole].filter((node) => this.#failures.has(node));
   }
 
   async #replaceOld({ source, destination }: Placed): Promise<void> {
@@ -272,22 +288,33 @@ export class TransferStream {
     return answer?.behavior === "replace" && !this.#closed.signal.aborted;
   }
 
-  /** Gives the earliest failure, behind which nothing more is begun; when all failures are skipped, all of them. */
+  /** Gives the earliest failure, behind which nothing more is begun, and all that are passed over. */
   async #makeAll(remaining: Set<Placed>, make: (node: Placed) => Promise<void>): Promise<Placed[]> {
     const nodes = [...remaining];
     let earliestFailure = Number.POSITIVE_INFINITY;
     const failedFolders: string[] = [];
     await runTogether(nodes, async (node, index) => {
-      if (index > earliestFailure && !this.#isSkipAllFilesWithError) return;
+      if (index > earliestFailure) return;
       // A link may stand where the folder should: nothing is made through it.
       if (failedFolders.some((folder) => node.destination.startsWith(folder))) return;
       await this.#attempt(remaining, node, () => make(node));
       if (!this.#failures.has(node)) return;
-      earliestFailure = Math.min(earliestFailure, index);
+      if (!this.#isPassedOver(node)) earliestFailure = Math.min(earliestFailure, index);
       if (node.source.origin.isDirectory) failedFolders.push(`${node.destination}/`);
     });
-    const failed = nodes.filter((node) => this.#failures.has(node));
-    return this.#isSkipAllFilesWithError ? failed : failed.slice(0, 1);
+    return nodes.filter(
+      (node, index) => this.#failures.has(node) && (index === earliestFailure || this.#isPassedOver(node)),
+    );
+  }
+
+  #isPassedOver(node: Placed): boolean {
+    return this.#passedOver.has(this.#mannerOf(node));
+  }
+
+  /** The kind of item and the reason, by which a user would tell failures apart. */
+  #mannerOf(node: Placed): string {
+    const kind = Object.entries(this.#toTransfer).find(([, nodes]) => nodes.has(node))?.[0];
+    return `${kind}: ${node.source.refusal ? "refused name" : reasonOf(this.#failures.get(node))}`;
   }
 
   async #copyFile(file: Placed): Promise<void> {
@@ -307,12 +334,12 @@ export class TransferStream {
     }
   }
 
-  #defer(node: Placed, destination: string): DeferredFile {
+  #defer(node: Placed): DeferredFile {
     // Not joined as a path: a refused name is shown as it came.
     const path = `${this.destination.currentPath.replace(/\/$/, "")}/${node.destination}`;
     return {
       source: node.source,
-      destination,
+      destination: this.#toTransfer.files.has(node) ? node.destination : "",
       error: describeTransferFailure(this.#failures.get(node), path),
       isCutShort: this.#failures.get(node) instanceof CutShortError,
     };

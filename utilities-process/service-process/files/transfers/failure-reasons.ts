@@ -1,0 +1,29 @@
+import {
+  CONNECTION_LOST,
+  FAILURE,
+  NO_CONNECTION,
+  PERMISSION_DENIED,
+  UNSUPPORTED,
+} from "#native/libvellmar/sftp-answer.ts";
+import { failureOf, hasCode, hasStatus } from "#shared/failure.ts";
+import { SftpSessionError } from "#shared/files/errors.ts";
+
+/** Neither a full disk nor a lost connection. */
+export const isForbidden = (error: unknown) =>
+  hasCode(error, "EACCES", "EPERM") || hasStatus(error, PERMISSION_DENIED, UNSUPPORTED);
+
+/** Some servers say no more about an owner or a mode that they do not set, or a mounted file that must stay. */
+export const isRefused = (error: unknown) =>
+  isForbidden(error) || hasStatus(error, FAILURE) || hasCode(error, "EBUSY");
+
+export const isConnectionLost = (error: unknown) =>
+  hasStatus(answerBehind(error), NO_CONNECTION, CONNECTION_LOST);
+
+/** The same for all failures that a user would take for one. It is not meant to be read. */
+export function reasonOf(error: unknown): string | number {
+  const { code, status, message } = failureOf(answerBehind(error));
+  return code ?? status ?? message;
+}
+
+/** A session puts a path into its failures, and keeps the answer of the server or the disk as their cause. */
+const answerBehind = (error: unknown) => (error instanceof SftpSessionError ? error.cause : error);
