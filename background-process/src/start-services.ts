@@ -49,6 +49,7 @@ import { serveSnippetRequests } from "./snippets/snippet-requests.ts";
 import { DatabaseError } from "./storage/database/database-error.ts";
 import { StorageIntegrityDetector } from "./storage/storage-integrity-detector.ts";
 import type { Store } from "./storage/store.ts";
+import { retryFailedSyncs } from "./sync/retry-failed-syncs.ts";
 import { monitorStorage } from "./sync/storage-monitor.ts";
 import { serveSyncRequests } from "./sync/sync-requests.ts";
 import { serveTagRequests } from "./tags/tag-requests.ts";
@@ -105,6 +106,7 @@ export async function startServices(facts: StartFacts): Promise<void> {
     watchFullScreenMessages,
     watchSurvey,
     serveSyncRequests,
+    retryFailedSyncs,
     watchSessionLogs,
     watchTeam,
     watchSharing,

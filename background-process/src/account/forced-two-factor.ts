@@ -1,24 +1,35 @@
-import { delay, put, select, takeLatest } from "typed-redux-saga";
+import { delay, join, put, select, takeLatest } from "typed-redux-saga";
 import { refreshUserProfile, setUserProfile, TWO_FACTOR_SUCCESS_MS } from "#shared/actions/account.ts";
+import { createLocalAction } from "#shared/actions/create-action.ts";
 import { closeDialog, showDialogImpl } from "#shared/actions/dialogs.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { isAuthorizedSelector, setAuthorized } from "#shared/state/authorized.ts";
 import { dialogsByNameSelector } from "#shared/state/dialogs.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { teamForced2FASelector, userAccountSelector } from "#shared/state/user.ts";
+import type { ApiFacade } from "./api-facade.ts";
 
 const DIALOG = "OTPFlowDialog";
 
-/** Keeps the set-up dialog over all windows while the team requires two-factor sign-in and the account has none. */
-export function* watchForcedTwoFactor(): Workflow {
-  yield* takeLatest([setUserProfile, refreshUserProfile.success, setAuthorized], function* (): Workflow {
+const contactChanged = createLocalAction<void>("SERVICE_CONTACT_CHANGED");
+
+/**
+ * Keeps the set-up dialog over all windows while the team requires two-factor sign-in and the account has none. It
+ * covers running terminals, too, so it goes while the service is away, without which nobody can set anything up.
+ */
+export function* watchForcedTwoFactor({ api, dispatch }: Pick<ApiFacade, "api" | "dispatch">): Workflow {
+  const { contact } = api.addresses;
+  const tell = () => dispatch(contactChanged());
+  contact.on("change", tell);
+  const changes = [setUserProfile, refreshUserProfile.success, setAuthorized, contactChanged];
+  const watching = yield* takeLatest(changes, function* (): Workflow {
     // Profiles come in bursts, and the state only shows a requested dialog a moment later.
     yield* delay(200);
     const state: RootState = yield* select();
     const hasTwoFactor = userAccountSelector(state).two_factor_auth;
     const isRequired = isAuthorizedSelector(state) && teamForced2FASelector(state) && !hasTwoFactor;
     const open = dialogsByNameSelector(state, DIALOG).filter(({ props }) => props.entryPoint === "forced2FA");
-    if (isRequired) {
+    if (isRequired && contact.isAnswering) {
       const request = { dialog: DIALOG, target: "all-windows", props: { entryPoint: "forced2FA" } } as const;
       if (open.length === 0) yield* put(showDialogImpl.request(request));
       return;
@@ -27,4 +38,9 @@ export function* watchForcedTwoFactor(): Workflow {
     if (hasTwoFactor && open.length > 0) yield* delay(TWO_FACTOR_SUCCESS_MS);
     for (const { requestMeta } of open) yield* put(closeDialog(requestMeta.requestId!));
   });
+  try {
+    yield* join(watching);
+  } finally {
+    contact.off("change", tell);
+  }
 }

@@ -164,6 +164,7 @@ export class ApiClient extends EventEmitter<ApiEvents> {
   ): Promise<Answer> {
     const { signal, ...request } = options;
     const session = this.sessionSignal;
+    const ended = signal ? AbortSignal.any([signal, session]) : session;
     const usedToken = token ?? this.api_token;
     try {
       const { method = "GET" } = request;
@@ -177,11 +178,12 @@ export class ApiClient extends EventEmitter<ApiEvents> {
             ...this.addresses.headersFor(this.base_url),
           },
           agent: this.addresses.agentFor(this.base_url),
-          signal: signal ? AbortSignal.any([signal, session]) : session,
+          signal: ended,
           silenceMs: this.silenceMs,
         });
       const response = await this.#reach(send, method === "GET");
       const { status, statusText } = response;
+      this.addresses.contact.note(!isUnavailable(status));
       const parsed = attempt(() => (expectsBody(status) ? parse(response) : (undefined as Answer)));
       if (!isSuccess(status)) {
         if (shouldEmitErrorEvents && (status === 401 || !isQuiet)) this.reportStatus(status, path, usedToken);
@@ -193,6 +195,7 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     } catch (error) {
       if (await this.#isSSLVerificationFailed()) throw new SSLVerificationError();
       if (error instanceof HttpError) throw error;
+      if (!ended.aborted) this.addresses.contact.note(false);
       this.addresses.forget();
       throw HttpError.connectionAborted();
     }

@@ -3,6 +3,7 @@ import type { Agent } from "node:https";
 import { type OwnCloudServiceAccess, PROGRAM_KEY_HEADER } from "#shared/cloud/service-process.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { endpoints } from "#shared/endpoints.ts";
+import { ServiceContact } from "./service-contact.ts";
 
 interface CloudAddressSources {
   /** Gives access to the program's own service, which starts when it is first needed. */
@@ -13,6 +14,7 @@ interface CloudAddressSources {
 
 /** Finds the cloud service's address: the configured one, or else that of the program's own service. */
 export class CloudAddresses {
+  readonly contact = new ServiceContact();
   readonly #sources: CloudAddressSources;
   readonly #agents = new Map<string, HttpAgent>();
   #address: Promise<string> | undefined;

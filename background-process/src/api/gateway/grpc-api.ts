@@ -73,9 +73,12 @@ export class GRPCApi {
     try {
       socket = await GatewaySocket.open(method, connection);
       await socket.on("connect", z.unknown());
-      return await exchange(socket, new SrpHandshake());
+      const answer = await exchange(socket, new SrpHandshake());
+      connection.addresses.contact.note(true);
+      return answer;
     } catch (error) {
       const isRefusal = error instanceof GRPCResponseError || error instanceof NotMigratedError;
+      if (!connection.signal.aborted) connection.addresses.contact.note(isRefusal);
       if (!isRefusal) connection.addresses.forget();
       if (await this.#isSSLVerificationFailed()) throw new SSLVerificationError();
       throw error;

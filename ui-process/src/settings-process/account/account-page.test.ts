@@ -6,8 +6,9 @@ import { modifyTeam } from "#shared/actions/team.ts";
 import { openSettings } from "#testing/settings.ts";
 import { button, enter, field, STRONG_PASSWORD, shows } from "#testing/sign-in.ts";
 import { startTeam } from "#testing/team.ts";
+import { startProgramOf } from "#testing/team-program.ts";
 import { email, password, TestDevice } from "../../../../background-process/src/account/test-account.ts";
-import { settled, startDevice } from "../../../../background-process/src/account/test-program.ts";
+import { startDevice } from "../../../../background-process/src/account/test-program.ts";
 import { startTestCloud } from "../../../../background-process/src/api/test-cloud.ts";
 
 const codeOf = (secret: string) =>
@@ -144,12 +145,20 @@ test("where the team requires two-factor sign-in, a member can only set it up or
   const service = await startTestCloud(t);
   const team = await startTeam(t, service);
   const bob = await team.add("bob");
-  const device = await startDevice(t, service);
-  const { page } = device;
-  await settled(device);
-  await device.ask("LOGIN", bob.login);
+  const device = await startProgramOf(t, service, bob);
+  const { page, line } = device;
   await team.owner.ask(modifyTeam, { two_factor_auth: true });
   const dialog = page.getByRole("dialog", { name: "Two-factor authentication" });
+  await shows(page, "Two-factor authentication is required");
+
+  await page.getByRole("radio", { name: "TOTP" }).click();
+  await dialog.locator(button(page, "Continue")).click();
+  await field(page, "Encryption password").waitFor();
+  line.refuse();
+  await enter(page, "Encryption password", password);
+  await dialog.waitFor({ state: "detached" });
+  line.release();
+  await device.ask("REFRESH_USER_PROFILE");
   await shows(page, "Two-factor authentication is required");
   await page.keyboard.press("Escape");
   await page.mouse.click(5, 300);

@@ -1,0 +1,83 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { setImmediate as settle } from "node:timers/promises";
+import { configureStore } from "@reduxjs/toolkit";
+import createSagaMiddleware from "redux-saga";
+import { logout } from "#shared/actions/account.ts";
+import type { Action } from "#shared/actions/create-action.ts";
+import { RequestError } from "#shared/failure.ts";
+import { syncHistory } from "#shared/state/history.ts";
+import { type SyncFailure, sync } from "#shared/state/sync.ts";
+import { Teammate } from "#testing/team.ts";
+import { startTestCloud } from "../api/test-cloud.ts";
+import { makeHost } from "../storage/test-actions.ts";
+import { retryFailedSyncs } from "./retry-failed-syncs.ts";
+
+test("what a failed sync has left goes out though nothing else happens", { timeout: 30_000 }, async (t) => {
+  const service = await startTestCloud(t);
+  const here = await Teammate.signUp(t, service, "ada");
+  const there = await Teammate.signIn(t, service, here.email);
+  const watching = here.device.runner.run(retryFailedSyncs, here.facade, { firstMs: 1 });
+  t.after(() => watching.cancel());
+  await here.store.setHost(makeHost("unlucky"));
+  service.answerNext("sync", 503, 503);
+  await assert.rejects(here.ask(sync, "does-not-block-ui"), { status: 503 });
+  await here.until(
+    () => here.facade.store.syncApiService.countUnsent({ syncKeysAndIdentities: false }) === 0,
+  );
+  await there.sync();
+  assert.deepEqual(
+    there.store.getHosts().map(({ label }) => label),
+    ["unlucky"],
+  );
+});
+
+test("a failed sync is repeated within half a minute, then less and less often, and never in vain", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const runner = createSagaMiddleware();
+  let requests = 0;
+  let isLoggedOut = false;
+  const { dispatch } = configureStore({
+    reducer: (_, action: Action) => {
+      if (sync.request.match(action)) requests++;
+      return null;
+    },
+    middleware: (standard) => standard({ serializableCheck: false }).concat(runner),
+  });
+  const task = runner.run(retryFailedSyncs, { isLoggedOut: () => isLoggedOut });
+  t.after(() => task.cancel());
+  const fail = (failure: Partial<SyncFailure>) => dispatch(sync.failure(new RequestError(failure), "1"));
+  /** How many syncs are asked for within this time. */
+  const within = async (seconds: number) => {
+    const before = requests;
+    t.mock.timers.tick(seconds * 1000);
+    await settle();
+    return requests - before;
+  };
+
+  fail({ status: 503 });
+  assert.equal(await within(30), 1);
+  fail({ status: 0 });
+  assert.deepEqual([await within(29), await within(31)], [0, 1]);
+  for (let failures = 0; failures < 20; failures++) {
+    fail({ status: null });
+    assert.equal(await within(60 * 60), 1);
+  }
+  dispatch(syncHistory.success(undefined, "1"));
+  dispatch(syncHistory.failure(new RequestError({ status: 503 }), "1"));
+  assert.equal(await within(30), 1);
+
+  for (const failure of [{ wasCancelled: true }, { status: 401 }, { status: 490 }] as const) {
+    fail(failure);
+    assert.equal(await within(60 * 60), 0);
+  }
+  fail({ status: 503 });
+  dispatch(sync.request("does-not-block-ui"));
+  assert.equal(await within(60 * 60), 0, "another sync has taken its place");
+  fail({ status: 503 });
+  dispatch(logout.success({} as never, "1"));
+  assert.equal(await within(60 * 60), 0, "the user has logged out");
+  isLoggedOut = true;
+  fail({ status: null });
+  assert.equal(await within(60 * 60), 0, "there is no account");
+});

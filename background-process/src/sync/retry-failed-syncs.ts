@@ -1,0 +1,42 @@
+import { delay, put, race, take } from "typed-redux-saga";
+import { logout } from "#shared/actions/account.ts";
+import type { Action } from "#shared/actions/create-action.ts";
+import type { Workflow } from "#shared/actions/requests.ts";
+import { CloudStatus } from "#shared/cloud/operations.ts";
+import { failureOf, hasStatus } from "#shared/failure.ts";
+import { syncHistory } from "#shared/state/history.ts";
+import { type SyncFailure, sync } from "#shared/state/sync.ts";
+import type { ApiFacade } from "../account/api-facade.ts";
+
+const FIRST_MS = 15_000;
+const LONGEST_MS = 30 * 60 * 1000;
+
+/** Every request that ends so asks the user for something, and what they do about it leads to a sync by itself. */
+const needsUser = (failure: unknown) => hasStatus(failure, 401, CloudStatus.accessBlocked);
+
+/** After a failure, nothing else may cause a sync for hours: so another one follows, less and less often. */
+export function* retryFailedSyncs(
+  facade: Pick<ApiFacade, "isLoggedOut">,
+  { firstMs = FIRST_MS } = {},
+): Workflow {
+  let pause = firstMs;
+  while (true) {
+    // A sync ends with that of the history.
+    const outcome: Action = yield* take([
+      sync.failure,
+      syncHistory.failure,
+      syncHistory.success,
+      logout.success,
+    ]);
+    const hasFailed = sync.failure.match(outcome) || syncHistory.failure.match(outcome);
+    if (!hasFailed) pause = firstMs;
+    const isOver = !hasFailed || failureOf<SyncFailure>(outcome.payload).wasCancelled;
+    if (isOver || needsUser(outcome.payload)) continue;
+
+    // Without the random part, all devices would come back to a busy service at once.
+    const waiting = delay(pause * (1 + Math.random()));
+    pause = Math.min(pause * 2, LONGEST_MS);
+    const { isDue } = yield* race({ isDue: waiting, isReplaced: take([sync.request, logout.success]) });
+    if (isDue && !facade.isLoggedOut()) yield* put(sync.request("does-not-block-ui"));
+  }
+}
