@@ -4,7 +4,7 @@ import { temporaryName } from "#shared/temporary-name.ts";
 import { END_OF_FILE, NO_SUCH_FILE, type SftpError, sftpAnswer } from "./sftp-answer.ts";
 import { SftpFile } from "./sftp-file.ts";
 import { SftpPacer } from "./sftp-pacer.ts";
-import { canRenameOver, isLinkOrderKnown, widenSftpWindow } from "./ssh2-extension.ts";
+import { canRenameOver, isLinkOrderKnown, sendTogether, widenSftpWindow } from "./ssh2-extension.ts";
 
 const EXTRA_WINDOW_BYTES = 8 * 1024 * 1024;
 /** A server names about 100 entries in one answer, so a large folder takes hundreds of requests. */
@@ -132,6 +132,20 @@ export class Sftp {
   renameOver(oldPath: string, newPath: string): Promise<void> {
     if (!canRenameOver(this.#sftp)) return this.rename(oldPath, newPath);
     return sftpAnswer((answer) => this.#sftp.ext_openssh_rename(oldPath, newPath, answer as never));
+  }
+
+  /**
+   * Moves what has a path aside, and something else there. Both requests leave together, so that hardly any loss of the
+   * connection comes between them. Rejects unless the path has been taken.
+   */
+  async exchange(path: string, asidePath: string, replacementPath: string): Promise<void> {
+    const [moved, taken] = await sendTogether(this.#sftp, () =>
+      Promise.allSettled([this.rename(path, asidePath), this.rename(replacementPath, path)]),
+    );
+    if (taken.status === "fulfilled") return;
+    if (moved.status === "rejected") throw moved.reason;
+    // A server that works on several requests at once may have begun with the second.
+    await this.rename(replacementPath, path);
   }
 
   chmod(path: string, mode: number): Promise<void> {

@@ -30,6 +30,8 @@ export interface TransferNode {
   targetPath?: string;
   /** Why the entry's name must not be made into a path. */
   refusal?: string;
+  /** The folder could not be listed, or the link not be read. The copy tries again. */
+  isUnread?: boolean;
 }
 
 /** A failure that waits for the user to retry or skip it. */
@@ -53,7 +55,7 @@ export interface ProgressReport {
 }
 
 export type TransferEvent =
-  | ({ type: "progress"; filesTransferred: number; item: TransferNode } & ProgressReport)
+  | ({ type: "progress"; filesCount: number; filesTransferred: number; item: TransferNode } & ProgressReport)
   /** So many items are left out, of which so many are files with so many bytes. */
   | { type: "skip"; items: number; files: number; bytes: number }
   | { type: "error"; deferredFiles: DeferredFile[] }

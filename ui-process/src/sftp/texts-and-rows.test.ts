@@ -51,6 +51,7 @@ test("a copy's row counts skipped bytes as done, and ignores failures once it is
     length: 100,
     remaining: null,
     speed: 0,
+    filesCount: 3,
     filesTransferred: 0,
     item,
   };

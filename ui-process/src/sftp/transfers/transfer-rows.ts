@@ -39,8 +39,8 @@ const nothingDone = {
 function transferProgressReducer(row: TransferRow, event: RowEvent): TransferRow[] {
   switch (event.type) {
     case "progress": {
-      const { item, transferred, length, filesTransferred, remaining, speed } = event;
-      return [{ ...row, item, transferred, length, filesTransferred, remaining, speed }];
+      const { item, transferred, length, filesCount, filesTransferred, remaining, speed } = event;
+      return [{ ...row, item, transferred, length, filesCount, filesTransferred, remaining, speed }];
     }
     case "skip":
       return [

@@ -28,10 +28,7 @@ export interface FileSystemClient {
   rename(oldPath: string, newPath: string): Promise<void>;
   /** Replaces the file or link that has the new path, in one step. Some servers cannot, and refuse. */
   renameOver(oldPath: string, newPath: string): Promise<void>;
-  /**
-   * Moves what has a path aside, and something else there. A host gets both requests at once, so that no lost
-   * connection comes between them. Rejects unless the path has been taken.
-   */
+  /** Moves what has a path aside, and something else there. Rejects unless the path has been taken. */
   exchange(path: string, asidePath: string, replacementPath: string): Promise<void>;
   unlink(path: string): Promise<void>;
   mkdir(path: string): Promise<void>;

@@ -66,15 +66,8 @@ export class SftpFileSystemAdapter implements FileSystemClient {
     return this.#sftp.renameOver(oldPath, newPath);
   }
 
-  async exchange(path: string, asidePath: string, replacementPath: string) {
-    const [moved, taken] = await Promise.allSettled([
-      this.rename(path, asidePath),
-      this.rename(replacementPath, path),
-    ]);
-    if (taken.status === "fulfilled") return;
-    if (moved.status === "rejected") throw moved.reason;
-    // A server that works on several requests at once may have begun with the second.
-    await this.rename(replacementPath, path);
+  exchange(path: string, asidePath: string, replacementPath: string) {
+    return this.#sftp.exchange(path, asidePath, replacementPath);
   }
 
   unlink(path: string) {

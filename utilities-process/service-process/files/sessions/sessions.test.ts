@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { chmodSync, readdirSync } from "node:fs";
+import { chmodSync, mkdirSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { SftpReadLinkError, SftpSessionError, SftpUserError } from "#shared/files/errors.ts";
@@ -69,6 +69,16 @@ test("a host and the local disk list, rename and delete alike", async (t) => {
     assert.deepEqual(readTree(folder), { ...stays, "notes.txt": "646: 12345", new: "folder" });
     assert.deepEqual(readTree(outside), { kept: "safe" });
   }
+});
+
+test("a folder is not deleted in part when something in it cannot be read", async (t) => {
+  const { open } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const session = await open(host, { "t/a": "1", "t/sub/b": "2" });
+  // A name of an older system, which is no UTF-8.
+  mkdirSync(Buffer.from(join(session.currentPath, "t/Büro"), "latin1"));
+  await assert.rejects(session.delete("t"), /No such file/);
+  assert.equal(readdirSync(join(session.currentPath, "t"), { recursive: true }).length, 4);
 });
 
 test("the names of a hostile server lead nothing out of its folder", async (t) => {

@@ -86,16 +86,20 @@ export class SftpSession {
     return isDirectory((await this.getEntry(name, { followsLinks: true })).attrs);
   }
 
-  /** With a destination, names are also refused that would not stay single entries there. */
+  /**
+   * With a destination, names are also refused that would not stay single entries there, and what cannot be read does not
+   * keep the rest from being copied.
+   */
   getDirectoryData(
     entries: TransferEntry[],
-    { destination = this, signal }: { destination?: SftpSession; signal?: AbortSignal } = {},
+    { destination, signal }: { destination?: SftpSession; signal?: AbortSignal } = {},
   ): Promise<DirectoryData[]> {
     return walkTrees(entries, {
       signal,
       readDirTransfer: (path) => this.readDirTransfer(path, signal),
       readLink: (path) => this.readLink(path),
-      isPlainName: (name) => this.path.isPlainName(name) && destination.path.isPlainName(name),
+      isPlainName: (name) => this.path.isPlainName(name) && (destination ?? this).path.isPlainName(name),
+      toleratesUnread: destination !== undefined,
     });
   }
 

@@ -1,12 +1,13 @@
 import type { TransferEntry } from "#shared/files/file-entry.ts";
 import type { TransferNode } from "#shared/files/transfer.ts";
+import { isAnswer } from "../failure-reasons.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 
 /** An entry and everything below it. A folder stands before the folders inside it. */
 export interface DirectoryData {
   top: TransferNode;
   dirs: TransferNode[];
-  /** Also the entries whose names are refused, of whatever kind: nothing is read below them. */
+  /** Also the entries of any kind whose names are refused, or that could not be read: nothing below them is known. */
   files: TransferNode[];
   links: TransferNode[];
   /** The sum of the files' sizes. */
@@ -17,6 +18,8 @@ interface TreeReader {
   readDirTransfer(path: string): Promise<TransferEntry[]>;
   readLink(path: string): Promise<string>;
   isPlainName(name: string): boolean;
+  /** A folder or link that the system refuses to read is one item among the others. Else the walk fails. */
+  toleratesUnread: boolean;
   signal?: AbortSignal;
 }
 
@@ -40,6 +43,14 @@ export async function walkTrees(entries: TransferEntry[], reader: TreeReader): P
       return work();
     });
 
+  /** Gives nothing if the node cannot be read. */
+  const readNode = <Value>(node: TransferNode, work: () => Promise<Value>) =>
+    read(work).catch((error) => {
+      if (!reader.toleratesUnread || !isAnswer(error)) throw error;
+      node.isUnread = true;
+      return undefined;
+    });
+
   const readBranches = async (siblings: TransferEntry[], prefix: string): Promise<Branch[]> => {
     count += siblings.length;
     if (count > MAX_NODES) throw new Error("There are too many files and folders");
@@ -51,9 +62,10 @@ export async function walkTrees(entries: TransferEntry[], reader: TreeReader): P
       // A hostile server could lead a copy out of its folder by such a name, or by a link and a file of one name.
       if (!reader.isPlainName(filename)) node.refusal = `The name ${JSON.stringify(filename)} is not allowed`;
       else if (namesakes.get(filename)!.length > 1) node.refusal = "The name is listed twice";
-      else if (isLink) node.targetPath = await read(() => reader.readLink(node.path));
+      else if (isLink) node.targetPath = await readNode(node, () => reader.readLink(node.path));
       else if (isDirectory) {
-        children = await readBranches(await read(() => reader.readDirTransfer(node.path)), `${node.path}/`);
+        const entries = await readNode(node, () => reader.readDirTransfer(node.path));
+        if (entries) children = await readBranches(entries, `${node.path}/`);
       }
       return { node, children };
     });
@@ -74,7 +86,7 @@ function flatten(top: Branch): DirectoryData {
   for (let branch = stack.pop(); branch; branch = stack.pop()) {
     const { node, children } = branch;
     const { isDirectory, isLink, attrs } = node.origin;
-    if (node.refusal || !(isDirectory || isLink)) {
+    if (node.refusal || node.isUnread || !(isDirectory || isLink)) {
       data.files.push(node);
       data.length += attrs.size;
     } else {

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { chmodSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
@@ -11,7 +11,9 @@ import { emptyAttributes, makeTransferEntry } from "#shared/files/file-entry.ts"
 import type { TransferBehavior, TransferEvent, TransferQuestion } from "#shared/files/transfer.ts";
 import type { TransferHandle } from "#shared/files/transfer-handle.ts";
 import { type FileTree, readTree, writeTree } from "#testing/file-trees.ts";
+import { needsRoot } from "#testing/needs-root.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
+import { makeTestUser } from "#testing/sshd.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestHost, untilNobodyIsLoggedIn } from "../../ssh/test-host.ts";
@@ -219,6 +221,50 @@ test("failed items wait for the user, who retries or skips them", async (t) => {
   assert.deepEqual(await run(transfer), []);
   assert.deepEqual(readTree(destination.currentPath), { ...kept, "t/gone": "640: back" });
 });
+
+test(
+  "what cannot be read keeps nothing else from being copied, and comes with a retry",
+  needsRoot("to make a user"),
+  async (t) => {
+    const { open, prepare, files } = await startFiles(t);
+    const { sshd } = await startTestHost(t);
+    const relay = await startTcpRelay(t, sshd.port);
+    const { name: username, password } = makeTestUser(t);
+    const folder = temporaryFolder(t);
+    chmodSync(folder, 0o755);
+    const tree = { "logs/a": "1", "logs/private/deep/b": "2", "logs/private/link": "-> b", "private/c": "3" };
+    const source = await open(
+      testHost(relay.port, { identity: { username, password } }),
+      { ...tree, own: "folder" },
+      folder,
+    );
+    for (const name of ["logs/private", "private"]) chmodSync(join(folder, name), 0o700);
+    // Names of older systems, which are no UTF-8.
+    const older = (name: string) => Buffer.from(join(folder, "logs", name), "latin1");
+    mkdirSync(older("Büro"));
+    symlinkSync("a", older("Tür"));
+    const destination = await open("local", { "private/old": "old" });
+
+    const names = ["logs", "private"];
+    const transfer = await prepare(source, names, destination, answering({ private: "replace" }));
+    const failures = (await run(transfer)).map((failure) => failure.slice(0, failure.indexOf(":", 20)));
+    assert.deepEqual(failures.toSorted(), [
+      ...Array(2).fill("SftpSessionError: No such file"),
+      ...Array(2).fill("SftpSessionError: Permission denied"),
+    ]);
+    assert.deepEqual(readTree(destination.currentPath), { "logs/a": "1", "private/old": "old" });
+    for (const name of ["logs/private", "private"]) chmodSync(join(folder, name), 0o755);
+    transfer.skipItems(["logs/B\ufffdro", "logs/T\ufffdr"]);
+    assert.deepEqual(await run(transfer), []);
+    assert.deepEqual(readTree(destination.currentPath), tree);
+
+    const listed = await source.changeDirectory(".");
+    relay.cut();
+    await source.finished;
+    const fresh = await open("local");
+    await assert.rejects(files.copy(source.folder, listed, fresh.folder, answering({})), /Connection lost/);
+  },
+);
 
 test("a folder or link that cannot be made ends the run, and nothing is written through what stands there", async (t) => {
   const { open, prepare } = await startFiles(t);

@@ -42,7 +42,11 @@ export async function createTransferStream(
 
 function isFileOverFile({ top, files }: DirectoryData, destinationEntries: TransferEntry[]): boolean {
   const namesakes = destinationEntries.filter(({ filename }) => foldPath(filename) === foldPath(top.path));
-  return files[0] === top && namesakes.every(({ attrs }) => isRegularFile(attrs) || isSymbolicLink(attrs));
+  return (
+    files[0] === top &&
+    !top.isUnread &&
+    namesakes.every(({ attrs }) => isRegularFile(attrs) || isSymbolicLink(attrs))
+  );
 }
 
 /**

@@ -8,10 +8,10 @@ import {
 } from "#shared/files/file-entry.ts";
 import type { TransferNode } from "#shared/files/transfer.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
+import { isForbidden, isRefused } from "../failure-reasons.ts";
 import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
-import { isForbidden, isRefused } from "./failure-reasons.ts";
 import { PlaceTaker } from "./place-taker.ts";
 
 /** A file above this size is copied alone, and is given up when its copy is closed. */

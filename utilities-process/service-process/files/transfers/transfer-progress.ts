@@ -6,7 +6,7 @@ const REPORT_EVERY_MS = 1000;
 
 /** Turns moved bytes into a report each second, however small the blocks and the files are. */
 export class TransferProgress {
-  readonly length: number;
+  length: number;
   transferredLength = 0;
   transferSpeed = 0;
   #throughput = new ThroughputMeter();

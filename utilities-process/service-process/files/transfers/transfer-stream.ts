@@ -9,10 +9,10 @@ import {
   type TransferEvent,
   type TransferNode,
 } from "#shared/files/transfer.ts";
+import { isConnectionLost, reasonOf } from "../failure-reasons.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import type { DirectoryData } from "../sessions/walk-tree.ts";
 import { CutShortError, DestinationWriter, type Placed, type WritingOptions } from "./destination-writer.ts";
-import { isConnectionLost, reasonOf } from "./failure-reasons.ts";
 import { runTogether } from "./run-together.ts";
 import { TransferProgress } from "./transfer-progress.ts";
 
@@ -48,7 +48,7 @@ interface TransferOptions extends WritingOptions {
 export class TransferStream {
   readonly source: SftpSession;
   readonly destination: SftpSession;
-  readonly filesCount: number;
+  filesCount = 0;
   readonly progress: TransferProgress;
   #filesTransferred = 0;
   /** Of the completed files, by their listed sizes. */
@@ -63,6 +63,8 @@ export class TransferStream {
   };
   /** The source paths of the top-level items below which something was given up. */
   #incomplete = new Set<string>();
+  /** Of all trees. */
+  #sourceFiles: TransferNode[] = [];
   /** Of the current run. */
   #failures = new Map<Placed, unknown>();
   /** Those whose failures the user was told last. */
@@ -90,37 +92,32 @@ export class TransferStream {
     this.destination = destination;
     this.#requestTransfer = requestTransfer;
     this.#beforeEnd = beforeEnd;
-    const sourceFiles = items.flatMap(({ data }) => data.files);
     const signals = { closed: this.#closed.signal, abandoned: this.#abandoned.signal };
-    this.#writer = new DestinationWriter(source, destination, sourceFiles, options, signals);
+    this.#writer = new DestinationWriter(source, destination, this.#sourceFiles, options, signals);
     this.#firstItem = items[0]!.data.top;
-    let length = 0;
-    for (const { data, behavior, newName, clashes, replacesFile } of items) {
-      const { path: name, refusal } = data.top;
-      const place = (node: TransferNode): Placed => ({
-        source: node,
-        destination: (newName ?? name) + node.path.slice(name.length),
-        mayExist: clashes && (behavior === "merge" || replacesFile),
-        isReplacement: replacesFile,
-      });
-      if (behavior === "replace" && !refusal && !replacesFile) {
-        this.#writer.growElsewhere(name);
-        this.#toTransfer.replacements.add(place(data.top));
-      }
-      for (const kind of ["dirs", "links", "files"] as const) {
-        for (const node of data[kind]) this.#toTransfer[kind].add(place(node));
-      }
-      length += data.length;
-    }
-    this.filesCount = this.#toTransfer.files.size;
-    this.progress = new TransferProgress(length, (report) =>
+    this.progress = new TransferProgress(0, (report) =>
       this.#events.emit({
         type: "progress",
         ...report,
+        filesCount: this.filesCount,
         filesTransferred: this.#filesTransferred,
         item: this.item,
       }),
     );
+    for (const { data, behavior, newName, clashes, replacesFile } of items) {
+      const { path: name, refusal } = data.top;
+      const top: Placed = {
+        source: data.top,
+        destination: newName ?? name,
+        mayExist: clashes && (behavior === "merge" || replacesFile),
+        isReplacement: replacesFile,
+      };
+      if (behavior === "replace" && !refusal && !replacesFile) {
+        this.#writer.growElsewhere(name);
+        this.#toTransfer.replacements.add({ ...top });
+      }
+      this.#addTree(top, data);
+    }
   }
 
   /** The earliest node that is not done; with none left in this run, the earliest that failed. */
@@ -259,6 +256,8 @@ export class TransferStream {
     if (this.#hasRun) await this.#writer.restoreFolders([...dirs, ...links, ...files]);
     this.#hasRun = true;
 
+    const unread = [...files].filter(({ source }) => source.isUnread);
+    await runTogether(unread, (node) => this.#attempt(files, node, () => this.#readAgain(node)));
     for (const [nodes, make] of [
       [dirs, "makeFolder"],
       [links, "makeLink"],
@@ -266,12 +265,42 @@ export class TransferStream {
       const failed = await this.#makeAll(nodes, (node) => this.#writer[make](node));
       if (failed.length > 0) return failed;
     }
-    await runTogether([...files], (file) => this.#attempt(files, file, () => this.#copyFile(file)));
+    const readable = [...files].filter((file) => !this.#failures.has(file));
+    await runTogether(readable, (file) => this.#attempt(files, file, () => this.#copyFile(file)));
 
     const unfinished = new Set([...dirs, ...links, ...files].map(({ source }) => topOf(source.path)));
     const whole = [...replacements].filter(({ source }) => !unfinished.has(source.path));
     await runTogether(whole, (item) => this.#attempt(replacements, item, () => this.#replaceOld(item)));
     return [...files, ...whole].filter((node) => this.#failures.has(node));
+  }
+
+  #addTree(top: Placed, data: DirectoryData): void {
+    for (const kind of ["dirs", "links", "files"] as const) {
+      for (const source of data[kind]) {
+        const destination = top.destination + source.path.slice(top.source.path.length);
+        this.#toTransfer[kind].add({ ...top, source, destination });
+      }
+    }
+    this.#sourceFiles.push(...data.files);
+    this.filesCount += data.files.length;
+    this.progress.length += data.length;
+  }
+
+  /** Puts what is found there in the place of a folder or link that could not be read before. */
+  async #readAgain(unread: Placed): Promise<void> {
+    const { path, origin } = unread.source;
+    const above = path.slice(0, -origin.filename.length);
+    const folder = this.source.clone(above || ".");
+    const entry = await folder.getEntry(origin.filename);
+    // Tried by itself, since a walk would keep the reason of a failure to itself.
+    if (entry.isDirectory) await folder.readDirTransfer(entry.filename);
+    else if (entry.isLink) await folder.readLink(entry.filename);
+    const options = { destination: this.destination, signal: this.#closed.signal };
+    const [data] = (await folder.getDirectoryData([entry], options)) as [DirectoryData];
+    for (const node of [...data.dirs, ...data.links, ...data.files]) node.path = above + node.path;
+    this.#addTree(unread, data);
+    this.filesCount--;
+    this.progress.length -= origin.attrs.size;
   }
 
   async #replaceOld({ source, destination }: Placed): Promise<void> {

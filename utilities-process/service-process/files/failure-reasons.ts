@@ -6,7 +6,7 @@ import {
   UNSUPPORTED,
 } from "#native/libvellmar/sftp-answer.ts";
 import { failureOf, hasCode, hasStatus } from "#shared/failure.ts";
-import { SftpSessionError } from "#shared/files/errors.ts";
+import { SftpReadLinkError, SftpSessionError } from "#shared/files/errors.ts";
 
 /** Neither a full disk nor a lost connection. */
 export const isForbidden = (error: unknown) =>
@@ -19,6 +19,12 @@ export const isRefused = (error: unknown) =>
 export const isConnectionLost = (error: unknown) =>
   hasStatus(answerBehind(error), NO_CONNECTION, CONNECTION_LOST);
 
+/** Whether the server or the disk has said no, which it may well do for one item only. */
+export function isAnswer(error: unknown): boolean {
+  const { code, status } = failureOf(answerBehind(error));
+  return (code ?? status) !== undefined && !isConnectionLost(error);
+}
+
 /** The same for all failures that a user would take for one. It is not meant to be read. */
 export function reasonOf(error: unknown): string | number {
   const { code, status, message } = failureOf(answerBehind(error));
@@ -26,4 +32,5 @@ export function reasonOf(error: unknown): string | number {
 }
 
 /** A session puts a path into its failures, and keeps the answer of the server or the disk as their cause. */
-const answerBehind = (error: unknown) => (error instanceof SftpSessionError ? error.cause : error);
+const answerBehind = (error: unknown) =>
+  error instanceof SftpSessionError || error instanceof SftpReadLinkError ? error.cause : error;
