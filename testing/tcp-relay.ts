@@ -6,6 +6,8 @@ export interface TcpRelay {
   port: number;
   /** Ends the open connections as a pulled cable would. New ones are still taken. */
   cut(): void;
+  /** Lets nothing arrive any more on the open connections, as before a computer notices that its cable is out. */
+  unplug(): void;
   /** Like `cut`, but also ends every new connection until `release`. */
   refuse(): void;
   /** Settles once so many further bytes have passed, in either direction, and holds back all that follows. */
@@ -21,13 +23,14 @@ export async function startTcpRelay(test: TestContext, targetPort: number, delay
   const sockets = new Set<Socket>();
   let hold: { bytesLeft: number; reached: () => void } | undefined;
   let isRefusing = false;
+  const unplugged = new WeakSet<Socket>();
   let currentPort = targetPort;
 
   const pass = (from: Socket, to: Socket) => {
     const later = (work: () => void) => (delayMs > 0 ? setTimeout(work, delayMs) : work());
     sockets.add(from.setNoDelay(true));
     from.on("data", (data) => {
-      later(() => to.write(data));
+      later(() => unplugged.has(from) || to.write(data));
       if (!hold) return;
       hold.bytesLeft -= data.length;
       if (hold.bytesLeft > 0) return;
@@ -59,6 +62,9 @@ export async function startTcpRelay(test: TestContext, targetPort: number, delay
   return {
     port: (server.address() as AddressInfo).port,
     cut,
+    unplug() {
+      for (const socket of sockets) unplugged.add(socket);
+    },
     refuse() {
       isRefusing = true;
       cut();

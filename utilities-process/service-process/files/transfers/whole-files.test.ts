@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawnSync } from "node:child_process";
-import { chmodSync, chownSync, linkSync, readdirSync, rmSync, statSync, watch, writeFileSync } from "node:fs";
+import { chmodSync, chownSync, linkSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { watch } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { readTree, writeTree } from "#testing/file-trees.ts";
@@ -182,14 +183,16 @@ test("on such a server, a cut line leaves either the old file or the new one in 
   const destination = await open(host, { text: "older" });
   const path = join(destination.currentPath, "text");
   const { ino } = statSync(path);
-  const hasMoved = () => statSync(path, { throwIfNoEntry: false })?.ino !== ino;
+  const inoNow = () => statSync(path, { throwIfNoEntry: false })?.ino;
   const transfer = await prepare(source, ["text"], destination, answering({ text: "replace" }));
-  const watcher = watch(destination.currentPath, () => {
-    if (hasMoved()) relay.cut();
-  });
-  t.after(() => watcher.close());
-  assert.match((await run(transfer)).join(), /Connection lost/);
-  watcher.close();
+  const failures = run(transfer);
+  for await (const _ of watch(destination.currentPath, { signal: AbortSignal.timeout(30_000) })) {
+    if (inoNow() === ino) continue;
+    relay.unplug();
+    if (inoNow()) break;
+  }
+  relay.cut();
+  assert.match((await failures).join(), /Connection lost/);
   await untilNobodyIsLoggedIn(sshd);
   assert.equal(readTree(destination.currentPath).text, "new");
 
