@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { Page } from "playwright-core";
 import { encode } from "#shared/codec/codec.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
 import { processEnd } from "#testing/process-end.ts";
 import { startProgram } from "#testing/program.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -16,17 +17,19 @@ const portalSignal = (value: string) =>
 const showsTheme = (page: Page, theme: string) =>
   page.waitForFunction((expected) => storeForUi.store.getState().ui.theme === expected, theme);
 
-function profileWithAutoTheme(t: TestContext): string {
+function profileWithTheme(t: TestContext, ui: Partial<RootState["ui"]>): string {
   const userDataPath = temporaryFolder(t);
-  const storedSettings = { ui: { selectedThemeValue: "auto" }, _persist: { version: 65 } };
+  const storedSettings = { ui, _persist: { version: 65 } };
   writeFileSync(join(userDataPath, "application-state"), encode(storedSettings));
   return userDataPath;
 }
 
+const onMacOS = { NODE_OPTIONS: `--import=${import.meta.resolve("#testing/macos.preload.ts")}` };
+
 test("on macOS the windows follow the system's setting", async (t) => {
   const program = await startProgram(t, {
-    userDataPath: profileWithAutoTheme(t),
-    env: { NODE_OPTIONS: `--import=${import.meta.resolve("#testing/macos.preload.ts")}` },
+    userDataPath: profileWithTheme(t, { selectedThemeValue: "auto" }),
+    env: onMacOS,
   });
   const page = await program.window(3);
   for (const colorScheme of ["dark", "light"] as const) {
@@ -36,8 +39,24 @@ test("on macOS the windows follow the system's setting", async (t) => {
   assert.doesNotMatch(program.output(), /theme sync/);
 });
 
+test("a theme that the user has chosen stays, whatever the system's setting", async (t) => {
+  const darkTheme = { theme: "dark", selectedThemeValue: "dark" } as const;
+  const program = await startProgram(t, { userDataPath: profileWithTheme(t, darkTheme), env: onMacOS });
+  const page = await program.window(3);
+  // What the first change does to the theme arrives before the second one.
+  for (const colorScheme of ["light", "dark"] as const) {
+    await page.emulateMedia({ colorScheme });
+    await page.waitForFunction(
+      (isDark) => storeForUi.store.getState().nativeTheme.shouldUseDarkColors === isDark,
+      colorScheme === "dark",
+    );
+  }
+  const { theme, selectedThemeValue } = await page.evaluate(() => storeForUi.store.getState().ui);
+  assert.deepEqual({ theme, selectedThemeValue }, darkTheme);
+});
+
 test("in a Flatpak the windows follow the desktop's setting", async (t) => {
-  const userDataPath = profileWithAutoTheme(t);
+  const userDataPath = profileWithTheme(t, { selectedThemeValue: "auto" });
   const folder = temporaryFolder(t);
   const signals = join(folder, "signals");
   execFileSync("mkfifo", [signals]);

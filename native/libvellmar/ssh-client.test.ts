@@ -51,12 +51,14 @@ test("times out on a silent server, but never while waiting for the user", async
   assert.equal(await connect(t, port, { silenceLimit: 200 }), "The server does not answer");
 
   const sshd = await startSshd(t);
+  // Time enough for the server itself, however busy the machine is.
+  const silenceLimit = 3000;
   const knownhostsCallback = async () => {
-    await delay(600);
+    await delay(silenceLimit + 500);
     return true;
   };
   assert.equal(
-    await connect(t, sshd.port, { silenceLimit: 200, knownhostsCallback }),
+    await connect(t, sshd.port, { silenceLimit, knownhostsCallback }),
     "The server has refused the login",
   );
 });

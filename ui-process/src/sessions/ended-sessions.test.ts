@@ -20,7 +20,7 @@ test("a terminal closes with a shell that its user has ended, and keeps the text
   await tabs(0);
   await pauseTyping(page);
 
-  const refusing = await startServerWithKey(t, page, ["ForceCommand echo 'Closed for today'"]);
+  const refusing = await startServerWithKey(t, page, ["ForceCommand sleep 1; echo 'Closed for today'"]);
   const logins = () => refusing.sshd.log.filter((line) => line.startsWith("Accepted publickey")).length;
   await openHosts(page, await refusing.saveHost("closed"));
   await answer(page, /can not be established/);

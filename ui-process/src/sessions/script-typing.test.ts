@@ -69,8 +69,8 @@ for (const [name, shell] of Object.entries(shells)) {
   });
 }
 
-test("a script leaves a password to the user, and ends with Ctrl+C", async (t) => {
-  const { shell, folder, typing, read, untilPrinted } = startShell(t, shells.bash!);
+test("a script leaves a password to the user, and ends with Ctrl+C", { timeout: 60_000 }, async (t) => {
+  const { shell, folder, typing, exited, read, untilPrinted } = startShell(t, shells.bash!);
   const ask = `sh -c 'printf "Pass%s: " word; read answer; echo "$answer" > answer'`;
   typing.run(`${ask}\nsh -c 'echo $((6*7)); exec sleep 600'\ntouch never`);
   await untilPrinted("Password: ");
@@ -90,4 +90,7 @@ test("a script leaves a password to the user, and ends with Ctrl+C", async (t) =
   }
   assert.equal(read("answer"), "secret\n");
   assert.equal(existsSync(join(folder, "never")), false);
+  typing.run("cd .\necho later > later\nexit\n");
+  await exited;
+  assert.equal(read("later"), "later\n");
 });

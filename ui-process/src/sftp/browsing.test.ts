@@ -36,6 +36,7 @@ test("a user browses and changes files in a panel", async (t) => {
   await t.test("the keyboard, links, the path and the history lead through folders", async () => {
     const folder = await showNewFolder(right, {
       "docs/deep/inner": "",
+      "docs/shortcut": "",
       file10: "",
       file9: "",
       shortcut: "-> docs",
@@ -46,7 +47,8 @@ test("a user browses and changes files in a panel", async (t) => {
     await press("Control+a");
     assert.deepEqual(await selected(), ["docs", "file9", "file10", "shortcut"]);
     await press("End", "Enter");
-    assert.deepEqual([await right.names(), await selected()], [["..", "deep"], []]);
+    // Delete would otherwise hit a file of the same name.
+    assert.deepEqual([await right.names(), await selected()], [["..", "deep", "shortcut"], []]);
     await right.row("deep").dblclick();
     await right.row("inner").waitFor();
     await press("Backspace");
@@ -55,7 +57,7 @@ test("a user browses and changes files in a panel", async (t) => {
     await right.button("Forward").click();
     await right.row("deep").waitFor();
     await right.button(basename(folder)).click();
-    await right.row("shortcut").waitFor();
+    await right.row("file9").waitFor();
 
     await right.button("path").press("Enter");
     await page.keyboard.type("/no/such/folder\n");

@@ -171,21 +171,23 @@ test("pasted text never runs by itself, and what is typed meanwhile comes after 
   });
   await runBash(page);
 
+  let pastes = 0;
   const paste = async (text: string) => {
+    const typed = `#${++pastes}`;
     await page.evaluate(
       (text) => ((globalThis as never as { testClipboard: { text: string } }).testClipboard.text = text),
       text,
     );
     await page.keyboard.press("Control+Shift+V");
-    await page.keyboard.type("#");
-    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 300)));
+    await page.keyboard.type(typed);
+    await waitFor(page, typed);
     const screen = await textOf(page);
     await page.keyboard.press("Control+C");
     return screen;
   };
   const lines = await paste("touch $F\ntouch $F\ntouch $F".replaceAll("$F", file));
   assert.equal(lines.split("touch").length - 1, 3);
-  assert.match(lines, /was-run#\s*$/);
+  assert.match(lines, /was-run#1\s*$/);
   for (const end of ["\x1b[201~", "\x1b[201\x1b[201~~", "\x03"]) await paste(`x${end}\ntouch ${file}\n`);
   assert.ok(!existsSync(file));
 
@@ -241,6 +243,8 @@ test("files, links and the clipboard work, and failures of them only reach the l
     "printf '\\e]52;c;%s\\a' $(printf secret | base64) '///' '?'; read -t1 x; echo; echo sent\n",
   );
   await page.evaluate(() => terminalPage.waitFor("a", /^sent/m));
+  // Nor does a copy without a selection.
+  await page.keyboard.press("Control+Shift+C");
   assert.equal(await page.evaluate(() => navigator.clipboard.readText()), "secret");
   assert.ok(received.a.includes("\x1b]52;c;\x07"));
 

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { windowFocused } from "#shared/actions/windows.ts";
+import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
 import { markLocal } from "#shared/relay/mark-local.ts";
@@ -19,6 +20,7 @@ test("vaults in the windows", async (t) => {
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
   const picker = page.getByRole("button", { name: "Select vaults" });
   const vaultField = panel(page).getByRole("button", { name: /^Vault/ });
+  const parentGroup = field(page, "Parent Group");
   const closePanel = async () => {
     await panel(page).getByRole("button", { name: "close-form" }).click();
     await panel(page).waitFor({ state: "detached" });
@@ -123,6 +125,20 @@ test("vaults in the windows", async (t) => {
     });
     await closePanel();
     await card(page, "new").waitFor();
+
+    const fleet = new Group({ ...placedIn(2), local_id: 200, label: "fleet" });
+    await dispatchAll(page, [updateEntities({ groups: [fleet] }), markLocal(selectVaults("all"))]);
+    await card(page, "fleet").dblclick();
+    await page.getByRole("button", { name: "New host" }).click();
+    assert.deepEqual([await vaultField.innerText(), await parentGroup.inputValue()], ["Ops", "fleet"]);
+    await vaultField.click();
+    await page.getByRole("menuitem", { name: /Team/ }).click();
+    const moved = await expectAction(page, "SAVE_HOST/request");
+    await field(page, "IP or Hostname").fill("moved");
+    assert.partialDeepStrictEqual((await moved.seen()).payload, { host: { ...placedIn(1), group: null } });
+    await closePanel();
+    await page.getByRole("navigation", { name: "Path" }).getByRole("button").first().click();
+    await card(page, "moved").waitFor();
 
     await dispatchAll(page, [markLocal(selectVaults([2]))]);
     await page.getByRole("button", { name: "Known Hosts" }).click();
