@@ -59,7 +59,7 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
     programRequests,
     accounts,
     sessions,
-    passwords: new Passwords(database),
+    passwords: new Passwords(database, programRequests),
     secondFactor: new SecondFactor(database, accounts),
     captchas: new Captchas(database),
     shellAssist: new ShellAssist(database),

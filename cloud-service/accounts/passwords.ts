@@ -1,6 +1,7 @@
 import { timingSafeEqual } from "node:crypto";
 import { makeVerifier } from "#native/libvellmar/srp.ts";
 import type { CloudDatabase } from "../database.ts";
+import type { ProgramRequests } from "../mail/program-requests.ts";
 import { drawToken, hashToken } from "../secrets.ts";
 import { networkOf } from "../web/client-network.ts";
 import { Refused } from "../web/refused.ts";
@@ -13,19 +14,28 @@ export const WRONG_PASSWORD = "Wrong email or password.";
 
 const SECURITY_TOKEN_MS = 10 * 60 * 1000;
 
-/** Who guesses at a password: somebody in one network, or the device of a session. */
+/** Who guesses at a password: see `guesserIn`, or the device of a session. */
 export type Guesser = string;
-export const guesserIn = (address: string | undefined): Guesser => `network ${networkOf(address)}`;
 export const guesserWith = ({ deviceId }: Pick<Session, "deviceId">): Guesser => `device ${deviceId}`;
 
 /** Checks passwords, for signing in and for changes that ask for the password again. */
 export class Passwords {
   readonly #database: CloudDatabase;
+  readonly #programRequests: ProgramRequests;
   readonly #wrongTries: WrongTries;
 
-  constructor(database: CloudDatabase) {
+  constructor(database: CloudDatabase, programRequests: ProgramRequests) {
     this.#database = database;
+    this.#programRequests = programRequests;
     this.#wrongTries = new WrongTries(database, "password");
+  }
+
+  /**
+   * Somebody in one network. On the computer of a program that runs the service for itself, its user is told from all
+   * others, who could lock them out.
+   */
+  guesserIn(address: string | undefined): Guesser {
+    return this.#programRequests.isBeingServed ? "program" : `network ${networkOf(address)}`;
   }
 
   /** Call this right before checking a proof, because several proofs may be in flight at once. */

@@ -1,19 +1,22 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
-import { PROGRAM_KEY_VARIABLE } from "#shared/cloud/service-process.ts";
+import { type TestContext, test } from "node:test";
+import { type CloudMail, PROGRAM_KEY_VARIABLE } from "#shared/cloud/service-process.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { connectToCloud, testDevice } from "../../background-process/src/api/test-cloud.ts";
 import { startCloudService } from "../start-cloud-service.ts";
 
-test("a program hears of the mails that it or a page behind its links has asked for, and of no others", async (t) => {
+/** A service that a program runs for itself, with the key "secret". */
+async function startOwnService(t: TestContext, onMail?: (mail: CloudMail) => void) {
   process.env[PROGRAM_KEY_VARIABLE] = "secret";
   t.after(() => delete process.env[PROGRAM_KEY_VARIABLE]);
-  const shown: string[] = [];
-  const service = await startCloudService({
-    folder: temporaryFolder(t),
-    onMail: ({ to }) => shown.push(to),
-  });
+  const service = await startCloudService({ folder: temporaryFolder(t), onMail });
   t.after(() => service.close());
+  return service;
+}
+
+test("a program hears of the mails that it or a page behind its links has asked for, and of no others", async (t) => {
+  const shown: string[] = [];
+  const service = await startOwnService(t, ({ to }) => shown.push(to));
   const { address } = service;
 
   /** Has mails sent in each way that needs no other person, to addresses that begin with the name. */
@@ -47,4 +50,17 @@ test("a program hears of the mails that it or a page behind its links has asked 
     mails.map((name) => `user-${name}@example.com`),
   );
   assert.equal(service.readMails().length, 3 * mails.length);
+});
+
+test("another user of the computer who guesses at a password does not lock out the program's", async (t) => {
+  const { address } = await startOwnService(t);
+  const email = "ada@example.com";
+  const logIn = (key: string, guess: string) =>
+    connectToCloud({ address, key }).gateway.login({ email, password: guess, device: testDevice(key) });
+  await connectToCloud({ address }).gateway.signUp({ email, password: "right" });
+  for (let tries = 0; tries < 5; tries++) await assert.rejects(logIn("guessed", "wrong"), { status: 401 });
+  await assert.rejects(logIn("guessed", "right"), { status: 408 });
+  await logIn("secret", "right");
+  for (let tries = 0; tries < 5; tries++) await assert.rejects(logIn("secret", "wrong"), { status: 401 });
+  await assert.rejects(logIn("secret", "right"), { status: 408 });
 });

@@ -3,6 +3,7 @@ import type { Socket } from "node:net";
 import { WebSocketServer } from "ws";
 import { ApiEndpoints } from "#shared/cloud/api-endpoints.ts";
 import { MAX_FRAME_BYTES } from "#shared/cloud/realtime.ts";
+import { PROGRAM_KEY_HEADER } from "#shared/cloud/service-process.ts";
 import { MAX_SIGNAL_BYTES, SIGNALLING_PATH } from "#shared/cloud/signalling.ts";
 import { isLoopback } from "#shared/loopback.ts";
 import { CALLBACK_PATH } from "../sign-on/account-site.ts";
@@ -51,8 +52,12 @@ export function frontDoor(
       const serve = routes.socketAt(pathname);
       if (!serve) throw new Refused(404, "Not found.");
       const upgrader = boundedSockets.get(pathname) ?? sockets;
+      const client = {
+        address: clientAddress(request, Boolean(publicHost)),
+        programKey: request.headers[PROGRAM_KEY_HEADER],
+      };
       upgrader.handleUpgrade(request, connection, head, (socket) =>
-        serve(new ClientSocket(socket, connection, clientAddress(request, Boolean(publicHost)))),
+        serve(new ClientSocket(socket, connection, client)),
       );
     } catch (error) {
       connection.end(`HTTP/1.1 ${toRefusal(error).status} Refused\r\n\r\n`, () => connection.destroy());

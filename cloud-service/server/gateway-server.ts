@@ -12,7 +12,7 @@ import {
 } from "#shared/cloud/gateway.ts";
 import { CloudStatus } from "#shared/cloud/operations.ts";
 import { type Account, drawSrpSpecs } from "../accounts/accounts.ts";
-import { type Guesser, guesserIn, guesserWith, WRONG_PASSWORD } from "../accounts/passwords.ts";
+import { type Guesser, guesserWith, WRONG_PASSWORD } from "../accounts/passwords.ts";
 import { identify, signIn } from "../accounts/sign-in.ts";
 import { checkSignUp, readSignUp, signUp } from "../accounts/sign-up.ts";
 import { drawSalt } from "../secrets.ts";
@@ -81,7 +81,7 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
       const { device, otp_token, ...names } = gatewayRequests.login_v2.parse(request);
       const { account, ticket } = identify(parts, names);
       if (account.encryption_schema === "v3") throw new GatewayRefused("NOT_MIGRATED");
-      const guesser = guesserIn(address);
+      const guesser = passwords.guesserIn(address);
       return provePassword(account, guesser, () => {
         const { credentials, bulk_account } = signIn(
           parts,
@@ -130,23 +130,24 @@ export function gatewayServer(parts: ServiceParts, nextAnswers: NextAnswers) {
     const next = nextAnswers.take(method);
     let isBegun = false;
     let finish: Started["finish"] | undefined;
+    const take = async (frame: unknown): Promise<void> => {
+      if (next === "silence") return;
+      if (typeof next === "number") throw new Refused(next, "Refused.");
+      const [event, payload] = gatewayFrame.parse(frame);
+      if (event === "initialRequest" && !isBegun) {
+        isBegun = true;
+        const started = await exchange(payload, client.address);
+        finish = started.finish;
+        client.send(["initialResponse", started.response]);
+      } else if (event === "finalRequest" && finish) {
+        const answer = finish(payload);
+        if (next === "lost") return socket.terminate();
+        client.send(["finalResponse", answer]);
+        socket.close();
+      }
+    };
     client.onFrame(
-      async (frame) => {
-        if (next === "silence") return;
-        if (typeof next === "number") throw new Refused(next, "Refused.");
-        const [event, payload] = gatewayFrame.parse(frame);
-        if (event === "initialRequest" && !isBegun) {
-          isBegun = true;
-          const started = await exchange(payload, client.address);
-          finish = started.finish;
-          client.send(["initialResponse", started.response]);
-        } else if (event === "finalRequest" && finish) {
-          const answer = finish(payload);
-          if (next === "lost") return socket.terminate();
-          client.send(["finalResponse", answer]);
-          socket.close();
-        }
-      },
+      (frame) => parts.programRequests.serve(client.programKey, undefined, () => take(frame)),
       (refusal) => {
         client.send(["grpc-error-response", describe(refusal)]);
         socket.close();

@@ -4,7 +4,7 @@ import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { describeAccount } from "../accounts/account-record.ts";
 import { type Account, drawSalts, drawSrpSpecs, timeText } from "../accounts/accounts.ts";
 import { setPassword, specsOfHash } from "../accounts/new-password.ts";
-import { guesserIn, guesserWith, WRONG_PASSWORD } from "../accounts/passwords.ts";
+import { guesserWith, WRONG_PASSWORD } from "../accounts/passwords.ts";
 import { signPortalToken } from "../accounts/portal-token.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { describeKeys, identify, signIn } from "../accounts/sign-in.ts";
@@ -123,7 +123,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
 
     async login({ password, device, authy_token, ...names }, _, address) {
       const { account, ticket } = identify(parts, names);
-      const guesser = guesserIn(address);
+      const guesser = passwords.guesserIn(address);
       if (!(await passwords.isHashRight(account, password, guesser))) throw new Refused(401, WRONG_PASSWORD);
       return signIn(parts, accounts.get(account.id), { device, guesser }, authy_token, ticket);
     },

@@ -11,11 +11,18 @@ export class ClientSocket {
   readonly socket: WebSocket;
   /** The client's network address, unless it has gone already. */
   readonly address: string | undefined;
+  /** What a program sends to the service that it runs for itself. */
+  readonly programKey: unknown;
   #allowance = ANONYMOUS_BYTES;
 
-  constructor(socket: WebSocket, connection: Socket, address: string | undefined) {
+  constructor(
+    socket: WebSocket,
+    connection: Socket,
+    { address, programKey }: Pick<ClientSocket, "address" | "programKey">,
+  ) {
     this.socket = socket;
     this.address = address;
+    this.programKey = programKey;
     connection.setTimeout(SILENT_SOCKET_MS, () => socket.terminate());
     // Counted as the bytes come in: a frame is only reported when all of it is in memory.
     connection.prependListener("data", ({ length }: Buffer) => {

@@ -20,9 +20,13 @@ export class GatewaySocket {
   readonly #events = new Map<string, PromiseWithResolvers<unknown>>();
 
   static async open(method: GatewayMethod, { addresses, silenceMs, signal }: GatewayConnection) {
-    const address = (await addresses.getGateway()).replace(/^http/, "ws");
+    const address = await addresses.getGateway();
     signal.throwIfAborted();
-    const socket = new WebSocket(address + GATEWAY_PATH + method, { agent: addresses.agentFor(address) });
+    const socketAddress = address.replace(/^http/, "ws");
+    const socket = new WebSocket(socketAddress + GATEWAY_PATH + method, {
+      agent: addresses.agentFor(socketAddress),
+      headers: addresses.headersFor(address),
+    });
     return new GatewaySocket(socket, silenceMs, signal);
   }
 
