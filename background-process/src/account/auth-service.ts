@@ -4,8 +4,8 @@ import type { BodyOf } from "#shared/cloud/operations.ts";
 import type { AccountRecord, Salts, SignInAnswer } from "#shared/cloud/records.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { markWhatsNewSeen } from "#shared/device-settings/whats-new.ts";
-import { SafeToLogError } from "#shared/errors.ts";
-import { hasStatus } from "#shared/failure.ts";
+import { HttpError, SafeToLogError } from "#shared/errors.ts";
+import { hasStatus, RequestError } from "#shared/failure.ts";
 import { accountFeatureToggles } from "#shared/state/user.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
 import { NotMigratedError } from "../api/gateway/gateway-errors.ts";
@@ -192,7 +192,7 @@ export class AuthService {
   }
 
   async changePassword(body: BodyOf<"changePassword">, newPassword: string): Promise<void> {
-    const { token, ...salts } = await this.#parts.api.changePassword(body);
+    const { token, ...salts } = await namingDoubt(this.#parts.api.changePassword(body));
     await this.#applyNewPassword(newPassword, token, salts);
   }
 
@@ -200,14 +200,15 @@ export class AuthService {
     body: BodyOf<"changePasswordWithSecurityToken">,
     newPassword: string,
   ): Promise<void> {
-    const { token, cryptospec } = await this.#parts.api.changePasswordWithSecurityToken(body);
+    const { token, cryptospec } = await namingDoubt(this.#parts.api.changePasswordWithSecurityToken(body));
     await this.#applyNewPassword(newPassword, token, cryptospec);
   }
 
   /** Resolves to the account's records as the service has them now. */
   async recoverAccount(body: BodyOf<"accountRecovery">, newPassword: string) {
-    const { token, personal_keyset, terminal_objects, ...salts } =
-      await this.#parts.api.accountRecovery(body);
+    const { token, personal_keyset, terminal_objects, ...salts } = await namingDoubt(
+      this.#parts.api.accountRecovery(body),
+    );
     await this.#applyNewPassword(
       newPassword,
       token,
@@ -305,6 +306,18 @@ function withoutOlderSchema(profile: AccountRecord): AccountRecord {
 /** No account goes back to the older sign-in: whoever says so of this one is after the password's hash. */
 function refuseToSendHash(): never {
   throw new SafeToLogError("The service asks for the older sign-in of an account that has left it");
+}
+
+/** For a new password: if only the answer was lost, the service has it, and would refuse the old one without a reason. */
+async function namingDoubt<Answer>(change: Promise<Answer>): Promise<Answer> {
+  try {
+    return await change;
+  } catch (error) {
+    if (!HttpError.networkError(error) && !hasStatus(error, 502, 504)) throw error;
+    const message =
+      "Network error. Your new password may be in force all the same: if the old one is refused, use the new one.";
+    throw new RequestError({ status: 0, message, cause: error });
+  }
 }
 
 async function unlessNotMigrated<Answer>(

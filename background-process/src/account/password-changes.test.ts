@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { changePassword, login } from "#shared/actions/account.ts";
 import { accountFeatureToggles } from "#shared/state/user.ts";
+import { Teammate } from "#testing/team.ts";
 import { codeAt } from "../../../cloud-service/accounts/totp.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { makeHost } from "../storage/test-actions.ts";
@@ -41,7 +43,7 @@ async function turnOnCodes({ facade }: TestDevice): Promise<string> {
   return secret;
 }
 
-async function changePassword({ facade }: TestDevice, authyToken?: string): Promise<void> {
+async function replacePassword({ facade }: TestDevice, authyToken?: string): Promise<void> {
   const profile = await facade.auth.updateUserProfile();
   await (accountFeatureToggles(profile).encryption_schema === "v5"
     ? facade.passwordChanges.changePasswordWithSecurityToken(password, newPassword, authyToken)
@@ -66,11 +68,11 @@ for (const schema of schemas) {
     async (t) => {
       const { here, there } = await openAccount(t, schema);
       const secret = await turnOnCodes(here);
-      assert.equal(await statusOf(changePassword(here)), 487);
-      assert.equal(await statusOf(changePassword(here, "000000")), 487);
+      assert.equal(await statusOf(replacePassword(here)), 487);
+      assert.equal(await statusOf(replacePassword(here, "000000")), 487);
       assert.equal(await statusOf(there.sync()), undefined, "nothing has changed yet");
 
-      await changePassword(here, codeAt(secret, Date.now()));
+      await replacePassword(here, codeAt(secret, Date.now()));
       assert.equal(await statusOf(there.sync()), 401, "other sessions have ended");
       await here.sync();
       const { token } = await here.facade.getSecurityToken(newPassword);
@@ -95,6 +97,19 @@ for (const schema of schemas) {
     await assertTakenOver(here, there);
   });
 }
+
+test("a change whose answer was lost says that the new password may count", patience, async (t) => {
+  const service = await startTestCloud(t);
+  const user = await Teammate.signUp(t, service, "ada");
+  const change = () => user.ask(changePassword, { oldPassword: password, newPassword });
+  service.answerNext("regenerateSpecs", "lost", "lost");
+  await assert.rejects(change(), { status: 0, message: "Network error" });
+  service.answerNext("regenerateSpecs");
+  service.answerNext("changePasswordWithSecurityToken", "lost");
+  await assert.rejects(change(), { status: 0, message: /new password may be in force/ });
+  await assert.rejects(user.ask(login, { ...user.login, isReLogin: true }), { status: 401 });
+  await user.ask(login, { ...user.login, password: newPassword, isReLogin: true });
+});
 
 test("a recovery leaves the records of schema v5 readable after the next password", patience, async (t) => {
   const { service, here } = await openAccount(t, "v5");

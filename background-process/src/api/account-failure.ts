@@ -37,7 +37,7 @@ function findMessage(body: unknown): string {
 export function toChangePasswordFailure(error: unknown): Partial<Failure> {
   const status = failureOf(error).status ?? 0;
   const messages: Record<number, string | undefined> = {
-    0: "Network error",
+    0: (error instanceof RequestError && error.message) || "Network error",
     400: refusalOf(error, "authy_token", "old_password", "new_password", "error"),
     401: refusalOf(error, "detail"),
     429: refusalOf(error, "detail"),
