@@ -233,6 +233,15 @@ const secondFactor: Row[] = [
     },
   ],
   [
+    "a taken address, before a code is asked for",
+    400,
+    async (service) => {
+      const [user, other] = await Promise.all([signUp(service), signUp(service)]);
+      await user.turnOnCodes();
+      return user.api.changeEmail({ email: other.email, security_token: await user.securityToken() });
+    },
+  ],
+  [
     "the sixth wrong code, though the password was proven before each",
     [487, 487, 487, 487, 487, 408],
     async (service) => {

@@ -114,10 +114,11 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     },
     isAccountRemoved: ({ user_id }) => ({ is_removed: !accounts.get(user_id) }),
     confirmEmail: (_, { account }) => links.send("confirm-email", account),
-    changeEmail({ email, security_token, otp_token }, session) {
-      const { account } = session;
-      confirm(session, security_token, otp_token);
+    changeEmail({ email, security_token, otp_token }, { account }) {
+      passwords.requireSecurityToken(account, security_token);
+      // Before a code is asked for, or the refusal would stand under that.
       if (accounts.find(email)?.id !== account.id) refuseTakenEmail(email);
+      secondFactor.requireCode(account, otp_token);
       accounts.chooseAddress(account, email);
     },
 

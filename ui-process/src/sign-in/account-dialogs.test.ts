@@ -64,6 +64,11 @@ test("a feature offers an account, which takes over the hosts and frees every wi
     while (service.countWaiting("sendEmailCode") > 0) await page.waitForTimeout(50);
     await button(page, "go back").click();
     await button(page, "Continue with email").click();
+    await enter(page, "Email", "taken@example.com");
+    await enterMailedCode(page, service);
+    await elsewhere.gateway.signUp({ email: "taken@example.com", password });
+    await enter(page, "Password", STRONG_PASSWORD);
+    await shows(page, "User already exists.");
     await enter(page, "Email", email);
     await enterMailedCode(page, service);
     await enter(page, "Password", STRONG_PASSWORD);

@@ -19,7 +19,11 @@ import {
   noteCodeSent,
   turnToAddress,
 } from "../email-codes.ts";
-import { isEmailCodeExpiredError, isVerificationCodeDidNotPassError } from "../sign-in-errors.ts";
+import {
+  isEmailCodeExpiredError,
+  isUserAlreadyExists,
+  isVerificationCodeDidNotPassError,
+} from "../sign-in-errors.ts";
 import type { LoginParams } from "./authorization-state.ts";
 
 export interface SignInOptions {
@@ -58,6 +62,9 @@ export type SignInEvent =
 const keep = { actions: "keepFailure" } as const;
 const back = (target: string) => ({ target, actions: "clearOutcome" }) as const;
 
+/** Somebody may have signed up with the address since it was checked: the refusal belongs to that field. */
+const takenAddress = { guard: "isAddressTaken", target: "#checkingEmailError", ...keep } as const;
+
 /** In the tabbed form, a step that is left leads back to the form. */
 const orTabbedForm = (target: string, tabbed = "#idle") =>
   [
@@ -83,6 +90,8 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
     actors: accountActors(runner, form),
     guards: {
       isTabbed: ({ context }) => !context.isWelcomeFlow,
+      isAddressTaken: ({ context, event }) =>
+        context.isWelcomeFlow && "error" in event && isUserAlreadyExists(event.error),
       isSignUpFlow: ({ context }) => context.isSignUpFlow,
       hasSsoData: ({ context }) => context.ssoData !== undefined,
     },
@@ -351,7 +360,7 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
           src: "sendCode",
           input: ({ context }) => checkedEmail(context),
           onDone: { target: "#emailCode", actions: ["noteCodeSent", "clearOutcome"] },
-          onError: { target: "#emailCode", ...keep },
+          onError: [takenAddress, { target: "#emailCode", ...keep }],
         },
         on: { BACK: { target: "#signUpEmail", actions: ["noteCodeSent", "clearOutcome"] } },
       },
@@ -385,6 +394,7 @@ export function signInFlowMachine(runner: WorkflowRunner, form: () => FormCallba
               target: "#emailCode",
               ...keep,
             },
+            takenAddress,
             ...orTabbedForm("#signUpPassword"),
           ],
         },

@@ -147,7 +147,10 @@ export function accountRequests({ createStateConfig: state }: WelcomeSetup) {
           target: "#emailVerification",
           actions: ["noteCodeSent", "clearOutcome"],
         },
-        onError: failTo(failureTarget),
+        onError: [
+          { guard: ({ event }) => isUserAlreadyExists(event.error), ...goTo("#alreadyHaveAccount") },
+          failTo(failureTarget),
+        ],
       },
       // The code is on its way all the same.
       on: { BACK: { target: "#start", actions: ["noteCodeSent", "clearOutcome"] } },
