@@ -1,17 +1,28 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { type Launch, launch } from "#native/desktop-shell/launch.ts";
 import { settingsWindowId } from "#shared/window-ids.ts";
-import { takeUserDataPath } from "./user-data-path.ts";
+import { findUserDataPath, prepareUserDataPath } from "./user-data-path.ts";
 import { primaryWindowOptions } from "./windows/primary-window-options.ts";
 import { WindowStateKeeper } from "./windows/window-state-keeper.ts";
 
+export interface ProgramLaunch extends Launch {
+  /** The data folder, if nothing can be stored there. A temporary one then serves to tell the user. */
+  unusableFolder: string | undefined;
+}
+
 /** Starts the browser with the first primary window, unless a running instance has taken over the arguments. */
-export function launchProgram(args: string[]): Promise<Launch | undefined> {
-  const userDataPath = takeUserDataPath(args);
-  return launch({
+export async function launchProgram(args: string[]): Promise<ProgramLaunch | undefined> {
+  const dataPath = findUserDataPath(args);
+  const isUsable = prepareUserDataPath(dataPath);
+  const userDataPath = isUsable ? dataPath : mkdtempSync(join(tmpdir(), "vellmar-"));
+  const launched = await launch({
     userDataPath,
     args,
     firstWindow: primaryWindowOptions(new WindowStateKeeper(userDataPath).savedBounds),
     firstWindowId: settingsWindowId + 1,
     hasDebuggingPort: process.env.VELLMAR_DEBUGGING_PORT === "1",
   });
+  return launched && { ...launched, unusableFolder: isUsable ? undefined : dataPath };
 }

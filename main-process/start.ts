@@ -1,6 +1,5 @@
 import { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
-import type { Launch } from "#native/desktop-shell/launch.ts";
 import { provideEnvironment } from "#shared/environment/environment.ts";
 import { allowAllToggles } from "#shared/feature-toggles.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -9,7 +8,9 @@ import { startCrashReporting } from "#shared/node/start-crash-reporting.ts";
 import { COMPLETIONS_PATH } from "#shared/terminal/completion-spec.ts";
 import { getAppFacts } from "./app-facts.ts";
 import { getCompletionFolder } from "./completion-data/completion-folder.ts";
+import { endForUnusableFolder } from "./guards/data-folder-guard.ts";
 import { DiskSpaceGuard } from "./guards/disk-space-guard.ts";
+import type { ProgramLaunch } from "./launch-program.ts";
 import { getPagesFolder } from "./pages-folder.ts";
 import { startApplication } from "./start-application.ts";
 import { getFrameOrigins } from "./windows/frame-origins.ts";
@@ -17,8 +18,9 @@ import { getFrameOrigins } from "./windows/frame-origins.ts";
 /** How long crash reports may take to reach the disk when the program exits. */
 const REPORTS_PATIENCE_MS = 2000;
 
-export async function start(launched: Launch): Promise<void> {
+export async function start(launched: ProgramLaunch): Promise<void> {
   const { userDataPath, args } = launched.options;
+  const { unusableFolder } = launched;
   startCrashReporting("main", userDataPath);
   const environment = collectInfoAboutEnvironment(getAppFacts(userDataPath));
   provideEnvironment(() => environment);
@@ -33,6 +35,7 @@ export async function start(launched: Launch): Promise<void> {
     logger.exception("The browser has ended by itself", new Error("The browser has ended by itself"));
     void shell.quit(1);
   });
+  if (unusableFolder) await endForUnusableFolder(shell, { unusableFolder, temporaryFolder: userDataPath });
   await DiskSpaceGuard.blockLaunchForCriticalDiskSpace({
     userDataPath,
     shell,

@@ -1,7 +1,8 @@
-import { mkdirSync } from "node:fs";
+import { accessSync, constants, mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
+import { attempt } from "#shared/result.ts";
 
 const folderName = "Vellmar";
 
@@ -9,12 +10,18 @@ const folderName = "Vellmar";
 export const usualUserDataPath = () => join(applicationsFolder(), folderName);
 
 /** This instance's data folder. Naming a folder on the command line gives a separate instance. */
-export function takeUserDataPath(args: string[]): string {
+export function findUserDataPath(args: string[]): string {
   const { values } = parseArgs({ args, options: { "user-data-dir": { type: "string" } }, strict: false });
   const named = values["user-data-dir"] ?? process.env.VELLMAR_USER_DATA_DIR;
-  const path = typeof named === "string" && named ? resolve(named) : usualUserDataPath();
-  mkdirSync(path, { recursive: true, mode: 0o700 });
-  return path;
+  return typeof named === "string" && named ? resolve(named) : usualUserDataPath();
+}
+
+/** Makes the data folder if it is missing. Returns whether anything can be stored there. */
+export function prepareUserDataPath(path: string): boolean {
+  return attempt(() => {
+    mkdirSync(path, { recursive: true, mode: 0o700 });
+    accessSync(path, constants.W_OK);
+  }).ok;
 }
 
 function applicationsFolder(): string {

@@ -1,14 +1,18 @@
 import assert from "node:assert/strict";
-import { execFileSync, spawnSync } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, rmdirSync, statfsSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
-import type { Page } from "playwright-core";
+import type { BrowserContext, Page } from "playwright-core";
 import { changeTheme } from "#shared/state/ui.ts";
+import { endWithTests } from "#testing/end-with-tests.ts";
 import { needsRoot } from "#testing/needs-root.ts";
-import { type Program, startProgram } from "#testing/program.ts";
+import { connectToWindows, type Program, startProgram } from "#testing/program.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { virtualScreen } from "#testing/virtual-screen.ts";
 
 /** The guard only checks every ten seconds. */
 const PATIENCE_MS = 120_000;
@@ -37,6 +41,39 @@ if (!isInOwnNamespace) {
     await answerNotice(await findNotice(program, "Not enough disk space for Vellmar"));
     assert.deepEqual(await ended, [0, null]);
     assert.deepEqual(processesNaming(userDataPath), []);
+  });
+
+  test("on a read-only disk, a window says so, and nothing is left behind", async (t) => {
+    const userDataPath = makeDisk(t, 900);
+    execFileSync("mount", ["-o", "remount,ro", userDataPath]);
+    const temporary = temporaryFolder(t);
+    const env = {
+      ...process.env,
+      DISPLAY: await virtualScreen(),
+      VELLMAR_BROWSER: join(import.meta.dirname, "../../testing/browser.sh"),
+      DBUS_SESSION_BUS_ADDRESS: "disabled:",
+      VELLMAR_DEBUGGING_PORT: "1",
+      TMPDIR: temporary,
+    };
+    const script = join(import.meta.dirname, "../main.ts");
+    const program = endWithTests(
+      spawn(process.execPath, [script, `--user-data-dir=${userDataPath}`], { env }),
+    );
+    const ended = once(program, "exit");
+    const said = text(program.stderr);
+    const folders = () => readdirSync(temporary).filter((name) => name.startsWith("vellmar-"));
+    while (folders().length === 0) await new Promise((resolve) => setTimeout(resolve, 50));
+    let windows: BrowserContext | undefined;
+    const shown = {
+      pages: () => windows?.pages() ?? [],
+      async reconnect() {
+        windows = await connectToWindows(t, join(temporary, folders()[0]!));
+      },
+    };
+    await answerNotice(await findNotice(shown, "Vellmar cannot store its data"));
+    assert.deepEqual(await ended, [1, null]);
+    assert.equal((await said).trim().split("\n").length, 1, await said);
+    assert.deepEqual([folders(), processesNaming(temporary)], [[], []]);
   });
 
   test("when disk space runs out, a warning is followed by an orderly exit that loses nothing", async (t) => {
@@ -89,12 +126,12 @@ function usedMb(folder: string): number {
  * Finds the page that shows the notice: a window of the program, or a separate one. The browser exits with its last
  * window, and a new browser then shows the notice.
  */
-async function findNotice(program: Program, text: string): Promise<Page> {
+async function findNotice(program: Pick<Program, "pages" | "reconnect">, message: string): Promise<Page> {
   while (true) {
     if (program.pages().length === 0) await program.reconnect().catch(() => {});
     for (const page of program.pages()) {
       const isThere = await page
-        .getByText(text)
+        .getByText(message)
         .isVisible()
         .catch(() => false);
       if (isThere) return page;
