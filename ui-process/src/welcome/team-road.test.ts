@@ -64,7 +64,9 @@ test("a team is made once, however often the connection is lost at the last step
   assert.deepEqual(column("full_name FROM accounts"), ["Archer"]);
   assert.deepEqual(column("name FROM vaults ORDER BY name"), ["Client 1", "Client 2", "Client 3", "Team"]);
   assert.deepEqual(column("email FROM invitations"), ["bob@example.com"]);
-  assert.equal(service.readMails().filter(({ to }) => to === "bob@example.com").length, 1);
+  const mails = service.readMails().filter(({ to }) => to === "bob@example.com");
+  assert.equal(mails.length, 1);
+  assert.match(mails[0]!.text, /invited to "Crew"/);
   assert.deepEqual(JSON.parse(column("preferences FROM email_preferences")[0]), {
     monthlyNewsletter: true,
     vellmarAcademy: false,

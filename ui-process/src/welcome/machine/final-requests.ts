@@ -7,6 +7,7 @@ import {
   getInvitesWithFilledEmails,
   modifyTeam,
 } from "#shared/actions/team.ts";
+import { newTeam } from "#shared/cloud/team.ts";
 import { RequestError } from "#shared/failure.ts";
 import { addLocalSnackNotification } from "#shared/state/snacks.ts";
 import { isNetworkError } from "../../sign-in/sign-in-errors.ts";
@@ -47,7 +48,9 @@ const createTeam: FinalRequest = async (runner, data) => {
     role: "Editor" as const,
   }));
   try {
-    const team = { createTeam: true, teamName: "My Team", force2fa: false };
+    // The invitations name it.
+    const { success, data: teamName } = newTeam.shape.name.safeParse(data.teamInfo.teamName);
+    const team = { createTeam: true, teamName: success ? teamName : "My Team", force2fa: false };
     nameUninvited(runner, await dispatchRequest(runner, createTeamWithInvites, { ...team, invites }));
   } catch (error) {
     // With the team there, only the invitations were refused.
