@@ -1,12 +1,13 @@
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
+import { posix } from "node:path";
 import type { TestContext } from "node:test";
 import ssh2, { type Attributes, type SFTPWrapper } from "ssh2";
 import { makeSshKey } from "./sshd.ts";
 
 const MODES = { file: 0o100644, folder: 0o040755, link: 0o120777 };
 const CONTENT = Buffer.from("planted");
-const [OK, END_OF_FILE, NO_SUCH_FILE] = [0, 1, 2];
+const [OK, END_OF_FILE, NO_SUCH_FILE, FAILURE] = [0, 1, 2, 4];
 
 type ClaimedEntry = [name: string, kind: keyof typeof MODES, target?: string];
 
@@ -20,9 +21,8 @@ export const ENDLESS_FOLDER = "/endless";
 export async function startHostileSftpServer(test: TestContext, folders: ClaimedFolders) {
   const removed: string[] = [];
   const attrsOf = (kind: keyof typeof MODES) => ({ mode: MODES[kind], size: CONTENT.length }) as Attributes;
-  const targets = Object.values(folders).flatMap((entries) =>
-    entries.flatMap(([, , target]) => target ?? []),
-  );
+  const targetOf = (path: string) =>
+    folders[posix.dirname(path)]?.find(([name, , target]) => target && name === posix.basename(path))?.[2];
 
   const serve = (sftp: SFTPWrapper) => {
     const unlisted = new Set<string>();
@@ -33,7 +33,11 @@ export async function startHostileSftpServer(test: TestContext, folders: Claimed
       sftp.status(id, OK);
     };
     sftp.on("REALPATH", (id) => name(id, "/"));
-    sftp.on("READLINK", (id) => name(id, targets[0]!));
+    sftp.on("READLINK", (id, path) => {
+      const target = targetOf(path);
+      if (target) name(id, target);
+      else sftp.status(id, FAILURE);
+    });
     sftp.on("LSTAT", (id, path) =>
       folders[path] ? sftp.attrs(id, attrsOf("folder")) : sftp.status(id, NO_SUCH_FILE),
     );

@@ -1,6 +1,6 @@
 """
-An SFTP server as small ones are written with paramiko: REALPATH resolves no links, and RENAME replaces what has the
-new name. Lets anybody in. Arguments: port, host key.
+An SFTP server as small ones are written with paramiko: it lists links as what they lead to, REALPATH resolves none of
+them, and RENAME replaces what has the new name. Lets anybody in. Arguments: port, host key.
 """
 
 import os
@@ -28,8 +28,12 @@ def answering(work):
 class Files(paramiko.SFTPServerInterface):
     @answering
     def list_folder(self, path):
-        names = os.listdir(path)
-        return [SFTPAttributes.from_stat(os.lstat(os.path.join(path, name)), name) for name in names]
+        entries = []
+        for name in os.listdir(path):
+            entry = os.path.join(path, name)
+            leads_somewhere = os.path.exists(entry)
+            entries.append(SFTPAttributes.from_stat((os.stat if leads_somewhere else os.lstat)(entry), name))
+        return entries
 
     @answering
     def stat(self, path):
@@ -102,6 +106,7 @@ def main(port, host_key_file):
     print("ready", file=sys.stderr, flush=True)
     while True:
         connection, _ = listener.accept()
+        connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
         threading.Thread(target=serve, args=(connection, host_key), daemon=True).start()
 
 

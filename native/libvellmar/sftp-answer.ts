@@ -1,4 +1,5 @@
 import { failureOf } from "#shared/failure.ts";
+
 /** An operation that the server has refused; `status` is SFTP's own code. */
 export class SftpError extends Error {
   override name = "SftpError";
@@ -28,6 +29,24 @@ export const NO_CONNECTION = 6;
 export const CONNECTION_LOST = 7;
 export const UNSUPPORTED = 8;
 
+export interface SftpAttributes {
+  /** Includes the file type bits. */
+  mode: number;
+  uid: number;
+  gid: number;
+  size: number;
+  /** In seconds, as `mtime`. */
+  atime: number;
+  mtime: number;
+}
+
+export interface SftpEntry {
+  filename: string;
+  /** The entry as the server's `ls -l` would show it. */
+  longname: string;
+  attrs: SftpAttributes;
+}
+
 type Answer<Value> = (error: Error | null | undefined, value: Value) => void;
 
 /** Turns one of the package's callbacks into a promise, and its error into an `SftpError`. */
@@ -39,4 +58,16 @@ export function sftpAnswer<Value = void>(ask: (answer: Answer<Value>) => void): 
       reject(new SftpError(typeof code === "number" ? code : CONNECTION_LOST));
     });
   });
+}
+
+/** A server may leave out any attribute. */
+export function attributesOf({
+  mode = 0,
+  uid = 0,
+  gid = 0,
+  size = 0,
+  atime = 0,
+  mtime = 0,
+}: Partial<SftpAttributes>): SftpAttributes {
+  return { mode, uid, gid, size, atime, mtime };
 }

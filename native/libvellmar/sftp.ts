@@ -1,10 +1,16 @@
-import { posix } from "node:path";
 import type { SFTPWrapper } from "ssh2";
-import { temporaryName } from "#shared/temporary-name.ts";
-import { END_OF_FILE, NO_SUCH_FILE, type SftpError, sftpAnswer } from "./sftp-answer.ts";
+import {
+  attributesOf,
+  END_OF_FILE,
+  type SftpAttributes,
+  type SftpEntry,
+  type SftpError,
+  sftpAnswer,
+} from "./sftp-answer.ts";
 import { SftpFile } from "./sftp-file.ts";
+import { SftpLinks } from "./sftp-links.ts";
 import { SftpPacer } from "./sftp-pacer.ts";
-import { canRenameOver, isLinkOrderKnown, sendTogether, widenSftpWindow } from "./ssh2-extension.ts";
+import { canRenameOver, sendTogether, widenSftpWindow } from "./ssh2-extension.ts";
 
 const EXTRA_WINDOW_BYTES = 8 * 1024 * 1024;
 /** A server names about 100 entries in one answer, so a large folder takes hundreds of requests. */
@@ -14,24 +20,6 @@ const GROWTH_OF_LISTING_REQUESTS = 3;
 const MAX_LISTED_ENTRIES = 1_000_000;
 const MAX_LISTED_LETTERS = 100_000_000;
 
-interface SftpAttributes {
-  /** Includes the file type bits. */
-  mode: number;
-  uid: number;
-  gid: number;
-  size: number;
-  /** In seconds, as `mtime`. */
-  atime: number;
-  mtime: number;
-}
-
-interface SftpEntry {
-  filename: string;
-  /** The entry as the server's `ls -l` would show it. */
-  longname: string;
-  attrs: SftpAttributes;
-}
-
 /** The files of a host. */
 export class Sftp {
   readonly id = crypto.randomUUID();
@@ -39,11 +27,11 @@ export class Sftp {
   #sftp: SFTPWrapper;
   #close: () => void;
   #pacer = new SftpPacer();
-  /** Whether the paths of a new link must be exchanged for this server; undefined until the first link. */
-  #areLinkPathsSwapped: Promise<boolean> | undefined;
+  #links: SftpLinks;
 
   constructor(sftp: SFTPWrapper) {
     this.#sftp = sftp;
+    this.#links = new SftpLinks(sftp, (path) => this.listDir(path));
     const { promise, resolve } = Promise.withResolvers<void>();
     this.closed = promise;
     this.#close = resolve;
@@ -83,33 +71,41 @@ export class Sftp {
     } finally {
       this.#sftp.close(handle, () => {});
     }
-    return entries.map(({ filename, longname, attrs }) => ({ filename, longname, attrs: plain(attrs) }));
+    return entries.map(({ filename, longname, attrs }) => ({
+      filename,
+      longname,
+      attrs: attributesOf(attrs),
+    }));
   }
 
+  /** The folder in which the server starts. */
+  home(): Promise<string> {
+    return sftpAnswer((answer) => this.#sftp.realpath(".", answer));
+  }
+
+  /** The absolute path, without any link in it. */
   realPath(path: string): Promise<string> {
-    return sftpAnswer((answer) => this.#sftp.realpath(path, answer));
+    return this.#links.resolve(path);
   }
 
   /** Describes a link itself, unless `followsLinks` is set. */
   async stat(path: string, { followsLinks = false } = {}): Promise<SftpAttributes> {
-    const operation = followsLinks ? "stat" : "lstat";
-    return plain(await sftpAnswer<SftpAttributes>((answer) => this.#sftp[operation](path, answer)));
+    if (!followsLinks) return this.#links.describe(path);
+    return attributesOf(await sftpAnswer<SftpAttributes>((answer) => this.#sftp.stat(path, answer)));
   }
 
-  async symlink(linkPath: string, targetPath: string): Promise<void> {
-    this.#areLinkPathsSwapped ??= isLinkOrderKnown(this.#sftp)
-      ? Promise.resolve(false)
-      : this.#tryLinkOrder(posix.dirname(linkPath));
-    const areSwapped = await this.#areLinkPathsSwapped.catch((error) => {
-      // Another folder may allow links.
-      this.#areLinkPathsSwapped = undefined;
-      throw error;
-    });
-    await (areSwapped ? this.#link(linkPath, targetPath) : this.#link(targetPath, linkPath));
+  symlink(linkPath: string, targetPath: string): Promise<void> {
+    return this.#links.make(linkPath, targetPath);
   }
 
-  readLink(path: string): Promise<string> {
-    return sftpAnswer((answer) => this.#sftp.readlink(path, answer));
+  /** `listedSize` helps where a server does not give a link's own text. */
+  readLink(path: string, listedSize?: number): Promise<string> {
+    return this.#links.read(path, listedSize);
+  }
+
+  /** Where a link leads that may have been listed as something else. Undefined if it is no link. */
+  findLink(path: string): Promise<string | undefined> {
+    return this.#links.find(path);
   }
 
   makeDir(path: string, mode: number): Promise<void> {
@@ -124,14 +120,18 @@ export class Sftp {
     return sftpAnswer((answer) => this.#sftp.unlink(path, answer as never));
   }
 
+  /** Before a link is renamed or replaced, it must have been made here, or described by `stat`. */
   rename(oldPath: string, newPath: string): Promise<void> {
-    return sftpAnswer((answer) => this.#sftp.rename(oldPath, newPath, answer as never));
+    const rename = () => sftpAnswer((answer) => this.#sftp.rename(oldPath, newPath, answer as never));
+    return this.#links.rename(oldPath, newPath, { rename, isReplacing: false });
   }
 
   /** Replaces the file or link that has the new path. An older server refuses if there is one. */
   renameOver(oldPath: string, newPath: string): Promise<void> {
     if (!canRenameOver(this.#sftp)) return this.rename(oldPath, newPath);
-    return sftpAnswer((answer) => this.#sftp.ext_openssh_rename(oldPath, newPath, answer as never));
+    const rename = () =>
+      sftpAnswer((answer) => this.#sftp.ext_openssh_rename(oldPath, newPath, answer as never));
+    return this.#links.rename(oldPath, newPath, { rename, isReplacing: true });
   }
 
   /**
@@ -176,42 +176,10 @@ export class Sftp {
     this.#close();
   }
 
-  #link(targetPath: string, linkPath: string): Promise<void> {
-    return sftpAnswer((answer) => this.#sftp.symlink(targetPath, linkPath, answer as never));
-  }
-
-  /** Links two new names of a folder: which one of them appears tells how the server reads such a request. */
-  async #tryLinkOrder(folder: string): Promise<boolean> {
-    const [target, link] = [posix.join(folder, temporaryName()), posix.join(folder, temporaryName())];
-    await this.#link(target, link);
-    const isSwapped = await this.stat(link).then(
-      () => false,
-      (error: SftpError) => {
-        if (error.status !== NO_SUCH_FILE) throw error;
-        return true;
-      },
-    );
-    if (isSwapped) await this.stat(target);
-    await this.removeFile(isSwapped ? target : link).catch(() => {});
-    return isSwapped;
-  }
-
   async #open(path: string, flags: "r" | "w" | "wx", attributes: { mode?: number }): Promise<Buffer> {
     const start = performance.now();
     const handle = await sftpAnswer<Buffer>((answer) => this.#sftp.open(path, flags, attributes, answer));
     this.#pacer.noteRoundTrip(performance.now() - start);
     return handle;
   }
-}
-
-/** A server may leave out any attribute. */
-function plain({
-  mode = 0,
-  uid = 0,
-  gid = 0,
-  size = 0,
-  atime = 0,
-  mtime = 0,
-}: Partial<SftpAttributes>): SftpAttributes {
-  return { mode, uid, gid, size, atime, mtime };
 }

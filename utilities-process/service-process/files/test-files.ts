@@ -17,7 +17,8 @@ import { startServiceHost } from "#testing/service-host.ts";
 import { testConnection } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 
-const noQuestion: RequestTransfer = ({ text }) => assert.fail(`Asked about ${text}`);
+/** For a copy that must not ask. */
+export const noQuestion: RequestTransfer = ({ text }) => assert.fail(`Asked about ${text}`);
 
 /** A real service host, and what a window does with it. */
 export async function startFiles(t: TestContext) {

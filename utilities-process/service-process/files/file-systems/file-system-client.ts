@@ -23,8 +23,15 @@ export interface FileSystemClient {
   /** Undefined when nothing has that path. Describes a link itself, unless `followsLinks` is set. */
   getAttrs(path: string, options?: { followsLinks: boolean }): Promise<FileAttributes | undefined>;
   symlink(linkPath: string, targetPath: string): Promise<void>;
-  readlink(path: string): Promise<string>;
+  /** `listedSize` helps where a server does not give a link's own text. */
+  readlink(path: string, listedSize?: number): Promise<string>;
+  /** Where a link leads that was listed as a folder. Undefined for a real folder. */
+  findLink(path: string): Promise<string | undefined>;
   rmdir(path: string): Promise<void>;
+  /**
+   * Renames a link itself. Some servers would rename what it leads to, which is known only after `getAttrs` has looked
+   * at the link, or `symlink` has made it. The same holds for a link that is replaced.
+   */
   rename(oldPath: string, newPath: string): Promise<void>;
   /** Replaces the file or link that has the new path, in one step. Some servers cannot, and refuse. */
   renameOver(oldPath: string, newPath: string): Promise<void>;

@@ -38,6 +38,10 @@ export class FlatpakHostFileSystem implements FileSystemClient {
     return this.#unmap(await this.#hidePrefix(this.#local.readlink(this.#map(path))));
   }
 
+  findLink() {
+    return this.#local.findLink();
+  }
+
   rmdir(path: string) {
     return this.#hidePrefix(this.#local.rmdir(this.#map(path)));
   }

@@ -84,6 +84,9 @@ export class LocalFileSystem implements FileSystemClient {
     return this.#isWindows ? target.replaceAll("\\", "/") : target;
   }
 
+  /** This machine lists links as links. */
+  async findLink(): Promise<undefined> {}
+
   rmdir(path: string): Promise<void> {
     return fs.rmdir(path);
   }

@@ -50,8 +50,12 @@ export class SftpFileSystemAdapter implements FileSystemClient {
     return this.#sftp.symlink(linkPath, targetPath);
   }
 
-  readlink(path: string) {
-    return this.#sftp.readLink(path);
+  readlink(path: string, listedSize?: number) {
+    return this.#sftp.readLink(path, listedSize);
+  }
+
+  findLink(path: string) {
+    return this.#sftp.findLink(path);
   }
 
   rmdir(path: string) {

@@ -10,7 +10,7 @@ import type { TransferNode } from "#shared/files/transfer.ts";
 import type { FileSystemClient } from "../file-systems/file-system-client.ts";
 import { SftpFileSystemAdapter } from "../file-systems/sftp-file-system-adapter.ts";
 import { SessionPath } from "./session-path.ts";
-import { type DirectoryData, walkTrees } from "./walk-tree.ts";
+import { type DirectoryData, type Entered, walkTrees } from "./walk-tree.ts";
 
 const REMOVALS_AT_ONCE = 16;
 
@@ -28,9 +28,12 @@ export class SftpSession {
 
   /** A session on a host, in the folder in which its server starts. */
   static async connectRemote(channel: Sftp): Promise<SftpSession> {
-    const client = new SftpFileSystemAdapter(channel);
-    const home = await client.realpath(".").catch(failAt("."));
-    return new SftpSession(client, new SessionPath(home || "/"), crypto.randomUUID());
+    const home = await channel.home().catch(failAt("."));
+    return new SftpSession(
+      new SftpFileSystemAdapter(channel),
+      new SessionPath(home || "/"),
+      crypto.randomUUID(),
+    );
   }
 
   get currentPath(): string {
@@ -67,8 +70,8 @@ export class SftpSession {
     return this.client.readdirTransfer(fullPath, signal).catch(failToList(fullPath));
   }
 
-  readLink(path: string): Promise<string> {
-    return this.#at(path, (fullPath) => this.client.readlink(fullPath));
+  readLink(path: string, listedSize?: number): Promise<string> {
+    return this.#at(path, (fullPath) => this.client.readlink(fullPath, listedSize));
   }
 
   /** The entry as it is now; undefined when there is none. */
@@ -96,8 +99,8 @@ export class SftpSession {
   ): Promise<DirectoryData[]> {
     return walkTrees(entries, {
       signal,
-      readDirTransfer: (path) => this.readDirTransfer(path, signal),
-      readLink: (path) => this.readLink(path),
+      enter: (path) => this.#enter(path, signal),
+      readLink: (path, listedSize) => this.readLink(path, listedSize),
       isPlainName: (name) => this.path.isPlainName(name) && (destination ?? this).path.isPlainName(name),
       toleratesUnread: destination !== undefined,
     });
@@ -105,6 +108,8 @@ export class SftpSession {
 
   async rename(name: string, newName: string): Promise<void> {
     if (newName === name) return;
+    // A link must have been looked at, or some servers would move what it leads to.
+    await this.getEntry(name);
     if (await this.#isTaken(newName, name)) failAt(this.fullPath(newName))(new Error("Name is already used"));
     await this.#named(name, (path) => this.client.rename(path, this.fullPath(newName)));
   }
@@ -142,6 +147,15 @@ export class SftpSession {
 
   close(): void {
     this.client.end();
+  }
+
+  /** Some servers list a link as the folder to which it leads. That must neither be emptied nor copied in its place. */
+  async #enter(path: string, signal: AbortSignal | undefined): Promise<Entered> {
+    const listing = this.readDirTransfer(path, signal);
+    // Behind a link, nobody waits for it.
+    listing.catch(() => {});
+    const targetPath = await this.#at(path, (fullPath) => this.client.findLink(fullPath));
+    return targetPath === undefined ? { entries: await listing } : { targetPath };
   }
 
   async #deleteFiles(nodes: TransferNode[], signal: AbortSignal | undefined): Promise<void> {

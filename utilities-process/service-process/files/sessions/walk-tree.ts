@@ -14,9 +14,12 @@ export interface DirectoryData {
   length: number;
 }
 
+/** What is in a folder, or where it leads if it has turned out to be a link. */
+export type Entered = { entries: TransferEntry[] } | { entries?: undefined; targetPath: string };
+
 interface TreeReader {
-  readDirTransfer(path: string): Promise<TransferEntry[]>;
-  readLink(path: string): Promise<string>;
+  enter(path: string): Promise<Entered>;
+  readLink(path: string, listedSize: number): Promise<string>;
   isPlainName(name: string): boolean;
   /** A folder or link that the system refuses to read is one item among the others. Else the walk fails. */
   toleratesUnread: boolean;
@@ -62,10 +65,13 @@ export async function walkTrees(entries: TransferEntry[], reader: TreeReader): P
       // A hostile server could lead a copy out of its folder by such a name, or by a link and a file of one name.
       if (!reader.isPlainName(filename)) node.refusal = `The name ${JSON.stringify(filename)} is not allowed`;
       else if (namesakes.get(filename)!.length > 1) node.refusal = "The name is listed twice";
-      else if (isLink) node.targetPath = await readNode(node, () => reader.readLink(node.path));
+      else if (isLink)
+        node.targetPath = await readNode(node, () => reader.readLink(node.path, origin.attrs.size));
       else if (isDirectory) {
-        const entries = await readNode(node, () => reader.readDirTransfer(node.path));
-        if (entries) children = await readBranches(entries, `${node.path}/`);
+        const entered = await readNode(node, () => reader.enter(node.path));
+        if (entered?.entries) children = await readBranches(entered.entries, `${node.path}/`);
+        else if (entered)
+          Object.assign(node, entered, { origin: { ...origin, isDirectory: false, isLink: true } });
       }
       return { node, children };
     });

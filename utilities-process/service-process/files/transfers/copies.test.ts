@@ -270,7 +270,8 @@ test("a folder or link that cannot be made ends the run, and nothing is written 
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t);
   const outside = temporaryFolder(t);
-  const source = await open("local", {
+  // Another host may have planted the link.
+  const source = await open(host, {
     "t/sub/deep/file": "1",
     "t/link": "-> new",
     "t/other": "2",

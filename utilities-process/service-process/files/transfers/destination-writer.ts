@@ -6,6 +6,7 @@ import {
   isSpecialFile,
   isSymbolicLink,
 } from "#shared/files/file-entry.ts";
+import { LOCAL_SESSION_ID } from "#shared/files/files-module.ts";
 import type { TransferNode } from "#shared/files/transfer.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
 import { isForbidden, isRefused } from "../failure-reasons.ts";
@@ -103,12 +104,16 @@ export class DestinationWriter {
     this.#places.giveUp(this.#grownPath(name));
   }
 
-  /** Servers answer most refusals with the same "Failure", so only a look tells whether the folder is there. */
+  /**
+   * Servers answer most refusals with the same "Failure", so only a look tells whether the folder is there. A link to a
+   * folder will do on a host that gets files of this machine. Elsewhere, an earlier copy may have planted it.
+   */
   async makeFolder(folder: Placed): Promise<void> {
-    const { client } = this.#destination;
+    const { client, sessionId } = this.#destination;
     const path = this.#pathOf(folder);
+    const followsLinks = this.#source.sessionId === LOCAL_SESSION_ID && sessionId !== LOCAL_SESSION_ID;
     await client.mkdir(path).catch(async (error) => {
-      const attrs = await client.getAttrs(path).catch(() => undefined);
+      const attrs = await client.getAttrs(path, { followsLinks }).catch(() => undefined);
       if (!attrs || !isDirectory(attrs)) throw error;
     });
   }
@@ -143,10 +148,13 @@ export class DestinationWriter {
     await client.symlink(path, target).catch(async (error) => {
       const oldTarget = await client.readlink(path).catch(() => undefined);
       if (oldTarget === target) return;
-      if (oldTarget === undefined || !link.mayExist || namesake !== link) throw error;
+      if (oldTarget === undefined) throw error;
       const made = this.#places.pathBeside(path);
       try {
         await client.symlink(made, target);
+        // Some servers tell only to which place a link leads. Then it shows here that the old one is the same.
+        if ((await client.readlink(made)) === oldTarget) return await this.#places.clear(made);
+        if (!link.mayExist || namesake !== link) throw error;
         await this.#places.placeFile(made, path);
       } catch (error) {
         await this.#places.clear(made);

@@ -18,6 +18,8 @@ export class PlaceTaker {
   #movedAside = new Map<string, { path: string; made: string }>();
   /** The temporary paths of those that have lost it, by the path under which the new one has grown. */
   #outdated = new Map<string, string>();
+  /** The temporary paths of those that are no folders. */
+  #files = new Set<string>();
 
   constructor(destination: SftpSession) {
     this.#destination = destination;
@@ -66,7 +68,7 @@ export class PlaceTaker {
     await client.renameOver(made, path).catch(async (error) => {
       const old = await client.getAttrs(path);
       if (!old || isDirectory(old)) throw error;
-      await this.clear(await this.#exchange(made, path));
+      await this.clear(await this.#exchange(made, path, old));
     });
     this.#leftovers.delete(made);
   }
@@ -74,15 +76,20 @@ export class PlaceTaker {
   /** Replaces whatever is there. Rejects if the old one cannot be removed, which a further call tries again. */
   async placeAny(made: string, path: string): Promise<void> {
     const { client } = this.#destination;
-    if (!this.#outdated.has(made) && !(await client.getAttrs(path))) return client.rename(made, path);
-    const outdated = this.#outdated.get(made) ?? (await this.#exchange(made, path));
+    let outdated = this.#outdated.get(made);
+    if (!outdated) {
+      const old = await client.getAttrs(path);
+      if (!old) return client.rename(made, path);
+      outdated = await this.#exchange(made, path, old);
+    }
     await this.#remove(outdated);
     this.#leftovers.delete(outdated);
   }
 
   /** Gives the path at which the old one now waits for its removal. */
-  async #exchange(made: string, path: string): Promise<string> {
+  async #exchange(made: string, path: string, old: FileAttributes): Promise<string> {
     const aside = posix.join(posix.dirname(path), temporaryName());
+    if (!isDirectory(old)) this.#files.add(aside);
     this.#movedAside.set(aside, { path, made });
     try {
       await this.#destination.client.exchange(path, aside, made);
@@ -109,7 +116,10 @@ export class PlaceTaker {
     this.#leftovers.add(aside);
   }
 
-  #remove(path: string): Promise<void> {
-    return this.#destination.clone(posix.dirname(path)).delete(posix.basename(path), { mayBeMissing: true });
+  async #remove(path: string): Promise<void> {
+    const [folder, name] = [this.#destination.clone(posix.dirname(path)), posix.basename(path)];
+    if (!this.#files.has(path)) return folder.delete(name, { mayBeMissing: true });
+    // Should a server have moved a folder aside instead of the link that led to it, this fails, and the folder stays.
+    if (await folder.findEntry(name)) await folder.deleteFile(name);
   }
 }

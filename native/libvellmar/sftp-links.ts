@@ -1,0 +1,169 @@
+import { posix } from "node:path";
+import type { SFTPWrapper } from "ssh2";
+import { temporaryName } from "#shared/temporary-name.ts";
+import {
+  attributesOf,
+  CONNECTION_LOST,
+  FAILURE,
+  type SftpAttributes,
+  type SftpEntry,
+  SftpError,
+  sftpAnswer,
+} from "./sftp-answer.ts";
+import { isLinkOrderKnown } from "./ssh2-extension.ts";
+
+const KIND_BITS = 0o170000;
+const LINK = 0o120000;
+/** In one path. Systems give up at this number, too. */
+const MAX_LINKS = 40;
+
+interface Renaming {
+  rename: () => Promise<void>;
+  /** It replaces what has the new path. */
+  isReplacing: boolean;
+}
+
+/**
+ * The links of a host. Some servers read the two paths of a new link the other way round. Some follow a link even when
+ * they are asked about the link itself or told to rename it, so that what it leads to would be moved or emptied. No
+ * server says so: it shows when a link is made or looked at.
+ */
+export class SftpLinks {
+  #sftp: SFTPWrapper;
+  #listDir: (path: string) => Promise<SftpEntry[]>;
+  /** Whether the paths of a new link must be exchanged for this server; undefined until the first new link. */
+  #areSwapped: Promise<boolean> | undefined;
+  /** Whether the server follows links always; undefined until one has shown it. */
+  #areFollowed: boolean | undefined;
+
+  constructor(sftp: SFTPWrapper, listDir: (path: string) => Promise<SftpEntry[]>) {
+    this.#sftp = sftp;
+    this.#listDir = listDir;
+  }
+
+  async make(linkPath: string, targetPath: string): Promise<void> {
+    this.#areSwapped ??= this.#tryOut(posix.dirname(linkPath));
+    const areSwapped = await this.#areSwapped.catch((error) => {
+      // Another folder may allow links, and hidden names.
+      this.#areSwapped = undefined;
+      if (!isLinkOrderKnown(this.#sftp)) throw error;
+      return false;
+    });
+    await this.#request(linkPath, targetPath, areSwapped);
+  }
+
+  /** Some servers give a relative link as an absolute path. The size with which it is listed is that of its own text. */
+  async read(path: string, listedSize?: number): Promise<string> {
+    const target = await sftpAnswer<string>((answer) => this.#sftp.readlink(path, answer));
+    if (!posix.isAbsolute(target) || listedSize === undefined) return target;
+    const relative = posix.relative(posix.dirname(path), target) || ".";
+    return Buffer.byteLength(relative) === listedSize ? relative : target;
+  }
+
+  /** Where a link leads, whatever the server lists or describes it as. Undefined for anything else. */
+  async find(path: string): Promise<string | undefined> {
+    const target = await this.read(path).catch((error: SftpError) => {
+      if (error.status === CONNECTION_LOST) throw error;
+    });
+    // Of a file that is no link, some servers give the file's own name.
+    const isOther = target && posix.resolve(posix.dirname(path), target) !== posix.normalize(path);
+    return isOther ? target : undefined;
+  }
+
+  /** The path without any link in it. Some servers only tidy it up. */
+  async resolve(path: string): Promise<string> {
+    let resolved = await sftpAnswer<string>((answer) => this.#sftp.realpath(path, answer));
+    for (let count = 0; count < MAX_LINKS; count++) {
+      const folders = resolved.split("/").map((_, index, names) => names.slice(0, index + 1).join("/"));
+      const targets = await Promise.all(folders.map((folder) => folder && this.find(folder)));
+      const first = targets.findIndex(Boolean);
+      if (first < 0) break;
+      const rest = resolved.slice(folders[first]!.length + 1);
+      resolved = posix.resolve(posix.dirname(folders[first]!), targets[first]!, rest);
+    }
+    return resolved;
+  }
+
+  /** Describes a link itself. */
+  async describe(path: string): Promise<SftpAttributes> {
+    const asking = this.#describeByServer(path);
+    if (this.#areFollowed === false) return asking;
+    const [attrs, target] = await Promise.all([asking, this.find(path)]);
+    if (target === undefined || isLink(attrs)) return attrs;
+    this.#areFollowed = true;
+    return { ...attrs, mode: LINK | 0o777, size: await this.#listedSize(path) };
+  }
+
+  /**
+   * Renames a link itself. Where the server would rename or replace what it leads to, the old link is removed and a
+   * new one made. That is known only of links that have been made or described before.
+   */
+  async rename(oldPath: string, newPath: string, { rename, isReplacing }: Renaming): Promise<void> {
+    if (!this.#areFollowed) return rename();
+    const [moved, replaced] = await Promise.all([
+      this.#findFollowed(oldPath),
+      isReplacing ? this.#findFollowed(newPath) : undefined,
+    ]);
+    if (replaced !== undefined) await this.#remove(newPath);
+    try {
+      if (moved === undefined) return await rename();
+      await this.make(newPath, moved);
+      await this.#remove(oldPath);
+    } catch (error) {
+      if (replaced !== undefined) await this.make(newPath, replaced).catch(() => {});
+      throw error;
+    }
+  }
+
+  #request(linkPath: string, targetPath: string, areSwapped: boolean): Promise<void> {
+    const [target, link] = areSwapped ? [linkPath, targetPath] : [targetPath, linkPath];
+    return sftpAnswer((answer) => this.#sftp.symlink(target, link, answer as never));
+  }
+
+  #remove(path: string): Promise<void> {
+    return sftpAnswer((answer) => this.#sftp.unlink(path, answer as never));
+  }
+
+  async #describeByServer(path: string): Promise<SftpAttributes> {
+    return attributesOf(
+      await sftpAnswer<Partial<SftpAttributes>>((answer) => this.#sftp.lstat(path, answer)),
+    );
+  }
+
+  /** Links two new names of a folder: which one of them appears tells how the server reads such a request. */
+  async #tryOut(folder: string): Promise<boolean> {
+    const [target, link] = [posix.join(folder, temporaryName()), posix.join(folder, temporaryName())];
+    await this.#request(link, target, false);
+    const isSwapped = (await this.find(link)) === undefined;
+    const made = isSwapped ? target : link;
+    if (isSwapped && (await this.find(target)) === undefined) throw new SftpError(FAILURE);
+    await this.#remove(made).catch(() => {});
+    const leadingSomewhere = this.#request(made, ".", isSwapped).then(() => this.#describeByServer(made));
+    await leadingSomewhere.then(
+      (attrs) => {
+        this.#areFollowed = !isLink(attrs);
+      },
+      () => {},
+    );
+    await this.#remove(made).catch(() => {});
+    return isSwapped;
+  }
+
+  /** The text of a link in whose place the server would rename what it leads to. */
+  async #findFollowed(path: string): Promise<string | undefined> {
+    const [attrs, target] = await Promise.all([
+      this.#describeByServer(path).catch(() => undefined),
+      this.find(path),
+    ]);
+    if (!attrs || isLink(attrs) || target === undefined) return undefined;
+    return this.read(path, await this.#listedSize(path));
+  }
+
+  /** The size of a link itself, which such a server tells only in a listing. */
+  async #listedSize(path: string): Promise<number> {
+    const entries = await this.#listDir(posix.dirname(path)).catch(() => []);
+    return entries.find(({ filename }) => filename === posix.basename(path))?.attrs.size ?? 0;
+  }
+}
+
+const isLink = ({ mode }: SftpAttributes) => (mode & KIND_BITS) === LINK;
