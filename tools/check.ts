@@ -30,6 +30,12 @@ const tests = places.flatMap((place) =>
       }),
 );
 
+// Without a file, Node's test runner would take every test that it finds.
+if (tests.length === 0) {
+  console.error(`No tests lie in ${places.join(", ")}`);
+  process.exit(1);
+}
+
 const typesHold = run(packageFile("typescript/bin/tsc"), "-p", root);
 const styleHolds = run(packageFile("@biomejs/biome/bin/biome"), "check", "--error-on-warnings", ".");
 // Build these first, or every test that starts the program would build them at once. The tests report any failure.

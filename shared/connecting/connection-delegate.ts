@@ -17,8 +17,7 @@ export interface ConnectionDelegate {
   onClosed(message?: string): void;
   /** The attempt failed, or the session ended unexpectedly. */
   onError(failure: ConnectionFailure): void;
-  /** Called after the session has ended. */
-  /** With the reason if the recording had to end early. The session itself goes on then. */
+  /** The recording is complete. With a reason it had to end early, and the session itself goes on. */
   onSessionLogFinishedWriting(failure?: string): void;
   hostVerifier(
     server: ServerAddress,

@@ -103,6 +103,7 @@ export class Connection {
   readonly delegate: ConnectionDelegate;
   readonly abortController: AbortController;
   readonly quick: boolean;
+  /** Only carried: nothing acts on it. */
   readonly saveAsHost: boolean;
   readonly stream: ConnectionStream | null;
   readonly featureSet: readonly ConnectionFeature[];

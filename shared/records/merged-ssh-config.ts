@@ -39,6 +39,7 @@ export class MergedSshConfig extends MergedConfig<SshConfig> {
     return this.find("color_scheme").source;
   }
 
+  /** Only stored and synced: nothing acts on it. */
   get cursor_blink() {
     return this.find("cursor_blink").value;
   }
@@ -51,14 +52,17 @@ export class MergedSshConfig extends MergedConfig<SshConfig> {
     return this.find("env_variables").source;
   }
 
+  /** Only stored and synced: nothing acts on it. */
   get font_size() {
     return this.find("font_size").value;
   }
 
+  /** Only stored and synced: nothing acts on it. */
   get is_forward_ports() {
     return this.find("is_forward_ports").value;
   }
 
+  /** Only stored and synced: nothing acts on it. */
   get keep_alive_packages() {
     return this.find("keep_alive_packages").value;
   }
@@ -91,10 +95,12 @@ export class MergedSshConfig extends MergedConfig<SshConfig> {
     return this.find("startup_snippet").source;
   }
 
+  /** Only stored and synced: nothing acts on it. */
   get strict_host_key_check() {
     return this.find("strict_host_key_check").value;
   }
 
+  /** Only stored and synced: nothing acts on it. */
   get timeout() {
     return this.find("timeout").value;
   }
@@ -107,6 +113,7 @@ export class MergedSshConfig extends MergedConfig<SshConfig> {
     return this.find("use_mosh").source;
   }
 
+  /** Only stored and synced: nothing acts on it. */
   get use_ssh_key() {
     return this.find("use_ssh_key").value;
   }

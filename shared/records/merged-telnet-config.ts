@@ -31,14 +31,17 @@ export class MergedTelnetConfig extends MergedConfig<TelnetConfig> {
     return this.find("color_scheme").source;
   }
 
+  /** Only stored and synced: nothing acts on it. */
   get cursor_blink() {
     return this.find("cursor_blink").value;
   }
 
+  /** Only stored and synced: nothing acts on it. */
   get font_size() {
     return this.find("font_size").value;
   }
 
+  /** Only stored and synced: nothing acts on it. */
   get keep_alive_packages() {
     return this.find("keep_alive_packages").value;
   }
@@ -55,6 +58,7 @@ export class MergedTelnetConfig extends MergedConfig<TelnetConfig> {
     return this.find("startup_snippet").value;
   }
 
+  /** Only stored and synced: nothing acts on it. */
   get timeout() {
     return this.find("timeout").value ?? 1500;
   }

@@ -41,7 +41,7 @@ const useStyles = defineStyles()({
     borderTop: "1px solid var(--palette-line)",
     "&:empty": { paddingBottom: 0 },
   },
-  chip: { "--tab-control-size": "24px", padding: "0 8px", background: "var(--palette-selected)" },
+  chip: { "--tab-control-size": "24px", padding: "0 8px", background: "var(--row-highlighted)" },
 });
 
 /** Finds a host or an open tab, or connects to what is typed. */

@@ -43,7 +43,7 @@ const useStyles = defineStyles()({
     padding: "0 8px",
     borderRadius: "var(--corner-radius-small-medium)",
     fontSize: 14,
-    "&[aria-selected=true]": { background: "var(--palette-selected)" },
+    "&[aria-selected=true]": { background: "var(--row-highlighted)" },
   },
   title: { ...ellipsis, whiteSpace: "pre" },
 });

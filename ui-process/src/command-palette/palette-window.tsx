@@ -17,7 +17,6 @@ const useStyles = defineStyles()({
   window: {
     "--palette-secondary": "var(--text-secondary)",
     "--palette-line": "var(--surface-additional-basic)",
-    "--palette-selected": "var(--surface-additional-basic)",
     [adaptiveTerminalColorsTokens.systemIconColor.name]: "var(--palette-secondary)",
     position: "absolute",
     top: "20%",
@@ -37,7 +36,7 @@ const useStyles = defineStyles()({
   terminal: {
     "--palette-secondary": themeColors.uiColor,
     "--palette-line": themeColors.uiColorA20,
-    "--palette-selected": themeColors.uiColorA20,
+    "--row-highlighted": themeColors.uiColorA20,
     [adaptiveTerminalColorsTokens.progressSpinnerColor.name]: themeColors.foregroundColor,
     background: tint(8),
     color: themeColors.foregroundColor,

@@ -11,6 +11,9 @@ export const wholeListFocusRing = {
   outlineOffset: -4,
 };
 
+/** Marks the chosen one of several rows or cards. */
+export const chosenFrame = { boxShadow: "inset 0 0 0 2px var(--border-accent)" };
+
 /** For content that scrolls, which the keyboard reaches when nothing in it takes the focus. */
 export const scrollingArea = { overflowY: "auto", "&:focus-visible": innerFocusRing } as const;
 

@@ -194,8 +194,9 @@ test("a copy meets trouble halfway", async (t) => {
 
   await t.test("discarding leaves no partial file", async () => {
     const target = await copyHalfway();
+    // How much counts as sent by now depends on how quickly the server confirms it.
     await transferList(page)
-      .getByText(/MB\/38\.15 MB, .+\/s/)
+      .getByText(/\d [KM]?B\/38\.15 MB, .+\/s/)
       .waitFor();
     await rowButton("Discard").click();
     await left.act("large", "Refresh");

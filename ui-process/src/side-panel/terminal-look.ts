@@ -25,6 +25,7 @@ const useStyles = defineStyles()({
     "--surface-highest": raised,
     "--surface-hover-basic": uiColorA10,
     "--surface-additional-basic": uiColorA15,
+    "--row-highlighted": uiColorA15,
     "--border-light": uiColorA15,
     "--border-basic": uiColorA25,
     "--border-strong": uiColorA50,

@@ -9,6 +9,7 @@ import { ShieldEmblem } from "../../kit/icons/emblems.tsx";
 import { HelpIcon } from "../../kit/icons/interface-icons.tsx";
 import { Tooltip } from "../../kit/popups/tooltip.tsx";
 import { Checkbox } from "../../kit/selectors/checkbox.tsx";
+import { chosenFrame } from "../../kit/shared-rules.ts";
 import { Typography } from "../../kit/text/typography.tsx";
 import { Step, SubmitButton } from "../../sign-in/parts/step.tsx";
 import { useReport } from "../../sign-in/use-report.ts";
@@ -37,7 +38,7 @@ const useStyles = defineStyles()({
     borderRadius: "var(--corner-radius-medium)",
     background: "var(--surface-additional-light)",
   },
-  chosen: { boxShadow: "inset 0 0 0 2px var(--border-accent)" },
+  chosen: chosenFrame,
   unavailable: { color: "var(--text-secondary)" },
   name: { flex: 1, fontSize: 14, fontWeight: 500 },
   buttons: { display: "flex", justifyContent: "space-between", marginTop: 10 },

@@ -25,9 +25,10 @@ const box = `calc(1em + ${2 * SPACING}px)`;
 const useStyles = defineStyles<void, "marker">()((_theme, _parameters, classes) => ({
   row: { display: "flex", alignItems: "center", height: box, borderRadius: 4 },
   option: {
+    "--row-highlighted": themeColors.foregroundColorA15,
     cursor: "pointer",
     "&:hover": { background: themeColors.foregroundColorA10 },
-    "&[aria-selected=true]": { background: themeColors.foregroundColorA15 },
+    "&[aria-selected=true]": { background: "var(--row-highlighted)" },
     "&[aria-disabled=true]": { cursor: "default" },
     [`&:not(:hover, [aria-selected=true]) .${classes.marker}`]: { visibility: "hidden" },
   },

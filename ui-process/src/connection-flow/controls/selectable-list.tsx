@@ -10,7 +10,7 @@ import {
   useRef,
 } from "react";
 import { defineStyles } from "../../kit/define-styles.ts";
-import { innerFocusRing } from "../../kit/shared-rules.ts";
+import { chosenFrame, innerFocusRing } from "../../kit/shared-rules.ts";
 import { useFlowKeys } from "./use-flow-keys.ts";
 
 interface RowProps {
@@ -149,7 +149,7 @@ const useRowStyles = defineStyles()({
     transition: "box-shadow 0.1s",
     "&:focus-visible": innerFocusRing,
   },
-  selected: { "&, &:focus-visible": { outline: "none", boxShadow: "inset 0 0 0 2px var(--button-accent)" } },
+  selected: { "&, &:focus-visible": { outline: "none", ...chosenFrame } },
 });
 
 interface ListRowProps extends RowProps {

@@ -5,6 +5,7 @@ import { defineStyles } from "../../kit/define-styles.ts";
 import { CheckIcon, ExternalLinkIcon, WarningIcon } from "../../kit/icons/interface-icons.tsx";
 import { VellmarEntityIcon } from "../../kit/icons/vellmar-entity-icon.tsx";
 import { CircularProgress } from "../../kit/layout/circular-progress.tsx";
+import { chosenFrame } from "../../kit/shared-rules.ts";
 import { Typography } from "../../kit/text/typography.tsx";
 import { useIsCompactFlow } from "../compact.ts";
 import type { FlowPageProps } from "../page-props.ts";
@@ -29,7 +30,7 @@ const useStyles = defineStyles()({
     font: "inherit",
     textAlign: "left",
   },
-  selected: { boxShadow: "inset 0 0 0 2px var(--button-accent)" },
+  selected: chosenFrame,
   dimmed: { opacity: 0.6 },
   texts: { flex: 1, minWidth: 0 },
   type: { display: "flex", gap: 8 },

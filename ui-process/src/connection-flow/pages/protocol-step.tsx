@@ -12,6 +12,7 @@ import { sessionLogRulesSelector } from "#shared/state/vaults.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { InputField } from "../../kit/forms/input-field.tsx";
+import { chosenFrame } from "../../kit/shared-rules.ts";
 import { Typography } from "../../kit/text/typography.tsx";
 import { useContinueKey } from "../controls/use-continue-key.ts";
 import { useFlowKeys } from "../controls/use-flow-keys.ts";
@@ -38,7 +39,7 @@ const useStyles = defineStyles()({
     outline: "none",
     transition: "box-shadow 0.1s",
   },
-  selected: { boxShadow: "inset 0 0 0 2px var(--button-accent)" },
+  selected: chosenFrame,
   texts: { flex: 1, minWidth: 120 },
   port: { width: 110 },
 });

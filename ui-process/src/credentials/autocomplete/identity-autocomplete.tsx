@@ -28,7 +28,7 @@ const useStyles = defineStyles()({
     background: "var(--keyloom-gradient)",
     color: "var(--white)",
   },
-  selected: { background: "var(--surface-additional-light)" },
+  selected: { background: "var(--row-highlighted)" },
 });
 
 interface IdentityAutocompleteProps {

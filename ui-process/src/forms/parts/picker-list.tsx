@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { defineStyles, List } from "../../kit/index.ts";
+import { chosenFrame } from "../../kit/shared-rules.ts";
 
 const useStyles = defineStyles()({
   list: {
@@ -9,7 +10,7 @@ const useStyles = defineStyles()({
     borderRadius: "var(--corner-radius-large)",
     background: "var(--card-a)",
     "&:empty": { display: "none" },
-    "& [aria-current=true]": { boxShadow: "inset 0 0 0 2px var(--border-accent)" },
+    "& [aria-current=true]": chosenFrame,
   },
 });
 

@@ -3,6 +3,7 @@ import { IconButton } from "../buttons/icon-button.tsx";
 import { defineStyles } from "../define-styles.ts";
 import { CloudErrorIcon, MoreIcon, PencilIcon } from "../icons/interface-icons.tsx";
 import { Tooltip } from "../popups/tooltip.tsx";
+import { chosenFrame } from "../shared-rules.ts";
 import { PickerItem, type PickerItemProps } from "./item-layout.tsx";
 
 interface EntityItemProps extends ComponentPropsWithRef<"div"> {
@@ -22,7 +23,7 @@ const useStyles = defineStyles()({
     "&:hover": { background: "var(--list-hover-hover)" },
   },
   hovered: { "&, &:hover": { background: "var(--list-hover)" } },
-  selected: { boxShadow: "inset 0 0 0 2px var(--border-accent)" },
+  selected: chosenFrame,
 });
 
 /** The frame of a record in a grid. */

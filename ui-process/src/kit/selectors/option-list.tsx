@@ -38,7 +38,7 @@ const useStyles = defineStyles()({
     padding: "0 10px",
     borderRadius: "var(--corner-radius-medium)",
     cursor: "default",
-    "&[aria-selected=true]": { background: "var(--surface-additional-light)" },
+    "&[aria-selected=true]": { background: "var(--row-highlighted)" },
   },
   name: ellipsis,
   notice: { padding: "6px 10px", color: "var(--text-secondary)" },

@@ -1,7 +1,7 @@
 import { keyframes } from "@emotion/react";
 import ButtonBase from "@mui/material/ButtonBase";
 import { CheckIcon, defineStyles, Typography } from "../../kit/index.ts";
-import { focusRing } from "../../kit/shared-rules.ts";
+import { chosenFrame, focusRing } from "../../kit/shared-rules.ts";
 import { ChevronRightIcon } from "../team-icons.ts";
 
 export interface SetupStep {
@@ -39,7 +39,7 @@ const useStyles = defineStyles()({
     "&:focus-visible": focusRing,
   },
   open: { boxShadow: "inset 0 0 0 1px var(--border-light)", "&:hover": { background: "var(--card-c)" } },
-  current: { boxShadow: "inset 0 0 0 2px var(--border-accent)" },
+  current: chosenFrame,
   text: { flex: 1, minWidth: 0, transition: "opacity 300ms" },
   hidden: { opacity: 0 },
   label: {

@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode, useId } from "react";
 import { Divider, defineStyles, Typography } from "../../kit/index.ts";
-import { focusRing } from "../../kit/shared-rules.ts";
+import { chosenFrame, focusRing } from "../../kit/shared-rules.ts";
 
 export interface RadioOption<Value extends string> {
   /** Also the id of its element. */
@@ -34,7 +34,7 @@ const useStyles = defineStyles()({
     "&:hover": { background: "var(--surface-hover-basic)" },
     "&:has(:checked)": {
       background: "color-mix(in srgb, var(--button-accent) 8%, transparent)",
-      boxShadow: "inset 0 0 0 2px var(--border-accent)",
+      ...chosenFrame,
     },
   },
   text: { display: "flex", flex: 1, flexDirection: "column", gap: 2, minWidth: 0 },

@@ -11,6 +11,7 @@ import { Button } from "../../kit/buttons/button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { createPathIcon } from "../../kit/icons/create-icon.tsx";
 import { Collapse } from "../../kit/layout/movements.tsx";
+import { chosenFrame } from "../../kit/shared-rules.ts";
 import { Link, Note, Step, SubmitButton } from "../../sign-in/parts/step.tsx";
 import {
   createNewVaultObject,
@@ -42,7 +43,7 @@ const useStyles = defineStyles()({
     fontSize: 12,
     "& svg": { display: "block", margin: "0 auto 4px" },
   },
-  chosen: { boxShadow: "inset 0 0 0 2px var(--border-accent)" },
+  chosen: chosenFrame,
   list: { maxHeight: 225, "@media (max-height: 550px)": { maxHeight: 145 } },
   end: { display: "flex", alignItems: "center", gap: 6, margin: "0 6px", fontSize: 12, whiteSpace: "nowrap" },
 });
