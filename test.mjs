@@ -7,6 +7,7 @@ import { installPackages, installSystemPackages, isOnPath } from "./tools/set-up
 const testPrograms = {
   chromium: "chromium chromium-sandbox",
   Xvfb: "xvfb",
+  xdotool: "xdotool",
   sshd: "openssh-server",
   zsh: "zsh",
   fish: "fish",

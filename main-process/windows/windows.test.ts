@@ -5,6 +5,7 @@ import type { AddressInfo } from "node:net";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { type Program, startProgram } from "#testing/program.ts";
+import { pressInTopWindow } from "#testing/real-keys.ts";
 
 const dispatch = (page: Page, type: string, payload?: unknown) =>
   page.evaluate((action) => void storeForUi.store.dispatch(action), { type, payload });
@@ -44,6 +45,22 @@ test("a window keeps its size for the next start and takes the title of what it 
   await again.waitForFunction(() => storeForUi.store.getState().authorized);
   await next.startAgain(["--new-window"]);
   await (await next.window(4)).waitForFunction(() => screenX === 92 && screenY === 72);
+});
+
+test("Escape leaves no window empty that is still loading", { timeout: 60_000 }, async (t) => {
+  const program = await startProgram(t);
+  const page = await program.window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  const context = page.context();
+  const holdOnce = (address: RegExp) =>
+    new Promise<void>((resolve) => void context.route(address, () => resolve(), { times: 1 }));
+  const parts = [holdOnce(/main\.html/), holdOnce(/\.js$/)];
+  void program.startAgain(["--new-window"]);
+  for (const isHeld of parts) {
+    await isHeld;
+    await pressInTopWindow("Escape", 2);
+  }
+  await program.window(4);
 });
 
 test("the settings window opens for a user at the requested page, and closes with the last primary window", async (t) => {

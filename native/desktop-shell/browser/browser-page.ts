@@ -49,6 +49,24 @@ export class BrowserPage {
     await this.send("Runtime.evaluate", { expression, userGesture: true });
   }
 
+  /**
+   * While a page is loading, the browser takes Escape as "Stop", which would leave the window empty for good. Call this
+   * after joining the page, and whenever it stops loading.
+   */
+  async loadAgainIfStopped(address: string): Promise<void> {
+    if (this.isForeign) return;
+    const { result } = await this.send<{ result: { value?: string } }>("Runtime.evaluate", {
+      expression: `(${findStoppedPage})()`,
+    });
+    if (result.value === undefined) return;
+    const { targetInfo } = await this.#pipe.send<{ targetInfo: { url: string } }>("Target.getTargetInfo", {
+      targetId: this.targetId,
+    });
+    // The first window already has its address while the page is still empty.
+    const isOnItsWay = targetInfo.url !== result.value;
+    if (!isOnItsWay) await this.send("Page.navigate", { url: address });
+  }
+
   /** From now on each request of the page that names this host fails, on any port and after any redirect. */
   async keepAwayFrom(hostName: string): Promise<void> {
     await this.send("Fetch.enable", { patterns: [{ urlPattern: `*${hostName}*` }] });
@@ -86,4 +104,14 @@ export class BrowserPage {
   #getWindow(): Promise<{ windowId: number; bounds: BrowserBounds }> {
     return this.#pipe.send("Browser.getWindowForTarget", { targetId: this.targetId });
   }
+}
+
+/**
+ * Runs in the page. Returns the address of a page that stopped loading before its `load` event, which is empty if the
+ * window has shown nothing yet.
+ */
+function findStoppedPage(): string | undefined {
+  const [visit] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
+  if (document.readyState !== "complete" || visit?.loadEventStart) return undefined;
+  return location.host && location.href;
 }

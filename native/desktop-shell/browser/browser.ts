@@ -103,6 +103,8 @@ export class Browser extends EventEmitter<{
   /** Until the first window stands: all that the browser has written, which tells why it cannot start. */
   #startOutput: string | undefined = "";
   #pages = new Map<string, BrowserPage>();
+  /** The pages that we control, with the addresses they are to show, by target. Some are still empty. */
+  #joined = new Map<string, { address: string; page: Promise<BrowserPage> }>();
   /** Targets whose pages are ours, or are about to be. */
   #adopted = new Set<string>();
   /** Requested windows that have not appeared yet, by address. */
@@ -168,6 +170,7 @@ export class Browser extends EventEmitter<{
     );
     this.#pipe.on("Target.targetDestroyed", ({ targetId }: { targetId: string }) => {
       this.#adopted.delete(targetId);
+      this.#joined.delete(targetId);
       if (this.#pages.delete(targetId)) this.emit("pageClosed", targetId);
     });
     this.#pipe.on(
@@ -180,6 +183,10 @@ export class Browser extends EventEmitter<{
         if (page.sessionId === sessionId) this.emit("navigationRequested", page.targetId, url);
       }
     });
+    // A page's main frame has the same id as its target.
+    this.#pipe.on("Page.frameStoppedLoading", ({ frameId }: { frameId: string }) =>
+      this.#checkLoading(frameId),
+    );
     // Requests are only paused for `BrowserPage.keepAwayFrom`.
     this.#pipe.on("Fetch.requestPaused", ({ requestId }: { requestId: string }, sessionId) => {
       const refusal = { requestId, errorReason: "BlockedByClient" };
@@ -284,9 +291,11 @@ export class Browser extends EventEmitter<{
     if (type !== "page" || this.#adopted.has(targetId)) return;
     const awaited = this.#awaited.get(url);
     if (!awaited) {
-      // Our own windows are announced before they have their address.
       const isForeign = openerId && this.#pages.get(openerId)?.isForeign;
-      if (!isForeign && (!url || url === "about:blank")) return;
+      if (!isForeign && (!url || url === "about:blank")) {
+        if (isForeign === false && openerFrameId === openerId) this.#expectAddress(targetId);
+        return;
+      }
       this.emit("strangeWindow", targetId);
       if (isForeign !== false || !openerFrameId || openerFrameId === openerId) return;
       // The window is told of again and again until it has closed.
@@ -297,15 +306,44 @@ export class Browser extends EventEmitter<{
     void this.#adopt(targetId, url, awaited);
   }
 
+  /**
+   * Our own windows are announced before they have their address. They come in the order in which we requested them.
+   */
+  #expectAddress(targetId: string): void {
+    if (this.#joined.has(targetId)) return;
+    const taken = new Set(this.#joined.values().map(({ address }) => address));
+    const address = this.#awaited.keys().find((awaited) => !taken.has(awaited));
+    if (address) this.#join(targetId, address).catch(() => {});
+  }
+
+  #join(targetId: string, address: string): Promise<BrowserPage> {
+    const joined = this.#joined.get(targetId);
+    if (joined) {
+      joined.address = address;
+      return joined.page;
+    }
+    const attached = this.#pipe.send<{ sessionId: string }>("Target.attachToTarget", {
+      targetId,
+      flatten: true,
+    });
+    const page = attached.then(({ sessionId }) => new BrowserPage(this.#pipe, targetId, sessionId));
+    this.#joined.set(targetId, { address, page });
+    page.then((page) => page.send("Page.enable")).catch(() => {});
+    // The user may have stopped it already.
+    this.#checkLoading(targetId);
+    return page;
+  }
+
+  #checkLoading(targetId: string): void {
+    const joined = this.#joined.get(targetId);
+    joined?.page.then((page) => page.loadAgainIfStopped(joined.address)).catch(() => {});
+  }
+
   async #adopt(targetId: string, url: string, awaited: PromiseWithResolvers<BrowserPage>): Promise<void> {
     this.#adopted.add(targetId);
     try {
-      const { sessionId } = await this.#pipe.send<{ sessionId: string }>("Target.attachToTarget", {
-        targetId,
-        flatten: true,
-      });
+      const page = await this.#join(targetId, url);
       if (!this.#adopted.has(targetId)) throw new BrowserGoneError("The window was closed at once.");
-      const page = new BrowserPage(this.#pipe, targetId, sessionId);
       this.#pages.set(targetId, page);
       this.#startOutput = undefined;
       awaited.resolve(page);
