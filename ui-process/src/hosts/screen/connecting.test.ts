@@ -53,14 +53,16 @@ test("a line in the search leads to the host that it names, and asks where there
     ["Blog", "192.0.2.1"],
     ["web one", "192.0.2.2"],
     ["web two", "192.0.2.3"],
+    ["two", "192.0.2.4"],
+    ["next", "192.0.2.20"],
   ])
     await saveRecord(page, "SAVE_HOST", { host: new Host({ label, address }) });
   await card(page, "Blog").waitFor();
   let count = 0;
-  const openedBy = async (line: string, ...keys: string[]) => {
-    await page.keyboard.press("Control+Shift+F");
+  const openedBy = async (line: string, { field = "Control+Shift+F", keys = ["Enter"] } = {}) => {
+    await page.keyboard.press(field);
     await page.keyboard.type(line);
-    for (const key of ["Enter", ...keys]) await page.keyboard.press(key);
+    for (const key of keys) await page.keyboard.press(key);
     count++;
     await untilEqual(async () => (await terminalsOf(page)).length, count);
     const { host } = (await terminalsOf(page)).at(-1)!;
@@ -71,7 +73,11 @@ test("a line in the search leads to the host that it names, and asks where there
   assert.deepEqual(await openedBy("192.0.2.3"), [true, "192.0.2.3"]);
   assert.deepEqual(await openedBy("ssh blog"), [false, "blog"]);
   assert.deepEqual(await openedBy("unknown"), [false, "unknown"]);
-  assert.deepEqual(await openedBy("web", "Enter"), [true, "192.0.2.2"]);
+  assert.deepEqual(await openedBy("web", { keys: ["Enter", "Enter"] }), [true, "192.0.2.2"]);
+  // Other hosts have it in their names, too.
+  assert.deepEqual(await openedBy("Two"), [true, "192.0.2.4"]);
+  assert.deepEqual(await openedBy("Two", { field: "Control+K" }), [true, "192.0.2.4"]);
+  assert.deepEqual(await openedBy("192.0.2.2", { field: "Control+K" }), [true, "192.0.2.2"]);
 });
 
 test("the first host is made and reached by keyboard alone", needsRoot("to make a user"), async (t) => {

@@ -22,6 +22,14 @@ const groupTexts: TextsOf<Group> = (group) => [
 const idsInOrBelow = (groupId: number, groups: readonly Group[]): Set<number | null | undefined> =>
   new Set(getAllChildrenGroups({ local_id: groupId }, groups).map(({ local_id }) => local_id));
 
+/** How exactly a search names a host: 2 by its whole name, 1 by its whole address, 0 otherwise. */
+export function exactnessOf(search: string, { displayLabel, address }: Host): 0 | 1 | 2 {
+  const text = search.trim().toLowerCase();
+  if (!text) return 0;
+  if (displayLabel.toLowerCase() === text) return 2;
+  return address.toLowerCase() === text ? 1 : 0;
+}
+
 /** The hosts in or below the opened group that match the search and carry every chosen tag. */
 export function getFilteredHosts(
   hosts: readonly Host[],
