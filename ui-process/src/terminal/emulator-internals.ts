@@ -52,6 +52,7 @@ export interface FrameSource {
 interface RenderService {
   dimensions: { css: { cell: { width: number; height: number } } };
   _selectionState: { start: unknown };
+  _pausedResizeTask: { set(resize: () => void): void; flush(): void };
   _renderDebouncer: { _coreBrowserService: { window: FrameSource } };
   /** The callback runs right after the next drawing. */
   addRefreshCallback(callback: () => void): void;
@@ -226,4 +227,12 @@ export function drawFrugally(terminal: Terminal, source: FrameSource): void {
       syncTextArea();
     });
   };
+}
+
+/**
+ * An emulator that was hidden until now would learn its new height only when the page has nothing else to do. Until
+ * then it takes the newest lines for the end of a longer page, counts as scrolled up and stops following its output.
+ */
+export function takeHeightAtOnce(terminal: Terminal): void {
+  coreOf(terminal)._renderService!._pausedResizeTask = { set: (resize) => resize(), flush() {} };
 }

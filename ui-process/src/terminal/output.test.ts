@@ -94,6 +94,39 @@ test("no printed sequence occupies the window, however often it asks for a step"
   );
 });
 
+test(
+  "a terminal that comes back in a lower place still follows its output, unless it is scrolled up",
+  options,
+  async (t) => {
+    const { page } = await openTerminalPage(t);
+    const linesBelow = await page.evaluate(async () => {
+      const terminal = await terminalPage.createTerminal("a", { place: "first" });
+      const place = document.getElementById("first")!;
+      const { active } = terminal.terminal.buffer;
+      const nextFrames = async () => {
+        for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+      };
+      const comeBackIn = async (height: number) => {
+        terminal.setVisibility(false);
+        place.style.display = "none";
+        await nextFrames();
+        place.style.height = `${height}px`;
+        place.style.display = "";
+        terminal.setVisibility(true);
+        await nextFrames();
+        await terminal.write("more\r\n".repeat(3));
+        return active.baseY - active.viewportY;
+      };
+      await terminal.write("some text\r\n".repeat(200));
+      const followed = [await comeBackIn(200), await comeBackIn(400), await comeBackIn(100)];
+      terminal.terminal.scrollLines(-50);
+      return [...followed, await comeBackIn(80)];
+    });
+    assert.deepEqual(linesBelow.slice(0, 3), [0, 0, 0]);
+    assert.ok(linesBelow[3]! >= 50, `${linesBelow[3]} lines`);
+  },
+);
+
 test("50,000 rows can be searched, and have their keywords coloured", options, async (t) => {
   const { page } = await openTerminalPage(t);
   const result = await page.evaluate(async () => {

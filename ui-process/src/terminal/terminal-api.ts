@@ -31,6 +31,7 @@ import {
   limitRepetition,
   onOutgoingData,
   setTerminalIsMac,
+  takeHeightAtOnce,
 } from "./emulator-internals.ts";
 import { allowEmulatorStyles } from "./emulator-styles.ts";
 import { toEmulatorTheme } from "./emulator-theme.ts";
@@ -268,6 +269,7 @@ export class TerminalApi {
     } else {
       this.terminal.open(container);
       drawFrugally(this.terminal, new DrawingPace(this.flowControl));
+      takeHeightAtOnce(this.terminal);
       this.#setupEventListeners();
       this.#setupPostRenderAddons();
     }
