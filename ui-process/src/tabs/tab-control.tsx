@@ -1,5 +1,5 @@
 import ButtonBase from "@mui/material/ButtonBase";
-import type { ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import { defineStyles } from "../kit/define-styles.ts";
 import { Tooltip, type TooltipProps } from "../kit/popups/tooltip.tsx";
 import { innerFocusRing, noDrag } from "../kit/shared-rules.ts";
@@ -66,4 +66,13 @@ export function TabControl({
       {button}
     </Tooltip>
   );
+}
+
+/**
+ * Captures the clicks of a bar whose buttons rearrange the terminals: the second click of a double click would hit the
+ * button that now lies under the pointer, and close a terminal or turn the broadcast on.
+ */
+export function ignoreSecondClick(event: MouseEvent<HTMLElement>): void {
+  const isInPopup = !event.currentTarget.contains(event.target as Node);
+  if (event.detail > 1 && !isInPopup) event.stopPropagation();
 }

@@ -72,7 +72,8 @@ test("a focus view lists its terminals, which are walked through, marked, reorde
   await page.keyboard.press("Control+Alt+M");
   await list.waitFor();
 
-  await page.getByRole("button", { name: "Broadcast" }).click();
+  // A double click counts once.
+  await page.getByRole("button", { name: "Broadcast" }).dblclick();
   await untilEqual(() => list.getByRole("status", { name: "Broadcast indicator" }).count(), 4);
   await page.keyboard.press("Control+Alt+B");
   await untilEqual(() => list.getByRole("status", { name: "Broadcast indicator" }).count(), 0);

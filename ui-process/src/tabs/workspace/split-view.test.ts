@@ -214,7 +214,13 @@ test(
     const file = join(temporaryFolder(t), "lines");
     await paneOf(page, "a").hover();
     await paneOf(page, "a").getByText("Broadcast").click();
-    await untilEqual(() => page.getByRole("button", { name: "Broadcast", pressed: true }).count(), 3);
+    const broadcasting = page.getByRole("button", { name: "Broadcast", pressed: true });
+    await untilEqual(() => broadcasting.count(), 3);
+    // A double click counts once.
+    await paneOf(page, "a").getByRole("button", { name: "Broadcast" }).dblclick();
+    await untilEqual(() => broadcasting.count(), 0);
+    await paneOf(page, "a").getByRole("button", { name: "Broadcast" }).click();
+    await untilEqual(() => broadcasting.count(), 3);
     await untilFocused(page, "a");
     await page.keyboard.type(`echo $$ >> ${file}; echo $((6*7))\n`);
     const shells = ["a", "b", "remote"];

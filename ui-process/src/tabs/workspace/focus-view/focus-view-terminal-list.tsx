@@ -21,7 +21,7 @@ import { SortableTab } from "../../drag/sortable-tab.tsx";
 import { type TabHandlers, TabListContext } from "../../items/tab-list-context.ts";
 import { TerminalTabItem } from "../../items/terminal-tab-item.tsx";
 import { useTabContextMenu } from "../../items/use-tab-context-menu.tsx";
-import { TabControl } from "../../tab-control.tsx";
+import { ignoreSecondClick, TabControl } from "../../tab-control.tsx";
 import { SplitViewIcon } from "../../tab-icons.ts";
 import {
   selectShownTerminal,
@@ -153,7 +153,7 @@ function FocusViewToolbar({
   const { classes } = useStyles();
   const { isBroadcastOn, toggleBroadcast, toggleViewMode } = controls;
   return (
-    <div className={classes.toolbar}>
+    <div className={classes.toolbar} onClickCapture={ignoreSecondClick}>
       <span className={classes.title}>
         Terminals <span className={classes.count}>• {connectionsCount}</span>
       </span>

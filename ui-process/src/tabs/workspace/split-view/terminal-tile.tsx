@@ -22,7 +22,7 @@ import { type DragItem, getOnlyTerminal, getPaneDragId } from "../../drag/drag-d
 import { useDraggedItem } from "../../drag/tab-drag-drop-context.tsx";
 import { getConnectionIconType } from "../../items/connection-icon-type.ts";
 import { ConnectionIcon } from "../../items/connection-status-icon.tsx";
-import { TabControl } from "../../tab-control.tsx";
+import { ignoreSecondClick, TabControl } from "../../tab-control.tsx";
 import { FocusModeIcon } from "../../tab-icons.ts";
 import { TerminalSurface } from "../../terminal-surface.tsx";
 import { BroadcastButton } from "../broadcast-button.tsx";
@@ -189,6 +189,7 @@ function TileHeader({ terminal, workspaceId, controls, onScreen, onFocusRequest 
       {...listeners}
       className={classes.header}
       onMouseDown={(event) => event.preventDefault()}
+      onClickCapture={ignoreSecondClick}
       onClick={activate}
     >
       <Tooltip title={title} placement="right" describeChild disableInteractive>
