@@ -58,6 +58,16 @@ test("a password still opens the account under the former address until somebody
   await assert.rejects(changeAddress(user, FORMER), { responseJSON: { email: ["User already exists."] } });
 });
 
+test("no stranger takes a confirmed former address from the user by having it for a moment", async (t) => {
+  const service = await startTestCloud(t);
+  const user = await signUp(service, FORMER);
+  await user.api.confirmEmail();
+  await followLatestLink(service, FORMER);
+  await changeAddress(user, "ada@hoem.example");
+  await changeAddress(await signUp(service, FORMER), "eve@evil.example");
+  assert.equal((await logIn(service, FORMER)).email, "ada@hoem.example");
+});
+
 test("a change that the user takes back leaves the address confirmed", async (t) => {
   const service = await startTestCloud(t);
   const user = await signUp(service, FORMER);
@@ -99,6 +109,8 @@ test("a team sees and invites people by confirmed addresses, whoever helps to hi
   const accomplice = await signUp(service, "eve@evil.example");
   await changeAddress(accomplice, "another@evil.example");
   assert.deepEqual(await seen(), ["eve@evil.example"]);
+  const { participants } = await owner.facade.api.getAllVaults();
+  assert.deepEqual(participants.map(({ email }) => email).sort(), ["eve@evil.example", owner.email]);
 
   const invite = (email: string) => owner.facade.api.inviteTeamMember({ email, role: "Editor" });
   await assert.rejects(invite("Eve@evil.example"), {

@@ -86,4 +86,5 @@ test("a member who deletes the account leaves the team at once", async (t) => {
   await bob.ask(deleteAccount, { password });
   await followLatestLink(service, bob.email);
   assert.deepEqual((await owner.facade.api.getTeamMembers()).results, []);
+  await assert.rejects(bob.facade.api.bulkAccount(), { status: 401 });
 });

@@ -102,7 +102,8 @@ test("a member waits, is granted access and leaves", async (t) => {
     service.setAccount(bob.email, { schema: "v5" });
   });
 
-  await assert.rejects(owner.ask(requests.leaveTeam, undefined), { status: 400 });
+  const message = "The owner cannot leave while others are in the team.";
+  await assert.rejects(owner.ask(requests.leaveTeam, undefined), { status: 400, message });
   await bob.ask(requests.leaveTeam, undefined);
   assert.deepEqual(
     [vaultsOf(bob), peopleOf(bob), teamInfoSelector(bob.state)],
