@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
-import { followLatestLink, startTeam } from "#testing/team.ts";
+import { followLatestLink, latestLinkTo, startTeam } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { connectToCloud, startTestCloud, testDevice } from "../../background-process/src/api/test-cloud.ts";
 import type { CloudService } from "../start-cloud-service.ts";
@@ -93,6 +93,23 @@ test("the owner of an address gets it back from whoever has claimed it", async (
   assert.equal(await resetMailOf(service, email), email);
   await followLatestLink(service, email);
   await signUpAs(service, email);
+});
+
+test("whoever doesn't know the account that has their address takes it back, and its user loses nothing", async (t) => {
+  const service = await startTestCloud(t);
+  const user = await signUp(service, FORMER);
+  const email = "a.stranger@example.com";
+  await changeAddress(user, email);
+  await resetMailOf(service, email);
+  const link = latestLinkTo(service, email);
+  assert.match(await (await fetch(link)).text(), /Take my address back/);
+  const takeBack = () => fetch(link, { method: "POST", body: new URLSearchParams({ free: "1" }) });
+  assert.deepEqual([(await takeBack()).status, (await takeBack()).status], [200, 404]);
+  await signUpAs(service, email);
+  assert.equal((await user.api.bulkAccount()).account.email, FORMER);
+
+  await resetMailOf(service, FORMER);
+  assert.doesNotMatch(await (await fetch(latestLinkTo(service, FORMER))).text(), /Take my address back/);
 });
 
 test("a team sees and invites people by confirmed addresses, whoever helps to hide one", async (t) => {

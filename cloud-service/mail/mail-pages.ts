@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { lastDayOf } from "../accounts/deletions.ts";
-import { deadLinkPage, sendPage } from "../web/site-page.ts";
+import { deadLinkPage, readForm, sendPage } from "../web/site-page.ts";
 import { linkTexts, type MailedLinks } from "./mailed-links.ts";
 
 export const MAIL_PATH = "/mail/";
@@ -10,10 +10,25 @@ const TEAM_ENDS = "This also ends your team: its vaults and all their records ar
 const TEAM_ENDS_LATER =
   "Your team ends on the same day: its vaults and all their records are then deleted for every member.";
 
+/** Anybody can mistype an address, and its reader must not have to remove their account. */
+const FREE = `<h2>You don't know this account?</h2>
+<p>Then somebody has given your address for theirs. They keep their data when you take it back.</p>
+<form method="post"><button name="free" value="1">Take my address back</button></form>`;
+const freedPage = {
+  title: "The address is yours",
+  content: "<p>No account has it any more. You can sign up with it.</p>",
+};
+
 /** Serves the pages behind links in mails. Opening one changes nothing, because mail clients preview links. */
-export function serveMailPage(links: MailedLinks, request: IncomingMessage, response: ServerResponse): void {
+export async function serveMailPage(
+  links: MailedLinks,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
   const token = (request.url ?? "").slice(MAIL_PATH.length);
   const isFollowed = request.method === "POST";
+  if (isFollowed && (await readForm(request)).has("free"))
+    return links.free(token) ? sendPage(response, 200, freedPage) : sendPage(response, 404, deadLinkPage);
   const purpose = isFollowed ? links.follow(token) : links.find(token);
   const { title, text, button, done } = linkTexts[purpose ?? "confirm-email"];
   const isDeletion = purpose === "delete-account";
@@ -21,7 +36,7 @@ export function serveMailPage(links: MailedLinks, request: IncomingMessage, resp
   const warning = links.endsTeam(token)
     ? `<p role="alert">${isDeletion ? TEAM_ENDS_LATER : TEAM_ENDS}</p>`
     : "";
-  const question = `<p>${text}</p>${day}${warning}<form method="post"><button>${button}</button></form>`;
+  const question = `<p>${text}</p>${day}${warning}<form method="post"><button>${button}</button></form>${links.canFree(token) ? FREE : ""}`;
   if (!purpose) sendPage(response, 404, deadLinkPage);
   else sendPage(response, 200, { title, content: isFollowed ? `<p>${done}</p>${day}` : question });
 }

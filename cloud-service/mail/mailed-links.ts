@@ -100,6 +100,25 @@ export class MailedLinks {
     });
   }
 
+  /** Whether the address was never confirmed, and the account can go by its former one again. */
+  canFree(token: string): boolean {
+    const link = this.#find(token);
+    if (!link) return false;
+    const { email, known_email } = this.#parts.accounts.get(link.account_id);
+    return email !== known_email && !this.#parts.accounts.find(known_email);
+  }
+
+  /** For a reader who doesn't know the account: the address is theirs again, and the account's user loses nothing. */
+  free(token: string): boolean {
+    return this.#database.transaction(() => {
+      if (!this.canFree(token)) return false;
+      const { accounts } = this.#parts;
+      const account = accounts.get(this.#find(token)!.account_id);
+      accounts.chooseAddress(account, account.known_email);
+      return true;
+    });
+  }
+
   #act({ purpose }: MailedLink, account: Account): void {
     const { accounts, sessions, teams, deletions } = this.#parts;
     if (purpose === "reset-account") {

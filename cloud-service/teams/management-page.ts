@@ -103,8 +103,8 @@ const button = (name: string, value: number, label: string) =>
   html`<form method="post"><button name="${name}" value="${value}">${label}</button></form>`;
 
 const endPart = ({ count, text }: ReturnType<typeof vaultContentsOf>) =>
-  html`<p>Nobody else is in this team, so it ends when you leave.
-  ${count > 0 ? `Its vaults hold ${text}. They are deleted with it, and so are the vaults' session logs. Move to your personal vault first what you want to keep.` : "Its vaults are empty."}</p>
+  html`<p>Nobody else is in this team, so it ends when you leave. Its vaults hold ${text}. They are deleted with their
+  session logs. ${count > 0 && "Move to your personal vault first what you want to keep."}</p>
   ${button("leave", count, "Leave and end the team")}`;
 
 function teamPage(
