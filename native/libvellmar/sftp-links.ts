@@ -52,12 +52,16 @@ export class SftpLinks {
     await this.#request(linkPath, targetPath, areSwapped);
   }
 
-  /** Some servers give a relative link as an absolute path. The size with which it is listed is that of its own text. */
+  /**
+   * Some servers give a relative link as an absolute path. The size with which it is listed is that of its own text;
+   * 0 if it isn't known.
+   */
   async read(path: string, listedSize?: number): Promise<string> {
     const target = await sftpAnswer<string>((answer) => this.#sftp.readlink(path, answer));
     if (!posix.isAbsolute(target) || listedSize === undefined) return target;
+    const size = listedSize || (this.#areFollowed ? await this.#listedSize(path) : 0);
     const relative = posix.relative(posix.dirname(path), target) || ".";
-    return Buffer.byteLength(relative) === listedSize ? relative : target;
+    return Buffer.byteLength(relative) === size ? relative : target;
   }
 
   /** Where a link leads, whatever the server lists or describes it as. Undefined for anything else. */
@@ -91,7 +95,7 @@ export class SftpLinks {
     const [attrs, target] = await Promise.all([asking, this.find(path)]);
     if (target === undefined || isLink(attrs)) return attrs;
     this.#areFollowed = true;
-    return { ...attrs, mode: LINK | 0o777, size: await this.#listedSize(path) };
+    return { ...attrs, mode: LINK | 0o777, size: 0 };
   }
 
   /**
@@ -133,20 +137,24 @@ export class SftpLinks {
   /** Links two new names of a folder: which one of them appears tells how the server reads such a request. */
   async #tryOut(folder: string): Promise<boolean> {
     const [target, link] = [posix.join(folder, temporaryName()), posix.join(folder, temporaryName())];
+    const isThere = (path: string) =>
+      Promise.any([this.read(path), this.#describeByServer(path)]).then(
+        () => true,
+        () => false,
+      );
     await this.#request(link, target, false);
-    const isSwapped = (await this.find(link)) === undefined;
-    const made = isSwapped ? target : link;
-    if (isSwapped && (await this.find(target)) === undefined) throw new SftpError(FAILURE);
-    await this.#remove(made).catch(() => {});
-    const leadingSomewhere = this.#request(made, ".", isSwapped).then(() => this.#describeByServer(made));
-    await leadingSomewhere.then(
-      (attrs) => {
-        this.#areFollowed = !isLink(attrs);
-      },
-      () => {},
-    );
-    await this.#remove(made).catch(() => {});
-    return isSwapped;
+    const [isSwapped, isRight] = await Promise.all([target, link].map(isThere));
+    await this.#remove(isSwapped ? target : link).catch(() => {});
+    if (isSwapped === isRight) throw new SftpError(FAILURE);
+    await this.#tryFollowing(link, isSwapped!).catch(() => {});
+    return isSwapped!;
+  }
+
+  /** Looks at a new link that leads to something. */
+  async #tryFollowing(link: string, areSwapped: boolean): Promise<void> {
+    await this.#request(link, ".", areSwapped);
+    const attrs = await this.#describeByServer(link).finally(() => this.#remove(link));
+    this.#areFollowed = !isLink(attrs);
   }
 
   /** The text of a link in whose place the server would rename what it leads to. */
@@ -156,10 +164,10 @@ export class SftpLinks {
       this.find(path),
     ]);
     if (!attrs || isLink(attrs) || target === undefined) return undefined;
-    return this.read(path, await this.#listedSize(path));
+    return this.read(path, 0);
   }
 
-  /** The size of a link itself, which such a server tells only in a listing. */
+  /** A server that follows links tells the size of one only in a listing. */
   async #listedSize(path: string): Promise<number> {
     const entries = await this.#listDir(posix.dirname(path)).catch(() => []);
     return entries.find(({ filename }) => filename === posix.basename(path))?.attrs.size ?? 0;

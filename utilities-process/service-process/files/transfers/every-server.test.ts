@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmodSync, writeFileSync } from "node:fs";
+import { chmodSync, lstatSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { TransferBehavior } from "#shared/files/transfer.ts";
@@ -55,7 +55,10 @@ async function checkServer(
   };
   writeTree(host.currentPath, { ...onlyThere, "site/once a link": "-> ../precious/file" });
   const newer = { "site/index": "second", "site/current": "-> releases/2", "site/once a link": "a file" };
+  const unchanged = join(host.currentPath, "site/releases/index");
+  const { ino } = lstatSync(unchanged);
   await upload("merge", { ...site, ...newer, "site/media/new": "new" });
+  assert.equal(lstatSync(unchanged).ino, ino);
   assertHostHolds({ ...site, ...newer, ...onlyThere, "media/new": "new" });
 
   writeTree(host.currentPath, {
@@ -85,7 +88,9 @@ async function checkServer(
   const edited = { ...replacing, "site/index": "edited" };
   assertHostHolds({ ...edited, ...media });
 
-  await host.rename("link", "renamed link");
+  // This connection has made no link yet, from which it could know the server.
+  const panel = await open(login, {}, host.currentPath);
+  await panel.rename("link", "renamed link");
   const { link, ...others } = edited;
   const own = { "site/precious": "-> ../precious", "site/locked/file": "only here" };
   writeTree(host.currentPath, own);
@@ -97,7 +102,7 @@ async function checkServer(
   assert.match((await run(download)).join("\n"), /^[^\n]*Permission denied[^\n]*site\/locked".$/);
   download.skipItems(["site/locked"]);
   assert.deepEqual(await run(download), []);
-  await assert.rejects(host.delete("site"), /Permission denied/);
+  await assert.rejects(panel.delete("site"), /Permission denied/);
   chmodSync(locked, 0o755);
   const renamed = { ...others, ...own, "renamed link": link };
   assertHostHolds({ ...renamed, ...media });
@@ -109,6 +114,6 @@ async function checkServer(
   const index = listed.isLink ? "-> ../index" : "edited";
   assert.deepEqual(readTree(back.currentPath), { ...arrived, "site/releases/index": index });
 
-  for (const name of ["renamed link", "once a folder", "folder", "file", "site"]) await host.delete(name);
+  for (const name of ["renamed link", "once a folder", "folder", "file", "site"]) await panel.delete(name);
   assertHostHolds(media);
 }

@@ -1,6 +1,16 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawnSync } from "node:child_process";
-import { chmodSync, chownSync, linkSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  chownSync,
+  linkSync,
+  readdirSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { watch } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -12,7 +22,11 @@ import { makeTestUser } from "#testing/sshd.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestHost, untilNobodyIsLoggedIn } from "../../ssh/test-host.ts";
+import { LocalFileSystem } from "../file-systems/local-file-system.ts";
+import { SessionPath } from "../sessions/session-path.ts";
+import { SftpSession } from "../sessions/sftp-session.ts";
 import { answering, run, startFiles, untilTidy } from "../test-files.ts";
+import { PlaceTaker } from "./place-taker.ts";
 
 test("merging snapshots that share their files through hard links loses nothing", async (t) => {
   const { open, prepare } = await startFiles(t);
@@ -240,6 +254,23 @@ test("an old folder gives way only to a whole new one, or when the user says so"
     await untilTidy(destination.currentPath);
     assert.deepEqual(readTree(destination.currentPath), old);
   }
+});
+
+test("a folder stays if the system has moved it aside in place of the link that led to it", async (t) => {
+  const folder = temporaryFolder(t);
+  writeTree(folder, { link: "-> precious", "precious/file": "only here", "made/file": "new" });
+  const client = new LocalFileSystem();
+  t.mock.method(client, "exchange", async (path: string, asidePath: string, replacementPath: string) => {
+    renameSync(realpathSync(path), asidePath);
+    rmSync(path);
+    renameSync(replacementPath, path);
+  });
+  const places = new PlaceTaker(new SftpSession(client, new SessionPath(folder), "test"));
+  const placing = () => places.placeAny(join(folder, "made"), join(folder, "link"));
+  await assert.rejects(placing, /\.vellmar-/);
+  await places.clearAll();
+  await assert.rejects(placing, /\.vellmar-/);
+  assert.deepEqual(Object.values(readTree(folder)).toSorted(), ["new", "only here"]);
 });
 
 test(
