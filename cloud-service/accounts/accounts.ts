@@ -40,7 +40,13 @@ export interface SrpSpecs {
   salt: string;
 }
 
-const shownToTeammates: readonly (keyof Changes)[] = ["email", "full_name", "totp_secret", "keyset"];
+const shownToTeammates: readonly (keyof Changes)[] = [
+  "email",
+  "is_email_confirmed",
+  "full_name",
+  "totp_secret",
+  "keyset",
+];
 
 const SELECT_ACCOUNT =
   "SELECT accounts.*, people.email AS known_email FROM accounts JOIN people ON people.id = accounts.id";

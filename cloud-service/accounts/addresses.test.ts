@@ -112,9 +112,11 @@ test("whoever doesn't know the account that has their address takes it back, and
   assert.doesNotMatch(await (await fetch(latestLinkTo(service, FORMER))).text(), /Take my address back/);
 });
 
-test("a team sees and invites people by confirmed addresses, whoever helps to hide one", async (t) => {
+test("a team sees and invites people by confirmed addresses, whoever helps to hide one", {
+  timeout: 60_000,
+}, async (t) => {
   const service = await startTestCloud(t);
-  const { owner, add } = await startTeam(t, service);
+  const { owner, add } = await startTeam(t, service, "owner", { isLive: true });
   const eve = await add("eve@evil.example");
   const seen = async () => (await owner.facade.api.getTeamMembers()).results.map(({ email }) => email);
   const change = async ({ facade }: typeof eve, email: string) => {
@@ -134,6 +136,10 @@ test("a team sees and invites people by confirmed addresses, whoever helps to hi
     responseJSON: { email: ["This person is in the team already."] },
   });
   assert.equal((await invite("cfo@example.com")).email, "cfo@example.com");
+
+  await eve.facade.api.confirmEmail();
+  await followLatestLink(service, "cfo@example.com");
+  await owner.until(({ user }) => user.team_members.some(({ email }) => email === "cfo@example.com"));
 });
 
 test("accounts whose new address was kept apart go by it once the service has been updated", async (t) => {
