@@ -266,11 +266,10 @@ test(
   },
 );
 
-test("a folder or link that cannot be made ends the run, and nothing is written through what stands there", async (t) => {
+test("a folder or link that cannot be made ends the run, and nothing of a host is written through a link", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t);
   const outside = temporaryFolder(t);
-  // Another host may have planted the link.
   const source = await open(host, {
     "t/sub/deep/file": "1",
     "t/link": "-> new",
@@ -293,6 +292,13 @@ test("a folder or link that cannot be made ends the run, and nothing is written 
   const merged = { ...inTheWay, "t/other": "2", "t/latest": "-> release 6" };
   assert.deepEqual(readTree(destination.currentPath), merged);
   assert.deepEqual(readTree(outside), {});
+
+  // The host may have planted the link to a folder itself. The files of this machine may go through it.
+  const own = await open("local", { "t/sub/deep/file": "1" });
+  const ownDestination = await open("local", inTheWay);
+  assert.deepEqual(await run(await prepare(own, ["t"], ownDestination, answering({ t: "merge" }))), []);
+  assert.deepEqual(readTree(ownDestination.currentPath), inTheWay);
+  assert.deepEqual(readTree(outside), { "deep/file": "1" });
 });
 
 test("skipping all failures of one kind hides no other, nor a lost connection, and what is left out is counted", async (t) => {

@@ -106,12 +106,12 @@ export class DestinationWriter {
 
   /**
    * Servers answer most refusals with the same "Failure", so only a look tells whether the folder is there. A link to a
-   * folder will do on a host that gets files of this machine. Elsewhere, an earlier copy may have planted it.
+   * folder will do for files of this machine. A host may have planted it with an earlier copy.
    */
   async makeFolder(folder: Placed): Promise<void> {
-    const { client, sessionId } = this.#destination;
+    const { client } = this.#destination;
     const path = this.#pathOf(folder);
-    const followsLinks = this.#source.sessionId === LOCAL_SESSION_ID && sessionId !== LOCAL_SESSION_ID;
+    const followsLinks = this.#source.sessionId === LOCAL_SESSION_ID;
     await client.mkdir(path).catch(async (error) => {
       const attrs = await client.getAttrs(path, { followsLinks }).catch(() => undefined);
       if (!attrs || !isDirectory(attrs)) throw error;
