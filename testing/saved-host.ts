@@ -1,7 +1,9 @@
 import type { TestContext } from "node:test";
 import type { Page } from "playwright-core";
+import type { Init } from "#shared/records/base-entity.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
+import type { SshConfigFields } from "#shared/records/ssh-config.ts";
 import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
 import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import { saveRecord, storedRecord } from "./connection-flow.ts";
@@ -20,7 +22,8 @@ export async function startServerWithKey(test: TestContext, page: Page, config: 
     sshd,
     key,
     /** Saves a host that logs in there without a question, but for the one about its host key. */
-    saveHost: (label: string) => saveHostAt(page, label, sshd.port, { username: ownUserName, ssh_key }),
+    saveHost: (label: string, settings?: Init<SshConfigFields>) =>
+      saveHostAt(page, label, sshd.port, { username: ownUserName, ssh_key }, settings),
   };
 }
 
@@ -29,8 +32,9 @@ export async function saveHostAt(
   label: string,
   port: number,
   login: object,
+  settings: Init<SshConfigFields> = {},
 ): Promise<HostFields> {
-  const ssh_config = { port, identity: { is_visible: false, ...login } };
+  const ssh_config = { port, identity: { is_visible: false, ...login }, ...settings };
   const host = new Host({ label, address: "127.0.0.1", ssh_config });
   return storedRecord(page, "hosts", await saveRecord<HostFields>(page, "SAVE_HOST", { host }));
 }

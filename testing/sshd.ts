@@ -130,11 +130,11 @@ export interface TestUser {
 }
 
 /** A user of this machine who has a password, for as long as the test runs. The test needs `needsRoot`. */
-export function makeTestUser(test: TestContext): TestUser {
+export function makeTestUser(test: TestContext, shell = "/bin/bash"): TestUser {
   const name = `vellmar-${randomBytes(4).toString("hex")}`;
   const password = randomBytes(8).toString("hex");
   const digest = execFileSync("openssl", ["passwd", "-6", password], { encoding: "utf8" }).trim();
-  execFileSync("useradd", ["--create-home", "--shell", "/bin/bash", "--password", digest, name]);
+  execFileSync("useradd", ["--create-home", "--shell", shell, "--password", digest, name]);
   // Forced, because a login's last processes exit a moment after it.
   test.after(() => execFileSync("userdel", ["--force", "--remove", name], { stdio: "ignore" }));
   return { name, password };

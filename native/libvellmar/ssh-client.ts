@@ -163,7 +163,7 @@ export class SshClient {
     return this.#socket.remoteAddress ?? "";
   }
 
-  async exec(command: Uint8Array): Promise<CommandResult> {
+  async exec(command: Uint8Array, input?: Uint8Array): Promise<CommandResult> {
     const channel = await this.#untilEnd(openSession(this.#client, command, this.#sessionOptions));
     const { promise: ended, resolve, reject } = Promise.withResolvers<number>();
     let room = MAX_COMMAND_OUTPUT;
@@ -179,7 +179,7 @@ export class SshClient {
     };
     const [output, errorOutput] = [gather(channel), gather(channel.stderr)];
     // Close the input, so that a command that reads it does not wait for ever.
-    channel.end();
+    channel.end(input);
     channel.once("close", (code: number | null, signal?: string) => resolve(exitStatus(code, signal) ?? 255));
     const exitCode = await this.#untilEnd(ended);
     return { exitCode, output: Buffer.concat(output), errorOutput: Buffer.concat(errorOutput) };

@@ -60,14 +60,9 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
 
   # Some shells also record lines that begin with a blank, so remove ours from the user's history.
   _vellmar_forget() {
-    local line
-    line=$(HISTTIMEFORMAT= builtin history 1)
-    case $line in
-      *_vellmar_* | *'[?1049'[hl]*)
-        line=${line#"${line%%[^ ]*}"}
-        builtin history -d "${line%%[^0-9]*}"
-        ;;
-    esac
+    if [[ $(builtin history 1) =~ ([0-9]+).*(_vellmar_|\?1049l) ]]; then
+      builtin history -d "${BASH_REMATCH[1]}"
+    fi
   }
 
   # The history has the line as it was typed, after its number and two blanks.
@@ -144,12 +139,10 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
     # Passing it on preserves the last argument of the previous command, which the user may refer to.
     case $_vellmar_dbg_trap in
       _vellmar_preexec*) ;;
-      '') trap '_vellmar_preexec_only "$_"' DEBUG ;;
+      # So a shell in POSIX mode lists a signal without a trap.
+      '' | -) trap '_vellmar_preexec_only "$_"' DEBUG ;;
       *) trap '_vellmar_preexec_all "$_"' DEBUG ;;
     esac
   fi
   _vellmar_report B
-fi && {
-  _vellmar_forget
-  _vellmar_forget
-}
+fi && _vellmar_forget

@@ -37,6 +37,7 @@ export class ShellOutput {
   #observers = new Set<OutputObserver>();
   #unsettled = 0;
   #held: { text: string; released: PromiseWithResolvers<void> } | undefined;
+  #holders = new Set<symbol>();
 
   constructor({
     connection,
@@ -78,10 +79,14 @@ export class ShellOutput {
     return () => this.#observers.delete(observer);
   }
 
-  /** Holds output back until the returned function is called, then delivers it in one piece. */
+  /** Holds output back until each function that was returned is called, then delivers it in one piece. */
   hold(): Dispose {
+    const holder = Symbol();
+    this.#holders.add(holder);
     this.#held ??= { text: "", released: Promise.withResolvers() };
-    return () => this.#release();
+    return () => {
+      if (this.#holders.delete(holder) && this.#holders.size === 0) this.#release();
+    };
   }
 
   #pass(text: string): void {

@@ -24,13 +24,9 @@ export class TypedInput {
   #line = "";
   #hasSaidFarewell = false;
 
-  get hasBegun(): boolean {
-    return this.lastAt > 0;
-  }
-
   /** A shell that has exited now may have done so because of the last key. */
   get mayHaveEndedShell(): boolean {
-    return this.hasBegun && performance.now() - this.lastAt < EFFECT_MS;
+    return this.lastAt > 0 && performance.now() - this.lastAt < EFFECT_MS;
   }
 
   /** Stricter, for a connection whose end does not tell whether a shell has exited. */

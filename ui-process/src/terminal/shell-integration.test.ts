@@ -1,10 +1,20 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { test } from "node:test";
-import { answer } from "#testing/connection-flow.ts";
+import { Snippet } from "#shared/records/snippet.ts";
+import { answer, openHosts, saveRecord } from "#testing/connection-flow.ts";
+import { type FileTree, writeTree } from "#testing/file-trees.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
+import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
-import { terminalText, untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
+import { tabOf } from "#testing/tab-bar.ts";
+import {
+  terminalText,
+  untilConnected,
+  untilTerminalHasFocus,
+  untilTerminalSays,
+} from "#testing/terminal-tabs.ts";
 
 declare global {
   var shellSays: { input?: string; cwd?: string; started: string[]; exited: string[] };
@@ -76,3 +86,78 @@ test(
     await says("input", "after clearing");
   },
 );
+
+interface Login {
+  shell?: string;
+  /** The start-up files. */
+  home: FileTree;
+  /** Runs in a session of root. */
+  startupSnippet?: (userName: string) => string;
+  /** Whether autocomplete is to work. */
+  isBash?: boolean;
+}
+
+const bash: FileTree = { ".bash_profile": "PS1='own> '" };
+const logins: Record<string, Login> = {
+  bash: { home: bash, isBash: true },
+  "bash that has left a job behind": { home: { ".bash_profile": "PS1='own> '; sleep 600 &" }, isBash: true },
+  "bash behind su": { home: bash, isBash: true, startupSnippet: (name) => `su - ${name}` },
+  "bash in place of tcsh": { shell: "/bin/tcsh", home: { ".login": "exec bash -l", ...bash }, isBash: true },
+  zsh: { shell: "/bin/zsh", home: { ".zshrc": "PS1='own> '" } },
+  fish: {
+    shell: "/usr/bin/fish",
+    home: { ".config/fish/config.fish": "function fish_prompt; echo -n 'own> '; end; set fish_greeting" },
+  },
+  tcsh: { shell: "/bin/tcsh", home: { ".tcshrc": "set prompt = 'own> '" } },
+  "zsh in place of bash": { home: { ".bash_profile": "exec zsh", ".zshrc": "PS1='own> '" } },
+  "a switch behind bash": {
+    home: {
+      ".bash_profile": "bash ~/switch",
+      switch: `while read -rp 'own> ' line; do echo "% Unknown command: $line"; done`,
+    },
+  },
+  "tcsh in place of bash": { home: { ".bash_profile": "exec tcsh", ".tcshrc": "set prompt = 'own> '" } },
+};
+
+test("a login gets no line that its shell would not understand", needsRoot("to make users"), async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  const { sshd, saveHost } = await startServerWithKey(t, page);
+  await trustServer(page, sshd);
+  for (const [label, { shell, home, startupSnippet }] of Object.entries(logins)) {
+    const user = makeTestUser(t, shell);
+    writeTree(`/home/${user.name}`, home);
+    execFileSync("chown", ["-R", user.name, `/home/${user.name}`]);
+    const snippet = startupSnippet && new Snippet({ label, script: startupSnippet(user.name) });
+    const host = snippet
+      ? await saveHost(label, { startup_snippet: await saveRecord(page, "SET_SNIPPET", snippet) })
+      : await saveHostAt(page, label, sshd.port, { username: user.name, password: user.password });
+    await openHosts(page, host);
+  }
+  await untilConnected(page);
+  await page.waitForFunction(() =>
+    [...singletonsForUi.mediatorPool.values()].every(({ shellIntegrationStatus: status }) =>
+      ["succeeded", "failed"].includes(status?.type ?? ""),
+    ),
+  );
+  for (const [label, { isBash = false }] of Object.entries(logins)) {
+    await t.test(label, async () => {
+      await tabOf(page, label).click();
+      await untilTerminalHasFocus(page);
+      await page.keyboard.type("history\n");
+      const text = await untilTerminalSays(page, /history\n(?:.*\n)*own>$/);
+      assert.match(text.slice(text.indexOf("own>")), /^own> history\n(.*history\n)?own>$/);
+      const isIntegrated = await page.evaluate(async (isBash) => {
+        const mediator = [...singletonsForUi.mediatorPool.values()].find(
+          ({ terminalApi }) => terminalApi.textareaElement === document.activeElement,
+        )!;
+        // On a busy machine, a shell may not have been ready when it was asked.
+        for (let more = 5; isBash && more > 0 && !mediator.isShellIntegrationSucceeded(); more--) {
+          await mediator.setupShellIntegration();
+        }
+        return mediator.isShellIntegrationSucceeded();
+      }, isBash);
+      assert.equal(isIntegrated, isBash);
+    });
+  }
+});

@@ -36,6 +36,12 @@ export function getShellIntegrationLines(
   }
 }
 
+/**
+ * The echo of the lines behind it stays on the alternate screen. It removes itself from the history, where that has
+ * recorded it, before a prompt command can save it.
+ */
+const firstLine = `printf '\\033[?1049h';[[ $(builtin history 1) =~ ([0-9]+).*\\?1049h ]]&&builtin history -d \${BASH_REMATCH[1]}`;
+
 /** For a remote shell, into which the whole script is typed. */
 export function getShellIntegrationScriptLines(shellName: string, secret: string): ShellIntegrationLines {
   if (shellName !== "bash") return unsupported;
@@ -47,8 +53,7 @@ export function getShellIntegrationScriptLines(shellName: string, secret: string
   // A trap that logs each command sees no more of the secret than that it is read. The last line, which has it, is the
   // one that the script removes from every history, before a prompt command can save it.
   const compound = ["{", "IFS= read -r _vellmar_secret", ...lines, `} <<<"\${_vellmar_secret-${secret}}"`];
-  // The echo of the typed lines stays behind on the alternate screen.
-  return { success: true, lines: ["printf '\\033[?1049h'", ...compound, lastLineOfIntegration] };
+  return { success: true, lines: [firstLine, ...compound, lastLineOfIntegration] };
 }
 
 /** A blank before each line keeps it out of the history of most shells. */

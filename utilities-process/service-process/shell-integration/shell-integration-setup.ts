@@ -8,6 +8,7 @@ import { lastLineOf } from "#shared/terminal/last-line.ts";
 import type { ShellOutput } from "../shell-output.ts";
 import type { TypedInput } from "../typed-input.ts";
 import type { SecretHandover } from "./secret-handover.ts";
+import { findSessionReader, type RunBeside } from "./session-reader.ts";
 import {
   getShellIntegrationLines,
   getShellIntegrationScriptLines,
@@ -18,6 +19,7 @@ interface SetupOptions {
   shell: Pick<Shell, "getType" | "sendData">;
   output: ShellOutput;
   typed: TypedInput;
+  runBeside: RunBeside;
   /** Hand it to the shell, which puts it into its reports. */
   reportSecret: string;
   onStatus: (status: ShellIntegrationStatus) => void;
@@ -31,8 +33,14 @@ const RESPONSE_LIMIT_MS = 3000;
 /** No line is lost on the way to a local shell, so only a busy machine keeps it from answering. */
 const LOCAL_RESPONSE_LIMIT_MS = 15_000;
 const SAMPLING_MS = 500;
+/** On a slow line an answer takes some round trips; on a host whose folders hang, it never comes. */
+const ANSWER_LIMIT_MS = 5000;
+/** How long output is held back so that the screen does not show what is typed, if all goes well. */
+const HIDDEN_TYPING_MS = 500;
 /** How long output is held back after a failed set-up, so that what was typed does not flood the screen. */
 const FAILED_SETUP_OUTPUT_PAUSE = 3000;
+/** The beginning of any report, with its secret and its name. */
+const LONGEST_REPORT = 100;
 /** Moves to the end of the line and erases everything before it. */
 const CLEAR_LINE = "\x05\x15";
 
@@ -42,7 +50,7 @@ const failed = (reason: ShellIntegrationFailure): ShellIntegrationStatus => ({ t
 export async function setUpShellIntegration(options: SetupOptions): Promise<void> {
   const { shell, output, typed, onStatus } = options;
   let promptSeenAt = 0;
-  const firstOutput = waitForFirstOutput(output, typed).finally(() => {
+  const firstOutput = waitForFirstOutput(output).finally(() => {
     promptSeenAt = performance.now();
   });
   const type = await shell.getType().catch(() => null);
@@ -50,21 +58,20 @@ export async function setUpShellIntegration(options: SetupOptions): Promise<void
   onStatus({ type: "started" });
   const failure = await firstOutput;
   if (failure) return onStatus(failed(failure));
-  // The user was faster: they have begun a line, or another program may be running by now.
-  if (typed.isLineOpen || typed.lastAt > promptSeenAt) return onStatus(failed("data timeout"));
-  onStatus(await install(type.name, options));
+  // The user was faster, and has begun a line.
+  if (typed.isLineOpen) return onStatus(failed("data timeout"));
+  onStatus(await install(promptSeenAt, options));
 }
 
 /** Installs shell integration in a shell that is in use; its output in the meantime is shown afterwards. */
 export async function runShellIntegrationSetup(options: SetupOptions): Promise<false> {
-  const { shell, output, typed, onStatus } = options;
+  const { shell, output, onStatus } = options;
   const release = output.hold();
   try {
     const startedAt = performance.now();
     onStatus({ type: "started" });
-    const type = await shell.getType().catch(() => null);
-    if (type?.echoSupported && typed.isLineOpen) shell.sendData(CLEAR_LINE);
-    const status = type?.echoSupported ? await install(type.name, options) : failed("unsupported shell");
+    const type = await answerOfHost(shell.getType());
+    const status = type?.echoSupported ? await install(startedAt, options) : failed("unsupported shell");
     // The prompt follows right after the acknowledgement, so wait a moment and release it in one piece.
     if (status.type === "succeeded")
       await delay(SAMPLING_MS - ((performance.now() - startedAt) % SAMPLING_MS));
@@ -94,7 +101,7 @@ export async function runLocalShellIntegrationSetup(
     return false;
   }
   handover.offer();
-  const answer = waitForReport(output, handover.secret, ["SetCwd;"], LOCAL_RESPONSE_LIMIT_MS);
+  const answer = waitForReports(output, handover.secret, ["SetCwd;"], LOCAL_RESPONSE_LIMIT_MS);
   shell.sendData(CLEAR_LINE + typedForm(script.lines));
   const failure = await answer;
   handover.withdraw();
@@ -102,24 +109,34 @@ export async function runLocalShellIntegrationSetup(
   return false;
 }
 
+/**
+ * Types the script if bash waits for a command, and nothing was typed since then. Anything else would take its lines
+ * for commands or answers.
+ */
 async function install(
-  shellName: string,
-  { shell, output, reportSecret }: SetupOptions,
+  since: number,
+  { shell, output, typed, runBeside, reportSecret }: SetupOptions,
 ): Promise<ShellIntegrationStatus> {
-  const script = getShellIntegrationScriptLines(shellName, reportSecret);
+  const reader = await answerOfHost(findSessionReader(runBeside));
+  const script = getShellIntegrationScriptLines(reader ?? "", reportSecret);
   if (!script.success) return failed("unsupported shell");
+  if (typed.lastAt > since) return failed("data timeout");
   // The installation is done, or was done before, when the shell reports the typed lines as commands.
-  const answer = waitForReport(output, reportSecret, ["B\x07", "CommandStarted;"]);
-  shell.sendData(typedForm(script.lines));
+  const answer = waitForReports(output, reportSecret, ["B\x07|CommandStarted;"]);
+  const end = ["CommandExited;", "ShellPromptEnds"];
+  void waitForReports(output, reportSecret, end, HIDDEN_TYPING_MS).then(output.hold());
+  shell.sendData((typed.isLineOpen ? CLEAR_LINE : "") + typedForm(script.lines));
   const failure = await answer;
   return failure ? failed(failure) : { type: "succeeded" };
 }
 
+/** Nothing, if the host gives none in time. */
+async function answerOfHost<Answer>(answer: Promise<Answer>): Promise<Answer | undefined> {
+  return (await Promise.race([answer, delay(ANSWER_LIMIT_MS)]).catch(() => undefined)) ?? undefined;
+}
+
 /** Resolves once the shell has printed something and gone quiet; with a reason unless the output was a prompt. */
-export function waitForFirstOutput(
-  output: ShellOutput,
-  typed: TypedInput,
-): Promise<ShellIntegrationFailure | null> {
+export function waitForFirstOutput(output: ShellOutput): Promise<ShellIntegrationFailure | null> {
   return new Promise((resolve) => {
     let text = "";
     let quiet: NodeJS.Timeout | undefined;
@@ -129,7 +146,7 @@ export function waitForFirstOutput(
       stop();
       resolve(failure);
     };
-    const judge = () => settle(endsInPrompt(text, typed.hasBegun) ? null : "data timeout");
+    const judge = () => settle(endsInPrompt(text) ? null : "data timeout");
     const limit = setTimeout(() => settle("data timeout"), FIRST_OUTPUT_LIMIT_MS);
     const stop = output.watch({
       next(piece) {
@@ -144,15 +161,14 @@ export function waitForFirstOutput(
   });
 }
 
-/** Waits for one of these reports. The escape character tells them from the echo of the script. */
-function waitForReport(
+/** Waits for these reports, one after the other. The escape character tells them from the echo of the script. */
+function waitForReports(
   output: ShellOutput,
   secret: string,
   reports: string[],
   limitMs = RESPONSE_LIMIT_MS,
 ): Promise<ShellIntegrationFailure | null> {
-  const starts = reports.map((report) => `\x1b]4545;${secret};${report}`);
-  const longest = Math.max(...starts.map(({ length }) => length));
+  const awaited = reports.map((report) => new RegExp(`\x1b]4545;${secret};(?:${report})`));
   return new Promise((resolve) => {
     let text = "";
     const settle = (failure: ShellIntegrationFailure | null) => {
@@ -164,9 +180,13 @@ function waitForReport(
     const stop = output.watch({
       next(piece) {
         text += piece;
-        if (starts.some((start) => text.includes(start))) settle(null);
+        for (let found = awaited[0]?.exec(text); found; found = awaited[0]?.exec(text)) {
+          text = text.slice(found.index + found[0].length);
+          awaited.shift();
+        }
+        if (awaited.length === 0) settle(null);
         // A sequence may be split between two pieces.
-        text = text.slice(-longest);
+        text = text.slice(-LONGEST_REPORT);
       },
       error: () => settle("output stream broken"),
       complete: () => settle("output stream completed"),
@@ -174,17 +194,13 @@ function waitForReport(
   });
 }
 
-/**
- * A login's question (a menu, a password, a full-screen program) must not get a script as its answer, and neither
- * must a program that a first command has started, such as a database client.
- */
-export function endsInPrompt(text: string, hasCommandBefore = false): boolean {
+/** A login's question, such as a menu or a password, must not get a script as its answer. */
+export function endsInPrompt(text: string): boolean {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
   const screenSwitches = text.match(/\x1b\[\?(?:47|1047|1049)[hl]/g);
   if (screenSwitches?.at(-1)?.endsWith("h")) return false;
   const lastLine = lastLineOf(text);
-  const isOfProgram = hasCommandBefore && /(?:>|=#)$/.test(lastLine);
-  return lastLine !== "" && !/[:?]$/.test(lastLine) && !isOfProgram;
+  return lastLine !== "" && !/[:?]$/.test(lastLine);
 }
 
 function delay(ms: number): Promise<void> {

@@ -1,25 +1,32 @@
 import assert from "node:assert/strict";
-import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
+import { Connection } from "#shared/connecting/connection.ts";
 import {
   lastLineOfIntegration,
   parseShellIntegrationSequence,
 } from "#shared/connecting/shell-integration-sequences.ts";
+import type { Init } from "#shared/records/base-entity.ts";
+import type { HostFields } from "#shared/records/host.ts";
 import { escapeWord } from "#shared/terminal/escape-word.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { startServiceHost } from "#testing/service-host.ts";
+import { sftpServers } from "#testing/sftp-servers.ts";
 import { testConnection } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell, type TestShell, testReportSecret } from "#testing/test-shell.ts";
+import { SessionLogRegistry } from "../session-log/session-log-registry.ts";
+import { ShellOutput } from "../shell-output.ts";
 import { startTestHost } from "../ssh/test-host.ts";
+import { TypedInput } from "../typed-input.ts";
 import {
   getShellIntegrationLines,
   getShellIntegrationScriptLines,
   typedForm,
 } from "./shell-integration-lines.ts";
-import { endsInPrompt, waitForFirstOutput } from "./shell-integration-setup.ts";
+import { endsInPrompt, setUpShellIntegration, waitForFirstOutput } from "./shell-integration-setup.ts";
 
 const promptEnd = `\x1b]4545;${testReportSecret};ShellPromptEnds\x07`;
 
@@ -225,11 +232,32 @@ test("a host that logs every command does not get the secret", async (t) => {
   }
 });
 
+test("a remote history holds only what the user has typed, whichever lines it records", async (t) => {
+  for (const settings of [
+    "HISTCONTROL=",
+    "HISTCONTROL=ignoredups; set -o posix",
+    "HISTCONTROL=ignorespace",
+  ]) {
+    const history = join(temporaryFolder(t), "history");
+    const startUp = `HISTFILE=${history}; PROMPT_COMMAND='history -a'; ${settings}`;
+    const { host } = await startTestHost(t, forceBash(t, startUp));
+    const { client } = await (await startServiceHost(t)).connect();
+    const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
+    const shell = await openShell(client, connection);
+    await untilIntegrated(shell);
+    await shell.waitFor(/CommandExited;0[\s\S]*ShellPromptEnds/);
+    await run(shell, "echo mine");
+    assert.equal(readFileSync(history, "utf8"), "echo mine\n", settings);
+    assert.ok(!shell.output.includes("command not found"), settings);
+  }
+});
+
 test("nothing is typed into a program that asks a question, be it the login or a first command", async (t) => {
   const ask = (question: string) => `printf '${question} '; read answer; echo "<$answer>"`;
-  for (const [startUp, command] of [
-    [ask("Your token:"), ""],
-    ["PS1='own> '", `${ask("mysql>")}\r`],
+  for (const [startUp, command, reason] of [
+    [ask("Your token:"), "", "data timeout"],
+    [ask("Your choice>"), "", "unsupported shell"],
+    ["PS1='own> '", `${ask("mysql>")}\r`, "unsupported shell"],
   ] as const) {
     const { host } = await startTestHost(t, forceBash(t, startUp));
     const { client } = await (await startServiceHost(t)).connect();
@@ -237,9 +265,37 @@ test("nothing is typed into a program that asks a question, be it the login or a
     const shell = await openShell(client, connection);
     if (command) shell.sendData(command);
     while (shell.statuses.length < 2) await delay(50);
-    assert.deepEqual(shell.statuses, [{ type: "started" }, { type: "failed", reason: "data timeout" }]);
+    assert.deepEqual(shell.statuses, [{ type: "started" }, { type: "failed", reason }]);
     shell.sendData("mine\r");
     await shell.waitFor("<mine>");
+  }
+});
+
+/** A host that has no `ps`, and runs commands through a wrapper. */
+async function startPlainHost(t: TestContext): Promise<Init<HostFields>> {
+  const programs = temporaryFolder(t);
+  for (const name of ["sh", "cat", "sed", "stty", "tr"]) symlinkSync(`/bin/${name}`, join(programs, name));
+  const run = `if [ -t 0 ]; then exec sh -i; else PATH=${programs} sh -c "$SSH_ORIGINAL_COMMAND"; true; fi`;
+  return (await startTestHost(t, [`ForceCommand ${run}`])).host;
+}
+
+test("a running session gets the integration only where bash reads, whatever the host can tell", async (t) => {
+  for (const start of [startPlainHost, sftpServers["dropbear with OpenSSH's sftp-server"]!]) {
+    const host = await start(t);
+    const { client } = await (await startServiceHost(t)).connect();
+    const shell = await openShell(client, testConnection(t, host).connection);
+    shell.sendData("PS1='own> ' bash --norc\r");
+    await shell.waitFor(/own> $/);
+    await shell.setupShellIntegration();
+    await untilIntegrated(shell);
+    const end = shell.output.length;
+    shell.sendData("cat\r");
+    await shell.waitFor("CommandStarted;", end);
+    await shell.setupShellIntegration();
+    assert.deepEqual(shell.statuses.at(-1), { type: "failed", reason: "unsupported shell" });
+    shell.sendData("mine\r");
+    await shell.waitFor("mine\r\nmine\r\n", end);
+    assert.ok(!shell.output.slice(end).includes("printf"));
   }
 });
 
@@ -286,12 +342,48 @@ test("a prompt is awaited also when slow start-up files come between it and the 
         return () => {};
       },
     };
-    const outcome = waitForFirstOutput(output as never, { hasBegun: false } as never);
+    const outcome = waitForFirstOutput(output as never);
     print("Welcome\r\n");
     t.mock.timers.tick(2500);
     if (prompt) print(prompt);
     t.mock.timers.tick(1500);
     assert.equal(await outcome, failure);
+  }
+});
+
+test("what is typed is not drawn, unless the host takes long", async (t) => {
+  useTestEnvironment(t);
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const report = (name: string) => `\x1b]4545;${testReportSecret};${name}\x07`;
+  for (const isQuick of [true, false]) {
+    const drawn: string[] = [];
+    const output = new ShellOutput({
+      connection: new Connection({ protocol: "ssh" }),
+      charset: "utf-8",
+      sessionLogs: new SessionLogRegistry(),
+      source: { pause() {}, resume() {} },
+      onOutput: (text) => void drawn.push(text),
+    });
+    const print = (text: string) => output.write(Buffer.from(text));
+    const typing = Promise.withResolvers<string>();
+    const statuses: string[] = [];
+    void setUpShellIntegration({
+      shell: { getType: async () => ({ name: "bash", echoSupported: true }), sendData: typing.resolve },
+      output,
+      typed: new TypedInput(),
+      runBeside: async () => ({ exitCode: 0, data: "vellmar:above 7\nvellmar:front 8 7 bash\n" }),
+      reportSecret: testReportSecret,
+      onStatus: ({ type }) => statuses.push(type),
+    });
+    print("own> ");
+    t.mock.timers.tick(1000);
+    print(await typing.promise);
+    assert.deepEqual(drawn, ["own> "]);
+    if (isQuick) print(`${report("B")}${report("CommandExited;0")}${report("ShellPromptEnds")}`);
+    else t.mock.timers.tick(500);
+    await new Promise(setImmediate);
+    assert.equal(drawn.length, 2);
+    assert.deepEqual(statuses, isQuick ? ["started", "succeeded"] : ["started"]);
   }
 });
 

@@ -146,13 +146,16 @@ export class HostLogin {
     return { login: this, ended: ended.promise, end: (failure) => this.#endUse(use, failure) };
   }
 
-  /** Runs a command. Command and output are text of the host's charset. */
-  async exec(command: string): Promise<ExecResult> {
+  /** Runs a command. Command, input and output are text of the host's charset. */
+  async exec(command: string, input = ""): Promise<ExecResult> {
     const { information, client } = this;
     const { charset } = this.#config;
     if (information && hasExecCrashRisk(information)) throw new ExecRefusedError();
     try {
-      const { exitCode, output, errorOutput } = await client.exec(encodeWithCharset(command, charset));
+      const { exitCode, output, errorOutput } = await client.exec(
+        encodeWithCharset(command, charset),
+        encodeWithCharset(input, charset),
+      );
       const bytes = exitCode === 0 ? output : Buffer.concat([output, errorOutput]);
       return { exitCode, data: decodeWithCharset(bytes, charset) };
     } catch (error) {

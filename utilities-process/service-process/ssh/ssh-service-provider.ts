@@ -128,6 +128,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
         shell,
         output,
         typed,
+        runBeside: (command: string, input: string) => login.exec(command, input),
         reportSecret,
         onStatus: callbacks.onShellIntegrationStatus,
       });

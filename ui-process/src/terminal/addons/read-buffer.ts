@@ -26,6 +26,21 @@ export function getContent(buffer: IBuffer, { start, end }: BufferRange): string
   return lines;
 }
 
+/** The row in which a line begins that has been wrapped into several. */
+export function findLineStart(buffer: IBuffer, row: number): number {
+  while (buffer.getLine(row)?.isWrapped) row--;
+  return row;
+}
+
+/** The text of a whole line, from the row in which it begins. */
+export function getLineText(buffer: IBuffer, start: number): string {
+  let text = "";
+  let row = start;
+  do text += buffer.getLine(row++)?.translateToString() ?? "";
+  while (buffer.getLine(row)?.isWrapped);
+  return text;
+}
+
 /** What stands further to the right of the cursor than this is a prompt of the shell. */
 const GAP_BEFORE_RIGHT_PROMPT = 3;
 

@@ -11,7 +11,11 @@ import type { Dispose } from "#shared/dispose.ts";
 import { StateSubject } from "#shared/event-stream.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { eraseFromRowsAbove } from "../emulator-internals.ts";
+import { findLineStart, getLineText } from "./read-buffer.ts";
 import { ShellIntegrationInterpreter } from "./shell-integration-interpreter.ts";
+
+/** Part of the first line of the typed integration; the echo of all others is left behind on that screen. */
+const SWITCH_TO_ALTERNATE_SCREEN = "'\\033[?1049h'";
 
 /** Turns what an integrated shell reports into streams. */
 export class ShellIntegrationBridgeAddon implements ITerminalAddon {
@@ -23,7 +27,7 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
   /** Until a session begins, nobody knows it. */
   #reportSecret = drawReportSecret();
   /** Runs as the next prompt ends. Any later, it would erase what a startup snippet has printed meanwhile. */
-  #removeEcho: ((prompt: string[]) => void) | undefined;
+  #removeEcho: (() => void) | undefined;
   #hasViKeys = false;
   #disposables = new DisposableStore();
 
@@ -83,24 +87,22 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     const unsubscribe = interpreter.onCommandExited.subscribe(({ cmd }) => {
       if (cmd?.trim() !== lastLineOfIntegration) return;
       if (!isReplay) unsubscribe();
-      this.#removeEcho = (prompt) => {
-        // The first line of the integration, whose echo is left, is as long as the last one.
-        const echo = [...prompt.slice(0, -1), `${prompt.at(-1)} ${cmd}`];
-        const rowsOf = (line: string) => Math.max(1, Math.ceil(line.length / terminal.cols));
-        this.#removeLines(
-          terminal,
-          echo.reduce((rows, line) => rows + rowsOf(line), 0),
-          interpreter,
-        );
-      };
+      this.#removeEcho = () => this.#removeFirstLine(terminal, interpreter);
     });
     return unsubscribe;
   }
 
-  /** The first prompt stays and replaces the one below it. */
-  #removeLines(terminal: Terminal, count: number, interpreter: ShellIntegrationInterpreter): void {
-    eraseFromRowsAbove(terminal, count);
-    interpreter.actions.shellPrompt.adjustYPosition(-count);
+  /** The prompt above the echo stays, and replaces the one below it. */
+  #removeFirstLine(terminal: Terminal, interpreter: ShellIntegrationInterpreter): void {
+    const { active } = terminal.buffer;
+    const prompt = findLineStart(active, active.baseY + active.cursorY);
+    let echo = prompt;
+    do {
+      if (echo <= active.baseY) return;
+      echo = findLineStart(active, echo - 1);
+    } while (!getLineText(active, echo).includes(SWITCH_TO_ALTERNATE_SCREEN));
+    eraseFromRowsAbove(terminal, prompt - echo);
+    interpreter.actions.shellPrompt.adjustYPosition(echo - prompt);
   }
 
   #registerVellmarOSCHandler(terminal: Terminal) {
@@ -121,7 +123,7 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     if (action.type === "shellPromptBegins") shellPrompt.setStartPosition();
     if (action.type === "shellPromptEnds") {
       shellPrompt.setEndPosition();
-      this.#removeEcho?.(interpreter.promptContent);
+      this.#removeEcho?.();
       this.#removeEcho = undefined;
     }
     if (action.type === "commandStarted") shellCommand.started(action.command);

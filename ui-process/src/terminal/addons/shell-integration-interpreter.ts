@@ -123,10 +123,6 @@ export class ShellIntegrationInterpreter {
     return !end || (getUserInput(terminal, end) === "" && isCursorAtLineEnd(terminal));
   }
 
-  get promptContent(): string[] {
-    return this.#lastPrompt?.content ?? [""];
-  }
-
   get isEditing(): boolean {
     return this.#isEditing && this.#isNormalScreen;
   }
