@@ -22,6 +22,7 @@ const testPrograms = {
   microsocks: "microsocks",
   telnetd: "inetutils-telnetd",
   vim: "vim",
+  setfacl: "acl",
   tmux: "tmux",
   proftpd: "proftpd-core proftpd-mod-crypto",
   dropbear: "dropbear-bin",

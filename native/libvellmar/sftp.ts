@@ -20,6 +20,13 @@ const GROWTH_OF_LISTING_REQUESTS = 3;
 const MAX_LISTED_ENTRIES = 1_000_000;
 const MAX_LISTED_LETTERS = 100_000_000;
 
+/** In blocks of `f_frsize` bytes: all, and those that are left to an ordinary user. */
+interface DiskSize {
+  f_frsize: number;
+  f_blocks: number;
+  f_bavail: number;
+}
+
 /** The files of a host. */
 export class Sftp {
   readonly id = crypto.randomUUID();
@@ -154,6 +161,14 @@ export class Sftp {
 
   chown(path: string, uid: number, gid: number): Promise<void> {
     return sftpAnswer((answer) => this.#sftp.chown(path, uid, gid, answer as never));
+  }
+
+  /** Undefined if the server does not tell. */
+  async freeBytes(path: string): Promise<number | undefined> {
+    const disk = await sftpAnswer<DiskSize>((answer) => this.#sftp.ext_openssh_statvfs(path, answer)).catch(
+      () => undefined,
+    );
+    return disk && disk.f_blocks > 0 ? disk.f_bavail * disk.f_frsize : undefined;
   }
 
   async openForReading(path: string, expectedSize?: number): Promise<SftpFile> {

@@ -10,7 +10,8 @@ import { SftpReadLinkError, SftpSessionError } from "#shared/files/errors.ts";
 
 /** Neither a full disk nor a lost connection. */
 export const isForbidden = (error: unknown) =>
-  hasCode(error, "EACCES", "EPERM") || hasStatus(error, PERMISSION_DENIED, UNSUPPORTED);
+  hasCode(answerBehind(error), "EACCES", "EPERM") ||
+  hasStatus(answerBehind(error), PERMISSION_DENIED, UNSUPPORTED);
 
 /** Some servers say no more about an owner or a mode that they do not set, or a mounted file that must stay. */
 export const isRefused = (error: unknown) =>

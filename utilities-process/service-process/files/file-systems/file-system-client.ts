@@ -41,6 +41,10 @@ export interface FileSystemClient {
   mkdir(path: string): Promise<void>;
   chmod(path: string, mode: number): Promise<void>;
   chown(path: string, uid: number, gid: number): Promise<void>;
+  /** Gives a new file the access list of another. SFTP knows nothing of such lists. */
+  copyAccessList(fromPath: string, toPath: string): Promise<void>;
+  /** Undefined if the system does not tell. */
+  getFreeBytes(path: string): Promise<number | undefined>;
   /** `expectedSize` only saves work: a file of another size is still read whole. */
   createReadStream(path: string, expectedSize: number): Promise<FileReader>;
   /** Makes a file with this mode. Rejects if the path is taken, also by a link. */

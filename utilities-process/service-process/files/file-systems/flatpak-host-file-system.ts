@@ -75,6 +75,14 @@ export class FlatpakHostFileSystem implements FileSystemClient {
     return this.#hidePrefix(this.#local.chown(this.#map(path), uid, gid));
   }
 
+  copyAccessList(fromPath: string, toPath: string) {
+    return this.#hidePrefix(this.#local.copyAccessList(this.#map(fromPath), this.#map(toPath)));
+  }
+
+  getFreeBytes(path: string) {
+    return this.#hidePrefix(this.#local.getFreeBytes(this.#map(path)));
+  }
+
   // Only opening names the path: a failed read or write does not.
   createReadStream(path: string, expectedSize: number) {
     return this.#hidePrefix(this.#local.createReadStream(this.#map(path), expectedSize));

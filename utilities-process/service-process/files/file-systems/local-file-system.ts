@@ -13,6 +13,7 @@ import {
   type Ownership,
   type TransferEntry,
 } from "#shared/files/file-entry.ts";
+import { copyAccessList } from "./access-list.ts";
 import type { FileReader, FileSystemClient, FileWriter } from "./file-system-client.ts";
 import { describePermissions, parseLongLine } from "./long-listing.ts";
 
@@ -118,6 +119,15 @@ export class LocalFileSystem implements FileSystemClient {
 
   chown(path: string, uid: number, gid: number): Promise<void> {
     return fs.chown(path, uid, gid);
+  }
+
+  copyAccessList(fromPath: string, toPath: string): Promise<void> {
+    return copyAccessList(fromPath, toPath);
+  }
+
+  async getFreeBytes(path: string): Promise<number | undefined> {
+    const { blocks, bavail, bsize } = await fs.statfs(path);
+    return blocks > 0 ? bavail * bsize : undefined;
   }
 
   async createReadStream(path: string, expectedSize: number): Promise<FileReader> {

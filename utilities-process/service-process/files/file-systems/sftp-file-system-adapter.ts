@@ -90,6 +90,12 @@ export class SftpFileSystemAdapter implements FileSystemClient {
     return this.#sftp.chown(path, uid, gid);
   }
 
+  async copyAccessList() {}
+
+  getFreeBytes(path: string) {
+    return this.#sftp.freeBytes(path);
+  }
+
   createReadStream(path: string, expectedSize: number) {
     return this.#sftp.openForReading(path, expectedSize);
   }

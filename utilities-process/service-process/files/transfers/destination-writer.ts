@@ -43,7 +43,7 @@ interface Source {
   attrs: FileAttributes;
 }
 
-/** The old file can be written, but no other file can take its place. */
+/** No file that has grown elsewhere can take this place, but perhaps the place itself can be written. */
 class OnlyInPlace extends Error {}
 
 /** A file that had to be written in place was not finished. */
@@ -72,6 +72,10 @@ export class DestinationWriter {
   /** Those that have been begun, by their folded paths. */
   #links = new Map<string, Placed>();
   #attempted = new WeakSet<Placed>();
+  /** New files that were begun in their places. A part of one may be left there. */
+  #begunInPlace = new WeakSet<Placed>();
+  /** Some servers let nobody rename a file, or have no hidden names. Each new file would be written twice. */
+  #writesNewInPlace = false;
 
   /** After `closed`, no large file is finished. After `abandoned`, none takes its place. */
   constructor(
@@ -179,10 +183,14 @@ export class DestinationWriter {
     } catch (error) {
       if (!(error instanceof OnlyInPlace)) throw error;
       try {
-        await attempt((source) => this.#writeInPlace(this.#pathOf(file), source, count));
+        await attempt((source) => this.#writeInPlace(file, source, count));
       } catch (error) {
         if (!file.isReplacement || error instanceof CutShortError) throw error;
-        await attempt((source) => this.#writeBeside({ ...file, mayExist: false }, source, count));
+        await attempt((source) => this.#writeBeside({ ...file, mayExist: false }, source, count)).catch(
+          (further) => {
+            throw further instanceof OnlyInPlace ? error : further;
+          },
+        );
       }
     }
   }
@@ -227,19 +235,31 @@ export class DestinationWriter {
     const path = this.#pathOf(file);
     const old = await this.#findOldFile(file, path);
     this.#closed.throwIfAborted();
-    const failWith = (isRefused: (error: unknown) => boolean) => (error: unknown) => {
-      throw old && isRefused(error) ? new OnlyInPlace() : error;
+    if (!old && this.#writesNewInPlace) throw new OnlyInPlace();
+    const failWith = (isReason: (error: unknown) => boolean) => (error: unknown) => {
+      throw isReason(error) ? new OnlyInPlace() : error;
     };
     const made = this.#places.pathBeside(path);
     try {
-      const mode = old ? modeFor(old) : (this.#options.mode ?? modeFor(source.attrs));
-      const writer = await client.createWriteStream(made, { mode }).catch(failWith(isForbidden));
-      const keeping = old && this.#places.keepAttributes(made, old).catch(failWith(isRefused));
+      const mode = old ? modeFor(old) : this.#modeOfNew(source);
+      // On a full disk, an old file must not be cut to nothing.
+      const writer = await client
+        .createWriteStream(made, { mode })
+        .catch(failWith(old ? isForbidden : isRefused));
+      const preparing = Promise.all([
+        old && this.#places.keepAttributes(made, path, old),
+        source.attrs.size > LARGE_FILE_BYTES && this.#places.tryRenaming(path),
+      ]).catch(failWith(isRefused));
       // It goes on beside the writing, but a large file must not be copied in vain.
-      keeping?.catch(() => {});
-      if (source.attrs.size > LARGE_FILE_BYTES) await keeping;
-      await this.#pipe(source, writer, onBlock, this.#closed);
-      await keeping;
+      let refusal: unknown;
+      preparing.catch((error) => {
+        refusal = error;
+      });
+      await this.#pipe(source, writer, onBlock, () => {
+        this.#closed.throwIfAborted();
+        if (refusal) throw refusal;
+      });
+      await preparing;
       this.#abandoned.throwIfAborted();
       await this.#places.placeFile(made, path).catch(failWith(isRefused));
     } catch (error) {
@@ -253,7 +273,7 @@ export class DestinationWriter {
   /** Gives the file that is to be replaced. A link is replaced, too, but has nothing to pass on. */
   async #findOldFile(file: Placed, path: string): Promise<FileAttributes | undefined> {
     const isLinkPath = this.#links.has(foldPath(file.destination));
-    if (!file.mayExist && !isLinkPath) return undefined;
+    if (!file.mayExist && !isLinkPath && !this.#begunInPlace.has(file)) return undefined;
     const old = await this.#destination.client.getAttrs(path);
     if (!old) return undefined;
     if (isLinkPath && isSymbolicLink(old)) throw new Error("A link of this copy has the same name");
@@ -262,32 +282,69 @@ export class DestinationWriter {
     return isRegularFile(old) ? old : undefined;
   }
 
-  /** The file may have other names, and its source may be one of them. */
-  async #writeInPlace(path: string, source: Source, onBlock: (bytes: number) => void): Promise<void> {
-    const { client } = this.#destination;
-    const old = await client.getAttrs(path);
-    if (!old || !isRegularFile(old)) throw new Error("A link is not written through");
-    const isSource = this.#sourceFiles.some(({ origin }) => looksLikeOneFile(old, origin.attrs));
-    if (isSource) throw new Error("The file may be one of those that are being copied");
+  async #writeInPlace(file: Placed, source: Source, onBlock: (bytes: number) => void): Promise<void> {
+    const path = this.#pathOf(file);
+    const old = await this.#findOldFile(file, path);
     // A late refusal may have led here after the user has given the copy up.
     this.#closed.throwIfAborted();
+    await (old ? this.#overwrite(path, old, source, onBlock) : this.#writeNew(file, path, source, onBlock));
+  }
+
+  /** Rejects if anything stands there, also a link. */
+  async #writeNew(
+    file: Placed,
+    path: string,
+    source: Source,
+    onBlock: (bytes: number) => void,
+  ): Promise<void> {
+    const writer = await this.#destination.client.createWriteStream(path, { mode: this.#modeOfNew(source) });
+    this.#begunInPlace.add(file);
+    try {
+      await this.#pipe(source, writer, onBlock, () => this.#closed.throwIfAborted());
+      this.#abandoned.throwIfAborted();
+    } catch (error) {
+      this.#places.giveUp(path);
+      await this.#places.clear(path);
+      throw error;
+    }
+    this.#writesNewInPlace = true;
+  }
+
+  /** The old file may have other names, and its source may be one of them. */
+  async #overwrite(
+    path: string,
+    old: FileAttributes,
+    source: Source,
+    onBlock: (bytes: number) => void,
+  ): Promise<void> {
+    const { client } = this.#destination;
+    const isSource = this.#sourceFiles.some(({ origin }) => looksLikeOneFile(old, origin.attrs));
+    if (isSource) throw new Error("The file may be one of those that are being copied");
+    const room = await client.getFreeBytes(path);
+    if (room !== undefined && source.attrs.size > old.size + room) {
+      throw new Error("There is not enough room for the file");
+    }
     const writer = await client.overwriteInPlace(path);
     await this.#pipe(source, writer, onBlock).catch((error) => {
       throw new CutShortError(error);
     });
   }
 
-  /** Writes and closes the file. A small one is finished also after `closed`. */
+  #modeOfNew({ attrs }: Source): number {
+    return this.#options.mode ?? modeFor(attrs);
+  }
+
+  /** Writes and closes the file. A large one is given up as soon as `check` throws. */
   async #pipe(
     { reader, path, attrs }: Source,
     writer: FileWriter,
     onBlock: (bytes: number) => void,
-    closed?: AbortSignal,
+    check?: () => void,
   ): Promise<void> {
     let copied = 0;
     try {
       for (let block = await reader.read(); block.length > 0; ) {
-        if (Math.max(attrs.size, copied) > LARGE_FILE_BYTES) closed?.throwIfAborted();
+        if (Math.max(attrs.size, copied) > LARGE_FILE_BYTES) check?.();
         const next = reader.read();
         // If the write fails, nobody waits for this read.
         next.catch(() => {});

@@ -1,6 +1,7 @@
 import { posix } from "node:path";
-import { type FileAttributes, isDirectory } from "#shared/files/file-entry.ts";
+import { type FileAttributes, isDirectory, isRegularFile } from "#shared/files/file-entry.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
+import { isForbidden } from "../failure-reasons.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 
@@ -13,7 +14,7 @@ const ACCESS_BITS = 0o7777;
 export class PlaceTaker {
   #destination: SftpSession;
   /** Temporary paths at which something may stand that is to be removed. A lost connection leaves it for later. */
-  #leftovers = new Set<string>();
+  #leftovers = new Map<string, "made" | "outdated">();
   /** Old files and folders that may have lost their place, by the temporary path that each has then. */
   #movedAside = new Map<string, { path: string; made: string }>();
   /** The temporary paths of those that have lost it, by the path under which the new one has grown. */
@@ -28,19 +29,26 @@ export class PlaceTaker {
   /** A new path in the same folder. What is made there is removed by `clear`, unless it has found its place. */
   pathBeside(path: string): string {
     const temporary = posix.join(posix.dirname(path), temporaryName());
-    this.#leftovers.add(temporary);
+    this.giveUp(temporary);
     return temporary;
   }
 
-  /** Leaves something that has grown elsewhere to `clearAll`. */
-  giveUp(temporary: string): void {
-    this.#leftovers.add(temporary);
+  /** From now on, `clear` and `clearAll` remove what this copy has made there. */
+  giveUp(made: string): void {
+    this.#leftovers.set(made, "made");
   }
 
   /** If it fails now, `clearAll` tries again. */
   async clear(temporary: string): Promise<void> {
+    const kind = this.#leftovers.get(temporary);
     try {
-      if (this.#leftovers.has(temporary)) await this.#remove(temporary);
+      if (kind) {
+        await this.#remove(temporary).catch((error) => {
+          // An old file can have further names, under which it must not lose its content.
+          if (kind === "outdated" || !isForbidden(error)) throw error;
+          return this.#empty(temporary);
+        });
+      }
       this.#leftovers.delete(temporary);
     } catch {}
   }
@@ -49,17 +57,31 @@ export class PlaceTaker {
   async clearAll(): Promise<void> {
     const limit = limitConcurrency();
     await Promise.allSettled([...this.#movedAside.keys()].map((aside) => limit(() => this.#settle(aside))));
-    await Promise.all([...this.#leftovers].map((temporary) => limit(() => this.clear(temporary))));
+    await Promise.all([...this.#leftovers.keys()].map((temporary) => limit(() => this.clear(temporary))));
   }
 
-  /** Gives a new file the owner, group and mode of the old one. Rejects where the system refuses any of them. */
-  async keepAttributes(made: string, old: FileAttributes): Promise<void> {
+  /**
+   * Gives a new file the owner, group, mode and access list of the old one. Rejects where the system refuses any of
+   * them.
+   */
+  async keepAttributes(made: string, path: string, old: FileAttributes): Promise<void> {
     const { client } = this.#destination;
+    await client.copyAccessList(path, made);
     const attrs = await client.getAttrs(made);
     if (!attrs) return;
     if (attrs.uid !== old.uid || attrs.gid !== old.gid) await client.chown(made, old.uid, old.gid);
     const mode = old.mode & ACCESS_BITS;
     if ((attrs.mode & ACCESS_BITS) !== mode) await client.chmod(made, mode);
+  }
+
+  /** Rejects if the server lets nobody rename files, which it says even of one that does not exist. */
+  async tryRenaming(path: string): Promise<void> {
+    const [from, to] = [temporaryName(), temporaryName()].map((name) =>
+      posix.join(posix.dirname(path), name),
+    );
+    await this.#destination.client.renameOver(from!, to!).catch((error) => {
+      if (isForbidden(error)) throw error;
+    });
   }
 
   /** Replaces a file or a link, but no folder. */
@@ -113,7 +135,13 @@ export class PlaceTaker {
   #retire(aside: string, made: string): void {
     this.#movedAside.delete(aside);
     this.#outdated.set(made, aside);
-    this.#leftovers.add(aside);
+    this.#leftovers.set(aside, "outdated");
+  }
+
+  async #empty(path: string): Promise<void> {
+    const { client } = this.#destination;
+    const left = await client.getAttrs(path);
+    if (left && isRegularFile(left)) await (await client.overwriteInPlace(path)).close();
   }
 
   async #remove(path: string): Promise<void> {

@@ -17,6 +17,7 @@ import { type TestContext, test } from "node:test";
 import { readTree, writeTree } from "#testing/file-trees.ts";
 import { type ClaimedFolders, startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
 import { needsRoot } from "#testing/needs-root.ts";
+import { startProftpd } from "#testing/proftpd.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { makeTestUser } from "#testing/sshd.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
@@ -172,6 +173,62 @@ test(
     assert.equal(readTree(source.currentPath)["t/linked"], "666: new");
   },
 );
+
+test("a file on this machine that is written over keeps its access list, and gets no other", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const source = await open("local", { "t/listed": "new", "t/private": "new" });
+  const destination = await open("local", { "t/listed": "older", "t/private": "older" });
+  const setList = (...args: string[]) => execFileSync("setfacl", args, { cwd: destination.currentPath });
+  const listOf = (name: string) =>
+    execFileSync("getfacl", ["-c", name], { cwd: destination.currentPath, encoding: "utf8" });
+  chmodSync(join(destination.currentPath, "t/private"), 0o640);
+  setList("-m", "u:nobody:r,g::-", "t/listed");
+  // What is made in the folder from now on has a list.
+  setList("-d", "-m", "u:nobody:r", "t");
+  const lists = ["t/listed", "t/private"].map(listOf);
+  assert.deepEqual(await run(await prepare(source, ["t"], destination, answering({ t: "merge" }))), []);
+  assert.deepEqual(["t/listed", "t/private"].map(listOf), lists);
+  assert.equal(readTree(destination.currentPath)["t/private"], "640: new");
+});
+
+test("new files also reach a server that lets nobody rename them, or has no hidden names", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const hostDenying = async (requests: string) =>
+    (await startTestHost(t, [`ForceCommand /usr/lib/openssh/sftp-server -P ${requests}`])).host;
+  const folder = temporaryFolder(t);
+  writeTree(folder, { ".ftpaccess": 'PathDenyFilter "(^|/)\\\\.[^/]*$"\n' });
+  const withoutHiddenNames = await startProftpd(t);
+  const tree = { small: "1", run: "#!/bin/sh", large: "x".repeat(3_000_000) };
+  const source = await open("local", tree);
+  for (const [host, mayRemove] of [
+    [await hostDenying("rename,posix-rename"), true],
+    [await hostDenying("rename,posix-rename,remove"), false],
+    [withoutHiddenNames, true],
+  ] as const) {
+    const destination = await open(host, {}, host === withoutHiddenNames ? folder : undefined);
+    assert.deepEqual(await run(await prepare(source, "all", destination)), []);
+    const arrived = Object.entries(readTree(destination.currentPath));
+    const [hidden, shown] = [true, false].map((isHidden) =>
+      arrived.filter(([name]) => name.startsWith(".vellmar-") === isHidden),
+    );
+    const { ".ftpaccess": _, ...files } = Object.fromEntries(shown!);
+    assert.deepEqual(files, tree);
+    assert.ok(mayRemove ? hidden!.length === 0 : hidden!.every(([, text]) => /^(\d+: )?$/.test(text)));
+  }
+
+  const relay = await startTcpRelay(t, withoutHiddenNames.ssh_config!.port!);
+  const host = { ...withoutHiddenNames, ssh_config: { ...withoutHiddenNames.ssh_config, port: relay.port } };
+  const given = await open("local", { "given up": "x".repeat(30_000_000) });
+  const transfer = await prepare(given, "all", await open(host, {}, folder));
+  const halfway = relay.holdAfter(5_000_000);
+  transfer.start();
+  await halfway;
+  assert.ok(readdirSync(folder).includes("given up"));
+  const closed = transfer.close();
+  relay.release();
+  await closed;
+  assert.ok(!readdirSync(folder).includes("given up"));
+});
 
 test("on a server that cannot rename over a file, the old one steps aside", async (t) => {
   const { open, prepare } = await startFiles(t);
@@ -374,6 +431,34 @@ test(
     await full.delete("filler");
     assert.deepEqual(await run(transfer), []);
     assert.deepEqual(await names(), ["fresh", "old"]);
+  },
+);
+
+test(
+  "a file that can only be written in place is not cut for one that has no room",
+  needsMounts,
+  async (t) => {
+    const { open, prepare } = await startFiles(t);
+    const disk = temporaryFolder(t);
+    // Without these rights, even root makes no file in such a folder.
+    const serve = "exec setpriv --bounding-set=-dac_override,-fowner /usr/lib/openssh/sftp-server";
+    const host = await startHostThatMounts(
+      t,
+      `mount -t tmpfs -o size=64k tmpfs ${disk} && cd ${disk} && printf old > text && chmod 555 . && ${serve}`,
+    );
+    const source = await open("local", { text: "x".repeat(100_000) });
+    const full = await open(host, {}, disk);
+    const transfer = await prepare(source, ["text"], full, answering({ text: "replace" }));
+    assert.match((await run(transfer)).join(), /not enough room/);
+    const back = await open("local");
+    const readBack = async () => {
+      assert.deepEqual(await run(await prepare(full, ["text"], back, answering({ text: "replace" }))), []);
+      return readTree(back.currentPath).text;
+    };
+    assert.equal(await readBack(), "old");
+    writeTree(source.currentPath, { text: "fits" });
+    assert.deepEqual(await run(transfer), []);
+    assert.equal(await readBack(), "fits");
   },
 );
 
