@@ -41,6 +41,11 @@ export class SftpLinks {
     this.#listDir = listDir;
   }
 
+  /** Whether the server has shown that it follows links even where it should not. */
+  get areFollowed(): boolean {
+    return this.#areFollowed === true;
+  }
+
   async make(linkPath: string, targetPath: string): Promise<void> {
     this.#areSwapped ??= this.#tryOut(posix.dirname(linkPath));
     const areSwapped = await this.#areSwapped.catch((error) => {

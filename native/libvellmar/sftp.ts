@@ -146,6 +146,11 @@ export class Sftp {
    * connection comes between them. Rejects unless the path has been taken.
    */
   async exchange(path: string, asidePath: string, replacementPath: string): Promise<void> {
+    if (this.#links.areFollowed) {
+      // Renaming a link can take several steps there, which the second request must not overtake.
+      await this.rename(path, asidePath);
+      return this.rename(replacementPath, path);
+    }
     const [moved, taken] = await sendTogether(this.#sftp, () =>
       Promise.allSettled([this.rename(path, asidePath), this.rename(replacementPath, path)]),
     );
