@@ -12,10 +12,8 @@ import { startTestHost } from "../../ssh/test-host.ts";
 import { FlatpakHostFileSystem } from "../file-systems/flatpak-host-file-system.ts";
 import { LocalFileSystem } from "../file-systems/local-file-system.ts";
 import { answering, run, startFiles } from "../test-files.ts";
-import { TransferStream } from "../transfers/transfer-stream.ts";
 import { LocalSftpSession, listDrives } from "./local-sftp-session.ts";
 import { SessionPath } from "./session-path.ts";
-import { SftpSession } from "./sftp-session.ts";
 
 test("a host and the local disk list, rename and delete alike", async (t) => {
   const { open } = await startFiles(t);
@@ -134,33 +132,6 @@ test("a folder without an end is given up, at once by the user and in the end by
   await assert.rejects(copying, SftpUserError);
   await assert.rejects(session.changeDirectory("endless"), /too many entries/);
   assert.equal((await session.changeDirectory(".")).length, 1);
-});
-
-test("on a disk that ignores case, no file is written through a link of the same copy", async (t) => {
-  const [from, to, outside] = [temporaryFolder(t), temporaryFolder(t), temporaryFolder(t)];
-  writeTree(from, { name: `-> ${outside}/planted`, NAME: "attack", a: "x".repeat(900_000), A: "second" });
-  const local = new LocalFileSystem();
-  const lower = (value: unknown) =>
-    typeof value === "string" && value.startsWith(to) ? to + value.slice(to.length).toLowerCase() : value;
-  const ignoringCase = new Proxy(local, {
-    get:
-      (_, operation: "mkdir") =>
-      (...args: [string]) =>
-        local[operation](...(args.map(lower) as [string])),
-  });
-  const source = new SftpSession(local, new SessionPath(from), "from");
-  const entries = await Promise.all(["name", "NAME", "a", "A"].map((name) => source.getEntry(name)));
-  const items = (await source.getDirectoryData(entries)).map((data) => ({
-    data,
-    behavior: "merge" as const,
-    clashes: false,
-  }));
-  const stream = new TransferStream(source, new SftpSession(ignoringCase, new SessionPath(to), "to"), items);
-  stream.start();
-  await new Promise((resolve) => stream.subscribe(({ type }) => type !== "progress" && resolve(type)));
-  await stream.close();
-  assert.deepEqual(readdirSync(outside), []);
-  assert.deepEqual(readTree(to), { name: `-> ${outside}/planted`, a: "second" });
 });
 
 test("backslashes and drives count only on the local disk of Windows", async () => {

@@ -23,6 +23,7 @@ import { SftpSession } from "../sessions/sftp-session.ts";
 import { answering, run, startFiles, untilTidy } from "../test-files.ts";
 import { createTransferStream } from "./create-transfer-stream.ts";
 import { runTogether } from "./run-together.ts";
+import { TransferStream } from "./transfer-stream.ts";
 
 const LARGE = randomBytes(30_000_000);
 
@@ -397,6 +398,46 @@ test("a folder in which no file can be made is still recognised as the source's 
     ),
     /cannot be overwritten/,
   );
+});
+
+test("of names that differ only in case, a disk that ignores case gets one, and the others fail", async (t) => {
+  const local = new LocalFileSystem();
+  const files = { a: "x".repeat(900_000), A: "second", "src/x": "third", "SRC/x": "fourth" };
+  for (const ignoresCase of [true, false]) {
+    const [from, to, outside] = [temporaryFolder(t), temporaryFolder(t), temporaryFolder(t)];
+    const tree = { name: `-> ${outside}/planted`, NAME: "attack", ...files };
+    writeTree(from, tree);
+    writeTree(to, { a: "old", "src/x": "old", ...(ignoresCase ? {} : { A: "old", "SRC/x": "old" }) });
+    const lower = (value: unknown) =>
+      typeof value === "string" && value.startsWith(to) ? to + value.slice(to.length).toLowerCase() : value;
+    const ignoringCase = new Proxy(local, {
+      get:
+        (_, operation: "mkdir") =>
+        (...args: [string]) =>
+          local[operation](...(args.map(lower) as [string])),
+    });
+    const source = new SftpSession(local, new SessionPath(from), "from");
+    const destination = new SftpSession(ignoresCase ? ignoringCase : local, new SessionPath(to), "to");
+    const names = ["name", "NAME", "a", "A", "src", "SRC"];
+    const entries = await Promise.all(names.map((name) => source.getEntry(name)));
+    const items = (await source.getDirectoryData(entries)).map((data) => ({
+      data,
+      behavior: "merge" as const,
+      clashes: true,
+    }));
+    const stream = new TransferStream(source, destination, items);
+    const outcome = new Promise<TransferEvent>((resolve) =>
+      stream.subscribe((event) => event.type !== "progress" && resolve(event)),
+    );
+    stream.start();
+    const event = await outcome;
+    const failed = event.type === "error" ? event.deferredFiles.map(({ source }) => source.path) : [];
+    assert.deepEqual(failed, ignoresCase ? ["NAME", "A", "SRC/x"] : []);
+    await stream.close();
+    assert.deepEqual(readdirSync(outside), []);
+    const arrived = { name: tree.name, a: tree.a, "src/x": tree["src/x"] };
+    assert.deepEqual(readTree(to), ignoresCase ? arrived : tree);
+  }
 });
 
 test("small files are copied 32 at once, but large ones and names that differ only in case take turns", async () => {

@@ -71,6 +71,8 @@ export class DestinationWriter {
   #replacing = new Map<string, string>();
   /** Those that have been begun, by their folded paths. */
   #links = new Map<string, Placed>();
+  /** The path at which the first file or folder of each folded path has found its place. */
+  #taken = new Map<string, string>();
   #attempted = new WeakSet<Placed>();
   /** New files that were begun in their places. A part of one may be left there. */
   #begunInPlace = new WeakSet<Placed>();
@@ -100,7 +102,10 @@ export class DestinationWriter {
   }
 
   async replaceOld(name: string): Promise<void> {
-    await this.#places.placeAny(this.#grownPath(name), this.#destination.fullPath(name));
+    const path = this.#destination.fullPath(name);
+    await this.#refuseTaken(path);
+    await this.#places.placeAny(this.#grownPath(name), path);
+    this.#take(path);
   }
 
   /** The old item stays, and `removeLeftovers` removes what has been made to replace it. */
@@ -193,6 +198,7 @@ export class DestinationWriter {
         );
       }
     }
+    this.#take(this.#pathOf(file));
   }
 
   /** Removes what failed copies have left, as far as that is possible now. Called when no file is being written. */
@@ -270,8 +276,30 @@ export class DestinationWriter {
     }
   }
 
+  #take(path: string): void {
+    const folded = foldPath(path);
+    if (!this.#taken.has(folded)) this.#taken.set(folded, path);
+  }
+
+  /** On a disk that ignores case, the second of two names that differ in nothing else would replace the first. */
+  async #refuseTaken(path: string): Promise<void> {
+    const { client } = this.#destination;
+    const taken = this.#taken.get(foldPath(path));
+    if (taken === undefined || taken === path || !(await client.getAttrs(path))) return;
+    const [names, takenNames] = [path.split("/"), taken.split("/")];
+    const depth = names.findIndex((name, index) => name !== takenNames[index]);
+    const siblings = await client.readdirTransfer(names.slice(0, depth).join("/") || "/");
+    const alike = siblings.filter(({ filename }) => foldPath(filename) === foldPath(names[depth]!));
+    // Both paths exist. A disk that tells them apart lists both.
+    if (alike.length > 1) return;
+    throw new Error(
+      `The disk takes the name for that of "${posix.basename(taken)}", which was copied before`,
+    );
+  }
+
   /** Gives the file that is to be replaced. A link is replaced, too, but has nothing to pass on. */
   async #findOldFile(file: Placed, path: string): Promise<FileAttributes | undefined> {
+    await this.#refuseTaken(path);
     const isLinkPath = this.#links.has(foldPath(file.destination));
     if (!file.mayExist && !isLinkPath && !this.#begunInPlace.has(file)) return undefined;
     const old = await this.#destination.client.getAttrs(path);
